@@ -1,0 +1,83 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { hostFacts } from "./host.ts";
+import { PROJECT_ROOT } from "./project-root.ts";
+
+export interface AppEdition {
+  id: string;
+  label: string;
+  serviceApiBaseUrl: string;
+  officialWebsiteUrl: string;
+  features: { account: boolean; [feature: string]: unknown };
+  [field: string]: unknown;
+}
+
+const OFFICIAL_WEBSITE_URL = "https://tovix.example";
+
+export const EDITION_CONFIGS: Record<string, AppEdition> = {
+  domestic: {
+    id: "domestic",
+    label: "Domestic",
+    serviceApiBaseUrl: "https://api.cn.tovix.example",
+    officialWebsiteUrl: OFFICIAL_WEBSITE_URL,
+    features: { account: true },
+  },
+  overseas: {
+    id: "overseas",
+    label: "Overseas",
+    serviceApiBaseUrl: "https://api.tovix.example",
+    officialWebsiteUrl: OFFICIAL_WEBSITE_URL,
+    features: { account: false },
+  },
+};
+
+export const DEFAULT_EDITION = "domestic";
+
+export function normalizeEditionId(id: unknown): string {
+  const text = String(id ?? "")
+    .trim()
+    .toLowerCase();
+  return Object.hasOwn(EDITION_CONFIGS, text) ? text : DEFAULT_EDITION;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** A file that exists but cannot be read ends the search: a damaged override must not uncover another one. */
+function readEditionFile(): Record<string, unknown> {
+  const resourcesDir = hostFacts()?.resourcesDir;
+  const candidates = [
+    process.env.TOVIX_APP_EDITION_FILE,
+    path.join(PROJECT_ROOT, "resources", "app-edition.json"),
+    resourcesDir && path.join(resourcesDir, "resources", "app-edition.json"),
+  ];
+  for (const candidate of candidates) {
+    if (!candidate || !existsSync(candidate)) continue;
+    try {
+      const parsed: unknown = JSON.parse(readFileSync(candidate, "utf8"));
+      if (isRecord(parsed)) return parsed;
+    } catch {
+      return {};
+    }
+  }
+  return {};
+}
+
+export function appEdition(): AppEdition {
+  const file = readEditionFile();
+  const id = normalizeEditionId(process.env.TOVIX_APP_EDITION || file.id || file.edition);
+  const row = EDITION_CONFIGS[id] ?? EDITION_CONFIGS[DEFAULT_EDITION];
+  if (!row) throw new Error(`config: edition "${id}" is unknown.`);
+  const features = isRecord(file.features) ? file.features : {};
+  return { ...row, ...file, id, features: { ...row.features, ...features } };
+}
+
+export function appVersion(): string {
+  return process.env.TOVIX_APP_VERSION || hostFacts()?.appVersion || "0.0.0";
+}
+
+export function isPackaged(): boolean {
+  const override = process.env.TOVIX_IS_PACKAGED;
+  return override ? override === "1" : (hostFacts()?.isPackaged ?? false);
+}

@@ -1,0 +1,128 @@
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import Database from "better-sqlite3";
+
+export type SqlValue = string | number | null | Uint8Array;
+export type SqlRow = Record<string, SqlValue>;
+export type Migration = (db: Db) => void;
+
+const BUSY_TIMEOUT_MS = 5000;
+
+/**
+ * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
+ *
+ * - Statements are prepared once for each SQL text: keep texts fixed and pass values as parameters.
+ * - Transactions nest: an inner one is a savepoint, and a throw undoes exactly its own writes.
+ * - Opening writes to the file (its journal mode), so look into a foreign database read-only instead.
+ */
+export class Db {
+  readonly filePath: string;
+  readonly #connection: Database.Database;
+  readonly #statements = new Map<string, Database.Statement<SqlValue[]>>();
+  #depth = 0;
+  #savepoints = 0;
+
+  constructor(filePath: string) {
+    this.filePath = filePath;
+    if (filePath !== ":memory:") mkdirSync(path.dirname(filePath), { recursive: true });
+    // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
+    this.#connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
+    try {
+      this.exec("PRAGMA journal_mode = WAL;");
+      this.exec("PRAGMA synchronous = NORMAL;");
+      this.exec("PRAGMA foreign_keys = ON;");
+      this.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};`);
+      this.exec("PRAGMA temp_store = MEMORY;");
+    } catch (error) {
+      this.#connection.close();
+      throw error;
+    }
+  }
+
+  run(sql: string, ...params: SqlValue[]): { changes: number } {
+    return { changes: this.#prepare(sql).run(...params).changes };
+  }
+
+  get<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row | undefined {
+    return this.#prepare(sql).get(...params) as Row | undefined;
+  }
+
+  all<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row[] {
+    return this.#prepare(sql).all(...params) as Row[];
+  }
+
+  exec(sql: string): void {
+    this.#connection.exec(sql);
+  }
+
+  pragma(name: string): SqlValue | undefined {
+    return this.#connection.pragma(name, { simple: true }) as SqlValue | undefined;
+  }
+
+  /**
+   * Wraps `fn` in a transaction. The outermost level takes the write lock at once, so that a transaction
+   * which reads before it writes waits for another process instead of failing as busy.
+   */
+  transaction<Args extends unknown[], Result>(fn: (...args: Args) => Result): (...args: Args) => Result {
+    return (...args) => {
+      const savepoint = this.#depth > 0 ? `level_${++this.#savepoints}` : null;
+      this.exec(savepoint ? `SAVEPOINT ${savepoint}` : "BEGIN IMMEDIATE");
+      this.#depth += 1;
+      try {
+        const result = fn(...args);
+        this.exec(savepoint ? `RELEASE ${savepoint}` : "COMMIT");
+        return result;
+      } catch (error) {
+        // Some failures (a full disk) make SQLite roll back by itself; then there is nothing left to undo.
+        if (this.#connection.inTransaction) this.exec(savepoint ? `ROLLBACK TO ${savepoint}` : "ROLLBACK");
+        throw error;
+      } finally {
+        this.#depth -= 1;
+      }
+    };
+  }
+
+  /** Brings the file from its `user_version` to the end of the list, each step in a transaction of its own. */
+  migrate(migrations: readonly Migration[]): number {
+    let version = Number(this.pragma("user_version") ?? 0);
+    for (const [index, step] of migrations.entries()) {
+      if (index < version) continue;
+      this.transaction(() => {
+        // Another process may have taken this step while we waited for the write lock.
+        if (Number(this.pragma("user_version")) > index) return;
+        step(this);
+        this.exec(`PRAGMA user_version = ${index + 1}`);
+      })();
+      version = index + 1;
+    }
+    return version;
+  }
+
+  /** Copies the write-ahead log into the main file; a busy reader only postpones that. */
+  checkpoint(): void {
+    try {
+      this.exec("PRAGMA wal_checkpoint(TRUNCATE);");
+    } catch {
+      // The log stays and is folded in by the next checkpoint.
+    }
+  }
+
+  close(): void {
+    this.checkpoint();
+    this.#statements.clear();
+    this.#connection.close();
+  }
+
+  #prepare(sql: string): Database.Statement<SqlValue[]> {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#connection.prepare<SqlValue[]>(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+}
+
+export function openDatabase(filePath: string): Db {
+  return new Db(filePath);
+}

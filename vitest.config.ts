@@ -1,0 +1,29 @@
+import { defineConfig } from "vitest/config";
+
+/**
+ * "unit" tests stand beside their source and touch nothing but temporary folders.
+ * "app" tests start the real application; they run one after another, since each one
+ * brings a browser and an engine of its own.
+ */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          include: ["src/**/*.test.ts", "scripts/**/*.test.ts"],
+          testTimeout: 15_000,
+        },
+      },
+      {
+        test: {
+          name: "app",
+          include: ["test/**/*.test.ts"],
+          fileParallelism: false,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+        },
+      },
+    ],
+  },
+});
