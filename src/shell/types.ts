@@ -18,6 +18,13 @@ export interface ShellOptions {
   userDataDir: string;
   /** The folder with the built page and its `index.html`. */
   pageDir: string;
+  /**
+   * With it the window opens and its page loads while the application is still being built; `createWindow`
+   * then takes that window over. Its requests wait for `channels.open()`.
+   */
+  window?: Pick<WindowOptions, "title" | "width" | "height" | "backgroundColor">;
+  /** Told of handlers that threw and of the shell's own faults; without it they go to standard error. */
+  onError?(what: string, error: unknown): void;
 }
 
 /** Held by the one process that may use a data folder. */
@@ -64,7 +71,7 @@ export interface ShellWindow {
   close(): Promise<void>;
   /** Called once, when the user or the application has closed the window or its browser has ended. */
   onClosed(listener: () => void): void;
-  /** Called each time the page has loaded and its connection stands, reloads included. */
+  /** Called each time the page has loaded and its connection stands, reloads and an earlier load included. */
   onPageReady(listener: () => void): void;
 }
 

@@ -1,12 +1,14 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
+import { errorCode } from "../../base/index.ts";
 
 export type SqlValue = string | number | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 export type Migration = (db: Db) => void;
 
 const BUSY_TIMEOUT_MS = 5000;
+const BUSY_PAUSE_MS = 5;
 
 /**
  * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
@@ -28,7 +30,7 @@ export class Db {
     // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
     this.#connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
     try {
-      this.exec("PRAGMA journal_mode = WAL;");
+      this.#useWriteAheadLog();
       this.exec("PRAGMA synchronous = NORMAL;");
       this.exec("PRAGMA foreign_keys = ON;");
       this.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};`);
@@ -52,6 +54,7 @@ export class Db {
   }
 
   exec(sql: string): void {
+    this.#refuseOutsideTransaction();
     this.#connection.exec(sql);
   }
 
@@ -73,7 +76,6 @@ export class Db {
         this.exec(savepoint ? `RELEASE ${savepoint}` : "COMMIT");
         return result;
       } catch (error) {
-        // Some failures (a full disk) make SQLite roll back by itself; then there is nothing left to undo.
         if (this.#connection.inTransaction) this.exec(savepoint ? `ROLLBACK TO ${savepoint}` : "ROLLBACK");
         throw error;
       } finally {
@@ -113,7 +115,32 @@ export class Db {
     this.#connection.close();
   }
 
+  /** Of two processes that make a new file at the same moment, SQLite lets one fail at once instead of waiting. */
+  #useWriteAheadLog(): void {
+    const deadline = Date.now() + BUSY_TIMEOUT_MS;
+    while (true) {
+      try {
+        this.exec("PRAGMA journal_mode = WAL;");
+        return;
+      } catch (error) {
+        if (errorCode(error) !== "SQLITE_BUSY" || Date.now() > deadline) throw error;
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BUSY_PAUSE_MS);
+      }
+    }
+  }
+
+  /**
+   * After some failures (a full disk) SQLite undoes the whole transaction by itself. A caller that caught the
+   * error and goes on would then write for good, piece by piece, what it believes it can still undo.
+   */
+  #refuseOutsideTransaction(): void {
+    if (this.#depth > 0 && !this.#connection.inTransaction) {
+      throw new Error(`The transaction on ${path.basename(this.filePath)} has failed and was undone.`);
+    }
+  }
+
   #prepare(sql: string): Database.Statement<SqlValue[]> {
+    this.#refuseOutsideTransaction();
     let statement = this.#statements.get(sql);
     if (!statement) {
       statement = this.#connection.prepare<SqlValue[]>(sql);

@@ -1,0 +1,146 @@
+/**
+ * Brings a fresh clone to the point where the workbench can be built and run. Everything is checked by
+ * looking at the disk, so that a set-up machine pays a few milliseconds.
+ */
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const ROOT = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+
+const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+
+/** What the machine itself has to bring, and the Debian packages that do. */
+const SYSTEM_NEEDS = [
+  {
+    what: "a browser for the window",
+    packages: ["chromium"],
+    has: () =>
+      Boolean(process.env.TOVIX_SHELL_BROWSER) || process.platform !== "linux" || BROWSERS.some(onPath),
+    advice: "Install Chromium, Chrome or Edge, or name one in TOVIX_SHELL_BROWSER.",
+  },
+  { what: "git", packages: ["git"], has: () => onPath("git"), advice: "Install git." },
+];
+
+/** Needed only while packages are being installed on a machine without a ready-made build of them. */
+const COMPILER_NEEDS = [
+  {
+    what: "a compiler for native packages",
+    packages: ["python3", "make", "g++"],
+    has: () => process.platform !== "linux" || ["python3", "make", "g++"].every(onPath),
+    advice: "Install python3, make and g++.",
+  },
+];
+
+function onPath(program) {
+  return (process.env.PATH ?? "").split(path.delimiter).some((folder) => {
+    try {
+      accessSync(path.join(folder, program), constants.X_OK);
+      return folder !== "";
+    } catch {
+      return false;
+    }
+  });
+}
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+  return result.status === 0;
+}
+
+function installSystemPackages(needs) {
+  const missing = needs.filter((need) => !need.has());
+  if (!missing.length) return;
+  const canInstall = process.getuid?.() === 0 && onPath("apt-get");
+  if (!canInstall) fail(missing.map((need) => `The workbench needs ${need.what}. ${need.advice}`).join("\n"));
+  const packages = missing.flatMap((need) => need.packages);
+  console.log(`Installing ${packages.join(", ")}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  run("apt-get", ["update", "-qq"], { env });
+  if (!run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env }))
+    fail(`The system packages ${packages.join(", ")} could not be installed.`);
+}
+
+/** Node's own headers lie beside most installations; naming them spares the compiler a download. */
+function headersEnv() {
+  const prefix = path.dirname(path.dirname(process.execPath));
+  const hasHeaders = existsSync(path.join(prefix, "include", "node", "node.h"));
+  return hasHeaders ? { ...process.env, npm_config_nodedir: prefix } : process.env;
+}
+
+function installNodePackages() {
+  const stampPath = path.join(ROOT, "node_modules", ".tovix-setup");
+  const fingerprint = createHash("sha256")
+    .update(readFileSync(path.join(ROOT, "package-lock.json")))
+    .update(process.versions.modules)
+    .digest("hex");
+  if (existsSync(stampPath) && readFileSync(stampPath, "utf8") === fingerprint) return;
+  installSystemPackages(COMPILER_NEEDS);
+  console.log("Installing packages…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
+  // registries do not carry all of the engine's platforms.
+  if (
+    !run(npm, ["install", "--no-save", "--no-audit", "--no-fund", "--loglevel=error"], {
+      env: headersEnv(),
+      shell: process.platform === "win32",
+    })
+  )
+    fail("The packages could not be installed; npm says why above.");
+  writeFileSync(stampPath, fingerprint);
+}
+
+/** Processors without AVX2 need the engine's baseline build. */
+function enginePackage(platform) {
+  const names = [`opencode-${platform}-${process.arch}`];
+  if (platform === "linux" && process.arch === "x64") {
+    const flags = existsSync("/proc/cpuinfo") ? readFileSync("/proc/cpuinfo", "utf8") : "";
+    if (!/\bavx2\b/.test(flags)) names.unshift(`${names[0]}-baseline`);
+  }
+  return names.map((name) => path.join(ROOT, "node_modules", name)).find((folder) => existsSync(folder));
+}
+
+/** The application looks for its engine in a bundle folder, as an installed build has it. */
+function linkEngine() {
+  const platform = process.platform === "win32" ? "windows" : process.platform;
+  const name = process.platform === "win32" ? "opencode.exe" : "opencode";
+  const key =
+    process.platform === "win32"
+      ? "win32-x64"
+      : process.platform === "darwin"
+        ? `darwin-${process.arch}`
+        : "linux-x64";
+  const link = path.join(ROOT, "bundles", key, "opencode", "bin", name);
+  if (existsSync(link)) return;
+  const engine = enginePackage(platform);
+  if (!engine)
+    return console.error(`No agent engine is published for ${process.platform} on ${process.arch}.`);
+  mkdirSync(path.dirname(link), { recursive: true });
+  rmSync(link, { force: true });
+  symlinkSync(path.relative(path.dirname(link), path.join(engine, "bin", name)), link);
+}
+
+export function setUp() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 9))
+    fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
+  installNodePackages();
+  installSystemPackages(SYSTEM_NEEDS);
+  linkEngine();
+}

@@ -1,0 +1,24 @@
+import { spawn } from "node:child_process";
+import path from "node:path";
+import { buildIfStale } from "./build.mjs";
+import { ROOT, setUp } from "./setup.mjs";
+
+function runTool(name, args) {
+  const entry = name === "node" ? args : [path.join(ROOT, "node_modules", ...name.split("/")), ...args];
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, entry, { cwd: ROOT, stdio: "inherit" });
+    child.on("close", (code) => resolve(code === 0));
+  });
+}
+
+setUp();
+await buildIfStale();
+
+const checks = await Promise.all([
+  runTool("typescript/bin/tsc", ["-p", "."]),
+  runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
+  runTool("node", ["scripts/check-layers.mjs"]),
+]);
+const passed =
+  checks.every(Boolean) && (await runTool("vitest/vitest.mjs", ["run", ...process.argv.slice(2)]));
+process.exit(passed ? 0 : 1);

@@ -1,0 +1,73 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { acquireInstanceLock, standardFolders, startShell } from "../../shell/index.ts";
+import { getLogger } from "../base/index.ts";
+import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
+import type { Application } from "./application.ts";
+import { focusMainWindow } from "./main-window.ts";
+import { runQuitSequence } from "./quit-sequence.ts";
+import { runReadySequence } from "./ready-sequence.ts";
+
+const log = getLogger("app");
+const APP_NAME = "Tovix Workbench";
+
+/** The data folder keeps its name when the display name changes, so that stored data never moves. */
+function bindFolders(): void {
+  const folders = standardFolders();
+  const { version } = JSON.parse(readFileSync(path.join(PROJECT_ROOT, "package.json"), "utf8")) as {
+    version: string;
+  };
+  const userData = path.join(folders.appData, "tovix-workbench");
+  const bound = { userData, home: folders.home, documents: folders.documents };
+  setHostFacts({ appVersion: version, isPackaged: false, folder: (name) => bound[name] });
+  bindRuntimePaths(bound);
+}
+
+async function main(): Promise<void> {
+  bindFolders();
+  const lock = await acquireInstanceLock(userDataPath());
+  if (!lock) return;
+
+  const shell = await startShell({
+    appName: APP_NAME,
+    userDataDir: userDataPath(),
+    pageDir: path.join(PROJECT_ROOT, "dist", "renderer"),
+  });
+  const app: Application = {
+    shell,
+    window: null,
+    focusWhenCreated: false,
+    agentBootstrap: null,
+    quitSteps: [],
+  };
+  lock.onSecondLaunch(() => focusMainWindow(app));
+
+  let quitting = false;
+  const quit = async (exitCode: number) => {
+    if (quitting) return;
+    quitting = true;
+    runQuitSequence(app);
+    await shell.close();
+    lock.release();
+    process.exit(exitCode);
+  };
+  process.on("SIGINT", () => void quit(0));
+  process.on("SIGTERM", () => void quit(0));
+
+  try {
+    await runReadySequence(app, () => {
+      if (process.platform !== "darwin") void quit(0);
+    });
+  } catch (error) {
+    // Without this the process would live on unseen and hold the lock, and every later launch would end at once.
+    const reason = error instanceof Error ? error.message : String(error);
+    log.error("start failed: %s", error instanceof Error ? error.stack : reason);
+    await shell.dialogs.fatal(`${APP_NAME} could not start`, reason);
+    await quit(1);
+  }
+}
+
+void main().catch((error) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

@@ -1,0 +1,3 @@
+export * from "./locale-settings.ts";
+export * from "./notification-settings.ts";
+export * from "./permission-modes.ts";

@@ -1,0 +1,190 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
+import type {
+  MessageEnvelope,
+  MessagePage,
+  MessageRole,
+  NewMessage,
+  StoredTurnRecord,
+} from "../store/messages/index.ts";
+import { forgetSideFiles } from "./discard.ts";
+import { clearResumeLink } from "./resume-links.ts";
+import type { SessionContext } from "./session-context.ts";
+import { type SessionRecord, touch } from "./session-record.ts";
+
+export interface MessageExtra {
+  id?: string;
+  turnId?: string | null;
+  failed?: boolean;
+  meta?: Record<string, unknown> | null;
+  record?: StoredTurnRecord | null;
+}
+
+export type ConversationPage =
+  | ({ ok: true; sessionId: string; projectId: string } & MessagePage)
+  | {
+      ok: false;
+      error: "NOT_FOUND";
+      sessionId: string | null;
+      conversation: [];
+      total: 0;
+      hasMore: false;
+      before: 0;
+      nextBefore: 0;
+    };
+
+export type MetaUpdater =
+  | Record<string, unknown>
+  | ((meta: Record<string, unknown>, message: MessageEnvelope) => Record<string, unknown> | null | undefined);
+
+const FIRST_MESSAGES = 20;
+
+/** The stored messages of conversations. The catalogue's counts and times follow every change. */
+export class ConversationMessages {
+  readonly #context: SessionContext;
+
+  constructor(context: SessionContext) {
+    this.#context = context;
+  }
+
+  append(
+    session: SessionRecord,
+    role: MessageRole,
+    content: string,
+    files?: readonly unknown[] | null,
+    extra: MessageExtra = {},
+  ): void {
+    this.#open(session).append(session.id, newEnvelope(role, content, files, extra));
+    this.#changed(session);
+  }
+
+  updateMeta(session: SessionRecord, messageId: string, updater: MetaUpdater): MessageEnvelope | null {
+    const updated = this.#open(session).updateById(messageId, (message) => {
+      const meta = typeof updater === "function" ? updater(message.meta ?? {}, message) : updater;
+      return isPlainRecord(meta) ? { ...message, meta } : null;
+    });
+    if (!updated) return null;
+    touch(session);
+    this.#context.index.save();
+    return updated;
+  }
+
+  /** Rewinds the conversation to before a turn; gives the number of messages that went. */
+  deleteFromTurn(session: SessionRecord, turnId: string): number {
+    const removed = this.#open(session).deleteFromTurn(session.id, turnId);
+    if (removed === 0) return 0;
+    this.#dropWorldBookCheckpoints(session);
+    this.#changed(session);
+    return removed;
+  }
+
+  /** Removes the newest message if it has this role. */
+  popLast(session: SessionRecord, role: MessageRole): boolean {
+    if (!this.#open(session).removeLast(session.id, role)) return false;
+    this.#changed(session);
+    return true;
+  }
+
+  all(session: SessionRecord): MessageEnvelope[] {
+    return this.#open(session).getAll(session.id);
+  }
+
+  find(messageId: string): MessageEnvelope | null {
+    return this.#context.stores().messages.getById(messageId);
+  }
+
+  page(session: SessionRecord, options: { before?: unknown; limit?: number }): ConversationPage {
+    const before = Number.isInteger(options.before) ? Number(options.before) : null;
+    const page = this.#open(session).getPage(session.id, { before, limit: options.limit });
+    session.messageCount = page.total;
+    return { ok: true, sessionId: session.id, projectId: session.projectId, ...page };
+  }
+
+  last(session: SessionRecord): MessageEnvelope | null {
+    return this.#open(session).getPage(session.id, { limit: 1 }).conversation[0] ?? null;
+  }
+
+  lastOfUser(session: SessionRecord): MessageEnvelope | null {
+    return this.#open(session).lastOfRole(session.id, "user");
+  }
+
+  /** Reads from the start only as far as it must: conversations open with a user message. */
+  firstOfUser(session: SessionRecord): MessageEnvelope | null {
+    const messages = this.#open(session);
+    const total = messages.count(session.id);
+    for (let read = 0; read < total; read += FIRST_MESSAGES) {
+      const before = read + FIRST_MESSAGES + 1;
+      const { conversation } = messages.getPage(session.id, { before, limit: FIRST_MESSAGES });
+      const first = conversation.find(({ role }) => role === "user");
+      if (first) return first;
+    }
+    return null;
+  }
+
+  /** Empties a conversation that goes on. Nothing old is imported into it, and no engine session continued. */
+  clear(session: SessionRecord): void {
+    this.#context.stores().messages.clear(session.id);
+    delete session.messages;
+    session.messageCount = 0;
+    clearResumeLink(session);
+    forgetSideFiles(this.#context, session.id);
+    this.#dropWorldBookCheckpoints(session);
+    this.#context.index.save();
+  }
+
+  #open(session: SessionRecord) {
+    this.#context.ensureImported(session);
+    return this.#context.stores().messages;
+  }
+
+  #changed(session: SessionRecord): void {
+    session.messageCount = this.#context.stores().messages.count(session.id);
+    touch(session);
+    this.#context.index.save();
+  }
+
+  /** The checkpoints name messages by number, and the numbers are given out again. */
+  #dropWorldBookCheckpoints(session: SessionRecord): void {
+    try {
+      const ownerScope = this.#context.ownerScopeOf(session);
+      if (ownerScope) this.#context.leftovers.deleteWorldBookCheckpointsForSession(ownerScope, session.id);
+    } catch (error) {
+      getLogger("sessions").warn(
+        "[sessions] world-book checkpoint rewind purge failed open: %s",
+        errorMessage(error),
+      );
+    }
+  }
+}
+
+export function pageNotFound(sessionId: string | null): ConversationPage {
+  return {
+    ok: false,
+    error: "NOT_FOUND",
+    sessionId,
+    conversation: [],
+    total: 0,
+    hasMore: false,
+    before: 0,
+    nextBefore: 0,
+  };
+}
+
+function newEnvelope(
+  role: MessageRole,
+  content: string,
+  files: readonly unknown[] | null | undefined,
+  extra: MessageExtra,
+): NewMessage {
+  return {
+    id: extra.id || `msg_${randomUUID()}`,
+    role,
+    content,
+    ...(files && files.length > 0 && { files: [...files] }),
+    ...(extra.turnId && { turnId: extra.turnId }),
+    timestamp: new Date().toISOString(),
+    ...(extra.failed && { failed: true as const }),
+    ...(isPlainRecord(extra.meta) && { meta: extra.meta }),
+    ...(isPlainRecord(extra.record) && { record: extra.record }),
+  };
+}

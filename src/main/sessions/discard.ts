@@ -1,0 +1,32 @@
+import { errorMessage, getLogger } from "../base/index.ts";
+import { removeEngineFolder } from "./engine-cache.ts";
+import type { SessionContext } from "./session-context.ts";
+
+/** Removes what a deleted conversation said, wherever it was kept. A failure is logged and stops nothing. */
+export function discardConversation(context: SessionContext, sessionId: string): void {
+  try {
+    context.stores().messages.deleteConversation(sessionId);
+  } catch (error) {
+    getLogger("sessions").warn(
+      "[sessions] failed to clear messages for %s: %s",
+      sessionId,
+      errorMessage(error),
+    );
+  }
+  forgetSideFiles(context, sessionId);
+  removeEngineFolder(sessionId);
+}
+
+/** The files beside the database that repeat what a conversation said. */
+export function forgetSideFiles(context: SessionContext, sessionId: string): void {
+  for (const forget of [
+    () => context.stores().legacyTranscripts.discard(sessionId),
+    () => context.leftovers.clearSessionSummary(sessionId),
+  ]) {
+    try {
+      forget();
+    } catch (error) {
+      getLogger("sessions").debug("[sessions] a file of %s stays: %s", sessionId, errorMessage(error));
+    }
+  }
+}

@@ -1,0 +1,45 @@
+import { randomUUID } from "node:crypto";
+import type { SessionContext } from "./session-context.ts";
+import { createSession, type SessionRecord } from "./session-record.ts";
+
+/**
+ * A new conversation in the same workspace with the history up to and including one turn. It becomes active;
+ * it continues no engine session. When anything fails, nothing of it stays.
+ */
+export function forkAtTurn(
+  context: SessionContext,
+  sourceSessionId: string,
+  title: string | null | undefined,
+  turnId: unknown,
+): SessionRecord {
+  const { catalogue, index } = context;
+  const source = catalogue.find(sourceSessionId);
+  if (!source) throw new Error("SESSION_NOT_FOUND");
+  const boundaryTurn = String(turnId ?? "").trim();
+  if (boundaryTurn === "") throw new Error("TURN_REQUIRED");
+
+  context.ensureImported(source);
+  const { messages } = context.stores();
+  const history = messages.getAll(source.id);
+  const boundary = history.findLastIndex((message) => String(message.turnId ?? "") === boundaryTurn);
+  if (boundary < 0) throw new Error("CHECKPOINT_TURN_NOT_FOUND");
+  const copies = history.slice(0, boundary + 1).map((message) => ({ ...message, id: `msg_${randomUUID()}` }));
+
+  const fork = createSession(source.projectId, title || `${source.title || "Session"} (fork)`);
+  if (source.enabledSkillIds) fork.enabledSkillIds = [...source.enabledSkillIds];
+  if (source.permissionModeId) fork.permissionModeId = source.permissionModeId;
+
+  const formerActiveId = catalogue.activeSessionId;
+  try {
+    fork.messageCount = messages.bulkInsert(fork.id, copies);
+    catalogue.add(fork);
+    catalogue.activeSessionId = fork.id;
+    index.saveImmediate();
+  } catch (error) {
+    catalogue.remove(fork);
+    catalogue.activeSessionId = formerActiveId;
+    messages.deleteConversation(fork.id);
+    throw error;
+  }
+  return fork;
+}

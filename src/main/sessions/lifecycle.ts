@@ -1,0 +1,165 @@
+import { errorMessage, getLogger } from "../base/index.ts";
+import { deletedSessionsPath } from "../config/index.ts";
+import { normalizeSessionPermissionMode } from "../preferences/index.ts";
+import { defaultSessionTitle } from "./default-title.ts";
+import { discardConversation } from "./discard.ts";
+import type { SessionContext } from "./session-context.ts";
+import { createSession, cutTitle, type SessionRecord, touch } from "./session-record.ts";
+import { markDeletedSession } from "./tombstones.ts";
+
+/** A conversation as the page lists it. */
+export interface SessionSummary {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  messageCount: number;
+  status: string;
+  skillCustomized: boolean;
+  permissionModeId: string | null;
+  permissionCustomized: boolean;
+}
+
+export type DeleteResult = "OK" | "NOT_FOUND" | "LAST_SESSION";
+
+/** How conversations come, change and go. Unknown ids are answered, never thrown. */
+export class ConversationLifecycle {
+  readonly #context: SessionContext;
+
+  constructor(context: SessionContext) {
+    this.#context = context;
+  }
+
+  list(projectId: string): SessionSummary[] {
+    return this.#context.catalogue.visibleIn(projectId).map(summarize);
+  }
+
+  create(projectId: string, title?: string | null): SessionRecord {
+    return this.#introduce(createSession(projectId, title || defaultSessionTitle()), "active");
+  }
+
+  /** Gives a workspace without a visible conversation its first one, else null. */
+  ensureDefault(projectId: string): SessionRecord | null {
+    const { catalogue } = this.#context;
+    if (catalogue.visibleIn(projectId).length > 0) return null;
+    const place = catalogue.activeSessionId ? "listed" : "active";
+    return this.#introduce(createSession(projectId, defaultSessionTitle()), place);
+  }
+
+  /** The hidden conversation of a scheduled task, made when it has none. */
+  createForTask(projectId: string, title: string | null | undefined, taskId: string): SessionRecord {
+    const own = this.#context.catalogue
+      .listOf(projectId)
+      .find((session) => session.hidden === true && session.automationTaskId === taskId);
+    const fields = { hidden: true, automationTaskId: taskId } as const;
+    return own ?? this.#introduce(createSession(projectId, title || "Automation", fields), "listed");
+  }
+
+  switchTo(sessionId: string): void {
+    this.#context.catalogue.activeSessionId = sessionId;
+    this.#saveAtOnce();
+  }
+
+  rename(sessionId: string, title: string): boolean {
+    return this.#change(sessionId, (session) => {
+      session.title = cutTitle(title || "Unnamed");
+    });
+  }
+
+  setStatus(sessionId: string, status: string): boolean {
+    return this.#change(sessionId, (session) => {
+      session.status = status;
+    });
+  }
+
+  /** Null follows the global selection again. */
+  setEnabledSkillIds(sessionId: string, enabledSkillIds: readonly string[] | null | undefined): boolean {
+    return this.#change(sessionId, (session) => {
+      if (enabledSkillIds) session.enabledSkillIds = [...new Set(enabledSkillIds)];
+      else delete session.enabledSkillIds;
+      touch(session);
+    });
+  }
+
+  setPermissionMode(sessionId: string, modeId: unknown): boolean {
+    const choice = normalizeSessionPermissionMode(modeId);
+    if (choice.kind === "rejected") return false;
+    return this.#change(sessionId, (session) => {
+      if (choice.kind === "mode") session.permissionModeId = choice.modeId;
+      else delete session.permissionModeId;
+      touch(session);
+    });
+  }
+
+  /** The caller has ended the conversation's runner. A workspace keeps its last conversation. */
+  delete(sessionId: string): DeleteResult {
+    const { catalogue } = this.#context;
+    const session = catalogue.find(sessionId);
+    if (!session) return "NOT_FOUND";
+    if (catalogue.siblingsOf(session).length <= 1) return "LAST_SESSION";
+    // The tombstone comes first: whatever a crash leaves behind, the next load finishes the deletion by it.
+    markDeletedSession(deletedSessionsPath(), session);
+    catalogue.remove(session);
+    discardConversation(this.#context, session.id);
+    this.#saveAtOnce();
+    return "OK";
+  }
+
+  /** Removes all conversations of a workspace that goes; gives their ids. */
+  purgeProject(projectId: string): string[] {
+    const ids = this.#context.catalogue.removeProject(projectId).map(({ id }) => id);
+    if (ids.length === 0) return ids;
+    for (const id of ids) discardConversation(this.#context, id);
+    this.#saveAtOnce();
+    return ids;
+  }
+
+  #change(sessionId: string, change: (session: SessionRecord) => void): boolean {
+    const session = this.#context.catalogue.find(sessionId);
+    if (!session) return false;
+    change(session);
+    this.#context.index.save();
+    return true;
+  }
+
+  /** A conversation that cannot be stored does not come into being. */
+  #introduce(session: SessionRecord, place: "active" | "listed"): SessionRecord {
+    const { catalogue, index } = this.#context;
+    const formerActiveId = catalogue.activeSessionId;
+    catalogue.add(session);
+    if (place === "active") catalogue.activeSessionId = session.id;
+    try {
+      index.saveImmediate();
+    } catch (error) {
+      catalogue.remove(session);
+      catalogue.activeSessionId = formerActiveId;
+      throw error;
+    }
+    return session;
+  }
+
+  /** For changes that stand in any case: the index tries again by itself. */
+  #saveAtOnce(): void {
+    try {
+      this.#context.index.saveImmediate();
+    } catch (error) {
+      getLogger("sessions").warn("[sessions] index not saved, trying again soon: %s", errorMessage(error));
+    }
+  }
+}
+
+function summarize(session: SessionRecord): SessionSummary {
+  const choice = normalizeSessionPermissionMode(session.permissionModeId);
+  const permissionModeId = choice.kind === "mode" ? choice.modeId : null;
+  return {
+    id: session.id,
+    title: session.title,
+    createdAt: session.createdAt,
+    updatedAt: session.updatedAt,
+    messageCount: session.messageCount,
+    status: session.status,
+    skillCustomized: Array.isArray(session.enabledSkillIds),
+    permissionModeId,
+    permissionCustomized: permissionModeId !== null,
+  };
+}

@@ -1,0 +1,133 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { Worker } from "node:worker_threads";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { type Db, openDatabase } from "./index.ts";
+
+let folder: string;
+let filePath: string;
+let db: Db;
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "db-"));
+  filePath = path.join(folder, "missing", "parents", "test.db");
+  db = openDatabase(filePath);
+  db.exec(`
+    CREATE TABLE entries (name TEXT PRIMARY KEY);
+    CREATE TABLE links (name TEXT REFERENCES entries (name) DEFERRABLE INITIALLY DEFERRED);
+  `);
+});
+
+afterEach(() => {
+  db.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const add = (name: string) => db.run("INSERT INTO entries VALUES (?)", name);
+const names = () => db.all<{ name: string }>("SELECT name FROM entries ORDER BY name").map((row) => row.name);
+const fail = () => {
+  throw new Error("on purpose");
+};
+
+it("opens with a write-ahead log and enforced keys, and closes more than once", () => {
+  expect(db.pragma("journal_mode")).toBe("wal");
+  expect(db.pragma("foreign_keys")).toBe(1);
+  expect(db.pragma("busy_timeout")).toBe(5000);
+  db.close();
+  expect(() => db.close()).not.toThrow();
+  expect(() => names()).toThrow();
+});
+
+describe("transactions", () => {
+  it("undo exactly the level that threw, when the level above goes on", () => {
+    db.transaction(() => {
+      add("outer");
+      const middle = db.transaction(() => {
+        add("middle");
+        db.transaction(() => {
+          add("inner");
+          fail();
+        })();
+      });
+      expect(middle).toThrow("on purpose");
+      db.transaction(() => add("sibling"))();
+    })();
+    expect(names()).toEqual(["outer", "sibling"]);
+  });
+
+  it("leave nothing behind when the error reaches the top or the commit fails", () => {
+    const nested = db.transaction(() => {
+      add("one");
+      db.transaction(fail)();
+    });
+    expect(nested).toThrow("on purpose");
+    const broken = db.transaction(() => {
+      add("two");
+      db.run("INSERT INTO links VALUES ('nobody')");
+    });
+    expect(broken).toThrow(/FOREIGN KEY/);
+    expect(names()).toEqual([]);
+
+    db.transaction(() => db.transaction(() => add("three"))())();
+    expect(names()).toEqual(["three"]);
+  });
+
+  it("write nothing more once SQLite itself has undone them", () => {
+    add("taken");
+    const goesOn = db.transaction(() => {
+      add("before");
+      // What a full disk does to a transaction, made on purpose.
+      expect(() => db.run("INSERT OR ROLLBACK INTO entries VALUES ('taken')")).toThrow(/UNIQUE/);
+      try {
+        db.transaction(() => add("after"))();
+      } catch {
+        add("after all");
+      }
+    });
+    expect(goesOn).toThrow(/was undone/);
+    expect(names()).toEqual(["taken"]);
+  });
+});
+
+describe("a second process", () => {
+  it("is waited for by a transaction that reads before it writes", async () => {
+    const holder = new Worker(
+      `const { parentPort, workerData } = require("node:worker_threads");
+       const db = new (require("better-sqlite3"))(workerData);
+       db.exec("BEGIN IMMEDIATE; INSERT INTO entries VALUES ('theirs')");
+       parentPort.postMessage("locked");
+       setTimeout(() => { db.exec("COMMIT"); db.close(); }, 150);`,
+      { eval: true, workerData: filePath },
+    );
+    const ended = new Promise((resolve) => holder.once("exit", resolve));
+    await new Promise((resolve) => holder.once("message", resolve));
+    db.transaction(() => add(`after ${names().join()}`))();
+    expect(names()).toEqual(["after theirs", "theirs"]);
+    await ended;
+  });
+});
+
+describe("migrations", () => {
+  const first = (target: Db) => target.exec("CREATE TABLE first (id)");
+  const second = (target: Db) => target.exec("CREATE TABLE second (id)");
+  const tables = () => db.all("SELECT name FROM sqlite_schema WHERE name IN ('first', 'second')").length;
+
+  it("run once each, and leave a newer file alone", () => {
+    expect(db.migrate([first, second])).toBe(2);
+    expect(db.migrate([first, second])).toBe(2);
+    expect(db.migrate([first])).toBe(2);
+    expect(tables()).toBe(2);
+  });
+
+  it("stop at the step that fails, undone whole, and go on from there", () => {
+    const halfway = (target: Db) => {
+      second(target);
+      fail();
+    };
+    expect(() => db.migrate([first, halfway])).toThrow("on purpose");
+    expect(db.pragma("user_version")).toBe(1);
+    expect(tables()).toBe(1);
+    expect(db.migrate([first, second])).toBe(2);
+  });
+});

@@ -1,0 +1,17 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { recordOrEmpty } from "./compaction/values.ts";
+
+/** Stored JSON as a record; text that is damaged or holds something else reads as an empty one. */
+export function parseRecord(text: string | null | undefined): LooseRecord {
+  try {
+    return recordOrEmpty(JSON.parse(text ?? ""));
+  } catch {
+    return {};
+  }
+}
+
+/** A caller's limit as a whole number from 1 to `highest`; none, 0 and nonsense give the usual one. */
+export function clampLimit(limit: unknown, usual: number, highest: number): number {
+  const wanted = Math.trunc(Number(limit)) || usual;
+  return Math.min(Math.max(wanted, 1), highest);
+}

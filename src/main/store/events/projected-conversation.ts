@@ -1,0 +1,234 @@
+import {
+  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+  type LooseRecord,
+} from "../../../shared/runtime-events/index.ts";
+import { isPlainRecord } from "../../base/index.ts";
+import type { Db } from "../db/index.ts";
+import { ASSISTANT_LIMIT, firstText, recordOrEmpty, textOf } from "./compaction/values.ts";
+import { parseRecord } from "./json.ts";
+import { type ProjectionRow, projectionOf } from "./projection-rows.ts";
+import { scheduledDraftOf, type TurnProjection } from "./turn-projection.ts";
+import { type ProjectedUserMessage, userMessagesOf } from "./user-messages.ts";
+
+/** A conversation message rebuilt from a turn's projection, in the form of a stored one. */
+export type ProjectedConversationItem = {
+  id: string;
+  role: "user" | "assistant";
+  content: string;
+  turnId: string;
+  /** ISO 8601. */
+  timestamp: string;
+  files?: unknown[];
+  record?: LooseRecord;
+  failed?: true;
+  meta: LooseRecord;
+};
+
+type TerminalEvent = { ts: number; payload_json: string };
+
+const SOURCE = "tovix-projection";
+
+export function projectConversation(
+  db: Db,
+  sessionId: string,
+  limit: number,
+  includeOpen: boolean,
+): ProjectedConversationItem[] {
+  return newestTurns(db, sessionId, limit, includeOpen).flatMap((turn) => itemsOf(db, turn));
+}
+
+/**
+ * A row is made when its turn begins, so the newest rows hold the newest turns, and reading only those costs
+ * the same however long the conversation is. The wider window absorbs turns that began while others waited.
+ */
+function newestTurns(db: Db, sessionId: string, limit: number, includeOpen: boolean): TurnProjection[] {
+  return db
+    .all<ProjectionRow>(
+      `SELECT * FROM turn_projection WHERE rowid IN (
+         SELECT rowid FROM turn_projection WHERE session_id = ? ORDER BY rowid DESC LIMIT ?
+       ) AND (terminal_type IS NOT NULL OR ?)
+       ORDER BY COALESCE(NULLIF(started_at, 0), updated_at) DESC, rowid DESC LIMIT ?`,
+      sessionId,
+      limit + 200,
+      includeOpen ? 1 : 0,
+      limit,
+    )
+    .map(projectionOf)
+    .reverse();
+}
+
+function itemsOf(db: Db, turn: TurnProjection): ProjectedConversationItem[] {
+  const messages = userMessagesOf(turn).map((message, index) => userItem(turn, message, index));
+  const answer = assistantItem(turn, turn.terminalType ? terminalEventOf(db, turn) : undefined);
+  return answer ? [...messages, answer] : messages;
+}
+
+/**
+ * A turn can hold several events that ended it: a dispatch in doubt is announced again after each restart, and
+ * a real end may follow it. The latest one speaks for the turn, and a real end goes before a doubt.
+ */
+function terminalEventOf(db: Db, turn: TurnProjection): TerminalEvent | undefined {
+  return (
+    db.get<TerminalEvent>(
+      `SELECT ts, payload_json FROM runtime_events WHERE session_id = ? AND turn_id = ?
+         AND type IN ('turn.completed', 'turn.failed', 'turn.interrupted', 'turn.stalled')
+       ORDER BY seq DESC LIMIT 1`,
+      turn.sessionId,
+      turn.turnId,
+    ) ??
+    db.get<TerminalEvent>(
+      `SELECT ts, payload_json FROM runtime_events WHERE session_id = ? AND turn_id = ?
+         AND type IN ('turn.dispatch_outcome_unknown', 'turn.dispatch_blocked')
+       ORDER BY seq DESC LIMIT 1`,
+      turn.sessionId,
+      turn.turnId,
+    )
+  );
+}
+
+function userItem(
+  turn: TurnProjection,
+  message: ProjectedUserMessage,
+  index: number,
+): ProjectedConversationItem {
+  const steerSeq = message.steerSeq ?? null;
+  const startedAt = turn.startedAt ?? turn.updatedAt;
+  return {
+    id: `projection:${turn.turnId}:user${message.steer ? `:steer:${steerSeq ?? index}` : ""}`,
+    role: "user",
+    content: message.text,
+    ...(message.files ? { files: message.files } : {}),
+    turnId: turn.turnId,
+    timestamp: isoTime(message.ts ?? startedAt + index),
+    meta: { canonicalSource: SOURCE, projected: true, ...(message.steer ? { steer: true, steerSeq } : {}) },
+  };
+}
+
+function assistantItem(
+  turn: TurnProjection,
+  event: TerminalEvent | undefined,
+): ProjectedConversationItem | null {
+  const payload = parseRecord(event?.payload_json);
+  const content = assistantTextOf(turn, payload);
+  if (turn.status === "running" && !turn.terminalType && !content) return null;
+
+  const terminalAt = turn.terminalAt ?? event?.ts ?? turn.updatedAt;
+  const terminal = terminalOf(turn);
+  const failed =
+    terminal === "turn.failed" || turn.status === "outcome_unknown" || turn.status === "dispatch_blocked";
+  const draft = scheduledDraftOf(payload) ?? turn.payload.scheduledDraft;
+  const record = isPlainRecord(payload.record)
+    ? { ...payload.record, assistantText: uncut(turn, payload.record.assistantText) }
+    : recordFrom(turn, { terminal, terminalAt, failed, content, draft });
+  const meta = recordOrEmpty(record.meta);
+  const missingDraft = draft && !meta.scheduledDraft ? { scheduledDraft: draft } : {};
+  return {
+    id: `projection:${turn.turnId}:assistant`,
+    role: "assistant",
+    content,
+    turnId: turn.turnId,
+    timestamp: isoTime(terminalAt),
+    record: {
+      ...record,
+      meta: { ...meta, canonicalSource: meta.canonicalSource || SOURCE, projected: true, ...missingDraft },
+    },
+    ...(failed ? { failed } : {}),
+    meta: {
+      ...meta,
+      terminal,
+      ...recoveryFacts(turn),
+      canonicalSource: SOURCE,
+      projected: true,
+      ...missingDraft,
+    },
+  };
+}
+
+function assistantTextOf(turn: TurnProjection, payload: LooseRecord): string {
+  return firstText(
+    uncut(turn, payload.assistant),
+    uncut(turn, recordOrEmpty(payload.record).assistantText),
+    turn.assistantText,
+    turn.payload.assistant,
+    turn.status === "outcome_unknown" ? DISPATCH_OUTCOME_UNKNOWN_ASSISTANT : "",
+  ).trim();
+}
+
+/** Events are stored with a long answer cut; the projection still has the whole of it. */
+function uncut(turn: TurnProjection, stored: unknown): string {
+  const text = textOf(stored);
+  const wasCut =
+    text.length > ASSISTANT_LIMIT && turn.assistantText.startsWith(text.slice(0, ASSISTANT_LIMIT));
+  return wasCut ? turn.assistantText : text;
+}
+
+/** An open turn that has a text already is shown as one that stalled. */
+function terminalOf(turn: TurnProjection): string {
+  if (turn.terminalType) return turn.terminalType;
+  if (turn.status === "outcome_unknown") return "turn.dispatch_outcome_unknown";
+  return turn.status === "dispatch_blocked" ? "turn.dispatch_blocked" : "turn.stalled";
+}
+
+/** What the page needs to offer the right way on after a dispatch in doubt. */
+function recoveryFacts(turn: TurnProjection): LooseRecord {
+  const manualRecoveryRequired = turn.payload.manualRecoveryRequired !== false;
+  if (turn.status === "outcome_unknown") {
+    return { outcomeUnknown: true, manualRecoveryRequired, recoveryId: firstText(turn.payload.recoveryId) };
+  }
+  if (turn.status === "dispatch_blocked") {
+    return { dispatchBlocked: true, manualRecoveryRequired, retryable: true };
+  }
+  return {};
+}
+
+type Ending = { terminal: string; terminalAt: number; failed: boolean; content: string; draft: unknown };
+
+/** A turn record for a turn that left none: what the projection knows, and nothing where it knows nothing. */
+function recordFrom(turn: TurnProjection, ending: Ending): LooseRecord {
+  const startedAt = turn.startedAt ?? turn.updatedAt;
+  const outcomeUnknown = turn.status === "outcome_unknown";
+  return {
+    turnId: turn.turnId,
+    sessionId: turn.sessionId,
+    startedAt,
+    endedAt: ending.terminalAt,
+    terminal: ending.terminal,
+    user: turn.userText ? { text: turn.userText, files: null } : null,
+    assistantText: ending.content,
+    thinkingText: turn.thinkingText,
+    contentBlocks: [],
+    protocolUnknown: [],
+    tools: [],
+    fileChanges: [],
+    artifacts: [],
+    resultBlocks: [],
+    timeline: [],
+    activityLabel: turn.activityLabel,
+    durationMs: Math.max(0, ending.terminalAt - startedAt),
+    totalCostUsd: null,
+    engineMessageId: null,
+    processEvents: [],
+    notices: [],
+    usage: null,
+    meta: {
+      terminal: ending.terminal,
+      failed: ending.failed,
+      outcomeUnknown,
+      dispatchBlocked: turn.status === "dispatch_blocked",
+      manualRecoveryRequired: outcomeUnknown && turn.payload.manualRecoveryRequired !== false,
+      recoveryId: outcomeUnknown ? firstText(turn.payload.recoveryId) : "",
+      retryable: turn.status === "dispatch_blocked",
+      stalled: ending.terminal === "turn.stalled",
+      interrupted: ending.terminal === "turn.interrupted",
+      resultFromCli: false,
+      toolsSummary: { count: turn.toolCount },
+      canonicalSource: SOURCE,
+      projected: true,
+      ...(ending.draft ? { scheduledDraft: ending.draft } : {}),
+    },
+  };
+}
+
+function isoTime(milliseconds: number): string {
+  return new Date(milliseconds).toISOString();
+}

@@ -1,0 +1,144 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import type { Db } from "../db/index.ts";
+import { compactRuntimeEventForPersistence } from "./compaction/compact-event.ts";
+import { recordOrEmpty } from "./compaction/values.ts";
+import {
+  type AppendableEvent,
+  type EventRow,
+  insertRuntimeEvent,
+  type StoredRuntimeEvent,
+  storedEventOf,
+} from "./event-rows.ts";
+import { clampLimit } from "./json.ts";
+import {
+  type CompactionOptions,
+  type CompactionReport,
+  compactStoredPayloads,
+} from "./payload-maintenance.ts";
+import { type ProjectedConversationItem, projectConversation } from "./projected-conversation.ts";
+import {
+  type ProjectionRow,
+  projectionOf,
+  readTurnProjection,
+  writeTurnProjection,
+} from "./projection-rows.ts";
+import { foldRuntimeEvent, newTurnProjection, type TurnProjection } from "./turn-projection.ts";
+
+/**
+ * The numbered events of every session, and one projection a turn folded from them, which shows the turn
+ * again after a restart. Events are stored with bounded payloads; the projection is folded from whole ones.
+ */
+export class RuntimeEventStore {
+  readonly #db: Db;
+  readonly #log = getLogger("runtime-events");
+
+  constructor(db: Db) {
+    this.#db = db;
+  }
+
+  /**
+   * Stores a batch and folds it into its turns' projections, all or nothing. Events that are stored already
+   * change nothing. Answers the events that were new, in their stored form.
+   */
+  appendRuntimeEvents<Event extends AppendableEvent>(
+    sessionId: string,
+    events: readonly Event[],
+  ): (Event & { payload: LooseRecord })[] {
+    if (!sessionId || !Array.isArray(events) || events.length === 0) return [];
+    return this.#db.transaction(() => {
+      const turns = new Map<string, TurnProjection>();
+      const stored: (Event & { payload: LooseRecord })[] = [];
+      for (const event of events) {
+        if (!event?.id || !event.type) continue;
+        const compact = compactRuntimeEventForPersistence(event);
+        const ts = Number.isFinite(event.ts) ? Number(event.ts) : Date.now();
+        if (!this.#insert(sessionId, compact, ts)) continue;
+        this.#fold(turns, sessionId, event, ts);
+        stored.push(compact);
+      }
+      for (const projection of turns.values()) writeTurnProjection(this.#db, projection);
+      return stored;
+    })();
+  }
+
+  /** A session's events after a number, oldest first. */
+  getRuntimeEvents(
+    sessionId: string,
+    { afterSeq = 0, limit }: { afterSeq?: number; limit?: number } = {},
+  ): StoredRuntimeEvent[] {
+    return this.#db
+      .all<EventRow>(
+        "SELECT * FROM runtime_events WHERE session_id = ? AND seq > ? ORDER BY seq LIMIT ?",
+        sessionId,
+        Number.isInteger(afterSeq) ? afterSeq : 0,
+        clampLimit(limit, 500, 2000),
+      )
+      .map(storedEventOf);
+  }
+
+  /** The number that the session's next event continues from. */
+  getLastRuntimeEventSeq(sessionId: string): number {
+    const row = this.#db.get<{ seq: number | null }>(
+      "SELECT MAX(seq) AS seq FROM runtime_events WHERE session_id = ?",
+      sessionId,
+    );
+    return row?.seq ?? 0;
+  }
+
+  getTurnProjection(sessionId: string, turnId: string): TurnProjection | null {
+    return readTurnProjection(this.#db, sessionId, turnId);
+  }
+
+  /** The session's first turns, oldest first. */
+  getTurnProjections(sessionId: string, { limit }: { limit?: number } = {}): TurnProjection[] {
+    return this.#db
+      .all<ProjectionRow>(
+        `SELECT * FROM turn_projection WHERE session_id = ?
+         ORDER BY COALESCE(NULLIF(started_at, 0), updated_at), rowid LIMIT ?`,
+        sessionId,
+        clampLimit(limit, 100, 1000),
+      )
+      .map(projectionOf);
+  }
+
+  /** The session's newest turns as conversation messages, oldest first. */
+  getProjectedConversation(
+    sessionId: string,
+    { limit, includeOpen = true }: { limit?: number; includeOpen?: boolean } = {},
+  ): ProjectedConversationItem[] {
+    return projectConversation(this.#db, sessionId, clampLimit(limit, 100, 1000), includeOpen);
+  }
+
+  /** Shortens one round of payloads that were stored whole by an earlier version. */
+  compactRuntimeEventPayloads(options: CompactionOptions = {}): CompactionReport {
+    return compactStoredPayloads(this.#db, options);
+  }
+
+  /** One event that cannot be stored must not take the others with it; a failing database must. */
+  #insert(sessionId: string, event: AppendableEvent & { payload: LooseRecord }, ts: number): boolean {
+    try {
+      return insertRuntimeEvent(this.#db, sessionId, event, ts);
+    } catch (error) {
+      if (isDatabaseFailure(error)) throw error;
+      this.#log.warn("runtime event %s of type %s not stored: %s", event.id, event.type, errorMessage(error));
+      return false;
+    }
+  }
+
+  #fold(turns: Map<string, TurnProjection>, sessionId: string, event: AppendableEvent, ts: number): void {
+    const { turnId } = event;
+    if (!turnId) return;
+    const projection =
+      turns.get(turnId) ??
+      readTurnProjection(this.#db, sessionId, turnId) ??
+      newTurnProjection(sessionId, turnId, ts);
+    const folded = { id: event.id, type: event.type, ts, payload: recordOrEmpty(event.payload) };
+    turns.set(turnId, foldRuntimeEvent(projection, folded));
+  }
+}
+
+function isDatabaseFailure(error: unknown): boolean {
+  const code = errorCode(error);
+  return code.startsWith("SQLITE_") && !/^SQLITE_(CONSTRAINT|TOOBIG|MISMATCH)/.test(code);
+}

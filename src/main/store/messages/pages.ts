@@ -1,0 +1,115 @@
+import type { Db } from "../db/index.ts";
+import {
+  ENVELOPE_COLUMNS,
+  type EnvelopeRow,
+  type MessageEnvelope,
+  messageText,
+  textOrNull,
+  unpackEnvelope,
+} from "./envelope.ts";
+
+export interface PageOptions {
+  /** The `nextBefore` of the newer page; without it the newest page is read. */
+  before?: number | null;
+  limit?: number;
+}
+
+/** One stretch of a conversation, oldest message first. */
+export interface MessagePage {
+  conversation: MessageEnvelope[];
+  total: number;
+  hasMore: boolean;
+  before: number | null;
+  nextBefore: number;
+}
+
+export interface RecentMessage {
+  seq: number;
+  role: string;
+  speakerName: string;
+  text: string;
+}
+
+export interface SessionSummary {
+  sessionId: string;
+  messageCount: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+type NumberedRow = EnvelopeRow & { seq: number };
+
+const DEFAULT_LIMIT = 50;
+const MAX_LIMIT = 200;
+
+export function clampLimit(limit: unknown): number {
+  return Math.min(MAX_LIMIT, Math.max(1, Math.trunc(Number(limit) || DEFAULT_LIMIT)));
+}
+
+/**
+ * Messages are numbered from 1 without gaps: every writer appends behind the last one, and only tails are
+ * removed. So the last number is the count, and no page walks the whole conversation to learn it.
+ */
+export function countMessages(db: Db, sessionId: string): number {
+  const row = db.get<{ last: number | null }>(
+    "SELECT MAX(seq) AS last FROM messages WHERE session_id = ?",
+    sessionId,
+  );
+  return row?.last ?? 0;
+}
+
+export function readPage(db: Db, sessionId: string, options: PageOptions): MessagePage {
+  const before = Number.isInteger(options.before) ? Number(options.before) : null;
+  const rows = readNewest(db, sessionId, clampLimit(options.limit), before ?? Number.MAX_SAFE_INTEGER);
+  const nextBefore = rows[0]?.seq ?? 0;
+  const older = db.get(
+    "SELECT 1 FROM messages WHERE session_id = ? AND seq < ? LIMIT 1",
+    sessionId,
+    nextBefore,
+  );
+  return {
+    conversation: rows.map(unpackEnvelope),
+    total: countMessages(db, sessionId),
+    hasMore: older !== undefined,
+    before,
+    nextBefore,
+  };
+}
+
+export function readRecent(db: Db, sessionId: string, limit: number): RecentMessage[] {
+  return readNewest(db, sessionId, clampLimit(limit), Number.MAX_SAFE_INTEGER).map((row) => {
+    const envelope = unpackEnvelope(row);
+    const role = textOrNull(envelope.role) ?? "assistant";
+    return {
+      seq: row.seq,
+      role,
+      speakerName: textOrNull(envelope.speakerName) ?? role,
+      text: messageText(envelope),
+    };
+  });
+}
+
+export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
+  const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? ORDER BY seq`;
+  return db.all<EnvelopeRow>(sql, sessionId).map(unpackEnvelope);
+}
+
+export function readSummaries(db: Db): SessionSummary[] {
+  return db.all<SessionSummary>(
+    `SELECT session_id AS sessionId, COUNT(*) AS messageCount,
+       MIN(created_at) AS createdAt, MAX(created_at) AS updatedAt
+     FROM messages WHERE session_id <> '' GROUP BY session_id ORDER BY updatedAt DESC`,
+  );
+}
+
+/** The newest messages below a number, oldest first. */
+function readNewest(db: Db, sessionId: string, limit: number, before: number): NumberedRow[] {
+  return db
+    .all<NumberedRow>(
+      `SELECT seq, ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?`,
+      sessionId,
+      before,
+      limit,
+    )
+    .reverse();
+}

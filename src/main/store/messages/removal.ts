@@ -1,0 +1,132 @@
+import type { Db } from "../db/index.ts";
+import type { BlobLinks } from "./blob-links.ts";
+import type { MessageRole } from "./envelope.ts";
+import { historyFlagKey, writeFlag } from "./flags.ts";
+
+/**
+ * Takes messages away together with everything that would show them again: the projections of their turns,
+ * which pages merge in, the open inputs, which a restart would announce or run, and old transcripts, which
+ * are imported into an empty conversation. One transaction holds it all, so a removed turn stays gone.
+ */
+export class MessageRemoval {
+  readonly #db: Db;
+  readonly #blobLinks: BlobLinks;
+
+  constructor(db: Db, blobLinks: BlobLinks) {
+    this.#db = db;
+    this.#blobLinks = blobLinks;
+  }
+
+  removeLast(sessionId: string, role?: MessageRole): boolean {
+    return this.#db.transaction(() => {
+      const last = this.#db.get<{ seq: number; role: string }>(
+        "SELECT seq, role FROM messages WHERE session_id = ? ORDER BY seq DESC LIMIT 1",
+        sessionId,
+      );
+      if (!last || (role && role !== last.role)) return false;
+      const turns = this.#turnsFrom(sessionId, last.seq);
+      this.#deleteMessages(sessionId, last.seq);
+      this.#forgetTurns(sessionId, turns);
+      return true;
+    })();
+  }
+
+  deleteFromTurn(sessionId: string, turnId: string): number {
+    if (!turnId) return 0;
+    return this.#db.transaction(() => {
+      const first = this.#db.get<{ seq: number; createdAt: number }>(
+        `SELECT seq, created_at AS createdAt FROM messages
+         WHERE session_id = ? AND turn_id = ? ORDER BY seq LIMIT 1`,
+        sessionId,
+        turnId,
+      );
+      if (!first) return 0;
+      const turns = [
+        ...this.#turnsFrom(sessionId, first.seq),
+        ...this.#unstoredTurnsSince(sessionId, first.seq, first.createdAt),
+      ];
+      const removed = this.#deleteMessages(sessionId, first.seq);
+      this.#forgetTurns(sessionId, turns);
+      return removed;
+    })();
+  }
+
+  clear(sessionId: string): void {
+    this.#db.transaction(() => {
+      this.#deleteWholeHistory(sessionId);
+      // The last event stays as an empty shell: the next one is numbered after it, and readers follow by number.
+      const last = "(SELECT MAX(seq) FROM runtime_events WHERE session_id = ?)";
+      this.#db.run(`DELETE FROM runtime_events WHERE session_id = ? AND seq < ${last}`, sessionId, sessionId);
+      this.#db.run(
+        `UPDATE runtime_events SET payload_json = '{}', turn_id = NULL, original_type = NULL,
+           original_event_id = NULL WHERE session_id = ?`,
+        sessionId,
+      );
+      writeFlag(this.#db, historyFlagKey(sessionId), "cleared");
+    })();
+  }
+
+  deleteConversation(sessionId: string): void {
+    this.#db.transaction(() => {
+      this.#deleteWholeHistory(sessionId);
+      this.#db.run("DELETE FROM runtime_events WHERE session_id = ?", sessionId);
+      writeFlag(this.#db, historyFlagKey(sessionId), "deleted");
+    })();
+  }
+
+  #deleteWholeHistory(sessionId: string): void {
+    this.#deleteMessages(sessionId, 0);
+    this.#db.run("DELETE FROM turn_projection WHERE session_id = ?", sessionId);
+    this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ?`, Date.now(), sessionId);
+  }
+
+  #deleteMessages(sessionId: string, fromSeq: number): number {
+    this.#blobLinks.dropFrom(sessionId, fromSeq);
+    const { changes } = this.#db.run(
+      "DELETE FROM messages WHERE session_id = ? AND seq >= ?",
+      sessionId,
+      fromSeq,
+    );
+    const remaining = this.#db.get("SELECT 1 FROM messages WHERE session_id = ? LIMIT 1", sessionId);
+    if (!remaining) writeFlag(this.#db, historyFlagKey(sessionId), "cleared");
+    return changes;
+  }
+
+  #turnsFrom(sessionId: string, fromSeq: number): string[] {
+    return this.#db
+      .all<{ turnId: string }>(
+        `SELECT DISTINCT turn_id AS turnId FROM messages
+         WHERE session_id = ? AND seq >= ? AND turn_id IS NOT NULL`,
+        sessionId,
+        fromSeq,
+      )
+      .map((row) => row.turnId);
+  }
+
+  /** Turns that began after the cut and never came to store a message. Waiting inputs have not begun. */
+  #unstoredTurnsSince(sessionId: string, cutSeq: number, cutTime: number): string[] {
+    return this.#db
+      .all<{ turnId: string }>(
+        `SELECT turn_id AS turnId FROM turn_projection AS turn
+         WHERE session_id = ? AND started_at >= ? AND NOT EXISTS (
+           SELECT 1 FROM messages WHERE session_id = turn.session_id AND turn_id = turn.turn_id AND seq < ?)`,
+        sessionId,
+        cutTime,
+        cutSeq,
+      )
+      .map((row) => row.turnId);
+  }
+
+  #forgetTurns(sessionId: string, turnIds: readonly string[]): void {
+    for (const turnId of turnIds) {
+      this.#db.run("DELETE FROM turn_projection WHERE session_id = ? AND turn_id = ?", sessionId, turnId);
+      this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ? AND turn_id = ?`, Date.now(), sessionId, turnId);
+    }
+  }
+}
+
+/** "interrupted" and not "cancelled": a retry of the turn still takes over its character and task. */
+const CLOSE_OPEN_INPUTS = `UPDATE turn_inputs
+  SET status = 'interrupted', terminal_type = 'turn.interrupted', terminal_at = ?
+  WHERE migration_status = 'owned' AND terminal_at IS NULL
+    AND status IN ('admitted', 'dispatching', 'outcome_unknown', 'promoted', 'accepted')`;

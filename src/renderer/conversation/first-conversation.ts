@@ -1,0 +1,67 @@
+import type { RuntimeEventRecord } from "../../shared/channels/index.ts";
+
+/** The plain view of one conversation: what was said, what was done, how it ended. */
+export interface FirstConversation {
+  receive(event: RuntimeEventRecord): void;
+  note(text: string, kind?: "failed" | "asked"): void;
+  readonly isBusy: boolean;
+  onBusyChange(listener: (busy: boolean) => void): void;
+}
+
+export function createFirstConversation(list: HTMLElement, scroller: HTMLElement): FirstConversation {
+  let busy = false;
+  let answer: HTMLElement | null = null;
+  let listener: (busy: boolean) => void = () => undefined;
+
+  const add = (className: string, text: string): HTMLElement => {
+    const element = document.createElement("div");
+    element.className = className;
+    element.textContent = text;
+    list.append(element);
+    return element;
+  };
+  const note = (text: string, kind?: string) => add(`note ${kind ?? ""}`, text);
+  const setBusy = (next: boolean) => {
+    busy = next;
+    if (!next) answer = null;
+    listener(next);
+  };
+
+  const handlers: Record<string, (payload: Record<string, unknown>) => void> = {
+    "user.committed": ({ text }) => add("message user", String(text)),
+    "turn.started": () => setBusy(true),
+    "assistant.delta": ({ text }) => {
+      answer ??= add("message assistant", "");
+      answer.append(String(text));
+    },
+    "tool.started": ({ name }) => {
+      answer = null;
+      note(`Running ${String(name)}`);
+    },
+    "engine.notice": ({ notice }) => note(String((notice as { detail: unknown }).detail), "asked"),
+    "turn.completed": () => setBusy(false),
+    "turn.interrupted": () => {
+      note("Stopped.");
+      setBusy(false);
+    },
+    "turn.failed": ({ assistant }) => {
+      note(String(assistant), "failed");
+      setBusy(false);
+    },
+  };
+
+  return {
+    receive(event) {
+      const atEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 80;
+      handlers[event.type]?.(event.payload);
+      if (atEnd) scroller.scrollTop = scroller.scrollHeight;
+    },
+    note,
+    get isBusy() {
+      return busy;
+    },
+    onBusyChange: (next) => {
+      listener = next;
+    },
+  };
+}

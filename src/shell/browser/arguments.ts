@@ -1,0 +1,85 @@
+import { PAGE_HOST } from "../server/access.ts";
+import type { WindowOptions } from "../types.ts";
+import { isHeadless } from "./find-browser.ts";
+
+export type WindowAppearance = Pick<WindowOptions, "title" | "width" | "height" | "backgroundColor">;
+
+export interface LaunchConditions {
+  env: NodeJS.ProcessEnv;
+  platform: NodeJS.Platform;
+  isRoot: boolean;
+  /** Small in containers; the browser crashes when its shared memory does not fit. */
+  hasSharedMemory: boolean;
+  profileDir: string;
+  serverPort: number;
+  window: WindowAppearance;
+}
+
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-pings",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-breakpad",
+  "--disable-search-engine-choice-screen",
+  "--disable-sync",
+  "--hide-crash-restore-bubble",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls",
+  // The profile holds no passwords, so it has no reason to ask for the user's key ring.
+  "--password-store=basic",
+  "--use-mock-keychain",
+];
+
+/** A hidden window works on: answers keep streaming, timers keep their pace. */
+const AWAKE = [
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  "--autoplay-policy=no-user-gesture-required",
+];
+
+export function browserArguments(conditions: LaunchConditions): string[] {
+  const { env, window } = conditions;
+  const debugPort = env.TOVIX_SHELL_DEBUG_PORT;
+  return [
+    `--app=${blankPage(window)}`,
+    `--user-data-dir=${conditions.profileDir}`,
+    `--window-size=${window.width},${window.height}`,
+    `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${conditions.serverPort}`,
+    "--remote-debugging-pipe",
+    ...QUIET,
+    ...AWAKE,
+    ...(debugPort && /^\d+$/.test(debugPort) ? [`--remote-debugging-port=${debugPort}`] : []),
+    ...(isHeadless(env) ? ["--headless"] : []),
+    ...(conditions.hasSharedMemory ? [] : ["--disable-dev-shm-usage"]),
+    // The sandbox refuses to start for root. The second flag hides the browser's warning about the first.
+    ...(conditions.isRoot ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/** Shown until the page comes, so the window opens with its title and colour and never flashes white. */
+function blankPage({ title, backgroundColor }: WindowAppearance): string {
+  const text = title.replace(/[<&]/g, "");
+  const color = /^#[\da-f]{3,8}$/i.test(backgroundColor) ? backgroundColor : "#000";
+  return `data:text/html,${encodeURIComponent(`<title>${text}</title><body style="background:${color}">`)}`;
+}
+
+const PASSED_ON = [
+  /^(HOME|PATH|USER|LOGNAME|SHELL|LANG|LANGUAGE|TZ|TMPDIR|DISPLAY|XAUTHORITY|XMODIFIERS|LD_LIBRARY_PATH)$/,
+  /^(LC|XDG|WAYLAND|DBUS|DESKTOP|GTK|GDK|QT|XCURSOR|PULSE|PIPEWIRE|LIBVA|VDPAU|MESA|FONTCONFIG)_/,
+  /_IM_MODULE$/,
+  /^(https?|all|no)_proxy$/i,
+];
+/** Windows programs need much of their environment, under names that differ between its versions. */
+const WITHHELD_ON_WINDOWS = /^TOVIX_|KEY|TOKEN|SECRET|PASSWORD/i;
+
+/** The browser gets what a desktop program needs, and none of the application's settings and keys. */
+export function browserEnvironment(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): NodeJS.ProcessEnv {
+  const isPassedOn = (name: string) =>
+    platform === "win32" ? !WITHHELD_ON_WINDOWS.test(name) : PASSED_ON.some((pattern) => pattern.test(name));
+  return Object.fromEntries(Object.entries(env).filter(([name]) => isPassedOn(name)));
+}

@@ -1,0 +1,94 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { existsSync, statfsSync } from "node:fs";
+import path from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { browserArguments, browserEnvironment, type WindowAppearance } from "./arguments.ts";
+import { explainMissingWindow, findBrowser } from "./find-browser.ts";
+import { prepareProfile } from "./profile.ts";
+import { ProtocolPipe } from "./protocol-pipe.ts";
+
+const CLOSE_PATIENCE_MS = 3_000;
+const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
+
+export interface Browser {
+  protocol: ProtocolPipe;
+  ended: Promise<void>;
+  /** Lets the browser write its storage, then makes sure that nothing of it is left. */
+  close(): Promise<void>;
+}
+
+export interface LaunchOptions {
+  userDataDir: string;
+  serverPort: number;
+  window: WindowAppearance;
+}
+
+/** Starts the browser with its one window. Rejects with a sentence for the user when that cannot be. */
+export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
+  const search = { platform: process.platform, env: process.env, exists: existsSync };
+  const executable = findBrowser(search);
+  const problem = explainMissingWindow(executable, search);
+  if (problem || !executable) throw new Error(problem ?? "No browser was found.");
+  const profileDir = path.join(path.resolve(options.userDataDir), "browser-profile");
+  await prepareProfile(profileDir);
+  const args = browserArguments({
+    ...search,
+    ...options,
+    profileDir,
+    isRoot: process.getuid?.() === 0,
+    hasSharedMemory: hasSharedMemory(),
+  });
+  const child = spawn(executable, args, {
+    // A group of its own: Ctrl+C in a terminal reaches the application, which then closes its window in order.
+    detached: process.platform !== "win32",
+    env: browserEnvironment(process.env, process.platform),
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  return superviseBrowser(child, executable);
+}
+
+async function superviseBrowser(child: ChildProcess, executable: string): Promise<Browser> {
+  const protocol = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const ended = new Promise<void>((resolve) => {
+    child.once("exit", () => {
+      endTree(child);
+      resolve();
+    });
+  });
+  await new Promise<void>((resolve, reject) => {
+    child.once("spawn", resolve);
+    child.once("error", (error) => reject(new Error(`${executable} cannot be started: ${error.message}`)));
+  });
+  const close = async () => {
+    const impatience = setTimeout(() => endTree(child), CLOSE_PATIENCE_MS);
+    protocol
+      .session()
+      .command("Browser.close")
+      .catch(() => endTree(child));
+    await ended;
+    clearTimeout(impatience);
+  };
+  return { protocol, ended, close };
+}
+
+function endTree(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  if (process.platform === "win32") {
+    if (child.exitCode === null) spawnSync("taskkill", ["/pid", String(child.pid), "/T", "/F"]);
+    return;
+  }
+  try {
+    process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // The whole group has ended already.
+  }
+}
+
+function hasSharedMemory(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync("/dev/shm");
+    return bavail * bsize >= ENOUGH_SHARED_MEMORY;
+  } catch {
+    return true;
+  }
+}

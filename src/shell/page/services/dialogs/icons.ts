@@ -1,0 +1,35 @@
+import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
+import arrowUp from "lucide-static/icons/arrow-up.svg?raw";
+import alert from "lucide-static/icons/circle-alert.svg?raw";
+import question from "lucide-static/icons/circle-question-mark.svg?raw";
+import download from "lucide-static/icons/download.svg?raw";
+import file from "lucide-static/icons/file.svg?raw";
+import fileText from "lucide-static/icons/file-text.svg?raw";
+import folder from "lucide-static/icons/folder.svg?raw";
+import folderPlus from "lucide-static/icons/folder-plus.svg?raw";
+import hardDrive from "lucide-static/icons/hard-drive.svg?raw";
+import house from "lucide-static/icons/house.svg?raw";
+import info from "lucide-static/icons/info.svg?raw";
+import monitor from "lucide-static/icons/monitor.svg?raw";
+import warning from "lucide-static/icons/triangle-alert.svg?raw";
+
+const drawings = {
+  arrowUp,
+  file,
+  folder,
+  folderPlus,
+  home: house,
+  desktop: monitor,
+  documents: fileText,
+  downloads: download,
+  computer: hardDrive,
+  drive: hardDrive,
+  info,
+  question,
+  warning,
+  error: alert,
+};
+
+export function icon(name: keyof typeof drawings): unknown {
+  return unsafeHTML(drawings[name]);
+}

@@ -1,0 +1,48 @@
+import type { MainConnection } from "./connection.ts";
+
+/** Keys that make the browser open a window, a tab or a page of its own. */
+const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o"]);
+const RESIZE_SETTLED_MS = 150;
+
+/**
+ * Keeps the window on its page. The browser's side refuses foreign pages as well; caught here, they never
+ * flash up, and addresses that the browser would hand to other programs are reported too.
+ */
+export function keepWindowOnPage(connection: MainConnection): void {
+  const report = (url: string | URL | undefined) => {
+    if (url) connection.notify("window:foreign-link", new URL(url, document.baseURI).href);
+  };
+  const onClick = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (event.defaultPrevented || !link?.href || link.hasAttribute("download")) return;
+    if (isSamePage(link.href) && !link.target && event.type === "click" && !event.ctrlKey && !event.metaKey)
+      return;
+    event.preventDefault();
+    if (!isSamePage(link.href)) report(link.href);
+  };
+  addEventListener("click", onClick);
+  addEventListener("auxclick", (event) => event.button === 1 && onClick(event));
+  addEventListener("keydown", (event) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
+    if (isCommand && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault();
+  });
+  window.open = (url) => {
+    report(url);
+    return null;
+  };
+  reportResizes(connection);
+}
+
+/** The browser enforces no smallest size; the main process does after each resize that has settled. */
+function reportResizes(connection: MainConnection): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  addEventListener("resize", () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => connection.notify("window:resized"), RESIZE_SETTLED_MS);
+  });
+}
+
+function isSamePage(href: string): boolean {
+  const url = new URL(href);
+  return url.origin === location.origin && url.pathname === location.pathname;
+}

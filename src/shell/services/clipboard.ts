@@ -1,0 +1,32 @@
+import type { ShellServiceContext } from "../internal.ts";
+import type { ClipboardSnapshot, ShellClipboard } from "../types.ts";
+import { pathOfPageFile } from "./page-files.ts";
+
+/** What the page half tells of the latest paste: files by the ids under which it holds them. */
+export interface PastedContent {
+  formats: string[];
+  text: string;
+  html: string;
+  fileIds: string[];
+}
+
+export function createClipboard({ link, protocol }: ShellServiceContext): ShellClipboard {
+  return {
+    async read(): Promise<ClipboardSnapshot> {
+      const { fileIds, ...pasted } = (await link.call("clipboard:read")) as PastedContent;
+      const paths = await Promise.all(fileIds.map((id) => pathOfPageFile(protocol(), id)));
+      // A copied picture is a file without a path.
+      return { ...pasted, filePaths: paths.filter((path) => path !== "") };
+    },
+    async readBytes(format) {
+      const base64 = await link.call("clipboard:bytes", format);
+      return typeof base64 === "string" ? Buffer.from(base64, "base64") : null;
+    },
+    async writeText(text) {
+      await link.call("clipboard:write-text", text);
+    },
+    async writeImage(png) {
+      await link.call("clipboard:write-image", Buffer.from(png).toString("base64"));
+    },
+  };
+}

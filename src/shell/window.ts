@@ -1,0 +1,147 @@
+import { attachToPage, loadPage, type PageTarget } from "./browser/browser-window.ts";
+import { reportDiagnostics } from "./browser/diagnostics.ts";
+import { type Browser, type LaunchOptions, launchBrowser } from "./browser/launch-browser.ts";
+import type { BrowserProtocol } from "./internal.ts";
+import type { ShellWindow, WindowOptions } from "./types.ts";
+
+const FOCUS_PATIENCE_MS = 1_000;
+const RELOADS_AFTER_CRASHES = 3;
+
+type WindowRules = Pick<WindowOptions, "minWidth" | "minHeight" | "onForeignLink" | "onPageDiagnostic">;
+
+interface WindowBounds {
+  windowId: number;
+  bounds: {
+    width?: number;
+    height?: number;
+    windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
+  };
+}
+
+/** One window with its browser: both live and end together. */
+export class AppWindow implements ShellWindow {
+  readonly protocol: BrowserProtocol;
+  readonly #browser: Browser;
+  readonly #target: PageTarget;
+  readonly #closedListeners: (() => void)[] = [];
+  readonly #readyListeners: (() => void)[] = [];
+  #rules: WindowRules | null = null;
+  #isReady = false;
+  #isClosed = false;
+  #crashes = 0;
+
+  private constructor(browser: Browser, target: PageTarget) {
+    this.#browser = browser;
+    this.#target = target;
+    this.protocol = target.protocol;
+    browser.ended.then(() => this.#announceClosed());
+    browser.protocol.session().onEvent("Target.targetDestroyed", ({ targetId }: { targetId: string }) => {
+      if (targetId === target.targetId) this.#announceClosed();
+    });
+  }
+
+  /** The window stands when this resolves; its page is loaded with `load`. */
+  static async open(options: LaunchOptions): Promise<AppWindow> {
+    const browser = await launchBrowser(options);
+    const target = await Promise.race([attachToPage(browser.protocol), browser.ended]);
+    if (!target) throw new Error("The browser ended before it had shown a window.");
+    return new AppWindow(browser, target);
+  }
+
+  async load(secret: string): Promise<void> {
+    this.protocol.onEvent("Inspector.targetCrashed", () => this.#reloadAfterCrash());
+    await Promise.all([
+      this.protocol.command("Inspector.enable"),
+      loadPage(this.#target, secret, (url) => this.#rules?.onForeignLink(url)),
+    ]);
+  }
+
+  /** The application's part, which may come after the page has begun to load. */
+  async adopt(rules: WindowRules): Promise<void> {
+    this.#rules = rules;
+    if (rules.onPageDiagnostic) await reportDiagnostics(this.protocol, rules.onPageDiagnostic);
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isClosed;
+  }
+
+  async focus(): Promise<void> {
+    const { windowId, bounds } = await this.#bounds();
+    if (bounds.windowState === "minimized") {
+      await this.protocol.command("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+    }
+    await this.protocol.command("Page.bringToFront");
+  }
+
+  async isFocused(): Promise<boolean> {
+    if (this.#isClosed) return false;
+    const answer = this.protocol
+      .command<{ result: { value?: unknown } }>("Runtime.evaluate", { expression: "document.hasFocus()" })
+      .then(
+        ({ result }) => result.value === true,
+        () => false,
+      );
+    // A page that is busy for this long is not being used.
+    return Promise.race([answer, after(FOCUS_PATIENCE_MS, false)]);
+  }
+
+  async close(): Promise<void> {
+    await this.#browser.close();
+  }
+
+  onClosed(listener: () => void): void {
+    if (this.#isClosed) queueMicrotask(listener);
+    else this.#closedListeners.push(listener);
+  }
+
+  onPageReady(listener: () => void): void {
+    this.#readyListeners.push(listener);
+    if (this.#isReady) queueMicrotask(listener);
+  }
+
+  // What the page reports
+
+  pageReady(): void {
+    this.#isReady = true;
+    for (const listener of this.#readyListeners) listener();
+  }
+
+  foreignLink(url: string): void {
+    this.#rules?.onForeignLink(url);
+  }
+
+  /** The browser lets the user make the window as small as they like. */
+  async holdSmallestSize(): Promise<void> {
+    if (!this.#rules) return;
+    const { windowId, bounds } = await this.#bounds();
+    const { width = 0, height = 0, windowState } = bounds;
+    const { minWidth, minHeight } = this.#rules;
+    if (windowState !== "normal" || (width >= minWidth && height >= minHeight)) return;
+    const held = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    await this.protocol.command("Browser.setWindowBounds", { windowId, bounds: held });
+  }
+
+  #bounds(): Promise<WindowBounds> {
+    return this.protocol.command("Browser.getWindowForTarget", { targetId: this.#target.targetId });
+  }
+
+  #reloadAfterCrash(): void {
+    this.#isReady = false;
+    this.#rules?.onPageDiagnostic?.("[renderer-gone] the page's process crashed");
+    this.#crashes += 1;
+    if (this.#crashes <= RELOADS_AFTER_CRASHES)
+      this.protocol.command("Page.reload").catch(() => this.close());
+  }
+
+  #announceClosed(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    void this.#browser.close();
+    for (const listener of this.#closedListeners) listener();
+  }
+}
+
+function after<Value>(milliseconds: number, value: Value): Promise<Value> {
+  return new Promise((resolve) => setTimeout(() => resolve(value), milliseconds).unref());
+}

@@ -1,0 +1,165 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright-core";
+import type { AssistantClient } from "../../src/shared/channels/index.ts";
+
+const ROOT = path.dirname(path.dirname(path.dirname(fileURLToPath(import.meta.url))));
+
+export interface ApplicationOptions {
+  /** The model gateway's address; without one the workbench has no model. */
+  gatewayUrl?: string;
+  env?: Record<string, string>;
+  /** Takes over the folders of an application that was stopped or killed. */
+  folders?: ApplicationFolders;
+}
+
+export interface ApplicationFolders {
+  /** Holds everything of one run and nothing else: start-up looks at what lies beside the data folder. */
+  root: string;
+  userData: string;
+  home: string;
+  documents: string;
+}
+
+export interface RunningApplication {
+  page: Page;
+  process: ChildProcess;
+  folders: ApplicationFolders;
+  /** Everything that the application wrote so far. */
+  output(): string;
+  /** Calls a member of `assistantClient` as the page does. */
+  client<Name extends keyof AssistantClient>(
+    name: Name,
+    ...args: AssistantClient[Name] extends (...args: infer Args) => unknown ? Args : never
+  ): Promise<AssistantClient[Name] extends (...args: never[]) => Promise<infer Answer> ? Answer : void>;
+  /** Types a message and presses Enter. */
+  say(text: string): Promise<void>;
+  stop(): Promise<void>;
+  /** Ends the main process hard, as a crash would. */
+  kill(): Promise<void>;
+}
+
+export function makeFolders(): ApplicationFolders {
+  const root = mkdtempSync(path.join(tmpdir(), "tovix-test-"));
+  const folders = {
+    root,
+    userData: path.join(root, "data", "tovix-workbench"),
+    home: path.join(root, "home"),
+    documents: path.join(root, "documents"),
+  };
+  for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
+  return folders;
+}
+
+export function removeFolders(folders: ApplicationFolders): void {
+  rmSync(folders.root, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+}
+
+function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string): void {
+  const env = {
+    TOVIX_API_BASE_URL: gatewayUrl,
+    TOVIX_API_KEY: "test-key",
+    TOVIX_MODEL: "scripted-model",
+    TOVIX_OPENCODE_PROTOCOL: "openai",
+  };
+  const settings = path.join(folders.userData, "tovix-config", "settings.json");
+  mkdirSync(path.dirname(settings), { recursive: true });
+  writeFileSync(settings, JSON.stringify({ env }, null, 2));
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  return typeof address === "object" && address ? address.port : 0;
+}
+
+export function spawnApplication(folders: ApplicationFolders, env: Record<string, string> = {}): ChildProcess {
+  return spawn(process.execPath, [path.join(ROOT, "dist", "main", "main.js")], {
+    cwd: folders.root,
+    stdio: ["ignore", "pipe", "pipe"],
+    env: {
+      ...process.env,
+      TOVIX_USER_DATA_DIR: folders.userData,
+      TOVIX_HOME: folders.home,
+      TOVIX_DOCUMENTS_DIR: folders.documents,
+      TOVIX_SHELL_HEADLESS: "1",
+      ...env,
+    },
+  });
+}
+
+/** Attaches to the application's page once it is ready for input. */
+async function attach(port: number, ended: () => string | null): Promise<{ browser: Browser; page: Page }> {
+  const deadline = Date.now() + 30_000;
+  for (;;) {
+    const sentence = ended();
+    if (sentence !== null) throw new Error(`The application ended while it started:\n${sentence}`);
+    try {
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const page = browser.contexts().flatMap((context) => context.pages())[0];
+      if (page) {
+        await page.waitForFunction(() => document.documentElement.dataset.ready === "true", null, { timeout: 20_000 });
+        return { browser, page };
+      }
+      await browser.close();
+    } catch (error) {
+      if (Date.now() > deadline) throw error;
+    }
+    await pause(50);
+  }
+}
+
+/** Starts the real application with a headless window, in folders of its own. */
+export async function startApplication(options: ApplicationOptions = {}): Promise<RunningApplication> {
+  const folders = options.folders ?? makeFolders();
+  if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
+  const port = await freePort();
+  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: String(port), ...options.env });
+  let output = "";
+  child.stdout?.on("data", (text) => {
+    output += text;
+  });
+  child.stderr?.on("data", (text) => {
+    output += text;
+  });
+  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
+  const { page } = await attach(port, () => (child.exitCode === null ? null : output)).catch((error) => {
+    child.kill("SIGKILL");
+    throw new Error(`${error instanceof Error ? error.message : error}\n${output}`);
+  });
+
+  return {
+    page,
+    process: child,
+    folders,
+    output: () => output,
+    client: (name, ...args) =>
+      page.evaluate(([member, values]) => {
+        const call = globalThis.assistantClient[member as keyof AssistantClient] as (...args: unknown[]) => unknown;
+        return call(...(values as unknown[]));
+      }, [name, args] as const) as never,
+    say: async (text) => {
+      await page.locator("#promptInput").fill(text);
+      await page.locator("#promptInput").press("Enter");
+    },
+    stop: async () => {
+      child.kill("SIGTERM");
+      await exited;
+    },
+    kill: async () => {
+      child.kill("SIGKILL");
+      await exited;
+    },
+  };
+}
+
+export function readUserFile(app: RunningApplication, ...segments: string[]): string {
+  return readFileSync(path.join(app.folders.userData, ...segments), "utf8");
+}
