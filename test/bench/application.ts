@@ -80,7 +80,10 @@ async function freePort(): Promise<number> {
   return typeof address === "object" && address ? address.port : 0;
 }
 
-export function spawnApplication(folders: ApplicationFolders, env: Record<string, string> = {}): ChildProcess {
+export function spawnApplication(
+  folders: ApplicationFolders,
+  env: Record<string, string> = {},
+): ChildProcess {
   return spawn(process.execPath, [path.join(ROOT, "dist", "main", "main.js")], {
     cwd: folders.root,
     stdio: ["ignore", "pipe", "pipe"],
@@ -105,7 +108,9 @@ async function attach(port: number, ended: () => string | null): Promise<{ brows
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const page = browser.contexts().flatMap((context) => context.pages())[0];
       if (page) {
-        await page.waitForFunction(() => document.documentElement.dataset.ready === "true", null, { timeout: 20_000 });
+        await page.waitForFunction(() => document.documentElement.dataset.ready === "true", null, {
+          timeout: 20_000,
+        });
         return { browser, page };
       }
       await browser.close();
@@ -141,10 +146,15 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     folders,
     output: () => output,
     client: (name, ...args) =>
-      page.evaluate(([member, values]) => {
-        const call = globalThis.assistantClient[member as keyof AssistantClient] as (...args: unknown[]) => unknown;
-        return call(...(values as unknown[]));
-      }, [name, args] as const) as never,
+      page.evaluate(
+        ([member, values]) => {
+          const call = globalThis.assistantClient[member as keyof AssistantClient] as (
+            ...args: unknown[]
+          ) => unknown;
+          return call(...(values as unknown[]));
+        },
+        [name, args] as const,
+      ) as never,
     say: async (text) => {
       await page.locator("#promptInput").fill(text);
       await page.locator("#promptInput").press("Enter");

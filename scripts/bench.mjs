@@ -1,0 +1,21 @@
+/** Prints the figures of every file in bench/: each exports `run()`, which answers named values. */
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { runnerImport } from "vite";
+import { buildIfStale } from "./build.mjs";
+import { ROOT, setUp } from "./setup.mjs";
+
+setUp();
+await buildIfStale();
+const wanted = process.argv[2] ?? "";
+const files = readdirSync(path.join(ROOT, "bench")).filter(
+  (name) => name.endsWith(".bench.ts") && name.includes(wanted),
+);
+for (const file of files) {
+  const { module } = await runnerImport(path.join(ROOT, "bench", file), { root: ROOT, logLevel: "error" });
+  const rows = await module.run();
+  const width = Math.max(...rows.map((row) => row.name.length));
+  console.log(`\n${file.replace(".bench.ts", "")}`);
+  for (const { name, value } of rows) console.log(`  ${name.padEnd(width)}  ${value}`);
+}
+process.exit(0);
