@@ -5,37 +5,28 @@ import type {
   ParentClosureIdentity,
   ParentClosurePreparation,
   ParentClosureRecoveryRecord,
-  ParentClosureRecoveryStore,
   TaskContextAnswer,
   TaskContextInput,
   TaskContextRecord,
-  TaskContextRegistryStore,
   TaskLifecycleAnswer,
   TaskLifecycleDeliveryInput,
   TaskLifecycleIdentity,
   TaskLifecycleRecord,
-  TaskLifecycleStore,
   TaskResultAnswer,
   TaskResultInput,
   TaskResultRecord,
-  TaskResultStore,
+  TaskStores,
   TransitionTaskLifecycleInput,
 } from "../../store/tasks/index.ts";
+import type { SessionRecord } from "../session-record.ts";
 
 /** What the task stores need to know of conversations and of who is signed in. */
 export interface TaskConversations {
-  find(sessionId: string): { readonly id: string } | null | undefined;
-  /** Brings an older transcript of the conversation into the message database. */
-  ensureImported(conversationId: string): void;
-  /** The principal on whose behalf the conversation's turns run now; null when there is none. */
-  resolveTurnOwnerScope(sessionId: string): { readonly ownerScope: string | null };
-}
-
-export interface TaskStores {
-  readonly results: TaskResultStore;
-  readonly lifecycles: TaskLifecycleStore;
-  readonly contexts: TaskContextRegistryStore;
-  readonly recoveries: ParentClosureRecoveryStore;
+  readonly catalogue: { find(sessionId: string): SessionRecord | null };
+  /** Moves a conversation's old history into the message database. */
+  ensureImported(session: SessionRecord): void;
+  /** Whose rows the conversation's turns are, asked afresh on each call. Null when nobody can tell. */
+  ownerScopeOf(session: SessionRecord): string | null;
 }
 
 interface Owner {
@@ -68,9 +59,10 @@ const NO_RECOVERY = unavailable("recovery");
  */
 export class SessionTaskStores {
   readonly #conversations: TaskConversations;
-  readonly #stores: TaskStores;
+  readonly #stores: () => TaskStores;
 
-  constructor(conversations: TaskConversations, stores: TaskStores) {
+  /** `stores` may fail as long as the message database cannot be opened. */
+  constructor(conversations: TaskConversations, stores: () => TaskStores) {
     this.#conversations = conversations;
     this.#stores = stores;
   }
@@ -80,7 +72,7 @@ export class SessionTaskStores {
     result: Unowned<TaskResultInput>,
   ): TaskResultAnswer | Unavailable<"result"> {
     const owner = this.#owner(sessionId);
-    return owner ? this.#stores.results.persistTaskResult({ ...result, ...owner }) : NO_RESULT;
+    return owner ? this.#stores().results.persistTaskResult({ ...result, ...owner }) : NO_RESULT;
   }
 
   markTaskResultDelivered(
@@ -89,12 +81,12 @@ export class SessionTaskStores {
     delivery?: unknown,
   ): TaskResultAnswer | Unavailable<"result"> {
     const owner = this.#owner(sessionId);
-    return owner ? this.#stores.results.markTaskResultDelivered({ ...owner, turnId, delivery }) : NO_RESULT;
+    return owner ? this.#stores().results.markTaskResultDelivered({ ...owner, turnId, delivery }) : NO_RESULT;
   }
 
   getTaskResult(sessionId: string, turnId: string): TaskResultRecord | null {
     const owner = this.#owner(sessionId);
-    return owner && this.#stores.results.getTaskResult(owner.sessionId, owner.ownerScope, turnId);
+    return owner && this.#stores().results.getTaskResult(owner.sessionId, owner.ownerScope, turnId);
   }
 
   ensureTaskLifecycle(
@@ -102,7 +94,7 @@ export class SessionTaskStores {
     input: LifecycleInput<EnsureTaskLifecycleInput>,
   ): TaskLifecycleAnswer | Unavailable<"lifecycle"> {
     const identity = this.#lifecycleIdentity(sessionId, input);
-    return identity ? this.#stores.lifecycles.ensureTaskLifecycle({ ...input, ...identity }) : NO_LIFECYCLE;
+    return identity ? this.#stores().lifecycles.ensureTaskLifecycle({ ...input, ...identity }) : NO_LIFECYCLE;
   }
 
   transitionTaskLifecycle(
@@ -111,7 +103,7 @@ export class SessionTaskStores {
   ): TaskLifecycleAnswer | Unavailable<"lifecycle"> {
     const identity = this.#lifecycleIdentity(sessionId, input);
     return identity
-      ? this.#stores.lifecycles.transitionTaskLifecycle({ ...input, ...identity })
+      ? this.#stores().lifecycles.transitionTaskLifecycle({ ...input, ...identity })
       : NO_LIFECYCLE;
   }
 
@@ -121,13 +113,13 @@ export class SessionTaskStores {
   ): TaskLifecycleAnswer | Unavailable<"lifecycle"> {
     const identity = this.#lifecycleIdentity(sessionId, input);
     return identity
-      ? this.#stores.lifecycles.markTaskLifecycleDelivered({ ...input, ...identity })
+      ? this.#stores().lifecycles.markTaskLifecycleDelivered({ ...input, ...identity })
       : NO_LIFECYCLE;
   }
 
   getTaskLifecycle(sessionId: string, turnId: string): TaskLifecycleRecord | null {
     const owner = turnId ? this.#importedOwner(sessionId) : null;
-    return owner && this.#stores.lifecycles.getTaskLifecycle(owner.sessionId, owner.ownerScope, turnId);
+    return owner && this.#stores().lifecycles.getTaskLifecycle(owner.sessionId, owner.ownerScope, turnId);
   }
 
   listTaskLifecycles(
@@ -136,7 +128,7 @@ export class SessionTaskStores {
   ): TaskLifecycleRecord[] {
     const owner = this.#importedOwner(sessionId);
     return owner
-      ? this.#stores.lifecycles.listTaskLifecycles(owner.sessionId, owner.ownerScope, options)
+      ? this.#stores().lifecycles.listTaskLifecycles(owner.sessionId, owner.ownerScope, options)
       : [];
   }
 
@@ -145,12 +137,12 @@ export class SessionTaskStores {
     input: Unowned<TaskContextInput>,
   ): TaskContextAnswer | Unavailable<"context"> {
     const owner = this.#importedOwner(sessionId);
-    return owner ? this.#stores.contexts.persistTaskContextSnapshot({ ...input, ...owner }) : NO_CONTEXT;
+    return owner ? this.#stores().contexts.persistTaskContextSnapshot({ ...input, ...owner }) : NO_CONTEXT;
   }
 
   getTaskContextSnapshot(sessionId: string, turnId: string): TaskContextRecord | null {
     const owner = turnId ? this.#importedOwner(sessionId) : null;
-    return owner && this.#stores.contexts.getTaskContextSnapshot(owner.sessionId, owner.ownerScope, turnId);
+    return owner && this.#stores().contexts.getTaskContextSnapshot(owner.sessionId, owner.ownerScope, turnId);
   }
 
   prepareParentClosureRecovery(
@@ -158,7 +150,9 @@ export class SessionTaskStores {
     input: ClosureInput<{ source: unknown }>,
   ): ParentClosurePreparation | Unavailable<"recovery"> {
     const owner = this.#closureOwner(sessionId, input);
-    return owner ? this.#stores.recoveries.prepareParentClosureRecovery({ ...input, ...owner }) : NO_RECOVERY;
+    return owner
+      ? this.#stores().recoveries.prepareParentClosureRecovery({ ...input, ...owner })
+      : NO_RECOVERY;
   }
 
   claimParentClosureRecovery(
@@ -166,7 +160,7 @@ export class SessionTaskStores {
     input: ClosureInput<unknown>,
   ): ParentClosureClaim | Unavailable<"recovery"> {
     const owner = this.#closureOwner(sessionId, input);
-    return owner ? this.#stores.recoveries.claimParentClosureRecovery({ ...input, ...owner }) : NO_RECOVERY;
+    return owner ? this.#stores().recoveries.claimParentClosureRecovery({ ...input, ...owner }) : NO_RECOVERY;
   }
 
   markParentClosureRecoveryDispatched(
@@ -175,7 +169,7 @@ export class SessionTaskStores {
   ): ParentClosureFinish | Unavailable<"recovery"> {
     const owner = this.#closureOwner(sessionId, input);
     return owner
-      ? this.#stores.recoveries.markParentClosureRecoveryDispatched({ ...input, ...owner })
+      ? this.#stores().recoveries.markParentClosureRecoveryDispatched({ ...input, ...owner })
       : NO_RECOVERY;
   }
 
@@ -185,7 +179,7 @@ export class SessionTaskStores {
   ): ParentClosureFinish | Unavailable<"recovery"> {
     const owner = this.#closureOwner(sessionId, input);
     return owner
-      ? this.#stores.recoveries.markParentClosureRecoveryUnavailable({ ...input, ...owner })
+      ? this.#stores().recoveries.markParentClosureRecoveryUnavailable({ ...input, ...owner })
       : NO_RECOVERY;
   }
 
@@ -193,27 +187,27 @@ export class SessionTaskStores {
     const owner = sourceTurnId ? this.#importedOwner(sessionId) : null;
     return (
       owner &&
-      this.#stores.recoveries.getParentClosureRecovery(owner.sessionId, sourceTurnId, owner.ownerScope)
+      this.#stores().recoveries.getParentClosureRecovery(owner.sessionId, sourceTurnId, owner.ownerScope)
     );
   }
 
   listPendingParentClosureRecoveries(sessionId: string): ParentClosureRecoveryRecord[] {
     const owner = this.#importedOwner(sessionId);
     return owner
-      ? this.#stores.recoveries.listPendingParentClosureRecoveries(owner.sessionId, owner.ownerScope)
+      ? this.#stores().recoveries.listPendingParentClosureRecoveries(owner.sessionId, owner.ownerScope)
       : [];
   }
 
-  #owner(sessionId: string): Owner | null {
-    const conversation = this.#conversations.find(sessionId);
-    const ownerScope = conversation && this.#conversations.resolveTurnOwnerScope(sessionId).ownerScope;
-    return ownerScope ? { sessionId: conversation.id, ownerScope } : null;
+  #owner(sessionId: string, prepare?: (session: SessionRecord) => void): Owner | null {
+    const session = this.#conversations.catalogue.find(sessionId);
+    const ownerScope = session && this.#conversations.ownerScopeOf(session);
+    if (!ownerScope) return null;
+    prepare?.(session);
+    return { sessionId: session.id, ownerScope };
   }
 
   #importedOwner(sessionId: string): Owner | null {
-    const owner = this.#owner(sessionId);
-    if (owner) this.#conversations.ensureImported(owner.sessionId);
-    return owner;
+    return this.#owner(sessionId, (session) => this.#conversations.ensureImported(session));
   }
 
   #lifecycleIdentity(

@@ -87,7 +87,7 @@ const MAX_TOOL_CHARS = 120;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: finding them is the point.
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
-/** Hashes the value's JSON text with its keys ordered by code unit, so that it hashes alike on every machine. */
+/** Not `stableStringify`: stored hashes rest on keys in the order of their code units. */
 export function checkpointHash(value: unknown): string {
   return createHash("sha256").update(canonicalText(value)).digest("hex");
 }

@@ -67,8 +67,8 @@ export class PublicHookAuditStore {
       .flatMap(({ id, auditJson }): HookAuditEvent[] => {
         try {
           return [JSON.parse(auditJson)];
-        } catch (error) {
-          log.warn(`The record of hook execution ${id} is damaged and left out:`, error);
+        } catch {
+          log.warn(`The record of hook execution ${id} is damaged and left out.`);
           return [];
         }
       });

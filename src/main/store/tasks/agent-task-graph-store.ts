@@ -1,11 +1,15 @@
 import { randomUUID } from "node:crypto";
 import type { Db } from "../db/index.ts";
+import type { AgentTask, AgentTaskClaim, AgentTaskGraph, AgentTaskLease } from "./agent-task-graph.ts";
 import {
-  type AgentTask,
-  type AgentTaskClaim,
+  type AgentGraphScope,
+  insertGraph,
+  readGraph,
+  readGraphRow,
+  saveGraph,
+} from "./agent-task-graph-rows.ts";
+import {
   type AgentTaskClaimInput,
-  type AgentTaskGraph,
-  type AgentTaskLease,
   type AgentTaskWorker,
   addAgentTask,
   cancelAgentTask,
@@ -16,14 +20,7 @@ import {
   failAgentTask,
   type NewAgentTask,
   renewAgentTaskLease,
-} from "./agent-task-graph.ts";
-import {
-  type AgentGraphScope,
-  insertGraph,
-  readGraph,
-  readGraphRow,
-  saveGraph,
-} from "./agent-task-graph-rows.ts";
+} from "./agent-task-operations.ts";
 import { CodedError } from "./coded-error.ts";
 
 export interface AgentTaskScope extends AgentGraphScope {

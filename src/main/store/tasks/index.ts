@@ -1,6 +1,7 @@
 export * from "./agent-task-graph.ts";
 export type { AgentGraphScope } from "./agent-task-graph-rows.ts";
 export * from "./agent-task-graph-store.ts";
+export * from "./agent-task-operations.ts";
 export { CodedError } from "./coded-error.ts";
 export { rowLimit } from "./columns.ts";
 export * from "./parent-closure-recoveries.ts";
@@ -8,3 +9,4 @@ export * from "./task-context-registry.ts";
 export * from "./task-lifecycle-statuses.ts";
 export * from "./task-lifecycles.ts";
 export * from "./task-results.ts";
+export * from "./task-stores.ts";

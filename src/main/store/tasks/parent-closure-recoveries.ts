@@ -177,13 +177,13 @@ export class ParentClosureRecoveryStore {
   markParentClosureRecoveryDispatched(
     input: ParentClosureIdentity & { recoveryTurnId: string; claimToken: string; now?: number },
   ): ParentClosureFinish {
-    return this.#finish(input, "dispatched", null, input.recoveryTurnId);
+    return this.#finishParentClosureRecovery(input, "dispatched", null, input.recoveryTurnId);
   }
 
   markParentClosureRecoveryUnavailable(
     input: ParentClosureIdentity & { claimToken: string; reason?: string; now?: number },
   ): ParentClosureFinish {
-    return this.#finish(input, "unavailable", input.reason || "DISPATCH_FAILED", null);
+    return this.#finishParentClosureRecovery(input, "unavailable", input.reason || "DISPATCH_FAILED", null);
   }
 
   getParentClosureRecovery(
@@ -223,7 +223,7 @@ export class ParentClosureRecoveryStore {
   }
 
   /** The holder of a lapsed lease may still finish, as long as nobody else has claimed since. */
-  #finish(
+  #finishParentClosureRecovery(
     input: ParentClosureIdentity & { claimToken: string; now?: number },
     status: "dispatched" | "unavailable",
     reason: string | null,
