@@ -1,7 +1,8 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { Worker } from "node:worker_threads";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type Db, openDatabase } from "./index.ts";
 
@@ -91,20 +92,55 @@ describe("transactions", () => {
 });
 
 describe("a second process", () => {
+  /** Runs a script with a connection `db` of its own, and waits until it says that it is ready. */
+  async function startProcess(script: string): Promise<{ ended: Promise<unknown>; stop: () => void }> {
+    const preamble = 'const db = new (require("better-sqlite3"))(process.argv[1], { timeout: 5000 });';
+    const child = spawn(process.execPath, ["-e", preamble + script, filePath], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    const ended = once(child, "exit");
+    await once(child.stdout, "data");
+    return { ended, stop: () => child.kill("SIGKILL") };
+  }
+
   it("is waited for by a transaction that reads before it writes", async () => {
-    const holder = new Worker(
-      `const { parentPort, workerData } = require("node:worker_threads");
-       const db = new (require("better-sqlite3"))(workerData);
-       db.exec("BEGIN IMMEDIATE; INSERT INTO entries VALUES ('theirs')");
-       parentPort.postMessage("locked");
-       setTimeout(() => { db.exec("COMMIT"); db.close(); }, 150);`,
-      { eval: true, workerData: filePath },
-    );
-    const ended = new Promise((resolve) => holder.once("exit", resolve));
-    await new Promise((resolve) => holder.once("message", resolve));
+    const holder = await startProcess(`
+      db.exec("BEGIN IMMEDIATE; INSERT INTO entries VALUES ('theirs')");
+      console.log("locked");
+      setTimeout(() => db.exec("COMMIT"), 150);`);
     db.transaction(() => add(`after ${names().join()}`))();
     expect(names()).toEqual(["after theirs", "theirs"]);
-    await ended;
+    await holder.ended;
+  });
+
+  it("may write all the time, and be killed at it, while this one numbers its rows", async () => {
+    const writer = await startProcess(`
+      const add = db.prepare("INSERT INTO entries VALUES ('theirs ' || (SELECT count(*) FROM entries))");
+      add.run();
+      console.log("writing");
+      while (true) add.run();`);
+    const addNext = db.transaction(() => {
+      const row = db.get<{ next: number }>(
+        "SELECT count(*) + 1 AS next FROM entries WHERE name LIKE 'ours %'",
+      );
+      add(`ours ${String(row?.next).padStart(3, "0")}`);
+    });
+    for (let count = 0; count < 200; count += 1) addNext();
+    writer.stop();
+    await writer.ended;
+    expect(names().filter((name) => name.startsWith("ours"))).toHaveLength(200);
+    expect(names()).toContain("ours 200");
+    expect(db.pragma("integrity_check")).toBe("ok");
+  });
+
+  it("may take a migration step first, which is then not taken again", async () => {
+    const upgrade = await startProcess(`
+      db.exec("BEGIN IMMEDIATE; CREATE TABLE first (id); PRAGMA user_version = 1");
+      console.log("upgrading");
+      setTimeout(() => db.exec("COMMIT"), 150);`);
+    const steps = ["first", "second"].map((name) => (target: Db) => target.exec(`CREATE TABLE ${name} (id)`));
+    expect(db.migrate(steps)).toBe(2);
+    await upgrade.ended;
   });
 });
 

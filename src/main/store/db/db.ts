@@ -1,7 +1,7 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
-import { errorCode } from "../../base/index.ts";
+import { errorCode, errorMessage, reportStartupProblem } from "../../base/index.ts";
 
 export type SqlValue = string | number | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
@@ -16,6 +16,8 @@ const BUSY_PAUSE_MS = 5;
  * - Statements are prepared once for each SQL text: keep texts fixed and pass values as parameters.
  * - Transactions nest: an inner one is a savepoint, and a throw undoes exactly its own writes.
  * - Opening writes to the file (its journal mode), so look into a foreign database read-only instead.
+ * - While it is open, read or copy the file through SQLite only: any other handle on it drops, when it is
+ *   closed, the locks that this process holds.
  */
 export class Db {
   readonly filePath: string;
@@ -26,7 +28,10 @@ export class Db {
 
   constructor(filePath: string) {
     this.filePath = filePath;
-    if (filePath !== ":memory:") mkdirSync(path.dirname(filePath), { recursive: true });
+    if (filePath !== ":memory:") {
+      mkdirSync(path.dirname(filePath), { recursive: true });
+      refuseLogWithoutDatabase(filePath);
+    }
     // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
     this.#connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
     try {
@@ -42,15 +47,15 @@ export class Db {
   }
 
   run(sql: string, ...params: SqlValue[]): { changes: number } {
-    return { changes: this.#prepare(sql).run(...params).changes };
+    return { changes: this.#execute(sql, (statement) => statement.run(...params)).changes };
   }
 
   get<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row | undefined {
-    return this.#prepare(sql).get(...params) as Row | undefined;
+    return this.#execute(sql, (statement) => statement.get(...params)) as Row | undefined;
   }
 
   all<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row[] {
-    return this.#prepare(sql).all(...params) as Row[];
+    return this.#execute(sql, (statement) => statement.all(...params)) as Row[];
   }
 
   exec(sql: string): void {
@@ -139,6 +144,16 @@ export class Db {
     }
   }
 
+  /** Damage deep inside a file shows only when its pages are read; what lies on the others stays usable. */
+  #execute<Result>(sql: string, use: (statement: Database.Statement<SqlValue[]>) => Result): Result {
+    try {
+      return use(this.#prepare(sql));
+    } catch (error) {
+      if (isDamage(error)) reportStartupProblem({ file: this.filePath, reason: errorMessage(error) });
+      throw error;
+    }
+  }
+
   #prepare(sql: string): Database.Statement<SqlValue[]> {
     this.#refuseOutsideTransaction();
     let statement = this.#statements.get(sql);
@@ -152,4 +167,16 @@ export class Db {
 
 export function openDatabase(filePath: string): Db {
   return new Db(filePath);
+}
+
+/** Whether an error says that the file itself is broken, and not only that something went wrong with it. */
+export function isDamage(error: unknown): boolean {
+  return /^SQLITE_(NOTADB|CORRUPT)/.test(errorCode(error));
+}
+
+/** SQLite takes an empty file for a new database and deletes the log beside it, with the last commits in it. */
+function refuseLogWithoutDatabase(filePath: string): void {
+  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  if (sizeOf(filePath) > 0 || sizeOf(`${filePath}-wal`) === 0) return;
+  throw new Database.SqliteError("the database is gone, but not its write-ahead log", "SQLITE_CORRUPT");
 }

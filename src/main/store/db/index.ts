@@ -1,1 +1,2 @@
+export * from "./damaged.ts";
 export * from "./db.ts";

@@ -1,7 +1,8 @@
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { Db } from "../../db/index.ts";
 import { type LegacyAdmissionFacts, legacyAdmissionFacts } from "./metadata.ts";
-import { LEGACY_AMBIGUOUS_OWNER_SCOPE, type MigrationResolution, resolveMigration } from "./resolution.ts";
+import { LEGACY_AMBIGUOUS_OWNER_SCOPE, TURN_INPUT_MIGRATION_CONFLICT } from "./ownership.ts";
+import { type MigrationResolution, resolveMigration } from "./resolution.ts";
 import { openScheduledEvidence, pairKey } from "./scheduled-evidence.ts";
 
 const MIGRATION_BATCH_SIZE = 256;
@@ -92,7 +93,7 @@ class AdmissionKeys {
          external_command_id = ?, external_idempotency_key = ?, external_payload_hash = ?
        WHERE rowid = ?`,
       repeated ? LEGACY_AMBIGUOUS_OWNER_SCOPE : resolution.ownerScope,
-      repeated ? "quarantined_conflict" : resolution.status,
+      repeated ? TURN_INPUT_MIGRATION_CONFLICT : resolution.status,
       repeated ? "duplicate_admission_key" : resolution.reason,
       blockedByHolder ? 0 : resolution.scheduledSessionBarrier,
       runHolder === undefined ? runId : null,
@@ -107,10 +108,10 @@ class AdmissionKeys {
 
   #quarantine(rowid: number): void {
     this.#db.run(
-      `UPDATE turn_inputs SET owner_scope = ?, migration_status = 'quarantined_conflict',
-         migration_reason = 'duplicate_admission_key'
+      `UPDATE turn_inputs SET owner_scope = ?, migration_status = ?, migration_reason = 'duplicate_admission_key'
        WHERE rowid = ?`,
       LEGACY_AMBIGUOUS_OWNER_SCOPE,
+      TURN_INPUT_MIGRATION_CONFLICT,
       rowid,
     );
   }

@@ -1,10 +1,10 @@
 import { isPlainRecord } from "../../../base/index.ts";
 import { readySnapshotCharacter } from "./snapshot.ts";
 
-const MAX_METADATA_BYTES = 2 * 1024 * 1024;
-const MAX_STRING_BYTES = 1024 * 1024;
-const MAX_DEPTH = 12;
-const MAX_VALUES = 8192;
+const MAX_MIGRATION_METADATA_BYTES = 2 * 1024 * 1024;
+const MAX_MIGRATION_STRING_BYTES = 1024 * 1024;
+const MAX_MIGRATION_METADATA_DEPTH = 12;
+const MAX_MIGRATION_METADATA_NODES = 8192;
 const MAX_ADMISSION_KEY_BYTES = 512;
 const DANGEROUS_KEYS = new Set(["__proto__", "prototype", "constructor"]);
 
@@ -77,7 +77,7 @@ export function legacyAdmissionFacts(metadataJson: unknown): LegacyAdmissionFact
 }
 
 export function parseMigrationMetadata(text: unknown): ParsedMetadata {
-  if (typeof text !== "string" || Buffer.byteLength(text) > MAX_METADATA_BYTES) {
+  if (typeof text !== "string" || Buffer.byteLength(text) > MAX_MIGRATION_METADATA_BYTES) {
     return { status: "metadata_oversize", value: null };
   }
   if (!isWellFormed(text)) return { status: "metadata_invalid_utf8", value: null };
@@ -95,7 +95,7 @@ function isBounded(root: unknown): boolean {
   let values = 0;
   const visit = (value: unknown, depth: number): boolean => {
     values += 1;
-    if (values > MAX_VALUES || depth > MAX_DEPTH) return false;
+    if (values > MAX_MIGRATION_METADATA_NODES || depth > MAX_MIGRATION_METADATA_DEPTH) return false;
     if (typeof value === "string") return isBoundedText(value);
     if (Array.isArray(value)) return value.every((item) => visit(item, depth + 1));
     if (!isPlainRecord(value)) return true;
@@ -107,7 +107,7 @@ function isBounded(root: unknown): boolean {
 }
 
 function isBoundedText(text: string): boolean {
-  return isWellFormed(text) && Buffer.byteLength(text) <= MAX_STRING_BYTES;
+  return isWellFormed(text) && Buffer.byteLength(text) <= MAX_MIGRATION_STRING_BYTES;
 }
 
 function isWellFormed(text: string): boolean {

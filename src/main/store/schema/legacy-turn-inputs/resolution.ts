@@ -1,11 +1,16 @@
 import type { LegacyAdmissionFacts } from "./metadata.ts";
+import {
+  LEGACY_AMBIGUOUS_OWNER_SCOPE,
+  TURN_INPUT_MIGRATION_AMBIGUOUS,
+  TURN_INPUT_MIGRATION_CONFLICT,
+  TURN_INPUT_MIGRATION_OWNED,
+  type TurnInputMigrationStatus,
+} from "./ownership.ts";
 import type { ScheduledLookup } from "./scheduled-evidence.ts";
-
-export const LEGACY_AMBIGUOUS_OWNER_SCOPE = "legacy_ambiguous";
 
 export interface MigrationResolution {
   ownerScope: string;
-  status: "owned" | "legacy_ambiguous" | "quarantined_conflict";
+  status: TurnInputMigrationStatus;
   reason: string;
   scheduledTaskRunId: string | null;
   /** Blocks new scheduled turns of the conversation, since one of them may be this one again. */
@@ -42,24 +47,24 @@ export function resolveMigration(
 
   if (conflict) {
     const reason = facts.identityConflict ? "metadata_identity_conflict" : verdict.reason;
-    return { ...unowned, status: "quarantined_conflict", reason };
+    return { ...unowned, status: TURN_INPUT_MIGRATION_CONFLICT, reason };
   }
   if (verdict.kind === "unresolved")
-    return { ...unowned, status: "legacy_ambiguous", reason: verdict.reason };
+    return { ...unowned, status: TURN_INPUT_MIGRATION_AMBIGUOUS, reason: verdict.reason };
   if (verdict.ownerScope && revisionOwner && verdict.ownerScope !== revisionOwner) {
-    return { ...unowned, status: "quarantined_conflict", reason: "owner_evidence_conflict" };
+    return { ...unowned, status: TURN_INPUT_MIGRATION_CONFLICT, reason: "owner_evidence_conflict" };
   }
   const ownerScope = verdict.ownerScope ?? revisionOwner;
   if (ownerScope) {
     return {
       ownerScope,
-      status: "owned",
+      status: TURN_INPUT_MIGRATION_OWNED,
       reason: verdict.ownerScope ? verdict.reason : "character_revision_verified",
       scheduledTaskRunId: verdict.runId,
       scheduledSessionBarrier: 0,
     };
   }
-  return { ...unowned, status: "legacy_ambiguous", reason: unprovenReason(facts, verdict) };
+  return { ...unowned, status: TURN_INPUT_MIGRATION_AMBIGUOUS, reason: unprovenReason(facts, verdict) };
 }
 
 function scheduledResolution(
@@ -74,7 +79,8 @@ function scheduledResolution(
   const [run] = rows;
   if (!run) return { ...claimed, kind: "none", reason: "" };
   if (rows.length > 1 || turnMatchCount > 1) {
-    return { ...claimed, kind: "conflict", reason: "scheduled_evidence_conflict", runId: null };
+    const reason = "scheduled_evidence_conflict";
+    return { kind: "conflict", reason, ownerScope: null, runId: null, scheduled: true };
   }
   const found = { ownerScope: run.ownerScope, runId: run.id, scheduled: true };
   if (run.turnId !== null && run.turnId !== turnId) {

@@ -1,0 +1,99 @@
+import {
+  closeSync,
+  copyFileSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { startupProblems } from "../../base/index.ts";
+import { type Db, openDatabase, openOrReplaceDamaged } from "./index.ts";
+
+let folder: string;
+let filePath: string;
+
+const rows = (db: Db) => db.get("SELECT count(*) AS count, sum(length(text)) AS length FROM entries");
+const open = (file: string) => {
+  const db = openDatabase(file);
+  db.migrate([(target) => target.exec("CREATE TABLE entries (text TEXT)")]);
+  return db;
+};
+
+/** A database of 100 rows, 50 of them in its write-ahead log only: as a killed process leaves it. */
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "damaged-"));
+  filePath = path.join(folder, "test.db");
+  const live = path.join(folder, "live.db");
+  const db = open(live);
+  const addRows = () => {
+    for (let count = 0; count < 50; count += 1) db.run("INSERT INTO entries VALUES (?)", "x".repeat(1000));
+  };
+  addRows();
+  db.checkpoint();
+  addRows();
+  for (const part of ["", "-wal"]) copyFileSync(live + part, filePath + part);
+  db.close();
+  rmSync(live);
+});
+
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+it.each<[string, () => void]>([
+  ["holds something else", () => writeFileSync(filePath, "not a database ".repeat(1000))],
+  [
+    "was cut off",
+    () => {
+      rmSync(`${filePath}-wal`);
+      truncateSync(filePath, 20_000);
+    },
+  ],
+  ["was emptied, but not its log", () => truncateSync(filePath, 0)],
+  ["is gone, but not its log", () => rmSync(filePath)],
+])("sets a database aside whole and starts anew when it %s", (_, damage) => {
+  damage();
+  const contents = () => readdirSync(folder).map((name) => readFileSync(path.join(folder, name), "latin1"));
+  const before = contents();
+
+  const db = openOrReplaceDamaged(filePath, open);
+  expect(rows(db)).toEqual({ count: 0, length: null });
+  db.close();
+  expect(contents()).toEqual(expect.arrayContaining(before));
+  const aside = readdirSync(folder).filter((name) => name.includes(".damaged-"));
+  expect(aside).toHaveLength(before.length);
+  expect(startupProblems().at(-1)?.file).toBe(path.join(folder, aside.sort()[0] ?? ""));
+});
+
+it("keeps a sound database in place, whatever else keeps it from opening", () => {
+  const failing = (file: string) => {
+    open(file).close();
+    throw new Error("on purpose");
+  };
+  expect(() => openOrReplaceDamaged(filePath, failing)).toThrow("on purpose");
+  const db = openOrReplaceDamaged(filePath, open);
+  expect(rows(db)).toEqual({ count: 100, length: 100_000 });
+  db.close();
+});
+
+it("names a file to the user whose damage shows only later, and goes on with the rest of it", () => {
+  const db = open(filePath);
+  db.exec("CREATE TABLE others (text TEXT); INSERT INTO others VALUES ('sound')");
+  const page = Number(db.get("SELECT rootpage FROM sqlite_schema WHERE name = 'entries'")?.rootpage);
+  const pageSize = Number(db.pragma("page_size"));
+  db.close();
+  const descriptor = openSync(filePath, "r+");
+  writeSync(descriptor, Buffer.alloc(pageSize, "?"), 0, pageSize, (page - 1) * pageSize);
+  closeSync(descriptor);
+
+  const damaged = openOrReplaceDamaged(filePath, open);
+  expect(() => rows(damaged)).toThrow("malformed");
+  expect(startupProblems().at(-1)).toEqual({ file: filePath, reason: "database disk image is malformed" });
+  expect(damaged.all("SELECT text FROM others")).toEqual([{ text: "sound" }]);
+  damaged.close();
+});
