@@ -5,7 +5,11 @@ import type { SessionContext } from "./session-context.ts";
 /** Removes what a deleted conversation said, wherever it was kept. A failure is logged and stops nothing. */
 export function discardConversation(context: SessionContext, sessionId: string): void {
   try {
-    context.stores().messages.deleteConversation(sessionId);
+    const { db, messages, turnInputs } = context.stores();
+    db.transaction(() => {
+      messages.deleteConversation(sessionId);
+      turnInputs.eraseConversation(sessionId);
+    })();
   } catch (error) {
     getLogger("sessions").warn(
       "[sessions] failed to clear messages for %s: %s",

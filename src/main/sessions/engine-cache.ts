@@ -75,7 +75,8 @@ export function removeEngineFolder(sessionId: string): boolean {
 
 /** Removes the engine folders of conversations that no longer exist; gives their number. */
 export function removeOrphanEngineFolders(knownIds: ReadonlySet<string>): number {
-  return namesIn(opencodeSessionsDir()).filter((name) => !knownIds.has(name) && removeEngineFolder(name)).length;
+  return namesIn(opencodeSessionsDir()).filter((name) => !knownIds.has(name) && removeEngineFolder(name))
+    .length;
 }
 
 function namesIn(folder: string): string[] {
@@ -88,7 +89,7 @@ function namesIn(folder: string): string[] {
 
 function isFilledFile(file: string): boolean {
   const stats = statSync(file, { throwIfNoEntry: false });
-  return stats !== undefined && stats.isFile() && stats.size > 0;
+  return Boolean(stats?.isFile() && stats.size > 0);
 }
 
 function mentions(folder: string, resumeId: string): boolean {

@@ -1,4 +1,4 @@
-import { rmSync, readdirSync } from "node:fs";
+import { readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import {
   errorMessage,
@@ -17,9 +17,7 @@ export interface StoredIndex {
 }
 
 export type StoredIndexFile =
-  | { state: "missing" }
-  | { state: "damaged"; reason: string }
-  | { state: "ok"; index: StoredIndex };
+  { state: "missing" } | { state: "damaged"; reason: string } | { state: "ok"; index: StoredIndex };
 
 /** `failed`: there is an index, but nobody can tell what stands in it. */
 export type LoadedIndex = { state: "missing" | "failed" } | { state: "ok"; index: StoredIndex };
@@ -32,17 +30,19 @@ export function readIndexFile(file: string): StoredIndexFile {
   const read: JsonFile = readJsonFile(file);
   if (read.state !== "ok") return read;
   if (!isPlainRecord(read.value)) return { state: "damaged", reason: "This is no session index." };
-  const { activeSessionId, sessions } = read.value;
-  return {
-    state: "ok",
-    index: { activeSessionId: typeof activeSessionId === "string" ? activeSessionId : null, sessions },
-  };
+  return { state: "ok", index: indexIn(read.value) };
+}
+
+export function indexIn({ activeSessionId, sessions }: Record<string, unknown>): StoredIndex {
+  return { activeSessionId: typeof activeSessionId === "string" ? activeSessionId : null, sessions };
 }
 
 /** The records of an index, of all workspaces, archived and hidden ones included. */
 export function recordsIn(index: StoredIndex): Record<string, unknown>[] {
   if (!isPlainRecord(index.sessions)) return [];
-  return Object.values(index.sessions).flatMap((list) => (Array.isArray(list) ? list.filter(isPlainRecord) : []));
+  return Object.values(index.sessions).flatMap((list) =>
+    Array.isArray(list) ? list.filter(isPlainRecord) : [],
+  );
 }
 
 /** Reads the index, or its backup when the index is damaged or gone. */
@@ -53,10 +53,7 @@ export function loadIndexFile(file: string): LoadedIndex {
   if (read.state === "damaged") {
     reportStartupProblem({ file, reason: read.reason });
     if (keepCopy(file, "corrupt")) {
-      log.error(
-        "[sessions] %s is unreadable/corrupt — quarantined a copy; attempting backup recovery",
-        file,
-      );
+      log.error("[sessions] %s is unreadable/corrupt — quarantined a copy; attempting backup recovery", file);
     }
   }
   const backup = readIndexFile(backupOf(file));

@@ -1,4 +1,7 @@
+import path from "node:path";
 import { errorMessage, getLogger, writeJsonFileAtomic } from "../base/index.ts";
+import { deletedSessionsPath, sessionsIndexPath } from "../config/index.ts";
+import type { SessionContext } from "./session-context.ts";
 import type { SessionLists, SessionRecord } from "./session-record.ts";
 import { deletedSessionIds } from "./tombstones.ts";
 
@@ -46,6 +49,22 @@ export function recoverIndexedMessageSessions(input: IndexRecoveryInput): number
   sessions.set(activeProject.id, list);
   log.info("[sessions] recovered %d orphaned SQLite session history record(s)", orphans.length);
   return orphans.length;
+}
+
+export function recoverIndexedMessageSessionsForManager(
+  { catalogue, stores }: Pick<SessionContext, "catalogue" | "stores">,
+  activeProject: IndexRecoveryInput["activeProject"],
+  title: string,
+): number {
+  return recoverIndexedMessageSessions({
+    activeProject,
+    knownIds: new Set(catalogue.all().map(({ id }) => id)),
+    sessions: catalogue.lists,
+    listSessionSummaries: () => stores().messages.listSessionSummaries(),
+    deletedSessionsPath: deletedSessionsPath(),
+    recoveryManifestPath: path.join(path.dirname(sessionsIndexPath()), "sqlite-message-recovery.json"),
+    title,
+  });
 }
 
 function findOrphans(input: IndexRecoveryInput): StoredHistory[] {

@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { existsSync, renameSync, rmSync } from "node:fs";
 import { getLogger, isPlainRecord } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import type { SessionLists, SessionRecord } from "./session-record.ts";
@@ -27,7 +26,8 @@ export function mergeLegacySessions(
     }
   }
   if (appended > 0) log.info("[sessions] merged %d legacy session(s) into split store", appended);
-  if (repaired > 0) log.info("[sessions] repaired %d legacy session(s) with missing inline messages", repaired);
+  if (repaired > 0)
+    log.info("[sessions] repaired %d legacy session(s) with missing inline messages", repaired);
 }
 
 /** Whether the known record gained messages. */
@@ -54,22 +54,6 @@ export function mergeMessageLists(first: readonly unknown[], second: readonly un
     count(held, key);
   }
   return merged;
-}
-
-/** Moves the merged store aside. A second one may go: its messages are in the database by then. */
-export function retireLegacyStore(file: string, backup: string): boolean {
-  try {
-    if (existsSync(backup)) {
-      rmSync(file, { force: true });
-    } else if (existsSync(file)) {
-      renameSync(file, backup);
-      log.info("[sessions] migrated %s -> %s", file, backup);
-    }
-    return true;
-  } catch (error) {
-    log.warn("[sessions] failed to remove legacy sessions.json: %s", error);
-    return false;
-  }
 }
 
 function count(counts: Map<string, number>, key: string): number {

@@ -1,18 +1,7 @@
-import type { RuntimeEventStore } from "../store/events/index.ts";
-import type { LegacyTranscriptImporter, MessageStore } from "../store/messages/index.ts";
-import type { TurnInputStore } from "../store/turn-inputs/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import type { SessionIndex } from "./session-index.ts";
 import type { SessionRecord } from "./session-record.ts";
-
-/** The stores of the message database, which share one connection. */
-export interface SessionStores {
-  messages: MessageStore;
-  events: RuntimeEventStore;
-  turnInputs: TurnInputStore;
-  legacyTranscripts: LegacyTranscriptImporter;
-  close(): void;
-}
+import type { SessionStores } from "./session-stores.ts";
 
 /** What other areas keep about a conversation and forget with it. */
 export interface ConversationLeftovers {

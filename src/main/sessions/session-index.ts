@@ -1,3 +1,4 @@
+import { linkSync, renameSync, rmSync } from "node:fs";
 import {
   copyFileAtomic,
   errorCode,
@@ -64,11 +65,27 @@ export class SessionIndex {
   }
 }
 
-/** The backup lags one write behind, so that a bad write never reaches both files. */
+/**
+ * The backup lags one write behind, so that a bad write never reaches both files. It is the old file under a
+ * second name, since the new index does not overwrite that one but takes its place.
+ */
 function keepBackup(file: string, onDisk: StoredIndexFile): void {
   if (onDisk.state !== "ok" || recordsIn(onDisk.index).length === 0) return;
+  const backup = backupOf(file);
+  const temporary = `${backup}.tmp`;
   try {
-    copyFileAtomic(file, backupOf(file));
+    rmSync(temporary, { force: true });
+    linkSync(file, temporary);
+    renameSync(temporary, backup);
+  } catch {
+    copyBackup(file, backup);
+  }
+}
+
+/** For file systems without second names, as on most memory sticks. */
+function copyBackup(file: string, backup: string): void {
+  try {
+    copyFileAtomic(file, backup);
   } catch (error) {
     log.debug("[sessions] no backup of the index this time: %s", errorMessage(error));
   }

@@ -41,7 +41,11 @@ export type SessionLists = Map<string, SessionRecord[]>;
 
 const TITLE_MAX = 80;
 
-export function createSession(projectId: string, title: string, fields: Partial<SessionRecord> = {}): SessionRecord {
+export function createSession(
+  projectId: string,
+  title: string,
+  fields: Partial<SessionRecord> = {},
+): SessionRecord {
   const now = new Date().toISOString();
   return {
     id: randomUUID(),
@@ -108,7 +112,10 @@ function restoreSession(
 /** The lists as the index file holds them. */
 export function storedSessions(lists: SessionLists): Record<string, object[]> {
   return Object.fromEntries(
-    [...lists].map(([projectId, list]) => [projectId, list.map(({ messages: _inline, ...stored }) => stored)]),
+    [...lists].map(([projectId, list]) => [
+      projectId,
+      list.map(({ messages: _inline, ...stored }) => stored),
+    ]),
   );
 }
 

@@ -1,5 +1,11 @@
-import { errorMessage, getLogger, isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
-import { setAsideDamagedFile } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isPlainRecord,
+  readJsonFile,
+  setAsideDamagedFile,
+  writeJsonFileAtomic,
+} from "../base/index.ts";
 import type { SessionRecord } from "./session-record.ts";
 
 interface SessionTombstone {

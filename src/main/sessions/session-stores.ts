@@ -1,0 +1,89 @@
+import { existsSync } from "node:fs";
+import {
+  errorCode,
+  errorMessage,
+  getLogger,
+  reportStartupProblem,
+  setAsideDamagedFile,
+} from "../base/index.ts";
+import {
+  blobStoreDir,
+  legacySessionsBackupPath,
+  messageDbPath,
+  sessionMessagesDir,
+  sessionMessagesImportedDir,
+} from "../config/index.ts";
+import { BlobStore } from "../store/blobs/index.ts";
+import type { Db } from "../store/db/index.ts";
+import { RuntimeEventStore } from "../store/events/index.ts";
+import { LegacyTranscriptImporter, MessageStore } from "../store/messages/index.ts";
+import { openMessageDatabase } from "../store/schema/index.ts";
+import { createTaskStores, type TaskStores } from "../store/tasks/index.ts";
+import { type CurrentSnapshot, TurnInputStore } from "../store/turn-inputs/index.ts";
+
+/** The stores of the message database. They share one connection, so one transaction can hold them all. */
+export interface SessionStores {
+  readonly db: Db;
+  readonly blobs: BlobStore;
+  readonly messages: MessageStore;
+  readonly events: RuntimeEventStore;
+  readonly turnInputs: TurnInputStore;
+  readonly tasks: TaskStores;
+  readonly legacyTranscripts: LegacyTranscriptImporter;
+  close(): void;
+}
+
+/** Opens the message database of the main process, which alone may judge what its last run left unfinished. */
+export function openSessionStores(currentSnapshot: CurrentSnapshot): SessionStores {
+  const db = openOrReplaceDatabase(messageDbPath());
+  try {
+    return storesOver(db, currentSnapshot);
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+function storesOver(db: Db, currentSnapshot: CurrentSnapshot): SessionStores {
+  const turnInputs = new TurnInputStore(db, { currentSnapshot });
+  turnInputs.markInterruptedDispatches();
+  const blobs = new BlobStore(blobStoreDir());
+  const messages = new MessageStore(db, blobs);
+  return {
+    db,
+    blobs,
+    messages,
+    events: new RuntimeEventStore(db),
+    turnInputs,
+    tasks: createTaskStores(db),
+    legacyTranscripts: new LegacyTranscriptImporter(
+      messages,
+      {
+        transcriptsDir: sessionMessagesDir(),
+        importedDir: sessionMessagesImportedDir(),
+        sessionsBackup: legacySessionsBackupPath(),
+      },
+      reportStartupProblem,
+    ),
+    close() {
+      messages.close();
+      db.close();
+    },
+  };
+}
+
+/** A file that is no database any more gives way to a new one, so that conversations can go on. */
+function openOrReplaceDatabase(file: string): Db {
+  try {
+    return openMessageDatabase(file);
+  } catch (error) {
+    // Anything else may pass, as a lock does, or concern a database that is whole, as a full disk does.
+    if (!/^SQLITE_(CORRUPT|NOTADB)/.test(errorCode(error))) throw error;
+    reportStartupProblem({ file, reason: errorMessage(error) });
+    // The log goes first: SQLite would play it into the new file.
+    for (const part of [`${file}-wal`, `${file}-shm`, file]) {
+      if (existsSync(part)) getLogger("sessions").error("[sessions] set aside %s", setAsideDamagedFile(part));
+    }
+    return openMessageDatabase(file);
+  }
+}
