@@ -31,7 +31,9 @@ test("failing diagnostics show nothing of their own", async () => {
 test("problems reach the page once it has loaded, and files found damaged later repeat the report", async () => {
   const reports: StartupHealthReport[] = [];
   const listeners: (() => void)[] = [];
-  const pageReady = () => listeners.forEach((listener) => listener());
+  const pageReady = () => {
+    for (const listener of listeners) listener();
+  };
   const window = { isDestroyed: false, onPageReady: (listener: () => void) => void listeners.push(listener) };
   const checks = [
     { id: "a", status: "error", label: "A", detail: "broken" },

@@ -6,5 +6,6 @@ export * from "./path-guard.ts";
 export * from "./process-tree.ts";
 export * from "./records.ts";
 export * from "./redact.ts";
+export * from "./ship-ignore.ts";
 export * from "./signatures.ts";
 export * from "./startup-problems.ts";

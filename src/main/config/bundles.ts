@@ -46,6 +46,12 @@ export function findBundledOpencodeBinary(): string | null {
   return null;
 }
 
+/** The engine executable, or null. Looks anew each time, since it may be installed while we run. */
+export function resolveOpencodeCommand(): string | null {
+  const override = process.env.OPENCODE_BIN;
+  return override && existsSync(override) ? override : findBundledOpencodeBinary();
+}
+
 /** The shipped folder with Python and office tools, or the empty text. */
 export function bundleRuntimeDir(): string {
   for (const key of platformBundleKeys()) {

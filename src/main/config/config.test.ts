@@ -95,6 +95,9 @@ test("the engine of a neighbouring bundle serves when the machine's own is missi
   const engine = at("bundles", "darwin-x64", "opencode", "opencode");
   mkdirSync(path.dirname(engine), { recursive: true });
   writeFileSync(engine, "");
-  expect(config.findBundledOpencodeBinary()).toBe(engine);
+  vi.stubEnv("OPENCODE_BIN", at("missing"));
+  expect(config.resolveOpencodeCommand()).toBe(engine);
+  vi.stubEnv("OPENCODE_BIN", folder);
+  expect(config.resolveOpencodeCommand()).toBe(folder);
   vi.restoreAllMocks();
 });

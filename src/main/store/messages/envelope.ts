@@ -5,14 +5,14 @@ import type { BlobRef } from "../blobs/index.ts";
 export type MessageRole = "user" | "assistant";
 
 /** What the store reads of a turn's archive record; it keeps the record whole. */
-export interface StoredTurnRecord {
+export type StoredTurnRecord = {
   turnId?: string | null;
   terminal?: string | null;
   totalCostUsd?: number | null;
   durationMs?: number | null;
   assistantText?: string | null;
   meta?: Record<string, unknown> | null;
-}
+};
 
 /** One message of a conversation. Large inline data in it is stored as blob references, wherever it stood. */
 export interface MessageEnvelope {

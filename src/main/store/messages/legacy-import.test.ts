@@ -73,6 +73,11 @@ describe("a transcript", () => {
       writeLive(sessionId, { messages: turn });
       importer.importSession(sessionId);
       expect(store.count(sessionId), sessionId).toBe(0);
+      const files = [importer.legacyFilePath(sessionId), importer.importedFilePath(sessionId)];
+      expect(files.map(existsSync)).toEqual([true, true]);
+      importer.discard(sessionId);
+      importer.discard(sessionId);
+      expect(files.map(existsSync)).toEqual([false, false]);
     }
   });
 

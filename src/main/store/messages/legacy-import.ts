@@ -78,6 +78,11 @@ export class LegacyTranscriptImporter {
     return this.#rescue(sessionId, options.transform);
   }
 
+  /** Removes the transcripts of a conversation that was deleted or cleared, also the imported one. */
+  discard(sessionId: string): void {
+    this.#transcripts.remove(sessionId);
+  }
+
   /** Imports one conversation a step, and leaves the event loop free between them. Returns a stop function. */
   sweepInBackground(callbacks: SweepCallbacks = {}): () => void {
     const queue = this.pendingSessionIds();

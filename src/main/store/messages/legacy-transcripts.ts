@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 
 export interface LegacyTranscriptPaths {
@@ -17,7 +17,7 @@ export interface UnreadableTranscript {
 
 export type TranscriptAnswer = { ok: true; messages: unknown[] } | { ok: false; reason: string };
 
-/** The files in which earlier versions kept what was said. They are read and moved, never changed. */
+/** The files in which earlier versions kept what was said. They are read, moved or removed, never changed. */
 export class LegacyTranscripts {
   readonly #paths: LegacyTranscriptPaths;
   readonly #unreadable = new Map<string, { stamp: string; reason: string }>();
@@ -83,6 +83,11 @@ export class LegacyTranscripts {
   moveToImported(sessionId: string): void {
     mkdirSync(this.#paths.importedDir, { recursive: true });
     renameSync(this.legacyFilePath(sessionId), this.importedFilePath(sessionId));
+  }
+
+  remove(sessionId: string): void {
+    rmSync(this.legacyFilePath(sessionId), { force: true });
+    rmSync(this.importedFilePath(sessionId), { force: true });
   }
 }
 

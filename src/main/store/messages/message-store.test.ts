@@ -215,8 +215,8 @@ describe("removal", () => {
       status === "admitted" ? null : second * 1000,
     );
     db.run(
-      `INSERT INTO turn_inputs (session_id, admitted_seq, turn_id, status, created_at, owner_scope, migration_status)
-       VALUES ('s', ?, ?, ?, 0, 'owner', 'owned')`,
+      `INSERT INTO turn_inputs (session_id, admitted_seq, turn_id, status, user_text, created_at, owner_scope,
+         migration_status) VALUES ('s', ?, ?, ?, 'secret', 0, 'owner', 'owned')`,
       second,
       turnId,
       status,
@@ -231,6 +231,14 @@ describe("removal", () => {
   };
   const projected = () =>
     db.all("SELECT turn_id FROM turn_projection ORDER BY rowid").map((row) => row.turn_id);
+  const events = () => db.all("SELECT seq, turn_id, payload_json FROM runtime_events ORDER BY seq");
+  const whole = (turnId: string, seq: number) => ({
+    seq,
+    turn_id: turnId,
+    payload_json: '{"text":"secret"}',
+  });
+  const shell = { seq: 40, turn_id: null, payload_json: "{}" };
+  const inputTexts = () => db.all("SELECT DISTINCT user_text FROM turn_inputs").map((row) => row.user_text);
   const open = () =>
     db
       .all("SELECT turn_id FROM turn_inputs WHERE terminal_at IS NULL ORDER BY admitted_seq")
@@ -252,6 +260,7 @@ describe("removal", () => {
     expect([store.deleteFromTurn("s", ""), store.deleteFromTurn("s", "unknown")]).toEqual([0, 0]);
     expect(store.deleteFromTurn("s", "second")).toBe(2);
     expect([texts("s"), projected(), open()]).toEqual([["one"], ["first", "waiting"], ["first", "waiting"]]);
+    expect(events()).toEqual([whole("first", 10), whole("waiting", 40)]);
     expect(store.meta("imported:s")).toBeNull();
 
     store.deleteFromTurn("s", "first");
@@ -269,18 +278,22 @@ describe("removal", () => {
     ]);
   });
 
+  it("keeps the number of the newest event when its turn goes", () => {
+    store.append("s", { ...say("three", "waiting"), timestamp: at(50) });
+    store.removeLast("s");
+    expect(events()).toEqual([whole("first", 10), whole("second", 20), whole("crashed", 30), shell]);
+  });
+
   it("clears a conversation and keeps the events' numbers rising", () => {
     store.clear("s");
     expect([texts("s"), projected(), open(), store.meta("imported:s")]).toEqual([[], [], [], "cleared"]);
-    expect(db.all("SELECT seq, turn_id, payload_json FROM runtime_events")).toEqual([
-      { seq: 40, turn_id: null, payload_json: "{}" },
-    ]);
+    expect([events(), inputTexts()]).toEqual([[shell], [""]]);
   });
 
   it("deletes a conversation with its events", () => {
     store.deleteConversation("s");
     expect([texts("s"), projected(), open(), store.meta("imported:s")]).toEqual([[], [], [], "deleted"]);
-    expect(db.all("SELECT * FROM runtime_events")).toEqual([]);
+    expect([events(), inputTexts()]).toEqual([[], [""]]);
   });
 
   it("undoes everything when a step fails", () => {

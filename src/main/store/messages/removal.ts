@@ -5,8 +5,12 @@ import { historyFlagKey, writeFlag } from "./flags.ts";
 
 /**
  * Takes messages away together with everything that would show them again: the projections of their turns,
- * which pages merge in, the open inputs, which a restart would announce or run, and old transcripts, which
- * are imported into an empty conversation. One transaction holds it all, so a removed turn stays gone.
+ * which pages merge in, their events, which can be read again, the open inputs, which a restart would announce
+ * or run, and old transcripts, which are imported into an empty conversation. One transaction holds it all, so
+ * a removed turn stays gone.
+ *
+ * The rows of turn inputs stay: they keep a phone command or a scheduled run that is delivered twice from
+ * running twice.
  */
 export class MessageRemoval {
   readonly #db: Db;
@@ -54,14 +58,8 @@ export class MessageRemoval {
   clear(sessionId: string): void {
     this.#db.transaction(() => {
       this.#deleteWholeHistory(sessionId);
-      // The last event stays as an empty shell: the next one is numbered after it, and readers follow by number.
-      const last = "(SELECT MAX(seq) FROM runtime_events WHERE session_id = ?)";
-      this.#db.run(`DELETE FROM runtime_events WHERE session_id = ? AND seq < ${last}`, sessionId, sessionId);
-      this.#db.run(
-        `UPDATE runtime_events SET payload_json = '{}', turn_id = NULL, original_type = NULL,
-           original_event_id = NULL WHERE session_id = ?`,
-        sessionId,
-      );
+      this.#db.run(DELETE_EVENTS_BUT_THE_LAST, sessionId, sessionId);
+      this.#db.run(EMPTY_EVENTS, sessionId);
       writeFlag(this.#db, historyFlagKey(sessionId), "cleared");
     })();
   }
@@ -78,6 +76,10 @@ export class MessageRemoval {
     this.#deleteMessages(sessionId, 0);
     this.#db.run("DELETE FROM turn_projection WHERE session_id = ?", sessionId);
     this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ?`, Date.now(), sessionId);
+    this.#db.run(
+      "UPDATE turn_inputs SET user_text = '', files_json = '[]', metadata_json = '{}' WHERE session_id = ?",
+      sessionId,
+    );
   }
 
   #deleteMessages(sessionId: string, fromSeq: number): number {
@@ -120,10 +122,21 @@ export class MessageRemoval {
   #forgetTurns(sessionId: string, turnIds: readonly string[]): void {
     for (const turnId of turnIds) {
       this.#db.run("DELETE FROM turn_projection WHERE session_id = ? AND turn_id = ?", sessionId, turnId);
+      this.#db.run(`${DELETE_EVENTS_BUT_THE_LAST} AND turn_id = ?`, sessionId, sessionId, turnId);
+      this.#db.run(`${EMPTY_EVENTS} AND turn_id = ?`, sessionId, turnId);
       this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ? AND turn_id = ?`, Date.now(), sessionId, turnId);
     }
   }
 }
+
+/**
+ * A session's last event stays as an empty shell: the next one is numbered after it, and readers follow by
+ * number.
+ */
+const DELETE_EVENTS_BUT_THE_LAST = `DELETE FROM runtime_events
+  WHERE seq < (SELECT MAX(seq) FROM runtime_events WHERE session_id = ?) AND session_id = ?`;
+const EMPTY_EVENTS = `UPDATE runtime_events
+  SET payload_json = '{}', turn_id = NULL, original_type = NULL, original_event_id = NULL WHERE session_id = ?`;
 
 /** "interrupted" and not "cancelled": a retry of the turn still takes over its character and task. */
 const CLOSE_OPEN_INPUTS = `UPDATE turn_inputs

@@ -14,7 +14,7 @@ export function searchPreviews(db: Db, text: string, limit: number | undefined):
   const query = quoteWords(text);
   if (!query) return [];
   return db.all<SearchHit>(
-    `SELECT session_id, id, role, created_at, preview
+    `SELECT session_id, id, role, created_at, messages.preview
      FROM messages_fts JOIN messages ON messages.rowid = messages_fts.rowid
      WHERE messages_fts MATCH ? ORDER BY created_at DESC LIMIT ?`,
     query,

@@ -1,0 +1,35 @@
+import { existsSync } from "node:fs";
+import { isPlainRecord, readJsonFile } from "../base/index.ts";
+import { deletedSessionsPath, sessionsConfigPath, sessionsIndexPath } from "../config/index.ts";
+
+export type JsonRecord = Record<string, unknown>;
+
+/** The list of conversations as a file holds it: the index, or the older file where there is no index yet. */
+export function sessionStorePath(): string {
+  return existsSync(sessionsIndexPath()) ? sessionsIndexPath() : sessionsConfigPath();
+}
+
+/** Nothing for a file that is missing, damaged or holds no record: then there is nothing to bring forward. */
+export function readRecord(file: string): JsonRecord | undefined {
+  const read = readJsonFile(file);
+  return read.state === "ok" && isPlainRecord(read.value) ? read.value : undefined;
+}
+
+/** The stored conversations of all workspaces, live: what is changed in one is written with the document. */
+export function persistedSessions(store: JsonRecord): JsonRecord[] {
+  if (!isPlainRecord(store.sessions)) return [];
+  return Object.values(store.sessions).flatMap((list) =>
+    Array.isArray(list) ? list.filter(isPlainRecord) : [],
+  );
+}
+
+/** Conversations that the user has deleted: nothing that is left of one may bring it back. */
+export function deletedSessionIds(): Set<string> {
+  const sessions = readRecord(deletedSessionsPath())?.sessions;
+  return new Set(isPlainRecord(sessions) ? Object.keys(sessions) : []);
+}
+
+export function timeOf(session: JsonRecord): number {
+  const time = Date.parse(String(session.updatedAt || session.createdAt));
+  return Number.isNaN(time) ? 0 : time;
+}
