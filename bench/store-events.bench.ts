@@ -11,7 +11,7 @@ const TEXT = "words ";
 type Timing = { total: number; longest: number };
 
 /** Folds a long answer's text deltas, one call an event and in batches as the bus sends them, beside plain SQL. */
-export async function run(): Promise<{ name: string; value: string }[]> {
+export async function run(): Promise<{ name: string; value: number }[]> {
   const folder = mkdtempSync(path.join(tmpdir(), "bench-events-"));
   const db = openMessageDatabase(path.join(folder, "messages.db"));
   const store = new RuntimeEventStore(db);
@@ -43,9 +43,9 @@ export async function run(): Promise<{ name: string; value: string }[]> {
     );
     const plain = time(DELTAS, insertPlainly);
     return [
-      { name: `fold ${DELTAS} text deltas, one a call`, value: show(single) },
-      { name: `fold ${DELTAS} text deltas, 20 a call`, value: show(batch) },
-      { name: `insert ${DELTAS} rows with plain SQL`, value: show(plain) },
+      ...show(`fold ${DELTAS} text deltas, one a call`, single),
+      ...show(`fold ${DELTAS} text deltas, 20 a call`, batch),
+      ...show(`insert ${DELTAS} rows with plain SQL`, plain),
     ];
   } finally {
     db.close();
@@ -64,7 +64,10 @@ function time(steps: number, step: (number: number) => void): Timing {
   return { total: performance.now() - start, longest };
 }
 
-function show({ total, longest }: Timing): string {
-  const verdict = longest > 50 ? "  OVER the goal of 50 ms a step" : "";
-  return `${total.toFixed(0)} ms, longest step ${longest.toFixed(1)} ms${verdict}`;
+/** The main loop stands still for a step: none may take 50 ms. */
+function show(name: string, { total, longest }: Timing): { name: string; value: number }[] {
+  return [
+    { name: `${name}, ms`, value: Math.round(total) },
+    { name: `${name}, longest step, ms`, value: Number(longest.toFixed(1)) },
+  ];
 }

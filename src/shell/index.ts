@@ -2,3 +2,4 @@ export { standardFolders } from "./folders.ts";
 export { acquireInstanceLock } from "./instance-lock.ts";
 export { startShell } from "./start-shell.ts";
 export type * from "./types.ts";
+export { WindowUnavailableError } from "./unavailable.ts";

@@ -15,9 +15,9 @@ export async function startShell(options: ShellOptions): Promise<DesktopShell> {
     pageDir: options.pageDir,
     schemes,
     onError,
-    onSocket: (socket) => connection.accept(socket),
+    onSocket: (socket, greeting) => connection.accept(socket, greeting),
   });
-  const windows = new WindowKeeper(options, server);
+  const windows = new WindowKeeper(options, server, () => connection.forgetPage());
   const services = createShellServices({
     appName: options.appName,
     userDataDir: options.userDataDir,
@@ -47,11 +47,15 @@ class WindowKeeper {
   current: AppWindow | null = null;
   readonly #options: ShellOptions;
   readonly #server: PageServer;
+  readonly #onClosed: () => void;
   #opening: Promise<AppWindow> | null = null;
+  /** The browser of a closed window still writes the page's storage. */
+  #ending: Promise<void> | null = null;
 
-  constructor(options: ShellOptions, server: PageServer) {
+  constructor(options: ShellOptions, server: PageServer, onClosed: () => void) {
     this.#options = options;
     this.#server = server;
+    this.#onClosed = onClosed;
   }
 
   prepare(appearance: WindowAppearance): void {
@@ -72,16 +76,31 @@ class WindowKeeper {
   async close(): Promise<void> {
     await this.#opening?.catch(() => undefined);
     await this.current?.close();
+    await this.#ending;
   }
 
-  async #open(window: WindowAppearance): Promise<AppWindow> {
-    const { userDataDir } = this.#options;
-    const opened = await AppWindow.open({ userDataDir, serverPort: this.#server.port, window });
-    this.current = opened;
-    opened.onClosed(() => {
-      if (this.current === opened) this.current = null;
+  async #open(appearance: WindowAppearance): Promise<AppWindow> {
+    const { appName, userDataDir } = this.#options;
+    this.#server.iconPath = appearance.iconPath;
+    await this.#ending;
+    const window = await AppWindow.open({
+      appName,
+      userDataDir,
+      serverPort: this.#server.port,
+      window: appearance,
     });
-    await opened.load(this.#server.secret);
-    return opened;
+    this.current = window;
+    window.onClosed(() => {
+      if (this.current === window) this.current = null;
+      this.#ending = window.close();
+      this.#onClosed();
+    });
+    try {
+      await window.load(this.#server.secret);
+    } catch (error) {
+      await window.close();
+      throw error;
+    }
+    return window;
   }
 }

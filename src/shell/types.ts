@@ -22,7 +22,7 @@ export interface ShellOptions {
    * With it the window opens and its page loads while the application is still being built; `createWindow`
    * then takes that window over. Its requests wait for `channels.open()`.
    */
-  window?: Pick<WindowOptions, "title" | "width" | "height" | "backgroundColor">;
+  window?: Pick<WindowOptions, "title" | "width" | "height" | "backgroundColor" | "iconPath">;
   /** Told of handlers that threw and of the shell's own faults; without it they go to standard error. */
   onError?(what: string, error: unknown): void;
 }
@@ -31,6 +31,8 @@ export interface ShellOptions {
 export interface InstanceLock {
   /** Called each time a later launch asks the running application to show itself, early ones included. */
   onSecondLaunch(listener: () => void): void;
+  /** For the time of closing: a later launch then waits for the release, and opens a window of its own. */
+  beginEnd(): void;
   release(): void;
 }
 
@@ -43,7 +45,7 @@ export interface DesktopShell {
   readonly system: ShellSystem;
   readonly secrets: ShellSecrets;
   readonly power: ShellPower;
-  /** Opens the page in a window of its own. Rejects with a sentence for the user when no window can be shown. */
+  /** Opens the page in a window of its own. Rejects with a `WindowUnavailableError` when none can be shown. */
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Closes the window, ends the browser's process tree and every server of the shell. */
   close(): Promise<void>;

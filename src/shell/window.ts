@@ -3,9 +3,12 @@ import { reportDiagnostics } from "./browser/diagnostics.ts";
 import { type Browser, type LaunchOptions, launchBrowser } from "./browser/launch-browser.ts";
 import type { BrowserProtocol } from "./internal.ts";
 import type { ShellWindow, WindowOptions } from "./types.ts";
+import { WindowUnavailableError } from "./unavailable.ts";
 
+const START_PATIENCE_MS = 60_000;
 const FOCUS_PATIENCE_MS = 1_000;
-const RELOADS_AFTER_CRASHES = 3;
+/** A page that crashes sooner than this after a reload would only go on crashing. */
+const CRASH_PAUSE_MS = 10_000;
 
 type WindowRules = Pick<WindowOptions, "minWidth" | "minHeight" | "onForeignLink" | "onPageDiagnostic">;
 
@@ -28,7 +31,7 @@ export class AppWindow implements ShellWindow {
   #rules: WindowRules | null = null;
   #isReady = false;
   #isClosed = false;
-  #crashes = 0;
+  #crashedAt = Number.NEGATIVE_INFINITY;
 
   private constructor(browser: Browser, target: PageTarget) {
     this.#browser = browser;
@@ -43,9 +46,16 @@ export class AppWindow implements ShellWindow {
   /** The window stands when this resolves; its page is loaded with `load`. */
   static async open(options: LaunchOptions): Promise<AppWindow> {
     const browser = await launchBrowser(options);
-    const target = await Promise.race([attachToPage(browser.protocol), browser.ended]);
-    if (!target) throw new Error("The browser ended before it had shown a window.");
-    return new AppWindow(browser, target);
+    const target = await Promise.race([
+      attachToPage(browser.protocol).catch(() => null),
+      browser.ended,
+      after(START_PATIENCE_MS, null),
+    ]);
+    if (target) return new AppWindow(browser, target);
+    await browser.close();
+    throw new WindowUnavailableError(
+      `The browser shows no window. Started in a terminal, it says why: ${browser.executable}`,
+    );
   }
 
   async load(secret: string): Promise<void> {
@@ -104,6 +114,8 @@ export class AppWindow implements ShellWindow {
 
   pageReady(): void {
     this.#isReady = true;
+    // Without this, "back" would lead to the empty page that the window opened with.
+    this.protocol.command("Page.resetNavigationHistory").catch(() => undefined);
     for (const listener of this.#readyListeners) listener();
   }
 
@@ -129,9 +141,10 @@ export class AppWindow implements ShellWindow {
   #reloadAfterCrash(): void {
     this.#isReady = false;
     this.#rules?.onPageDiagnostic?.("[renderer-gone] the page's process crashed");
-    this.#crashes += 1;
-    if (this.#crashes <= RELOADS_AFTER_CRASHES)
-      this.protocol.command("Page.reload").catch(() => this.close());
+    const wasRecent = performance.now() - this.#crashedAt < CRASH_PAUSE_MS;
+    this.#crashedAt = performance.now();
+    // The browser then shows its own page, which offers to load again.
+    if (!wasRecent) this.protocol.command("Page.reload").catch(() => this.close());
   }
 
   #announceClosed(): void {

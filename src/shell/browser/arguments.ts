@@ -2,7 +2,10 @@ import { PAGE_HOST } from "../server/access.ts";
 import type { WindowOptions } from "../types.ts";
 import { isHeadless } from "./find-browser.ts";
 
-export type WindowAppearance = Pick<WindowOptions, "title" | "width" | "height" | "backgroundColor">;
+export type WindowAppearance = Pick<
+  WindowOptions,
+  "title" | "width" | "height" | "backgroundColor" | "iconPath"
+>;
 
 export interface LaunchConditions {
   env: NodeJS.ProcessEnv;
@@ -10,6 +13,7 @@ export interface LaunchConditions {
   isRoot: boolean;
   /** Small in containers; the browser crashes when its shared memory does not fit. */
   hasSharedMemory: boolean;
+  appName: string;
   profileDir: string;
   serverPort: number;
   window: WindowAppearance;
@@ -50,6 +54,8 @@ export function browserArguments(conditions: LaunchConditions): string[] {
     `--user-data-dir=${conditions.profileDir}`,
     `--window-size=${window.width},${window.height}`,
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${conditions.serverPort}`,
+    // Linux desktops group and name windows by it.
+    `--class=${conditions.appName}`,
     "--remote-debugging-pipe",
     ...QUIET,
     ...AWAKE,

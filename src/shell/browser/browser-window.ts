@@ -76,8 +76,6 @@ export async function loadPage(
     protocol.command("Network.setCookie", cookie),
     navigate(protocol),
   ]);
-  // Without this, "back" would lead to the empty page that the window opened with.
-  await protocol.command("Page.resetNavigationHistory");
 }
 
 async function navigate(protocol: BrowserProtocol): Promise<void> {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { existsSync, statfsSync } from "node:fs";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { WindowUnavailableError } from "../unavailable.ts";
 import { browserArguments, browserEnvironment, type WindowAppearance } from "./arguments.ts";
 import { explainMissingWindow, findBrowser } from "./find-browser.ts";
 import { prepareProfile } from "./profile.ts";
@@ -11,6 +12,7 @@ const CLOSE_PATIENCE_MS = 3_000;
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 export interface Browser {
+  executable: string;
   protocol: ProtocolPipe;
   ended: Promise<void>;
   /** Lets the browser write its storage, then makes sure that nothing of it is left. */
@@ -18,6 +20,7 @@ export interface Browser {
 }
 
 export interface LaunchOptions {
+  appName: string;
   userDataDir: string;
   serverPort: number;
   window: WindowAppearance;
@@ -28,7 +31,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
   const search = { platform: process.platform, env: process.env, exists: existsSync };
   const executable = findBrowser(search);
   const problem = explainMissingWindow(executable, search);
-  if (problem || !executable) throw new Error(problem ?? "No browser was found.");
+  if (problem || !executable) throw new WindowUnavailableError(problem ?? "No browser was found.");
   const profileDir = path.join(path.resolve(options.userDataDir), "browser-profile");
   await prepareProfile(profileDir);
   const args = browserArguments({
@@ -57,18 +60,30 @@ async function superviseBrowser(child: ChildProcess, executable: string): Promis
   });
   await new Promise<void>((resolve, reject) => {
     child.once("spawn", resolve);
-    child.once("error", (error) => reject(new Error(`${executable} cannot be started: ${error.message}`)));
+    child.once("error", (error) =>
+      reject(new WindowUnavailableError(`The browser cannot be started: ${error.message}`)),
+    );
   });
+  let closing: Promise<void> | null = null;
   const close = async () => {
     const impatience = setTimeout(() => endTree(child), CLOSE_PATIENCE_MS);
+    // It fails when the browser is already ending by itself, and that takes its time too.
     protocol
       .session()
       .command("Browser.close")
-      .catch(() => endTree(child));
+      .catch(() => undefined);
     await ended;
     clearTimeout(impatience);
   };
-  return { protocol, ended, close };
+  return {
+    executable,
+    protocol,
+    ended,
+    close: () => {
+      closing ??= close();
+      return closing;
+    },
+  };
 }
 
 function endTree(child: ChildProcess): void {

@@ -47,7 +47,7 @@ export function browsersOn(profileDir: string, commands: Map<number, string>): n
   return [...commands].filter(([, command]) => `${command} `.includes(flag)).map(([pid]) => pid);
 }
 
-function runningCommands(): Map<number, string> {
+export function runningCommands(): Map<number, string> {
   if (process.platform !== "linux") {
     const { stdout } = spawnSync("ps", ["-axww", "-o", "pid=,command="], { encoding: "utf8" });
     const lines = stdout.split("\n").map((line) => /^\s*(\d+) (.*)$/.exec(line));

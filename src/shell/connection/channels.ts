@@ -4,18 +4,38 @@ import { channelScript } from "../services/test-script.ts";
 import type { ShellChannels } from "../types.ts";
 import { ConnectionLostError, Exchange } from "./exchange.ts";
 import type { Scope } from "./frame.ts";
+import { confirmation, LINE_FORGOTTEN, Line } from "./line.ts";
 
 export type ChannelErrorListener = (channel: string, error: unknown) => void;
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** The main process's end of whatever connection the page has at the moment. */
+/** Longer than a page tries to come back with what it holds; then nobody is left to answer or to tell. */
+const FORGET_PAGE_AFTER_MS = 10_000;
+
+/** What a page says of itself when it opens a socket. */
+export interface PageGreeting {
+  /** Made anew by each load of the page. */
+  page: string;
+  /** Null on a page's first socket. */
+  received: number | null;
+}
+
+interface ConnectedPage {
+  id: string;
+  line: Line;
+  exchange: Exchange;
+  socket: WebSocket | null;
+  forgetTimer: NodeJS.Timeout | undefined;
+}
+
+/** The main process's end of the connection to the page of the moment. */
 export class PageConnection implements ShellChannels {
   readonly #onError: ChannelErrorListener;
   readonly #requests = new Map<string, Handler>();
   readonly #notices = new Map<string, Handler>();
   readonly #shellCalls = new Map<string, Handler>();
-  #exchange: Exchange | null = null;
+  #page: ConnectedPage | null = null;
   /** What came before `open()`, in its order. Null from then on. */
   #held: (() => void)[] | null = [];
 
@@ -25,29 +45,63 @@ export class PageConnection implements ShellChannels {
 
   // The page's current connection
 
-  /** Takes over a new socket of the page; what the earlier one still carried is lost. */
-  accept(socket: WebSocket): void {
+  /** Goes on with a page whose socket broke, or begins with a new one, which takes the earlier one's place. */
+  accept(socket: WebSocket, greeting: PageGreeting): void {
+    socket.on("error", (error) => this.#onError("page connection", error));
+    const isKnown = this.#page?.id === greeting.page;
+    if (!isKnown && greeting.received !== null) {
+      socket.close(LINE_FORGOTTEN);
+      return;
+    }
+    if (!isKnown) {
+      this.forgetPage();
+      this.#page = this.#meetPage(greeting.page);
+    }
+    const page = this.#page;
+    if (!page) return;
+    clearTimeout(page.forgetTimer);
+    page.socket?.terminate();
+    page.socket = socket;
+    socket.on("message", (data: Buffer, isBinary) => {
+      if (page.socket !== socket) return;
+      try {
+        page.line.receive(isBinary ? data : data.toString());
+      } catch (error) {
+        this.#onError("page connection", error);
+      }
+    });
+    socket.on("close", () => {
+      if (page.socket !== socket) return;
+      page.socket = null;
+      page.line.detach();
+      page.forgetTimer = setTimeout(() => {
+        if (this.#page === page) this.forgetPage();
+      }, FORGET_PAGE_AFTER_MS).unref();
+    });
+    socket.send(confirmation(page.line.received));
+    page.line.attach((frame) => socket.send(frame), greeting.received ?? 0);
+  }
+
+  /** For a page that is gone for good: whoever waits for its answer learns it now. */
+  forgetPage(): void {
+    const page = this.#page;
+    this.#page = null;
+    if (!page) return;
+    clearTimeout(page.forgetTimer);
+    page.line.detach();
+    page.exchange.end();
+    page.socket?.terminate();
+  }
+
+  #meetPage(id: string): ConnectedPage {
+    const line: Line = new Line((frame) => exchange.receive(frame));
     const exchange = new Exchange({
-      send: (frame) => socket.send(frame),
+      send: (frame) => line.send(frame),
       serve: (scope, name, args) => this.#serve(scope, name, args),
       notice: (scope, name, args) => this.#notice(scope, name, args),
       unanswered: (name, error) => this.#onError(name, error),
     });
-    this.#exchange?.end();
-    this.#exchange = exchange;
-    socket.on("message", (data: Buffer, isBinary) => {
-      try {
-        exchange.receive(isBinary ? data : data.toString());
-      } catch (error) {
-        this.#onError("page connection", error);
-        socket.terminate();
-      }
-    });
-    socket.on("error", (error) => this.#onError("page connection", error));
-    socket.on("close", () => {
-      exchange.end();
-      if (this.#exchange === exchange) this.#exchange = null;
-    });
+    return { id, line, exchange, socket: null, forgetTimer: undefined };
   }
 
   #serve(scope: Scope, name: string, args: unknown[]): unknown {
@@ -80,7 +134,7 @@ export class PageConnection implements ShellChannels {
   }
 
   push(channel: string, payload: unknown): void {
-    this.#exchange?.notify("app", channel, [payload]);
+    this.#page?.exchange.notify("app", channel, [payload]);
   }
 
   open(): void {
@@ -93,7 +147,7 @@ export class PageConnection implements ShellChannels {
 
   readonly link: PageLink = {
     call: (name, ...args) =>
-      this.#exchange?.request("shell", name, args) ?? Promise.reject(new ConnectionLostError()),
+      this.#page?.exchange.request("shell", name, args) ?? Promise.reject(new ConnectionLostError()),
     handle: (name, handler) => register(this.#shellCalls, name, handler),
   };
 

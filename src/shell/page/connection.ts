@@ -1,14 +1,27 @@
 import { ConnectionLostError, Exchange } from "../connection/exchange.ts";
 import { SOCKET_PATH } from "../connection/frame.ts";
+import { LINE_FORGOTTEN, Line, readConfirmation } from "../connection/line.ts";
 import type { PageLink } from "../internal.ts";
 
 type Listener = (payload: unknown) => void;
 
-const RETRY_MS = 200;
+const RETRY_MS = 100;
+const GIVE_UP_AFTER_MS = 5_000;
+
+/** All that ends together when the main process is lost. */
+interface Talk {
+  id: string;
+  line: Line;
+  exchange: Exchange;
+  /** Whether the main process knows of this talk. */
+  hasMet: boolean;
+  brokenSince: number | null;
+}
 
 /**
- * The page's end of the connection. It opens a new socket when one breaks. What had been sent by then fails
- * as lost and is never sent again by itself; what was not sent yet waits for the new socket.
+ * The page's end of the connection. When a socket breaks, a new one goes on where it stopped, and nobody
+ * notices. Only when the main process cannot be reached for long, or no longer knows this page, what was
+ * under way fails as lost; it is never sent again by itself.
  */
 export class MainConnection {
   readonly #calls = new Map<string, (...args: unknown[]) => unknown>();
@@ -16,8 +29,8 @@ export class MainConnection {
   readonly #watchers = new Set<(connected: boolean) => void>();
   /** Pushes for channels that no module of the page listens to yet. Null once the page has loaded. */
   #early: Map<string, unknown[]> | null = new Map();
-  #exchange: Exchange | null = null;
-  #unsent: ((exchange: Exchange) => void)[] = [];
+  #isLost = false;
+  #talk = this.#beginTalk();
 
   constructor() {
     this.#connect();
@@ -28,7 +41,7 @@ export class MainConnection {
   }
 
   readonly link: PageLink = {
-    call: (name, ...args) => this.#request("shell", name, args),
+    call: (name, ...args) => this.#talk.exchange.request("shell", name, args),
     handle: (name, handler) => {
       if (this.#calls.has(name)) throw new Error(`${name} is served twice.`);
       this.#calls.set(name, handler);
@@ -37,7 +50,7 @@ export class MainConnection {
 
   async invoke(channel: string, args: unknown[]): Promise<unknown> {
     try {
-      return await this.#request("app", channel, args);
+      return await this.#talk.exchange.request("app", channel, args);
     } catch (error) {
       return {
         ok: false,
@@ -47,12 +60,12 @@ export class MainConnection {
   }
 
   send(channel: string, args: unknown[]): void {
-    this.#whenConnected((exchange) => exchange.notify("app", channel, args));
+    this.#talk.exchange.notify("app", channel, args);
   }
 
   /** A one-way call of the shell's own. */
   notify(name: string, ...args: unknown[]): void {
-    this.#whenConnected((exchange) => exchange.notify("shell", name, args));
+    this.#talk.exchange.notify("shell", name, args);
   }
 
   on(channel: string, listener: Listener): () => void {
@@ -69,40 +82,54 @@ export class MainConnection {
     return () => this.#watchers.delete(watcher);
   }
 
-  #request(scope: "app" | "shell", name: string, args: unknown[]): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      this.#whenConnected((exchange) => exchange.request(scope, name, args).then(resolve, reject));
-    });
-  }
-
-  #whenConnected(run: (exchange: Exchange) => void): void {
-    if (this.#exchange) run(this.#exchange);
-    else this.#unsent.push(run);
-  }
-
-  #connect(isAgain = false): void {
-    const socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}`);
-    socket.binaryType = "arraybuffer";
+  #beginTalk(): Talk {
+    const line: Line = new Line((frame) => exchange.receive(frame));
     const exchange = new Exchange({
-      send: (frame) => socket.send(frame),
+      send: (frame) => line.send(frame),
       serve: (_scope, name, args) => this.#serve(name, args),
       notice: (_scope, channel, [payload]) => this.#deliver(channel, payload),
     });
-    socket.onmessage = ({ data }) => exchange.receive(typeof data === "string" ? data : new Uint8Array(data));
-    socket.onopen = () => {
-      this.#exchange = exchange;
-      const unsent = this.#unsent;
-      this.#unsent = [];
-      for (const run of unsent) run(exchange);
-      if (isAgain) this.#announce(true);
+    return { id: crypto.randomUUID(), line, exchange, hasMet: false, brokenSince: null };
+  }
+
+  #connect(): void {
+    const talk = this.#talk;
+    const greeting = new URLSearchParams({ page: talk.id });
+    if (talk.hasMet) greeting.set("received", String(talk.line.received));
+    const socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?${greeting}`);
+    socket.binaryType = "arraybuffer";
+    let isAttached = false;
+    socket.onmessage = ({ data }) => {
+      if (isAttached) {
+        talk.line.receive(typeof data === "string" ? data : new Uint8Array(data));
+        return;
+      }
+      isAttached = true;
+      this.#attach(talk, socket, readConfirmation(data) ?? 0);
     };
-    socket.onclose = () => {
-      const wasOpen = this.#exchange === exchange;
-      if (wasOpen) this.#exchange = null;
-      exchange.end();
-      if (wasOpen) this.#announce(false);
-      setTimeout(() => this.#connect(isAgain || wasOpen), RETRY_MS);
+    socket.onclose = ({ code }) => {
+      talk.line.detach();
+      const isFirstTry = talk.brokenSince === null;
+      talk.brokenSince ??= performance.now();
+      const isLost = code === LINE_FORGOTTEN || performance.now() - talk.brokenSince > GIVE_UP_AFTER_MS;
+      if (isLost) this.#giveUp(talk);
+      setTimeout(() => this.#connect(), isFirstTry ? 0 : RETRY_MS);
     };
+  }
+
+  #attach(talk: Talk, socket: WebSocket, othersReceived: number): void {
+    talk.hasMet = true;
+    talk.brokenSince = null;
+    talk.line.attach((frame) => socket.send(frame), othersReceived);
+    if (this.#isLost) this.#announce(true);
+    this.#isLost = false;
+  }
+
+  #giveUp(talk: Talk): void {
+    this.#talk = this.#beginTalk();
+    talk.exchange.end();
+    if (!this.#isLost) this.#announce(false);
+    this.#isLost = true;
   }
 
   #announce(connected: boolean): void {

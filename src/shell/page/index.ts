@@ -12,7 +12,10 @@ export interface ShellPage extends PageServices {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, listener: (payload: unknown) => void): () => void;
-  /** Called with false when the connection breaks, and with true when it stands again: pushes were lost. */
+  /**
+   * Called with false when the main process is lost, and with true when it is there again. Pushes were missed
+   * in between, so the page asks for its state anew. Short breaks lose nothing and are not told.
+   */
   onConnection(listener: (connected: boolean) => void): () => void;
   /** Where `fetch` gets the bytes of `app-blob://…` or `app-file://…`; any other address as it is. */
   loopbackAddress(url: string): string;

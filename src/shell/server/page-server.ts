@@ -3,26 +3,26 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import type { PageGreeting } from "../connection/channels.ts";
 import { FRAME_LIMIT, SOCKET_PATH } from "../connection/frame.ts";
 import { MEDIA_PATH } from "../media-address.ts";
 import { PAGE_ORIGIN, refuseRequest } from "./access.ts";
 import type { MediaSchemes } from "./media.ts";
 import { servePageFile } from "./page-files.ts";
-import { sendStatus } from "./send-body.ts";
-
-/** Two rounds without an answer end a socket. The browser answers them, so a busy page is no reason. */
-const HEARTBEAT_MS = 20_000;
+import { sendFile, sendStatus } from "./send-body.ts";
 
 export interface PageServerOptions {
   pageDir: string;
   schemes: MediaSchemes;
-  onSocket(socket: WebSocket): void;
+  onSocket(socket: WebSocket, greeting: PageGreeting): void;
   onError(what: string, error: unknown): void;
 }
 
 export interface PageServer {
   port: number;
   secret: string;
+  /** The browser takes the page's icon for the window's. */
+  iconPath?: string;
   close(): Promise<void>;
 }
 
@@ -33,29 +33,27 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   const server = createServer({ maxHeaderSize: 32 * 1024 }, (request, response) => {
     const refusal = refuseRequest(request, secret);
     if (refusal) return refuse(response, refusal);
-    answer(options, request, response).catch((error: unknown) => {
+    answer(options, page.iconPath, request, response).catch((error: unknown) => {
       options.onError("page server", error);
       if (response.headersSent) response.destroy();
       else sendStatus(response, 500);
     });
   });
   server.on("upgrade", (request, socket, head) => {
-    const refusal = request.url === SOCKET_PATH ? refuseRequest(request, secret, true) : 404;
-    if (refusal) return refuseUpgrade(socket, refusal);
-    sockets.handleUpgrade(request, socket, head, (accepted) => sockets.emit("connection", accepted));
+    const greeting = readGreeting(request.url ?? "/");
+    const refusal = refuseRequest(request, secret, true) ?? (greeting ? null : 404);
+    if (refusal || !greeting) return refuseUpgrade(socket, refusal ?? 404);
+    sockets.handleUpgrade(request, socket, head, (accepted) => options.onSocket(accepted, greeting));
   });
-  sockets.on("connection", options.onSocket);
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
     server.listen(0, "127.0.0.1", resolve);
   });
   server.unref();
-  const stopHeartbeat = watchHeartbeat(sockets);
-  return {
+  const page: PageServer = {
     port: (server.address() as AddressInfo).port,
     secret,
     close: () => {
-      stopHeartbeat();
       for (const socket of sockets.clients) socket.terminate();
       return new Promise((resolve) => {
         server.close(() => resolve());
@@ -63,10 +61,12 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       });
     },
   };
+  return page;
 }
 
 async function answer(
   { pageDir, schemes }: PageServerOptions,
+  iconPath: string | undefined,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -74,7 +74,18 @@ async function answer(
   if (!URL.canParse(address)) return sendStatus(response, 400);
   const { pathname, searchParams } = new URL(address);
   if (pathname === MEDIA_PATH) return schemes.serve(request, response, searchParams.get("url"));
+  if (pathname === "/favicon.ico" && iconPath)
+    return sendFile(request, response, iconPath, { "Content-Type": "image/png" });
   return servePageFile(request, response, { pageDir, pathname });
+}
+
+function readGreeting(address: string): PageGreeting | null {
+  const [path, query] = address.split("?");
+  const fields = new URLSearchParams(query);
+  const page = fields.get("page");
+  const received = fields.get("received");
+  if (path !== SOCKET_PATH || !page || !/^\d*$/.test(received ?? "")) return null;
+  return { page, received: received === null ? null : Number(received) };
 }
 
 function refuse(response: ServerResponse, status: number): void {
@@ -84,18 +95,4 @@ function refuse(response: ServerResponse, status: number): void {
 function refuseUpgrade(socket: Duplex, status: number): void {
   socket.on("error", () => socket.destroy());
   socket.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
-}
-
-function watchHeartbeat(sockets: WebSocketServer): () => void {
-  const silent = new WeakSet<WebSocket>();
-  sockets.on("connection", (socket: WebSocket) => socket.on("pong", () => silent.delete(socket)));
-  const timer = setInterval(() => {
-    for (const socket of sockets.clients) {
-      if (silent.has(socket)) socket.terminate();
-      silent.add(socket);
-      socket.ping();
-    }
-  }, HEARTBEAT_MS);
-  timer.unref();
-  return () => clearInterval(timer);
 }

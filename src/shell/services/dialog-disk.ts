@@ -1,8 +1,10 @@
+import type { Dirent } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { FileFilter } from "../types.ts";
 import type { Answered, FolderEntry, FolderListing, Problem } from "./dialog-protocol.ts";
+import { withEnding } from "./file-filter.ts";
 import { isFolder } from "./places.ts";
 
 /** More than anyone scrolls through; what lies beyond is reached by typing its path. */
@@ -18,17 +20,9 @@ export async function listFolder(base: string, typed: string): Promise<Answered<
     const isFile = !(await stat(target)).isDirectory();
     const folder = isFile ? path.dirname(target) : target;
     const parent = path.dirname(folder);
-    const all = await readEntries(folder);
-    return {
-      ok: true,
-      value: {
-        folder,
-        parent: parent === folder ? null : parent,
-        entries: all.slice(0, LISTED_ENTRIES),
-        cut: all.length > LISTED_ENTRIES,
-        selected: isFile ? target : null,
-      },
-    };
+    const selected = isFile ? target : null;
+    const { entries, cut } = await readEntries(folder, selected);
+    return { ok: true, value: { folder, parent: parent === folder ? null : parent, entries, cut, selected } };
   } catch (error) {
     return { ok: false, problem: problemOf(error) };
   }
@@ -53,7 +47,7 @@ export async function saveTarget(
   filter: FileFilter | undefined,
   replace: boolean,
 ): Promise<Answered<string>> {
-  const fullName = withEnding(name.trim(), filter);
+  const fullName = withEnding(name, filter);
   if (!isPlainName(fullName)) return { ok: false, problem: "bad-name" };
   if (!(await isFolder(folder))) return { ok: false, problem: "missing" };
   const target = path.join(folder, fullName);
@@ -64,14 +58,6 @@ export async function saveTarget(
   if (existing?.isDirectory()) return { ok: false, problem: "is-folder" };
   if (existing && !replace) return { ok: false, problem: "exists" };
   return { ok: true, value: target };
-}
-
-export function withEnding(name: string, filter: FileFilter | undefined): string {
-  const endings = filter?.extensions ?? [];
-  const [first] = endings;
-  if (!name || !first || endings.includes("*")) return name;
-  const lowerName = name.toLowerCase();
-  return endings.some((ending) => lowerName.endsWith(`.${ending.toLowerCase()}`)) ? name : `${name}.${first}`;
 }
 
 export function problemOf(error: unknown): Problem {
@@ -94,11 +80,19 @@ export function problemOf(error: unknown): Problem {
   }
 }
 
-async function readEntries(folder: string): Promise<FolderEntry[]> {
+/** Hidden entries are left out, save the one that was asked for by name. */
+async function readEntries(
+  folder: string,
+  named: string | null,
+): Promise<{ entries: FolderEntry[]; cut: boolean }> {
+  const isNamed = (entry: Dirent) => path.join(folder, entry.name) === named;
+  const rank = (entry: Dirent) => (isNamed(entry) ? 0 : entry.isDirectory() ? 1 : 2);
   const found = await readdir(folder, { withFileTypes: true });
-  const visible = found.filter((entry) => !entry.name.startsWith("."));
+  const visible = found
+    .filter((entry) => !entry.name.startsWith(".") || isNamed(entry))
+    .sort((one, other) => rank(one) - rank(other) || (one.name < other.name ? -1 : 1));
   const entries = await Promise.all(
-    visible.map(async (entry): Promise<FolderEntry> => {
+    visible.slice(0, LISTED_ENTRIES).map(async (entry): Promise<FolderEntry> => {
       const entryPath = path.join(folder, entry.name);
       // Follows links: a link to a folder opens like one. A dead link stays as a file that cannot be chosen.
       const facts = await stat(entryPath).catch(() => null);
@@ -106,7 +100,7 @@ async function readEntries(folder: string): Promise<FolderEntry[]> {
       return { name: entry.name, path: entryPath, isFolder: isFolderEntry, modified: facts?.mtimeMs ?? null };
     }),
   );
-  return entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder));
+  return { entries, cut: visible.length > LISTED_ENTRIES };
 }
 
 /** One component of a path that every system in use can store. */

@@ -67,7 +67,7 @@ export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
 
     async message(options) {
       const scripted = takeScriptedAnswer("message");
-      if (scripted) return Number(scripted.answer);
+      if (scripted) return scriptedButton(scripted.answer, options.buttons);
 
       const closedAs = options.cancelButton ?? (options.buttons.length === 1 ? 0 : null);
       const button = await desk.ask<number | null>(
@@ -158,6 +158,11 @@ async function splitDefaultPath(base: string, defaultPath = ""): Promise<{ folde
   let folder = path.dirname(target);
   while (!(await isFolder(folder)) && path.dirname(folder) !== folder) folder = path.dirname(folder);
   return { folder, name: path.basename(target) };
+}
+
+function scriptedButton(answer: unknown, buttons: string[]): number {
+  if (typeof answer === "number" && answer in buttons) return answer;
+  throw new Error(`A scripted answer must be the index of one of these buttons: ${buttons.join(", ")}.`);
 }
 
 function scriptedPaths(answer: unknown): string[] | null {

@@ -14,12 +14,15 @@ export function fatalDialogCommands(platform: NodeJS.Platform, title: string, de
     const args = ["-NoProfile", "-NonInteractive", "-Command", script];
     return [{ command: "powershell.exe", args, env: { SHELL_TITLE: title, SHELL_DETAIL: detail } }];
   }
+  // Whoever closes the dialog by its frame makes these end as if they had failed.
+  const once = { ignoreExitCode: true };
   return [
     {
+      ...once,
       command: "zenity",
       args: ["--error", "--no-markup", "--width=420", `--title=${title}`, `--text=${detail}`],
     },
-    { command: "kdialog", args: [`--title=${title}`, `--error=${detail}`] },
+    { ...once, command: "kdialog", args: [`--title=${title}`, `--error=${detail}`] },
     { command: "xmessage", args: ["-center", "-file", "-"], input: `${title}\n\n${detail}\n` },
   ];
 }

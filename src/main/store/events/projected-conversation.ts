@@ -6,7 +6,7 @@ import { isPlainRecord } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { ASSISTANT_LIMIT, firstText, recordOrEmpty, textOf } from "./compaction/values.ts";
 import { parseRecord } from "./json.ts";
-import { type ProjectionRow, projectionOf } from "./projection-rows.ts";
+import { type ProjectionRow, projectionOf, TURN_TIME } from "./projection-rows.ts";
 import { scheduledDraftOf, type TurnProjection } from "./turn-projection.ts";
 import { type ProjectedUserMessage, userMessagesOf } from "./user-messages.ts";
 
@@ -37,19 +37,12 @@ export function projectConversation(
   return newestTurns(db, sessionId, limit, includeOpen).flatMap((turn) => itemsOf(db, turn));
 }
 
-/**
- * A row is made when its turn begins, so the newest rows hold the newest turns, and reading only those costs
- * the same however long the conversation is. The wider window absorbs turns that began while others waited.
- */
 function newestTurns(db: Db, sessionId: string, limit: number, includeOpen: boolean): TurnProjection[] {
   return db
     .all<ProjectionRow>(
-      `SELECT * FROM turn_projection WHERE rowid IN (
-         SELECT rowid FROM turn_projection WHERE session_id = ? ORDER BY rowid DESC LIMIT ?
-       ) AND (terminal_type IS NOT NULL OR ?)
-       ORDER BY COALESCE(NULLIF(started_at, 0), updated_at) DESC, rowid DESC LIMIT ?`,
+      `SELECT * FROM turn_projection WHERE session_id = ? AND (terminal_type IS NOT NULL OR ?)
+       ORDER BY ${TURN_TIME} DESC, rowid DESC LIMIT ?`,
       sessionId,
-      limit + 200,
       includeOpen ? 1 : 0,
       limit,
     )

@@ -19,6 +19,16 @@ export type ProjectionRow = {
   payload_json: string;
 };
 
+/** What a conversation's turns are ordered by: when they began, or what came last before that. */
+export const TURN_TIME = "COALESCE(NULLIF(started_at, 0), updated_at)";
+
+/** Without it, reading the newest turns would cost more the longer the conversation is. */
+export function indexTurnsByTime(db: Db): void {
+  db.exec(
+    `CREATE INDEX IF NOT EXISTS idx_turn_projection_time ON turn_projection (session_id, ${TURN_TIME})`,
+  );
+}
+
 export function readTurnProjection(db: Db, sessionId: string, turnId: string): TurnProjection | null {
   const row = db.get<ProjectionRow>(
     "SELECT * FROM turn_projection WHERE session_id = ? AND turn_id = ?",

@@ -18,9 +18,11 @@ import {
 } from "./payload-maintenance.ts";
 import { type ProjectedConversationItem, projectConversation } from "./projected-conversation.ts";
 import {
+  indexTurnsByTime,
   type ProjectionRow,
   projectionOf,
   readTurnProjection,
+  TURN_TIME,
   writeTurnProjection,
 } from "./projection-rows.ts";
 import { foldRuntimeEvent, newTurnProjection, type TurnProjection } from "./turn-projection.ts";
@@ -35,6 +37,7 @@ export class RuntimeEventStore {
 
   constructor(db: Db) {
     this.#db = db;
+    indexTurnsByTime(db);
   }
 
   /**
@@ -95,7 +98,7 @@ export class RuntimeEventStore {
     return this.#db
       .all<ProjectionRow>(
         `SELECT * FROM turn_projection WHERE session_id = ?
-         ORDER BY COALESCE(NULLIF(started_at, 0), updated_at), rowid LIMIT ?`,
+         ORDER BY ${TURN_TIME}, rowid LIMIT ?`,
         sessionId,
         clampLimit(limit, 100, 1000),
       )

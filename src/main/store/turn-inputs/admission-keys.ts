@@ -27,7 +27,7 @@ export function isAdmissionKey(value: unknown): value is string {
  * Null when a key is there but unusable, or when a phone command does not say all that identifies it: such a
  * message would be admitted twice, or never run.
  */
-export function admissionKeysOf(envelope: QueueRecoveryEnvelope | null): AdmissionKeys | null {
+export function admissionKeys(envelope: QueueRecoveryEnvelope | null): AdmissionKeys | null {
   const scheduledTaskRunId = envelope?.options.scheduledTaskRunId ?? null;
   const command = envelope?.options.externalCommand ?? null;
   const commandKeys = command === null ? NO_COMMAND : commandKeysOf(command);

@@ -2,7 +2,7 @@ import type { Db } from "../db/index.ts";
 import {
   type AdmissionKeyColumn,
   type AdmissionKeys,
-  admissionKeysOf,
+  admissionKeys,
   hasQuarantinedAdmission,
   isAdmissionKey,
   KEY_COLUMNS,
@@ -11,7 +11,7 @@ import {
   rowOfExternalIdentity,
 } from "./admission-keys.ts";
 import { fallbackSnapshot, type TurnBinding } from "./binding-snapshot.ts";
-import { inheritedSnapshot } from "./inherited-snapshot.ts";
+import { snapshotInheritedCharacterBinding } from "./inherited-snapshot.ts";
 import { normalizeQueueRecoveryEnvelope, type QueueRecoveryEnvelope } from "./queue-recovery-envelope.ts";
 import { hydrateTurnInput, rowOf, type TurnInputRow, type TurnKey } from "./rows.ts";
 import type { TurnDelivery, TurnInput } from "./turn-input.ts";
@@ -93,7 +93,7 @@ export class TurnAdmission {
     return this.#db.transaction((): AdmissionResult => {
       const ownerScope = context.ownerScope || "";
       const envelope = normalizeQueueRecoveryEnvelope(context.queueRecoveryEnvelope);
-      const keys = admissionKeysOf(envelope);
+      const keys = admissionKeys(envelope);
       if (!keys) return refusal("ADMISSION_KEY_INVALID");
       if (needsEnvelope && !envelope) return refusal("QUEUE_RECOVERY_INVALID");
       if (keys.scheduledTaskRunId || keys.externalCommandId) {
@@ -115,7 +115,7 @@ export class TurnAdmission {
     try {
       return sourceTurnId === undefined
         ? this.#currentSnapshot(this.#db, admission.sessionId, admission.ownerScope)
-        : inheritedSnapshot(this.#db, { ...admission, turnId: sourceTurnId });
+        : snapshotInheritedCharacterBinding(this.#db, { ...admission, turnId: sourceTurnId });
     } catch {
       return fallbackSnapshot();
     }

@@ -3,12 +3,12 @@ import { isPlainRecord } from "../../base/index.ts";
 export type JsonRecord = Record<string, unknown>;
 
 /** The most that a turn's facts, its recovery envelope or its character binding take up, each as JSON. */
-export const MAX_JSON_BYTES = 65_536;
-export const MAX_JSON_DEPTH = 12;
-export const MAX_JSON_NODES = 2_048;
+export const MAX_CHARACTER_BINDING_BYTES = 65_536;
+export const MAX_TURN_METADATA_DEPTH = 12;
+export const MAX_TURN_METADATA_NODES = 2_048;
 
 /** Names that would change an object instead of filling it, or pose as the owner that only the ledger sets. */
-const REFUSED_KEYS = new Set(["__proto__", "prototype", "constructor", "ownerScope", "owner_scope"]);
+const DANGEROUS_KEYS = new Set(["__proto__", "prototype", "constructor", "ownerScope", "owner_scope"]);
 
 /** A record of plain values, as JSON makes them: no list, no instance, no accessor, no symbol. */
 export function isPlainData(value: unknown): value is JsonRecord {
@@ -23,10 +23,10 @@ export function isPlainData(value: unknown): value is JsonRecord {
  * would mislead more than none. Members without a value count as absent, as in JSON.
  */
 export function cloneBoundedJson(value: unknown): unknown {
-  const budget = { nodes: MAX_JSON_NODES };
+  const budget = { nodes: MAX_TURN_METADATA_NODES };
   try {
     const copy = copyValue(value, 1, budget);
-    return fitsBytes(JSON.stringify(copy), MAX_JSON_BYTES) ? copy : undefined;
+    return fitsBytes(JSON.stringify(copy), MAX_CHARACTER_BINDING_BYTES) ? copy : undefined;
   } catch (error) {
     if (error instanceof OutOfBounds) return undefined;
     throw error;
@@ -76,10 +76,10 @@ class OutOfBounds extends Error {}
 /** The depth ends a value that holds itself, too. */
 function copyValue(value: unknown, depth: number, budget: { nodes: number }): unknown {
   budget.nodes -= 1;
-  if (budget.nodes < 0 || depth > MAX_JSON_DEPTH) throw new OutOfBounds();
+  if (budget.nodes < 0 || depth > MAX_TURN_METADATA_DEPTH) throw new OutOfBounds();
   if (value === null || typeof value === "boolean") return value;
   if (typeof value === "number" && Number.isFinite(value)) return value;
-  if (typeof value === "string" && value.length <= MAX_JSON_BYTES) return value;
+  if (typeof value === "string" && value.length <= MAX_CHARACTER_BINDING_BYTES) return value;
   if (Array.isArray(value)) return copyList(value, depth, budget);
   if (isPlainData(value)) return copyRecord(value, depth, budget);
   throw new OutOfBounds();
@@ -96,7 +96,7 @@ function copyList(list: unknown[], depth: number, budget: { nodes: number }): un
 function copyRecord(record: JsonRecord, depth: number, budget: { nodes: number }): JsonRecord {
   const copy: JsonRecord = {};
   for (const [key, member] of Object.entries(record)) {
-    if (REFUSED_KEYS.has(key)) throw new OutOfBounds();
+    if (DANGEROUS_KEYS.has(key)) throw new OutOfBounds();
     if (member !== undefined) copy[key] = copyValue(member, depth + 1, budget);
   }
   return copy;

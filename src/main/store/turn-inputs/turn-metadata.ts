@@ -4,7 +4,7 @@ import {
   deepFreeze,
   fitsBytes,
   type JsonRecord,
-  MAX_JSON_BYTES,
+  MAX_CHARACTER_BINDING_BYTES,
   parseJson,
 } from "./bounded-json.ts";
 import { normalizeQueueRecoveryEnvelope, type QueueRecoveryEnvelope } from "./queue-recovery-envelope.ts";
@@ -13,8 +13,8 @@ import type { TurnMetadata } from "./turn-input.ts";
 type LedgerRecords = { snapshot: TurnBinding | null; envelope: QueueRecoveryEnvelope | null };
 
 /** The stored metadata within its bounds; null for what is none. */
-export function parseTurnMetadata(text: string): JsonRecord | null {
-  return fitsBytes(text, MAX_JSON_BYTES) ? cloneBoundedRecord(parseJson(text)) : null;
+export function parseBoundedTurnMetadata(text: string): JsonRecord | null {
+  return fitsBytes(text, MAX_CHARACTER_BINDING_BYTES) ? cloneBoundedRecord(parseJson(text)) : null;
 }
 
 /**
@@ -31,7 +31,7 @@ export function serializeTurnMetadata(metadata: unknown, { snapshot, envelope }:
 }
 
 export function hydrateTurnMetadata(text: string): TurnMetadata {
-  const metadata = parseTurnMetadata(text) ?? {};
+  const metadata = parseBoundedTurnMetadata(text) ?? {};
   const envelope = normalizeQueueRecoveryEnvelope(metadata.queueRecovery);
   return deepFreeze({
     ...withoutLedgerRecords(metadata),

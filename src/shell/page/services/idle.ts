@@ -13,9 +13,12 @@ export async function watchIdleState(link: PageLink): Promise<void> {
   const { IdleDetector } = globalThis as { IdleDetector?: new () => IdleDetector };
   if (!IdleDetector) return;
   const detector = new IdleDetector();
-  detector.addEventListener("change", () => {
+  const report = () => {
     const isIdle = detector.userState === "idle" || detector.screenState === "locked";
     link.call("idle:changed", isIdle).catch((error: unknown) => console.warn("idle state lost:", error));
-  });
+  };
+  detector.addEventListener("change", report);
   await detector.start({ threshold: IDLE_THRESHOLD_SECONDS * 1000 });
+  // The page before this one may have gone while the user was away.
+  report();
 }

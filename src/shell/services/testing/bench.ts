@@ -92,6 +92,8 @@ async function bundlePage(): Promise<string> {
     configFile: false,
     logLevel: "error",
     root: path.dirname(entry),
+    // Tests run with a NODE_ENV of their own, from which packages would choose their development builds.
+    resolve: { conditions: ["production", "module", "browser"] },
     build: { write: false, minify: false, lib: { entry, formats: ["iife"], name: "bench" } },
   });
   const [output] = [result].flat();

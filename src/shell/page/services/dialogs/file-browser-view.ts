@@ -1,14 +1,15 @@
 import { html, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import type { FolderEntry, Place } from "../../../services/dialog-protocol.ts";
 import type { FileBrowser } from "./file-browser.ts";
 import { icon } from "./icons.ts";
 import { listKeys } from "./list-keys.ts";
+import { listWindow } from "./list-window.ts";
 
 export function drawFileBrowser(browser: FileBrowser): TemplateResult {
   const { texts, request } = browser;
   const isSaving = request.dialog === "save";
-  const canSubmit = isSaving || browser.chosenPaths.length > 0 || browser.selection.rows.size > 0;
+  const { chosenPaths, folderToOpen, typedPath } = browser;
+  const canSubmit = isSaving || chosenPaths.length > 0 || folderToOpen !== null || typedPath !== null;
   return html`
     <div class="frame" @keydown=${(event: KeyboardEvent) => submitFromAnywhere(event, browser)}>
       <h2 id="title">${request.title ?? defaultTitle(browser)}</h2>
@@ -49,7 +50,7 @@ function drawPathBar(browser: FileBrowser): TemplateResult {
   const { texts, listing } = browser;
   const goToTypedPath = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.ctrlKey || event.metaKey || event.isComposing) return;
-    void browser.visit((event.target as HTMLInputElement).value);
+    void browser.enterPath();
   };
   return html`
     <div class="path-bar">
@@ -67,7 +68,7 @@ function drawPathBar(browser: FileBrowser): TemplateResult {
         aria-label=${texts.path}
         spellcheck="false"
         autocomplete="off"
-        .value=${live(listing.folder)}
+        @input=${() => browser.typingPath()}
         @keydown=${goToTypedPath}
       />
       <button
@@ -84,6 +85,7 @@ function drawPathBar(browser: FileBrowser): TemplateResult {
 function drawList(browser: FileBrowser): TemplateResult {
   const { texts, rows, selection, listing } = browser;
   const dates = new Intl.DateTimeFormat(browser.language || undefined, { dateStyle: "medium" });
+  const { first, end, spaceBefore, spaceAfter } = listWindow(browser.chunk, rows.length);
   const emptyText = listing.entries.length === 0 ? texts.emptyFolder : texts.nothingFits;
   return html`
     <div
@@ -93,8 +95,11 @@ function drawList(browser: FileBrowser): TemplateResult {
       aria-multiselectable=${browser.request.multiple}
       aria-activedescendant=${selection.active >= 0 ? `row-${selection.active}` : ""}
       @keydown=${listKeys(browser)}
+      @scroll=${() => browser.scrolled()}
     >
-      ${rows.map((entry, row) => drawRow(browser, entry, row, dates))}
+      <div .style=${`block-size: ${spaceBefore}px`}></div>
+      ${rows.slice(first, end).map((entry, index) => drawRow(browser, entry, first + index, dates))}
+      <div .style=${`block-size: ${spaceAfter}px`}></div>
       ${rows.length === 0 ? html`<p class="empty">${emptyText}</p>` : null}
       ${listing.cut ? html`<p class="empty">${texts.cutList}</p>` : null}
     </div>
@@ -118,6 +123,8 @@ function drawRow(
       id="row-${row}"
       class="row ${entry.isFolder ? "folder" : "file"} ${row === selection.active ? "active" : ""}"
       aria-selected=${selection.rows.has(row)}
+      aria-posinset=${row + 1}
+      aria-setsize=${browser.rows.length}
       @click=${select}
       @dblclick=${() => browser.activate(row)}
     >
@@ -140,17 +147,27 @@ function drawFields(browser: FileBrowser, isSaving: boolean): TemplateResult {
         isSaving
           ? html`
             <label for="name">${texts.name}</label>
-            <input id="name" dir="auto" spellcheck="false" autocomplete="off" @keydown=${saveOnEnter} />`
+            <input
+              id="name"
+              dir="auto"
+              spellcheck="false"
+              autocomplete="off"
+              @focus=${() => browser.deselect()}
+              @keydown=${saveOnEnter}
+            />`
           : null
       }
       ${
         request.filters.length > 1
           ? html`
             <label for="filter">${texts.fileType}</label>
-            <select
-              id="filter"
-              @change=${(event: Event) => browser.chooseFilter((event.target as HTMLSelectElement).selectedIndex)}
-            >${request.filters.map((filter) => html`<option>${filter.name}</option>`)}</select>`
+            <span class="choice">
+              <select
+                id="filter"
+                @change=${(event: Event) => browser.chooseFilter((event.target as HTMLSelectElement).selectedIndex)}
+              >${request.filters.map((filter) => html`<option>${filter.name}</option>`)}</select>
+              ${icon("chevronDown")}
+            </span>`
           : null
       }
     </div>
@@ -161,9 +178,11 @@ function drawFields(browser: FileBrowser, isSaving: boolean): TemplateResult {
 function drawNote(browser: FileBrowser): TemplateResult {
   const { problem, texts, chosenPaths, request } = browser;
   if (problem) return html`<p class="note problem" role="alert">${problem}</p>`;
-  const [first = ""] = request.dialog === "open" ? chosenPaths : [];
-  const note = chosenPaths.length > 1 ? texts.selected(chosenPaths.length) : first;
-  return html`<p class="note" title=${first}><bdi>${note}</bdi></p>`;
+  if (request.dialog === "open" && chosenPaths.length > 1) {
+    return html`<p class="note">${texts.selected(chosenPaths.length)}</p>`;
+  }
+  const [path = ""] = request.dialog === "open" ? chosenPaths : [];
+  return html`<p class="note path" title=${path}><bdi dir="ltr">${path}</bdi></p>`;
 }
 
 function submitFromAnywhere(event: KeyboardEvent, browser: FileBrowser): void {
@@ -176,15 +195,17 @@ function submitFromAnywhere(event: KeyboardEvent, browser: FileBrowser): void {
   }
 }
 
-function defaultTitle({ texts, request, onlyFolders }: FileBrowser): string {
+function defaultTitle({ texts, request }: FileBrowser): string {
   if (request.dialog === "save") return texts.saveAs;
-  return onlyFolders ? texts.chooseFolder : texts.chooseFile;
+  if (!request.folders) return texts.chooseFile;
+  return request.files ? texts.chooseAny : texts.chooseFolder;
 }
 
-function mainLabel({ texts, request, onlyFolders }: FileBrowser): string {
+function mainLabel({ texts, request, folderToOpen }: FileBrowser): string {
+  if (folderToOpen !== null) return texts.open;
   if (request.buttonLabel) return request.buttonLabel;
   if (request.dialog === "save") return texts.save;
-  return onlyFolders ? texts.choose : texts.open;
+  return request.folders ? texts.choose : texts.open;
 }
 
 function isMac(): boolean {

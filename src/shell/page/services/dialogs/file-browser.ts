@@ -6,8 +6,10 @@ import type {
   FolderEntry,
   FolderListing,
 } from "../../../services/dialog-protocol.ts";
+import { switchEnding, withEnding } from "../../../services/file-filter.ts";
 import { drawFileBrowser } from "./file-browser-view.ts";
 import type { DialogLayers, Layer } from "./layers.ts";
+import { chunkInSight, scrollToRow } from "./list-window.ts";
 import { askMessage } from "./message.ts";
 import { askFolderName } from "./name-prompt.ts";
 import {
@@ -30,6 +32,8 @@ export class FileBrowser {
   listing: FolderListing;
   rows: FolderEntry[] = [];
   selection: RowSelection = NOTHING_SELECTED;
+  /** Which part of the list is in sight. */
+  chunk = 0;
   filter = 0;
   problem = "";
 
@@ -50,6 +54,7 @@ export class FileBrowser {
     });
     this.#layer = layers.open({ className: "browser", role: "dialog", onEscape: () => this.cancel() });
     this.#draw();
+    this.#showFolder();
     this.#focusFirstControl();
     void this.#enterFirstFolder();
   }
@@ -74,14 +79,30 @@ export class FileBrowser {
     if (visit !== this.#visits) return;
     if (!answer.ok) return this.#complain(this.texts.problem[answer.problem]);
     this.listing = answer.value;
+    this.#showFolder();
     this.#listRows();
-    const selected = this.#rowOf(answer.value.selected);
     const left = this.#rowOf(cameFrom ?? null);
-    if (selected >= 0) this.selection = selectRow(NOTHING_SELECTED, selected, "only");
     // Where the user came from is only marked: chosen is the folder that they went up to.
-    else if (left >= 0) this.selection = { rows: new Set(), active: left, anchor: left };
+    if (left >= 0) this.selection = { rows: new Set(), active: left, anchor: left };
     this.#complain("");
     this.#showActiveRow();
+    this.select(this.#rowOf(answer.value.selected), "only");
+  }
+
+  /** What stands in the path field, unless it is the folder on show. */
+  get typedPath(): string | null {
+    const typed = this.#pathField()?.value.trim();
+    return typed && typed !== this.listing.folder ? typed : null;
+  }
+
+  typingPath(): void {
+    this.#complain("");
+  }
+
+  /** Enter in the path field: goes there first, and chooses what stands there when pressed again. */
+  async enterPath(): Promise<void> {
+    if (this.typedPath !== null) await this.visit(this.typedPath);
+    else if (this.request.dialog === "open") await this.submit();
   }
 
   async goUp(): Promise<void> {
@@ -92,9 +113,24 @@ export class FileBrowser {
     const entry = this.rows[row];
     if (!entry) return;
     this.selection = selectRow(this.selection, row, this.request.multiple ? step : "only");
+    this.#showFolder();
     if (this.request.dialog === "save" && !entry.isFolder) this.#setName(entry.name);
     this.#complain("");
     this.#showActiveRow();
+  }
+
+  /** Whoever turns to the name wants to save here, not in the folder that is selected. */
+  deselect(): void {
+    if (this.selection.rows.size === 0) return;
+    this.selection = NOTHING_SELECTED;
+    this.#draw();
+  }
+
+  /** The main button then opens this folder in place of choosing or saving. */
+  get folderToOpen(): string | null {
+    const [selected] = this.#selectedEntries();
+    const isWay = selected?.isFolder && !this.request.folders && this.selection.rows.size === 1;
+    return isWay ? selected.path : null;
   }
 
   /** Opens a folder, chooses a file. */
@@ -105,10 +141,22 @@ export class FileBrowser {
     else await this.submit();
   }
 
+  scrolled(): void {
+    const list = this.#list();
+    const chunk = list ? chunkInSight(list) : 0;
+    if (chunk === this.chunk) return;
+    this.chunk = chunk;
+    this.#draw();
+  }
+
   chooseFilter(index: number): void {
+    const { dialog, filters } = this.request;
+    const name = this.#nameField()?.value ?? "";
+    if (dialog === "save") this.#setName(switchEnding(name, filters[this.filter], filters[index]));
     this.filter = index;
     this.#listRows();
     this.#draw();
+    this.#showActiveRow();
   }
 
   createFolder(): void {
@@ -121,11 +169,11 @@ export class FileBrowser {
   }
 
   async submit(): Promise<void> {
+    if (!(await this.#followTypedPath())) return;
+    if (this.folderToOpen) return this.visit(this.folderToOpen);
     if (this.request.dialog === "save") return this.#save(false);
     const paths = this.chosenPaths;
-    const [selected] = this.#selectedEntries();
     if (paths.length > 0) await this.#answer({ paths });
-    else if (selected?.isFolder) await this.visit(selected.path);
   }
 
   cancel(): void {
@@ -134,7 +182,7 @@ export class FileBrowser {
   }
 
   async #save(replace: boolean): Promise<void> {
-    const name = this.#nameField()?.value ?? "";
+    const name = withEnding(this.#nameField()?.value ?? "", this.request.filters[this.filter]);
     const { folder } = this.listing;
     const problem = await this.#answer({ folder, name, filter: this.filter, replace });
     if (problem !== "exists") return;
@@ -143,7 +191,7 @@ export class FileBrowser {
       title: this.texts.replaceTitle(name),
       detail: this.texts.replaceDetail,
       buttons: [this.texts.replace, this.texts.cancel],
-      defaultButton: 0,
+      defaultButton: 1,
       cancelButton: 1,
     });
     if (choice === 0) await this.#save(true);
@@ -179,6 +227,14 @@ export class FileBrowser {
     if (row >= 0) this.select(row, "only");
   }
 
+  /** A path that was typed but not entered yet is meant as well. False when it leads nowhere. */
+  async #followTypedPath(): Promise<boolean> {
+    const typed = this.typedPath;
+    if (typed === null) return true;
+    await this.visit(typed);
+    return this.problem === "";
+  }
+
   #close(): void {
     this.#visits++;
     this.#layer.close();
@@ -209,7 +265,24 @@ export class FileBrowser {
   }
 
   #showActiveRow(): void {
-    this.#layer.find(`#row-${this.selection.active}`)?.scrollIntoView({ block: "nearest" });
+    const list = this.#list();
+    if (!list) return;
+    scrollToRow(list, this.selection.active);
+    this.scrolled();
+  }
+
+  #list(): HTMLElement | null {
+    return this.#layer.find("[role=listbox]");
+  }
+
+  #pathField(): HTMLInputElement | null {
+    return this.#layer.find<HTMLInputElement>("#path");
+  }
+
+  /** Only when the place has changed: what the user is typing stays otherwise, mistakes included. */
+  #showFolder(): void {
+    const field = this.#pathField();
+    if (field) field.value = this.listing.folder;
   }
 
   #nameField(): HTMLInputElement | null {
@@ -224,7 +297,7 @@ export class FileBrowser {
   #focusFirstControl(): void {
     const field = this.#nameField();
     if (!field) {
-      this.#layer.find("[role=listbox]")?.focus();
+      this.#list()?.focus();
       return;
     }
     field.value = this.request.name;

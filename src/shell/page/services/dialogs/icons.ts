@@ -1,5 +1,6 @@
 import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
 import arrowUp from "lucide-static/icons/arrow-up.svg?raw";
+import chevronDown from "lucide-static/icons/chevron-down.svg?raw";
 import alert from "lucide-static/icons/circle-alert.svg?raw";
 import question from "lucide-static/icons/circle-question-mark.svg?raw";
 import download from "lucide-static/icons/download.svg?raw";
@@ -15,6 +16,7 @@ import warning from "lucide-static/icons/triangle-alert.svg?raw";
 
 const drawings = {
   arrowUp,
+  chevronDown,
   file,
   folder,
   folderPlus,

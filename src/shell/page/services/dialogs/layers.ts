@@ -14,41 +14,42 @@ export interface LayerOptions {
   role: "dialog" | "alertdialog";
   /** Escape, for the topmost layer only. */
   onEscape(): void;
+  /** Enter while no control has the focus. */
+  onEnter?(): void;
 }
 
-/** The shell's dialogs, in a shadow root of their own above everything that the page shows. */
+/** The shell's dialogs, above everything that the page shows. */
 export class DialogLayers {
-  readonly #host = document.createElement("div");
-  readonly #root = this.#host.attachShadow({ mode: "open" });
   readonly #stack: LayerOptions[] = [];
+  readonly #sheet = new CSSStyleSheet();
 
   constructor() {
-    this.#host.id = "shell-dialogs";
-    const sheet = new CSSStyleSheet();
-    sheet.replaceSync(dialogStyles);
-    this.#root.adoptedStyleSheets = [sheet];
+    this.#sheet.replaceSync(dialogStyles);
     // First in line, so that one Escape never closes a layer of the application as well.
     window.addEventListener("keydown", (event) => this.#takeEscape(event), { capture: true });
-    // The application's shortcuts must not act behind an open dialog.
-    for (const type of ["keydown", "keyup", "keypress"]) {
-      this.#host.addEventListener(type, (event) => event.stopPropagation());
-    }
   }
 
   open(options: LayerOptions): Layer {
     const returnFocusTo = focusedElement();
+    const { host, root } = this.#createHost();
     const element = document.createElement("dialog");
     element.className = options.className;
+    element.classList.toggle("nested", this.#stack.length > 0);
     element.setAttribute("role", options.role);
     element.setAttribute("aria-labelledby", "title");
-    element.addEventListener("keydown", (event) => keepFocusInside(event, element));
+    element.setAttribute("aria-describedby", "detail");
+    // A click beside the controls must not send the focus, and with it the keys, to the page behind.
+    element.tabIndex = -1;
+    element.addEventListener("keydown", (event) => {
+      keepFocusInside(event, element);
+      if (event.key === "Enter" && event.target === element) options.onEnter?.();
+    });
     // The browser's own ways to close a dialog end as an Escape that the layer decides about.
     element.addEventListener("cancel", (event) => {
       event.preventDefault();
       options.onEscape();
     });
-    this.#adoptLookOfPage();
-    this.#root.append(element);
+    root.append(element);
     this.#stack.push(options);
 
     return {
@@ -60,11 +61,32 @@ export class DialogLayers {
       close: () => {
         this.#stack.splice(this.#stack.indexOf(options), 1);
         element.close();
-        element.remove();
-        if (this.#stack.length === 0) this.#host.remove();
+        host.remove();
         returnFocusTo?.focus({ preventScroll: true });
       },
     };
+  }
+
+  /** Each dialog has a shadow root of its own, so that the ids in one never name a part of another. */
+  #createHost(): { host: HTMLElement; root: ShadowRoot } {
+    const page = document.documentElement;
+    const scheme = getComputedStyle(page).colorScheme;
+    const host = document.createElement("div");
+    host.className = "shell-dialog";
+    host.style.colorScheme = scheme === "normal" ? "light dark" : scheme;
+    host.lang = page.lang;
+    host.dir = /^ar\b/i.test(page.lang) ? "rtl" : "ltr";
+    // The application's shortcuts must not act behind an open dialog.
+    for (const type of ["keydown", "keyup", "keypress"]) {
+      host.addEventListener(type, (event) => event.stopPropagation());
+    }
+    // An Enter that is still held down from before must not answer what has just appeared.
+    host.addEventListener("keydown", ignoreHeldEnter, { capture: true });
+    const root = host.attachShadow({ mode: "open" });
+    root.adoptedStyleSheets = [this.#sheet];
+    // Outside the body, which belongs to the application.
+    page.append(host);
+    return { host, root };
   }
 
   #takeEscape(event: KeyboardEvent): void {
@@ -75,16 +97,12 @@ export class DialogLayers {
     event.stopImmediatePropagation();
     top.onEscape();
   }
+}
 
-  #adoptLookOfPage(): void {
-    const page = document.documentElement;
-    const scheme = getComputedStyle(page).colorScheme;
-    this.#host.style.colorScheme = scheme === "normal" ? "light dark" : scheme;
-    this.#host.lang = page.lang;
-    this.#host.dir = /^ar\b/i.test(page.lang) ? "rtl" : "ltr";
-    // Outside the body, which belongs to the application.
-    if (!this.#host.isConnected) page.append(this.#host);
-  }
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key !== "Enter" || !event.repeat) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 function focusedElement(): HTMLElement | null {
@@ -99,9 +117,9 @@ function keepFocusInside(event: KeyboardEvent, dialog: HTMLDialogElement): void 
   const stops = [...dialog.querySelectorAll<HTMLElement>("button, input, select, [tabindex]")].filter(
     (stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.checkVisibility(),
   );
+  const focused = (dialog.getRootNode() as ShadowRoot).activeElement;
   const edge = event.shiftKey ? stops[0] : stops.at(-1);
-  const root = dialog.getRootNode() as ShadowRoot;
-  if (root.activeElement !== edge) return;
+  if (focused !== edge && focused !== dialog) return;
   event.preventDefault();
   (event.shiftKey ? stops.at(-1) : stops[0])?.focus();
 }

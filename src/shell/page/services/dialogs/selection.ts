@@ -1,4 +1,5 @@
 import type { FolderEntry } from "../../../services/dialog-protocol.ts";
+import { fitsFilter } from "../../../services/file-filter.ts";
 import type { FileFilter } from "../../../types.ts";
 
 /** Folders always stay in sight, since the way to a file leads through them. */
@@ -14,12 +15,6 @@ export function visibleEntries(
     .sort(
       (one, other) => Number(other.isFolder) - Number(one.isFolder) || collator.compare(one.name, other.name),
     );
-}
-
-export function fitsFilter(name: string, filter: FileFilter | undefined): boolean {
-  if (!filter || filter.extensions.length === 0 || filter.extensions.includes("*")) return true;
-  const lowerName = name.toLowerCase();
-  return filter.extensions.some((extension) => lowerName.endsWith(`.${extension.toLowerCase()}`));
 }
 
 /** Which rows of a list are chosen, and from where a range grows. */

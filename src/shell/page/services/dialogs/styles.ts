@@ -38,6 +38,7 @@ dialog {
   outline: none;
 }
 dialog::backdrop { background: rgb(20 20 17 / 28%); }
+dialog.nested::backdrop { background: rgb(20 20 17 / 14%); }
 @media (prefers-reduced-motion: no-preference) {
   dialog[open] { animation: appear 140ms ease-out; }
   @keyframes appear { from { opacity: 0; transform: translateY(6px); } }
@@ -77,6 +78,9 @@ input, select {
   background: var(--surface);
 }
 input:focus-visible, select:focus-visible { outline-offset: -1px; }
+.choice { position: relative; }
+.choice select { appearance: none; padding-inline-end: 32px; }
+.choice svg { position: absolute; inset-inline-end: 10px; inset-block-start: 7px; color: var(--text-2); pointer-events: none; }
 ::selection { background: color-mix(in srgb, var(--accent) 28%, transparent); }
 
 footer { display: flex; align-items: center; justify-content: flex-end; flex-wrap: wrap; gap: 8px; }
@@ -149,13 +153,12 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
   padding-inline: 8px 10px;
   border-radius: 7px;
   user-select: none;
-  content-visibility: auto;
-  contain-intrinsic-block-size: 32px;
 }
 .row svg { color: var(--text-3); }
 .row.folder svg { color: var(--accent-ink); }
-.row .name { flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; text-align: start; }
-.row time { flex: none; font-size: 12px; color: var(--text-3); font-variant-numeric: tabular-nums; }
+/* As wide as its text, so that a name in another direction still begins beside its icon. */
+.row .name { min-inline-size: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+.row time { flex: none; margin-inline-start: auto; font-size: 12px; color: var(--text-3); font-variant-numeric: tabular-nums; }
 .row:hover { background: var(--hover); }
 .row[aria-selected="true"] { background: var(--selected); }
 .row[aria-selected="true"] time { color: var(--text-2); }
@@ -174,14 +177,18 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
   color: var(--text-3);
 }
 .note.problem { color: var(--danger); }
+/* A long path loses its beginning: its end says which folder it is. */
+.note.path { direction: rtl; text-align: left; }
+.note.path:dir(rtl) { text-align: right; }
 
 dialog.message { inline-size: 440px; padding: 20px; }
-.message-text { display: flex; gap: 12px; margin-block-end: 20px; }
-.message-text > div { min-inline-size: 0; }
+dialog.message[open] { display: flex; flex-direction: column; gap: 20px; }
+.message-text { display: flex; gap: 12px; min-block-size: 0; }
+.message-text > div { display: flex; flex-direction: column; min-inline-size: 0; }
+.message > footer { flex: none; }
 .message-text h2, .message-text p { overflow-wrap: anywhere; }
 .message-text p {
   margin-block-start: 4px;
-  max-block-size: 50vh;
   overflow-y: auto;
   white-space: pre-wrap;
   color: var(--text-2);

@@ -3,19 +3,18 @@ import type { Place, Problem } from "../../../services/dialog-protocol.ts";
 export interface DialogTexts {
   chooseFile: string;
   chooseFolder: string;
+  chooseAny: string;
   saveAs: string;
   open: string;
   choose: string;
   save: string;
   cancel: string;
-  ok: string;
   up: string;
   path: string;
   places: string;
   contents: string;
   name: string;
   fileType: string;
-  allFiles: string;
   newFolder: string;
   create: string;
   emptyFolder: string;
@@ -32,19 +31,18 @@ export interface DialogTexts {
 const english: DialogTexts = {
   chooseFile: "Choose a file",
   chooseFolder: "Choose a folder",
+  chooseAny: "Choose a file or folder",
   saveAs: "Save as",
   open: "Open",
   choose: "Choose",
   save: "Save",
   cancel: "Cancel",
-  ok: "OK",
   up: "Up one folder",
   path: "Folder path",
   places: "Places",
   contents: "Folder contents",
   name: "Name",
   fileType: "File type",
-  allFiles: "All files",
   newFolder: "New folder",
   create: "Create",
   emptyFolder: "This folder is empty.",
@@ -75,19 +73,18 @@ const english: DialogTexts = {
 const chinese: DialogTexts = {
   chooseFile: "选择文件",
   chooseFolder: "选择文件夹",
+  chooseAny: "选择文件或文件夹",
   saveAs: "另存为",
   open: "打开",
   choose: "选择",
   save: "保存",
   cancel: "取消",
-  ok: "确定",
   up: "上一级文件夹",
   path: "文件夹路径",
   places: "位置",
   contents: "文件夹内容",
   name: "名称",
   fileType: "文件类型",
-  allFiles: "所有文件",
   newFolder: "新建文件夹",
   create: "创建",
   emptyFolder: "此文件夹为空。",
@@ -112,19 +109,18 @@ const chinese: DialogTexts = {
 const arabic: DialogTexts = {
   chooseFile: "اختيار ملف",
   chooseFolder: "اختيار مجلد",
+  chooseAny: "اختيار ملف أو مجلد",
   saveAs: "حفظ باسم",
   open: "فتح",
   choose: "اختيار",
   save: "حفظ",
   cancel: "إلغاء",
-  ok: "موافق",
   up: "المجلد الأعلى",
   path: "مسار المجلد",
   places: "الأماكن",
   contents: "محتويات المجلد",
   name: "الاسم",
   fileType: "نوع الملف",
-  allFiles: "كل الملفات",
   newFolder: "مجلد جديد",
   create: "إنشاء",
   emptyFolder: "هذا المجلد فارغ.",

@@ -1,0 +1,162 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type ServicesBench, startServicesBench } from "./testing/bench.ts";
+
+declare global {
+  /** In the page: the keys that its own listeners have heard. */
+  var heardKeys: string[];
+}
+
+const folder = mkdtempSync(path.join(tmpdir(), "shell-dialogs-"));
+const inFolder = (...names: string[]) => path.join(folder, ...names);
+let bench: ServicesBench;
+
+beforeAll(async () => {
+  for (const name of ["Archive", "Thesis"]) mkdirSync(inFolder(name));
+  for (const name of ["a.txt", "b.txt", "c.md", ".hidden"]) writeFileSync(inFolder(name), "kept");
+  bench = await startServicesBench();
+}, 30_000);
+
+afterAll(async () => {
+  await bench.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  await bench.load('<button id="opener">Open</button>');
+  await bench.page.evaluate(() => {
+    globalThis.heardKeys = [];
+    addEventListener("keydown", (event) => globalThis.heardKeys.push(event.key));
+  });
+  await bench.page.locator("#opener").focus();
+});
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await bench.page.keyboard.press(key);
+};
+const row = (name: string) => bench.page.getByRole("option", { name });
+const button = (name: string) => bench.page.getByRole("button", { name, exact: true });
+const focusedId = () => bench.page.evaluate(() => document.activeElement?.id);
+const keysOfPage = () => bench.page.evaluate(() => globalThis.heardKeys);
+
+test("a folder is chosen with the keyboard alone, out of the page's hearing", async () => {
+  const chosen = bench.services.dialogs.open({ files: false, folders: true, defaultPath: folder });
+  await row("Thesis").waitFor();
+  expect(await row("a.txt").count()).toBe(0);
+  await press("t", "Enter");
+  await bench.page.getByText("This folder is empty.").waitFor();
+  await press("Backspace");
+  await row("Archive").waitFor();
+  await press("Home", "Control+Enter");
+
+  expect(await chosen).toEqual([inFolder("Archive")]);
+  expect(await focusedId()).toBe("opener");
+  expect(await keysOfPage()).toEqual([]);
+});
+
+test("Escape closes only the topmost dialog and answers null", async () => {
+  const chosen = bench.services.dialogs.open({ files: true, folders: false, defaultPath: folder });
+  await row("a.txt").waitFor();
+  await button("New folder").click();
+  await press("Escape");
+  expect(await bench.page.locator("dialog").count()).toBe(1);
+  await press("Escape");
+  expect(await chosen).toBeNull();
+  expect(await keysOfPage()).toEqual([]);
+});
+
+test("several files are chosen as a range, and a typed path counts without Enter", async () => {
+  const options = { files: true, folders: false, multiple: true, defaultPath: folder };
+  const range = bench.services.dialogs.open(options);
+  await row("a.txt").click();
+  await row("c.md").click({ modifiers: ["Shift"] });
+  await button("Open").last().click();
+  expect(await range).toEqual(["a.txt", "b.txt", "c.md"].map((name) => inFolder(name)));
+
+  const typed = bench.services.dialogs.open(options);
+  await row("a.txt").waitFor();
+  const field = bench.page.getByRole("textbox", { name: "Folder path" });
+  await field.fill("no such place");
+  await press("Enter");
+  await bench.page.getByText("This path does not exist.").waitFor();
+  await field.fill(".hidden");
+  await button("Open").last().click();
+  expect(await typed).toEqual([inFolder(".hidden")]);
+});
+
+test("saving adds the ending and keeps an existing file unless the user says otherwise", async () => {
+  const filters = [{ name: "Text", extensions: ["txt"] }];
+  const saved = bench.services.dialogs.save({ defaultPath: inFolder("a"), filters });
+  await row("a.txt").waitFor();
+  await press("Enter");
+  await bench.page.getByText("Replace “a.txt”?").waitFor();
+  await press("Enter");
+  expect(await bench.page.locator("dialog").count()).toBe(1);
+  await press("Enter");
+  await button("Replace").waitFor();
+  await press("Tab", "Enter");
+  expect(await saved).toBe(inFolder("a.txt"));
+
+  const elsewhere = bench.services.dialogs.save({ defaultPath: inFolder("new.txt"), filters });
+  await row("Thesis").click();
+  await button("Open").last().click();
+  await button("New folder").click();
+  await press("D", "Enter");
+  await bench.page.getByRole("heading", { name: "New folder" }).waitFor({ state: "detached" });
+  await button("Save").click();
+  expect(await elsewhere).toBe(inFolder("Thesis", "D", "new.txt"));
+});
+
+test("a message answers with the caller's index, whatever the order on the screen", async () => {
+  const options = { kind: "question" as const, title: "Save?", buttons: ["Save", "Discard", "Cancel"] };
+  const ask = async (...keys: string[]) => {
+    const answer = bench.services.dialogs.message({ ...options, cancelButton: 2 });
+    await button("Discard").waitFor();
+    expect(
+      await bench.page.getByRole("alertdialog", { name: "Save?" }).getByRole("button").allInnerTexts(),
+    ).toEqual(["Discard", "Cancel", "Save"]);
+    await press(...keys);
+    return answer;
+  };
+  expect(await ask("Enter")).toBe(0);
+  expect(await ask("Escape")).toBe(2);
+  expect(await ask("Tab", "Enter")).toBe(1);
+});
+
+test("an Enter held down since before the question does not answer it", async () => {
+  await bench.page.keyboard.down("Enter");
+  const answer = bench.services.dialogs.message({
+    kind: "warning",
+    title: "Delete?",
+    buttons: ["Delete", "Keep"],
+  });
+  await button("Delete").waitFor();
+  await bench.page.keyboard.down("Enter");
+  await bench.page.keyboard.up("Enter");
+  expect(await button("Delete").count()).toBe(1);
+  await button("Keep").click();
+  expect(await answer).toBe(1);
+});
+
+test("a page script gets no listing and hands in no path without an open dialog", async () => {
+  const attempts = ["dialog:list", "dialog:answer", "dialog:create-folder"].map((name) =>
+    bench.page.evaluate(
+      ([called, target]) =>
+        globalThis.callMain(called, ["guessed", target, "x"]).then(() => "served", String),
+      [name, folder] as const,
+    ),
+  );
+  for (const outcome of await Promise.all(attempts)) expect(outcome).toContain("No such dialog is open.");
+});
+
+test("the dialogs speak the page's language and mirror for Arabic", async () => {
+  await bench.load("", "ar");
+  const chosen = bench.services.dialogs.open({ files: false, folders: true, defaultPath: folder });
+  await bench.page.getByRole("dialog", { name: "اختيار مجلد" }).waitFor();
+  const left = async (name: string) => (await button(name).boundingBox())?.x ?? 0;
+  expect(await left("اختيار")).toBeLessThan(await left("إلغاء"));
+  await press("Escape");
+  expect(await chosen).toBeNull();
+});

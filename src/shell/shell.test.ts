@@ -1,0 +1,145 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type ShellBench, startShellBench } from "./bench/window.ts";
+
+const PIXEL = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+let bench: ShellBench;
+
+beforeAll(async () => {
+  bench = await startShellBench();
+}, 60_000);
+
+afterAll(() => bench?.stop());
+
+test("requests wait for open(), then get what their handler gives, bytes included", async () => {
+  const { page, shell, faults } = bench;
+  const early = page.evaluate(() =>
+    Promise.all([
+      globalThis.shell.invoke("echo", new Uint8Array([1, 2, 255]), undefined, { text: "é" }),
+      globalThis.shell.invoke("fails"),
+      globalThis.shell.invoke("nobody"),
+    ]).then(([echo, ...rest]) => {
+      const { bytes, isBytes, ...plain } = echo as { bytes: Uint8Array; isBytes: boolean };
+      return [{ ...plain, isBytes, bytes: [...bytes] }, ...rest];
+    }),
+  );
+  await page.evaluate(() => 1);
+  shell.channels.handle("echo", (bytes, missing = "default", record) => ({
+    isBytes: bytes instanceof Uint8Array,
+    bytes,
+    missing,
+    record,
+  }));
+  shell.channels.handle("fails", () => {
+    throw new Error("with a path that the page must not see");
+  });
+  shell.channels.open();
+  expect(await early).toEqual([
+    { isBytes: true, bytes: [1, 2, 255], missing: "default", record: { text: "é" } },
+    { ok: false, error: "INTERNAL_ERROR" },
+    { ok: false, error: "UNKNOWN_CHANNEL" },
+  ]);
+  expect(faults).toEqual(["fails"]);
+});
+
+test("a socket that breaks under way loses, doubles and reorders nothing", async () => {
+  const { page, shell } = bench;
+  const sent: unknown[] = [];
+  let calls = 0;
+  shell.channels.receive("note", (value) => sent.push(value));
+  shell.channels.handle("count", async (value) => {
+    calls += 1;
+    shell.channels.push("counted", value);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    return value;
+  });
+  const { answers, pushes, sockets } = await page.evaluate(async () => {
+    const pushes: unknown[] = [];
+    globalThis.shell.on("counted", (value) => pushes.push(value));
+    const answers: Promise<unknown>[] = [];
+    for (let index = 0; index < 100; index++) {
+      answers.push(globalThis.shell.invoke("count", index));
+      globalThis.shell.send("note", index);
+      if (index % 30 === 10) globalThis.breakSocket();
+      if (index % 3 === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    return { answers: await Promise.all(answers), pushes, sockets: globalThis.socketsOpened };
+  });
+  expect(sockets).toBeGreaterThan(2);
+  const all = Array.from({ length: 100 }, (_, index) => index);
+  expect({ answers, pushes, sent, calls }).toEqual({ answers: all, pushes: all, sent: all, calls: 100 });
+});
+
+test("media of the application's own schemes reach elements and readers of bytes", async () => {
+  const { page, shell, folder } = bench;
+  const file = path.join(folder, "long.wav");
+  writeFileSync(file, Buffer.alloc(5_000, 7));
+  shell.schemes.handle("app-blob", async (url) => {
+    if (url.pathname.endsWith("/dot")) return { status: 200, bytes: PIXEL, mime: "image/png" };
+    return { status: 404, reason: "gone" };
+  });
+  shell.schemes.handle("app-file", async () => ({ status: 200, filePath: file, mime: "audio/wav" }));
+  const seen = await page.evaluate(async () => {
+    const width = (src: string) =>
+      new Promise<number>((resolve) => {
+        const image = new Image();
+        image.onload = () => resolve(image.naturalWidth);
+        image.onerror = () => resolve(-1);
+        image.src = src;
+      });
+    const part = await fetch(globalThis.shell.loopbackAddress("app-file://local/a%20b?c#d"), {
+      headers: { Range: "bytes=-100" },
+    });
+    return {
+      widths: [await width("app-blob://store/dot"), await width("app-blob://store/none")],
+      part: [part.status, (await part.arrayBuffer()).byteLength, part.headers.get("Content-Range")],
+    };
+  });
+  expect(seen).toEqual({ widths: [1, -1], part: [206, 100, "bytes 4900-4999/5000"] });
+});
+
+test("the window stays on its page and hands every other address on", async () => {
+  const { page, shell, foreignLinks } = bench;
+  await page.evaluate(() => {
+    document.body.innerHTML =
+      '<a id="link" href="https://a.example/?q=1">a</a><a id="tab" target="_blank" href="mailto:b@example.com">b</a>';
+  });
+  await page.click("#link");
+  await page.click("#tab");
+  await page.click("#link", { modifiers: ["Control"] });
+  await page.evaluate(() => {
+    window.open("https://c.example/");
+    location.href = "https://d.example/";
+  });
+  await expect
+    .poll(() => foreignLinks)
+    .toEqual([
+      "https://a.example/?q=1",
+      "mailto:b@example.com",
+      "https://a.example/?q=1",
+      "https://c.example/",
+      "https://d.example/",
+    ]);
+  expect(page.url()).toBe("http://workbench.localhost/");
+  expect(await page.evaluate(() => document.cookie)).toBe("");
+  expect(page.context().pages()).toHaveLength(1);
+  shell.channels.handle("still-there", () => true);
+  expect(await page.evaluate(() => globalThis.shell.invoke("still-there"))).toBe(true);
+});
+
+test("a page that crashed comes back, and closing the window is told once", async () => {
+  const { page, shell, window } = bench;
+  let loads = -1;
+  let closes = 0;
+  window.onPageReady(() => loads++);
+  window.onClosed(() => closes++);
+  page.goto("chrome://crash").catch(() => undefined);
+  await expect.poll(() => loads, { timeout: 10_000 }).toBe(1);
+  await shell.close();
+  expect([closes, window.isDestroyed]).toEqual([1, true]);
+});
