@@ -16,6 +16,7 @@ import { createPower } from "./power.ts";
 import { createSecrets } from "./secrets.ts";
 import { createSystem } from "./system.ts";
 
+export { showFatal } from "./fatal.ts";
 export { type ChannelScript, channelScript } from "./test-script.ts";
 
 export interface ShellServices {
