@@ -90,7 +90,7 @@ export class FirstTurns {
 
   #receive({ type, properties }: EngineEventFrame): void {
     const turn = this.#turn;
-    if (!turn || properties.sessionID !== this.#engineSession) return;
+    if (!turn || properties?.sessionID !== this.#engineSession) return;
     if (type === "message.part.updated") this.#receivePart(turn, properties.part as Record<string, unknown>);
     else if (type === "message.part.delta" && turn.textParts.has(String(properties.partID)))
       this.#emit("assistant.delta", { text: properties.delta });
