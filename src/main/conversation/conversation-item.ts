@@ -1,0 +1,65 @@
+import type { LooseRecord } from "../../shared/runtime-events/index.ts";
+import type { BlobRef } from "../store/blobs/index.ts";
+
+/** A message of a conversation, whichever history it comes from. Merging makes copies, never changes. */
+export interface ConversationItem {
+  readonly id?: string;
+  readonly role?: string;
+  readonly content?: string | BlobRef;
+  readonly text?: string;
+  readonly files?: readonly unknown[];
+  readonly turnId?: string | null;
+  /** ISO 8601. */
+  readonly timestamp?: string;
+  readonly failed?: boolean;
+  readonly engineMessageId?: string | null;
+  readonly source?: string;
+  readonly steer?: boolean;
+  readonly steerSeq?: string | number | null;
+  readonly meta?: LooseRecord | null;
+  /** What an assistant's turn left behind. */
+  readonly record?: LooseRecord | null;
+  /** The number under which the message is stored, while a page is put together; the page never sees it. */
+  readonly storedSeq?: number;
+}
+
+export function itemText(item: ConversationItem): string {
+  return textOf(item.content) || textOf(item.text) || textOf(item.record?.assistantText);
+}
+
+/** What to show of an item: its text, or the reference to one that was too large to be stored in it. */
+export function contentOf(item: ConversationItem): string | BlobRef {
+  return itemText(item) || item.content || "";
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+export function normalizedText(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** Milliseconds, or null for an item that does not say when it was. */
+export function timeOf(item: ConversationItem): number | null {
+  const time = Date.parse(item.timestamp ?? "");
+  return Number.isNaN(time) ? null : time;
+}
+
+export function timeDistance(one: ConversationItem, other: ConversationItem): number {
+  const times = [timeOf(one), timeOf(other)] as const;
+  return times[0] === null || times[1] === null ? Number.POSITIVE_INFINITY : Math.abs(times[0] - times[1]);
+}
+
+/** Oldest first; what has no time comes before everything, and equal times keep their order. */
+export function byTime(one: ConversationItem, other: ConversationItem): number {
+  return (timeOf(one) ?? 0) - (timeOf(other) ?? 0);
+}
+
+export function isSteering(item: ConversationItem): boolean {
+  return Boolean(item.steer || item.meta?.steer);
+}
+
+export function steerSeqOf(item: ConversationItem): unknown {
+  return item.steerSeq ?? item.meta?.steerSeq;
+}

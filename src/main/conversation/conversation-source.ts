@@ -1,0 +1,211 @@
+import { errorMessage, getLogger } from "../base/index.ts";
+import type { ConversationPage } from "../sessions/index.ts";
+import type { ProjectedConversationItem } from "../store/events/index.ts";
+import { clampPageLimit } from "../store/messages/index.ts";
+import type { ConversationItem } from "./conversation-item.ts";
+import { keepStoredExchanges } from "./engine-exchanges.ts";
+import { type EngineTextReader, visibleItems } from "./engine-prompts.ts";
+import { stripInternalContinuationTurns } from "./internal-turns.ts";
+import { buildMetadataIndex, mergeMetadata, metadataKey } from "./local-metadata.ts";
+import { mergeProjectionConversation } from "./merge.ts";
+import { cutToLimit, numbered, sinceStartOf } from "./page-window.ts";
+import { mergeUserDisplayText } from "./user-words.ts";
+
+type Conversation = { id: string; projectId: string; agentResumeId?: string };
+
+/** What is stored of conversations. */
+export interface ConversationRecords {
+  findById(sessionId: string): Conversation | null;
+  getActive(): Conversation | null;
+  getConversationPage(
+    sessionId: string,
+    options: { before?: number | null; limit?: number },
+  ): ConversationPage;
+  getProjectedConversation(sessionId: string, options: { limit: number }): ProjectedConversationItem[];
+}
+
+/** A conversation's engine session, as far as its history is concerned. */
+export interface HistoryRunner {
+  isAlive(): boolean;
+  getConversationPage?(options: { limit?: number }): Promise<{ conversation: readonly ConversationItem[] }>;
+}
+
+export interface ConversationSourceContext {
+  sessionManager: ConversationRecords;
+  runnerPool: { get(sessionId: string): HistoryRunner | null | undefined };
+  /** Starts the engine for a conversation. */
+  ensureSessionRunner(sessionId: string, options: { spawn: true }): Promise<{ runner: HistoryRunner | null }>;
+  engineTexts: EngineTextReader;
+}
+
+export interface ConversationPageOptions {
+  /** The `nextBefore` of the newer page; without it the newest page is read. */
+  before?: number | null;
+  limit?: number;
+  /** Answer from what is stored unless the engine runs already. */
+  preferLocal?: boolean;
+  /** False for reads in passing: starting the engine takes seconds. */
+  allowEngineSpawn?: boolean;
+}
+
+type Found = Extract<ConversationPage, { ok: true }>;
+
+export type ConversationAnswer =
+  | (Omit<Found, "conversation"> & {
+      conversation: ConversationItem[];
+      source?: "opencode" | "tovix" | "tovix-local-first" | "tovix-fallback";
+      projectionSource?: "tovix-projection";
+      /** A later read may bring what only the engine knows. */
+      officialRefreshRecommended?: boolean;
+      warning?: "OPENCODE_MESSAGES_UNAVAILABLE";
+      detail?: string;
+    })
+  | {
+      ok: false;
+      error: "NOT_FOUND";
+      sessionId: string | null;
+      conversation: [];
+      total: 0;
+      hasMore: false;
+      before: null;
+      nextBefore: null;
+    };
+
+const SLOW_START_MS = 500;
+
+/**
+ * One page of a conversation. The stored history says which messages there are and how pages follow each
+ * other; the newest page also shows turns that have not come to store their answer, and what the engine knows.
+ */
+export async function getConversationPageFromSource(
+  context: ConversationSourceContext,
+  sessionId: string | null | undefined,
+  options: ConversationPageOptions = {},
+): Promise<ConversationAnswer> {
+  const { sessionManager } = context;
+  const session = sessionId ? sessionManager.findById(sessionId) : sessionManager.getActive();
+  if (!session) return notFound(sessionId ?? null);
+  // The engine counts its history differently, so it has no answer to a place in the stored one.
+  if (Number.isInteger(options.before)) return localAnswer(context, session.id, options);
+
+  const mayStart =
+    options.allowEngineSpawn !== false || process.env.TOVIX_SESSION_SWITCH_EAGER_RESUME === "1";
+  const canStart = mayStart && Boolean(session.agentResumeId);
+  let runner = liveRunner(context.runnerPool.get(session.id));
+  if (!runner && (options.preferLocal || !mayStart)) {
+    const local = localAnswer(context, session.id, options);
+    return local.ok ? { ...local, source: "tovix-local-first", officialRefreshRecommended: canStart } : local;
+  }
+  if (!runner && canStart) runner = await startForHistory(context, session.id);
+  if (!runner) return localAnswer(context, session.id, options);
+  try {
+    const page = await runner.getConversationPage({ limit: options.limit });
+    return engineAnswer(context, session.id, page.conversation, options);
+  } catch (error) {
+    const local = localAnswer(context, session.id, options);
+    const warning = "OPENCODE_MESSAGES_UNAVAILABLE";
+    return local.ok ? { ...local, source: "tovix-fallback", warning, detail: errorMessage(error) } : local;
+  }
+}
+
+function localAnswer(
+  { sessionManager, engineTexts }: ConversationSourceContext,
+  sessionId: string,
+  options: ConversationPageOptions,
+): ConversationAnswer {
+  const page = sessionManager.getConversationPage(sessionId, options);
+  if (!page.ok) return notFound(sessionId);
+  const projected = projectedConversationFor(sessionManager, page, options);
+  if (projected.length === 0) {
+    const stored = stripInternalContinuationTurns(page.conversation, engineTexts);
+    return { ...page, conversation: visibleItems(stored, engineTexts) };
+  }
+  const stored = stripInternalContinuationTurns(numbered(page), engineTexts);
+  const merged = mergeProjectionConversation(stored, projected, engineTexts);
+  return {
+    ...page,
+    ...cutToLimit(merged, page, clampPageLimit(options.limit)),
+    source: "tovix",
+    projectionSource: "tovix-projection",
+  };
+}
+
+function engineAnswer(
+  { sessionManager, engineTexts }: ConversationSourceContext,
+  sessionId: string,
+  history: readonly ConversationItem[],
+  options: ConversationPageOptions,
+): ConversationAnswer {
+  const page = sessionManager.getConversationPage(sessionId, options);
+  if (!page.ok) return notFound(sessionId);
+  const stored = stripInternalContinuationTurns(numbered(page), engineTexts);
+  const metadata = buildMetadataIndex(stored);
+  const told = sinceStartOf(page, stripInternalContinuationTurns(history, engineTexts));
+  const known = keepStoredExchanges(mergeUserDisplayText(told, stored, engineTexts), metadata);
+  const engineItems = known.flatMap((item) => mergeMetadata(item, metadata.get(metadataKey(item))) ?? []);
+  const projected = projectedConversationFor(sessionManager, page, options);
+  const unstored = mergeProjectionConversation(engineItems, projected, engineTexts);
+  const merged = mergeProjectionConversation(unstored, stored, engineTexts);
+  return {
+    ...page,
+    ...cutToLimit(merged, page, clampPageLimit(options.limit)),
+    source: "opencode",
+    ...(projected.length > 0 && { projectionSource: "tovix-projection" }),
+  };
+}
+
+/** Turns as their events tell them, for the newest page only: older ones have stored all they will. */
+function projectedConversationFor(
+  sessions: ConversationRecords,
+  page: Found,
+  { before, limit }: ConversationPageOptions,
+): readonly ProjectedConversationItem[] {
+  if (Number.isInteger(before)) return [];
+  try {
+    // Every turn has a message at least, so the page can't hold more turns than messages.
+    const turns = sessions.getProjectedConversation(page.sessionId, { limit: clampPageLimit(limit) });
+    return sinceStartOf(page, turns);
+  } catch (error) {
+    getLogger("conversation").warn("[session] turns of %s not read: %s", page.sessionId, errorMessage(error));
+    return [];
+  }
+}
+
+type LiveRunner = HistoryRunner & Required<Pick<HistoryRunner, "getConversationPage">>;
+
+function liveRunner(runner: HistoryRunner | null | undefined): LiveRunner | null {
+  return runner?.getConversationPage && runner.isAlive() ? (runner as LiveRunner) : null;
+}
+
+async function startForHistory(
+  context: ConversationSourceContext,
+  sessionId: string,
+): Promise<LiveRunner | null> {
+  const log = getLogger("conversation");
+  const start = Date.now();
+  try {
+    const { runner } = await context.ensureSessionRunner(sessionId, { spawn: true });
+    return liveRunner(runner);
+  } catch (error) {
+    log.debug("[session] no engine for the history of %s: %s", sessionId, errorMessage(error));
+    return null;
+  } finally {
+    const took = Date.now() - start;
+    if (took > SLOW_START_MS) {
+      log.info("[session] engine resume for history read took %dms (session=%s)", took, sessionId);
+    }
+  }
+}
+
+function notFound(sessionId: string | null): ConversationAnswer {
+  return {
+    ok: false,
+    error: "NOT_FOUND",
+    sessionId,
+    conversation: [],
+    total: 0,
+    hasMore: false,
+    before: null,
+    nextBefore: null,
+  };
+}

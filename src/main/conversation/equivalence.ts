@@ -1,0 +1,68 @@
+import {
+  type ConversationItem,
+  isSteering,
+  itemText,
+  normalizedText,
+  steerSeqOf,
+  textOf,
+  timeDistance,
+} from "./conversation-item.ts";
+import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
+
+const PROJECTION_TIME_MATCH_WINDOW_MS = 30 * 60 * 1000;
+/** Answers that share this much are the same one, told with more or less around it. */
+const SHARED_TEXT = 80;
+
+export function messageKey(item: ConversationItem): string {
+  const key = roleTurnKey(item);
+  if (key) return `turn:${key}`;
+  if (item.role && item.turnId) {
+    const seq = steerSeqOf(item) ?? normalizedText(itemText(item));
+    return `turn:${item.role}:${item.turnId}:steer:${seq}`;
+  }
+  if (item.id) return `id:${item.id}`;
+  return `${item.role ?? ""}:${item.timestamp ?? ""}:${textOf(item.content)}`;
+}
+
+function roleTurnKey(item: ConversationItem): string {
+  return item.role && item.turnId && !isSteering(item) ? `${item.role}:${item.turnId}` : "";
+}
+
+/** The place of the first item that tells the same as another one from a different history, or -1. */
+export function findEquivalentProjectionIndex(
+  items: readonly ConversationItem[],
+  other: ConversationItem,
+): number {
+  const key = messageKey(other);
+  return items.findIndex(
+    (item) =>
+      messageKey(item) === key ||
+      isSameUserMessage(item, other) ||
+      (other.role === "assistant" && (scheduledDraftsMatch(item, other) || isSameAnswer(item, other))),
+  );
+}
+
+function isSameUserMessage(one: ConversationItem, other: ConversationItem): boolean {
+  if (one.role !== "user" || other.role !== "user" || isSteering(one) || isSteering(other)) return false;
+  if (timeDistance(one, other) > PROJECTION_TIME_MATCH_WINDOW_MS) return false;
+  const text = normalizedText(itemText(one));
+  return text !== "" && text === normalizedText(itemText(other));
+}
+
+function isSameAnswer(one: ConversationItem, other: ConversationItem): boolean {
+  if (one.role !== "assistant" || other.role !== "assistant") return false;
+  // Two turns may well end in the same words; that doesn't make them one answer.
+  if (one.turnId && other.turnId && one.turnId !== other.turnId) return false;
+  if (timeDistance(one, other) > PROJECTION_TIME_MATCH_WINDOW_MS) return false;
+  return assistantTextEquivalent(itemText(one), itemText(other));
+}
+
+function assistantTextEquivalent(one: string, other: string): boolean {
+  const [shorter = "", longer = ""] = [one, other]
+    .map((text) => text.replace(/\s+/g, ""))
+    .sort((a, b) => a.length - b.length);
+  if (!shorter) return false;
+  if (shorter === longer) return true;
+  if (shorter.length < SHARED_TEXT) return false;
+  return longer.includes(shorter) || longer.startsWith(shorter.slice(0, SHARED_TEXT));
+}
