@@ -38,16 +38,18 @@ export async function acquireInstanceLock(userDataDir: string): Promise<Instance
 }
 
 function takeFileLock(file: string): (() => void) | null {
-  const database = new Database(file, { timeout: 0 });
+  let database: Database.Database | undefined;
   try {
+    database = new Database(file, { timeout: 0 });
     database.pragma("journal_mode = MEMORY");
     database.exec("BEGIN EXCLUSIVE");
-    return () => database.close();
   } catch (error) {
-    database.close();
+    database?.close();
     if ((error as { code?: unknown }).code === "SQLITE_BUSY") return null;
-    throw error;
+    throw new Error(`The data folder cannot be used: ${path.dirname(file)}`, { cause: error });
   }
+  const held = database;
+  return () => held.close();
 }
 
 async function listenForLaunches(folder: string, dropLock: () => void): Promise<InstanceLock> {

@@ -117,7 +117,7 @@ test("the window stays on its page and hands every other address on", async () =
     location.href = "https://d.example/";
   });
   await expect
-    .poll(() => foreignLinks)
+    .poll(() => foreignLinks, { timeout: 10_000 })
     .toEqual([
       "https://a.example/?q=1",
       "mailto:b@example.com",

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -72,12 +71,16 @@ function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string): vo
   writeFileSync(settings, JSON.stringify({ env }, null, 2));
 }
 
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === "object" && address ? address.port : 0;
+/** The browser writes the port that it chose as the first line of this file. */
+const debugPortFile = (folders: ApplicationFolders) =>
+  path.join(folders.userData, "browser-profile", "DevToolsActivePort");
+
+function readDebugPort(folders: ApplicationFolders): string | null {
+  try {
+    return readFileSync(debugPortFile(folders), "utf8").split("\n")[0] || null;
+  } catch {
+    return null;
+  }
 }
 
 export function spawnApplication(
@@ -99,12 +102,17 @@ export function spawnApplication(
 }
 
 /** Attaches to the application's page once it is ready for input. */
-async function attach(port: number, ended: () => string | null): Promise<{ browser: Browser; page: Page }> {
+async function attach(
+  folders: ApplicationFolders,
+  ended: () => string | null,
+): Promise<{ browser: Browser; page: Page }> {
   const deadline = Date.now() + 30_000;
   for (;;) {
     const sentence = ended();
     if (sentence !== null) throw new Error(`The application ended while it started:\n${sentence}`);
+    const port = readDebugPort(folders);
     try {
+      if (!port) throw new Error("The window did not open in time.");
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const page = browser.contexts().flatMap((context) => context.pages())[0];
       if (page) {
@@ -125,8 +133,8 @@ async function attach(port: number, ended: () => string | null): Promise<{ brows
 export async function startApplication(options: ApplicationOptions = {}): Promise<RunningApplication> {
   const folders = options.folders ?? makeFolders();
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
-  const port = await freePort();
-  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: String(port), ...options.env });
+  rmSync(debugPortFile(folders), { force: true });
+  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...options.env });
   let output = "";
   child.stdout?.on("data", (text) => {
     output += text;
@@ -135,7 +143,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     output += text;
   });
   const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
-  const { page } = await attach(port, () => (child.exitCode === null ? null : output)).catch((error) => {
+  const { page } = await attach(folders, () => (child.exitCode === null ? null : output)).catch((error) => {
     child.kill("SIGKILL");
     throw new Error(`${error instanceof Error ? error.message : error}\n${output}`);
   });

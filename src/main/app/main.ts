@@ -1,6 +1,11 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { acquireInstanceLock, standardFolders, startShell } from "../../shell/index.ts";
+import {
+  acquireInstanceLock,
+  standardFolders,
+  startShell,
+  WindowUnavailableError,
+} from "../../shell/index.ts";
 import { getLogger } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
 import type { Application } from "./application.ts";
@@ -46,13 +51,13 @@ async function main(): Promise<void> {
   const quit = async (exitCode: number) => {
     if (quitting) return;
     quitting = true;
+    lock.beginEnd();
     runQuitSequence(app);
     await shell.close();
     lock.release();
     process.exit(exitCode);
   };
-  process.on("SIGINT", () => void quit(0));
-  process.on("SIGTERM", () => void quit(0));
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit(0));
 
   try {
     await runReadySequence(app, () => {
@@ -61,7 +66,8 @@ async function main(): Promise<void> {
   } catch (error) {
     // Without this the process would live on unseen and hold the lock, and every later launch would end at once.
     const reason = error instanceof Error ? error.message : String(error);
-    log.error("start failed: %s", error instanceof Error ? error.stack : reason);
+    const expected = error instanceof WindowUnavailableError;
+    log.error(expected ? reason : `start failed: ${error instanceof Error ? error.stack : reason}`);
     await shell.dialogs.fatal(`${APP_NAME} could not start`, reason);
     await quit(1);
   }

@@ -29,19 +29,18 @@ export async function startShellBench(): Promise<ShellBench> {
   Object.assign(process.env, { TOVIX_SHELL_HEADLESS: "1", TOVIX_SHELL_DEBUG_PORT: "0" });
   const foreignLinks: string[] = [];
   const faults: string[] = [];
+  const appearance = { title: "Shell test", width: 800, height: 600, backgroundColor: "#123456" };
   const shell = await startShell({
     appName: "Shell test",
     userDataDir: folder,
     pageDir,
+    window: appearance,
     onError: (what) => faults.push(what),
   });
   const window = await shell.createWindow({
-    title: "Shell test",
-    width: 800,
-    height: 600,
+    ...appearance,
     minWidth: 400,
     minHeight: 300,
-    backgroundColor: "#123456",
     onForeignLink: (url) => foreignLinks.push(url),
   });
   await new Promise<void>((resolve) => window.onPageReady(resolve));

@@ -134,7 +134,9 @@ export class PageConnection implements ShellChannels {
   }
 
   push(channel: string, payload: unknown): void {
-    this.#page?.exchange.notify("app", channel, [payload]);
+    const page = this.#page;
+    // What cannot be sent is the payload's fault and must not end the work that it tells of.
+    if (page) void this.#guard(channel, () => page.exchange.notify("app", channel, [payload]));
   }
 
   open(): void {

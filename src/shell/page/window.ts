@@ -1,7 +1,9 @@
 import type { MainConnection } from "./connection.ts";
 
-/** Keys that make the browser open a window, a tab or a page of its own. */
-const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o"]);
+/** Keys that make the browser open a window, a page or a dialog of its own. */
+const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o", "s", "d"]);
+/** There the control key edits text. */
+const IS_MAC = navigator.userAgent.includes("Mac OS X");
 const RESIZE_SETTLED_MS = 150;
 
 /**
@@ -23,7 +25,7 @@ export function keepWindowOnPage(connection: MainConnection): void {
   addEventListener("click", onClick);
   addEventListener("auxclick", (event) => event.button === 1 && onClick(event));
   addEventListener("keydown", (event) => {
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const isCommand = (IS_MAC ? event.metaKey : event.ctrlKey) && !event.altKey;
     if (isCommand && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault();
   });
   window.open = (url) => {

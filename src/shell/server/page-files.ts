@@ -49,6 +49,10 @@ const TYPES: Record<string, string> = {
   ".txt": "text/plain; charset=utf-8",
 };
 
+export function fileType(file: string): string {
+  return TYPES[path.extname(file).toLowerCase()] ?? "application/octet-stream";
+}
+
 /** The file that an address of the page names, or null when it lies outside the page's folder. */
 export async function resolvePageFile(pageDir: string, pathname: string): Promise<string | null> {
   let relative: string;
@@ -80,7 +84,7 @@ export async function servePageFile(
   const file = await resolvePageFile(page.pageDir, page.pathname);
   if (!file) return sendStatus(response, 404);
   await sendFile(request, response, file, {
-    "Content-Type": TYPES[path.extname(file).toLowerCase()] ?? "application/octet-stream",
+    "Content-Type": fileType(file),
     "Cache-Control": pageCaching(page.pathname),
     "Content-Security-Policy": PAGE_POLICY,
   });

@@ -8,7 +8,7 @@ import { FRAME_LIMIT, SOCKET_PATH } from "../connection/frame.ts";
 import { MEDIA_PATH } from "../media-address.ts";
 import { PAGE_ORIGIN, refuseRequest } from "./access.ts";
 import type { MediaSchemes } from "./media.ts";
-import { servePageFile } from "./page-files.ts";
+import { fileType, servePageFile } from "./page-files.ts";
 import { sendFile, sendStatus } from "./send-body.ts";
 
 export interface PageServerOptions {
@@ -75,7 +75,7 @@ async function answer(
   const { pathname, searchParams } = new URL(address);
   if (pathname === MEDIA_PATH) return schemes.serve(request, response, searchParams.get("url"));
   if (pathname === "/favicon.ico" && iconPath)
-    return sendFile(request, response, iconPath, { "Content-Type": "image/png" });
+    return sendFile(request, response, iconPath, { "Content-Type": fileType(iconPath) });
   return servePageFile(request, response, { pageDir, pathname });
 }
 
