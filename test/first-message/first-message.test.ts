@@ -21,5 +21,4 @@ test("a typed message reaches the model once, and its answer streams into the pa
   await app.say("What is the capital of France?");
   await app.page.getByText("The capital of France is Paris.").waitFor({ timeout: 20_000 });
   expect(gateway.turns().map((turn) => turn.userText)).toEqual(["What is the capital of France?"]);
-  await app.page.screenshot({ path: "/tmp/sh/first.png" });
 });

@@ -1,4 +1,6 @@
 import type { DesktopShell, ShellWindow } from "../../shell/index.ts";
+import type { ProjectManager } from "../projects/index.ts";
+import type { SessionManager } from "../sessions/index.ts";
 
 /** Whether the agent engine was found when the application started. */
 export type AgentBootstrap =
@@ -14,11 +16,21 @@ export interface Application {
   /** Set by a second launch that finds no window yet. */
   focusWhenCreated: boolean;
   agentBootstrap: AgentBootstrap | null;
-  /** What the quit sequence has to end, in the order in which it ends it. */
-  readonly quitSteps: QuitStep[];
+  readonly services: RunningServices;
 }
 
-export interface QuitStep {
-  name: string;
-  run(): unknown;
+/** What has to be ended when the application quits, as far as it was started. */
+export interface RunningServices {
+  longTasks?: { close(): unknown };
+  runtimePackRepair?: { cancel(): unknown };
+  schedules?: { close(): unknown };
+  watchdog?: { stop(): void };
+  projects?: ProjectManager;
+  sessions?: SessionManager;
+  runners?: { terminateAll(): unknown };
+  controlServer?: { stop(): unknown };
+  hookBridge?: { stop(): unknown };
+  characterWorlds?: { close(): unknown };
+  engine?: { stop(): unknown };
+  connectorBridge?: { stop(): unknown };
 }

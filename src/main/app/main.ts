@@ -2,12 +2,14 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import {
   acquireInstanceLock,
+  showFatal,
   standardFolders,
   startShell,
   WindowUnavailableError,
 } from "../../shell/index.ts";
 import { getLogger } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
+import { bindSystemLocale, operatingSystemLocale } from "../preferences/index.ts";
 import type { Application } from "./application.ts";
 import { focusMainWindow } from "./main-window.ts";
 import { runQuitSequence } from "./quit-sequence.ts";
@@ -26,6 +28,7 @@ function bindFolders(): void {
   const bound = { userData, home: folders.home, documents: folders.documents };
   setHostFacts({ appVersion: version, isPackaged: false, folder: (name) => bound[name] });
   bindRuntimePaths(bound);
+  bindSystemLocale(operatingSystemLocale);
 }
 
 async function main(): Promise<void> {
@@ -43,7 +46,7 @@ async function main(): Promise<void> {
     window: null,
     focusWhenCreated: false,
     agentBootstrap: null,
-    quitSteps: [],
+    services: {},
   };
   lock.onSecondLaunch(() => focusMainWindow(app));
 
@@ -73,7 +76,9 @@ async function main(): Promise<void> {
   }
 }
 
-void main().catch((error) => {
-  console.error(error instanceof Error ? error.message : error);
+void main().catch(async (error) => {
+  const reason = error instanceof Error ? error.message : String(error);
+  log.error(reason);
+  await showFatal(`${APP_NAME} could not start`, reason);
   process.exit(1);
 });

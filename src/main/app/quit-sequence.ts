@@ -1,19 +1,49 @@
-import { getLogger } from "../base/index.ts";
+import { readdirSync, rmSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { fileStagingDir } from "../config/index.ts";
 import type { Application } from "./application.ts";
 
 const log = getLogger("quit");
 
 /**
- * Ends everything that the ready sequence has built. Each step is guarded on its own: a full disk in one must
- * not keep the engine and its tools alive.
+ * Ends everything that the ready sequence has started. Each step is guarded on its own: a full disk in one must
+ * not keep the engine and its tools alive. Nothing waits, the process is about to end.
  */
-export function runQuitSequence(app: Application): void {
-  for (const step of app.quitSteps.splice(0)) {
+export function runQuitSequence({ services }: Application): void {
+  const steps: [name: string, run: () => unknown][] = [
+    ["long tasks", () => services.longTasks?.close()],
+    ["runtime pack repair", () => services.runtimePackRepair?.cancel()],
+    ["schedules", () => services.schedules?.close()],
+    ["watchdog", () => services.watchdog?.stop()],
+    ["runners", () => services.runners?.terminateAll()],
+    ["conversation index", () => services.sessions?.saveImmediate()],
+    ["control server", () => services.controlServer?.stop()],
+    ["hook bridge", () => services.hookBridge?.stop()],
+    ["character worlds", () => services.characterWorlds?.close()],
+    ["engine", () => services.engine?.stop()],
+    ["connector bridge", () => services.connectorBridge?.stop()],
+    ["staged files", emptyStagingFolder],
+    ["message database", () => services.sessions?.close()],
+  ];
+  for (const [name, run] of steps) {
     try {
-      const pending = step.run();
-      if (pending instanceof Promise) pending.catch((error) => log.warn("%s: %s", step.name, error));
+      const pending = run();
+      if (pending instanceof Promise) pending.catch((error) => log.warn("%s: %s", name, errorMessage(error)));
     } catch (error) {
-      log.warn("%s: %s", step.name, error instanceof Error ? error.message : error);
+      log.warn("%s: %s", name, errorMessage(error));
     }
   }
+}
+
+/** Attachments that were staged for messages never sent. The folder itself stays. */
+function emptyStagingFolder(): void {
+  const folder = fileStagingDir();
+  let entries: string[];
+  try {
+    entries = readdirSync(folder);
+  } catch {
+    return;
+  }
+  for (const entry of entries) rmSync(path.join(folder, entry), { recursive: true, force: true });
 }

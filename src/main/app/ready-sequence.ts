@@ -1,61 +1,142 @@
-import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
-import { getLogger } from "../base/index.ts";
-import { defaultWorkspacePath, findBundledOpencodeBinary } from "../config/index.ts";
-import { FirstEngine } from "../runtime/first-engine.ts";
-import { FirstTurns } from "../turn/first-turns.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { defaultWorkspacePath, resolveOpencodeCommand } from "../config/index.ts";
+import { resolveCharacterOwnerScope } from "../identity/index.ts";
+import { runDataMigrations } from "../migration/index.ts";
+import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
+import { ensureConnectorBridgeStarted } from "../pending/connectors.ts";
+import { registerMobilePairing, registerVoiceDictation } from "../pending/doors.ts";
+import { startLongTasks } from "../pending/long-tasks.ts";
+import { installMediaSchemes } from "../pending/media.ts";
+import { clearSessionSummary } from "../pending/memory.ts";
+import { getRuntimeSummary, scheduleRuntimePackAutoRepair } from "../pending/runtime-packs.ts";
+import { startSchedules } from "../pending/schedules.ts";
+import { refreshRemoteConfig, registerDevice } from "../pending/service.ts";
+import { runDiagnostics } from "../pending/support.ts";
+import { startBackgroundUpdateChecks } from "../pending/updates.ts";
+import { getLocale } from "../preferences/index.ts";
+import { ProjectManager } from "../projects/index.ts";
+import { resetSessionEngineCache, SessionManager } from "../sessions/index.ts";
 import type { AgentBootstrap, Application } from "./application.ts";
-import { engineSettings, modelSetupHint } from "./first-settings.ts";
+import { registerFirstChannels } from "./first-channels.ts";
+import { maybeHealLegacyInstallsMac } from "./legacy-installs-mac.ts";
 import { createMainWindow } from "./main-window.ts";
+import { scheduleStartupHealthCheck } from "./startup-health.ts";
+import { startAppWatchdog } from "./watchdog.ts";
 
-const log = getLogger("engine");
+const engineLog = getLogger("engine");
+const LEGACY_INSTALL_CHECK_MS = 20_000;
 
-/** Builds the application in an order in which each step finds what it needs. Page requests wait for its end. */
+/**
+ * Builds the application in an order in which each step finds what it needs. A step that may fail without harm
+ * says so by `guarded`; any other failure ends the start. Page requests wait for the channels.
+ */
 export async function runReadySequence(app: Application, onLastWindowClosed: () => void): Promise<void> {
-  app.agentBootstrap = resolveEngine();
+  const { shell, services } = app;
+  installMediaSchemes(shell.schemes);
+  app.agentBootstrap = findEngine();
+  runDataMigrations({ resetSessionEngineCache });
+  reportRuntime();
+
+  const projects = new ProjectManager({
+    defaultPath: defaultWorkspacePath(),
+    readWorkspaceAppRuntime: () => null,
+  });
+  projects.load();
+  services.projects = projects;
+  const sessions = loadSessions(projects);
+  services.sessions = sessions;
+  services.schedules = startSchedules();
+  services.watchdog = startAppWatchdog({
+    channels: shell.channels,
+    activeConversation: () => {
+      const active = sessions.getActive();
+      return active && { sessionId: active.id, projectId: active.projectId };
+    },
+    engineDiagnostics: () => null,
+  });
+  await guarded("connector-bridge", async () => {
+    services.connectorBridge = await ensureConnectorBridgeStarted();
+  });
+
   const window = createMainWindow(app, onLastWindowClosed);
-  registerFirstMessageChannels(app);
-  app.shell.channels.open();
+  sessions.setProgressNotifier((progress) => shell.channels.push("sessions:migration-progress", progress));
+  void guarded("device-register", introduceDevice);
+  registerFirstChannels(app, projects, sessions);
+  await guarded("long-task", () => {
+    services.longTasks = startLongTasks();
+  });
+  registerVoiceDictation();
+  await guarded("mobile-pairing", registerMobilePairing);
+  startBackgroundUpdateChecks();
+  services.runtimePackRepair = scheduleRuntimePackAutoRepair();
+  shell.channels.open();
   await window;
+
+  scheduleStartupHealthCheck({
+    getWindow: () => app.window,
+    getAgentBootstrap: () => app.agentBootstrap,
+    runDiagnostics,
+    push: (channel, report) => shell.channels.push(channel, report),
+  });
+  scheduleLegacyInstallCheck(app);
 }
 
-function resolveEngine(): AgentBootstrap {
-  const override = process.env.OPENCODE_BIN;
-  const cliPath = override || findBundledOpencodeBinary();
+async function guarded(area: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    getLogger(area).warn(errorMessage(error));
+  }
+}
+
+/** A missing engine does not stop the start: the page says what is wrong. */
+function findEngine(): AgentBootstrap {
+  const cliPath = resolveOpencodeCommand();
   if (!cliPath) {
-    log.error("OPENCODE_ENGINE_MISSING");
+    engineLog.error("OPENCODE_ENGINE_MISSING");
     return { ok: false, error: "OPENCODE_ENGINE_MISSING" };
   }
-  log.info("opencode", cliPath);
+  engineLog.info("opencode", cliPath);
   return { ok: true, mode: "opencode", cliPath };
 }
 
-function registerFirstMessageChannels(app: Application): void {
-  const { channels } = app.shell;
-  const sessionId = randomUUID();
-  const workspace = defaultWorkspacePath();
-  mkdirSync(workspace, { recursive: true });
-  const bootstrap = app.agentBootstrap;
-  const engine = bootstrap?.ok ? new FirstEngine(bootstrap.cliPath, engineSettings()) : null;
-  const turns =
-    engine &&
-    new FirstTurns({ engine, workspace, push: (batch) => channels.push("assistant:runtime-events", batch) });
-  app.quitSteps.push({ name: "engine", run: () => engine?.stop() });
+function reportRuntime(): void {
+  const { available, dir } = getRuntimeSummary();
+  if (available) getLogger("runtime").info("available at", dir);
+}
 
-  const engineMissing = "The agent engine is missing. Run npm start again to install it.";
-  channels.handle("state:full", () => ({
-    activeSessionId: sessionId,
-    agent: { ...bootstrap, ready: Boolean(engine) },
-    setupHint: engine ? modelSetupHint() : engineMissing,
-  }));
-  channels.handle("assistant:input", (input) => {
-    const text = String((input as { text?: unknown }).text ?? "");
-    const hint = modelSetupHint();
-    if (hint) return { ok: false, error: "NO_API_KEY", detail: hint };
-    return turns ? turns.send(sessionId, text) : { ok: false, error: "NO_CLI", detail: engineMissing };
+function loadSessions(projects: ProjectManager): SessionManager {
+  const sessions = new SessionManager({
+    projects,
+    leftovers: { clearSessionSummary, deleteWorldBookCheckpointsForSession },
+    resolveOwnerScope: () => resolveCharacterOwnerScope(),
+    currentSnapshot,
   });
-  channels.handle("assistant:interrupt", async () => {
-    await turns?.interrupt();
-    return { ok: true };
-  });
+  sessions.load();
+  const removed = sessions.gcOrphanEngineSessions();
+  if (removed > 0) engineLog.info("cleaned %d orphan opencode session cache(s)", removed);
+  return sessions;
+}
+
+async function introduceDevice(): Promise<void> {
+  const steps = [
+    ["device-register", registerDevice],
+    ["remote-config", refreshRemoteConfig],
+  ] as const;
+  for (const [area, run] of steps) {
+    const answer = await run();
+    if (!answer.ok && answer.error !== "NO_SERVICE_URL") {
+      getLogger(area).warn(answer.error, answer.detail ?? "");
+    }
+  }
+}
+
+function scheduleLegacyInstallCheck({ shell }: Application): void {
+  if (process.platform !== "darwin") return;
+  const check = async () => {
+    const { dialogs, system } = shell;
+    const result = await maybeHealLegacyInstallsMac({ dialogs, system, getLocale });
+    if ("found" in result && result.found) getLogger("legacy-installs").info(JSON.stringify(result));
+  };
+  setTimeout(() => void guarded("legacy-installs", check), LEGACY_INSTALL_CHECK_MS).unref();
 }

@@ -1,7 +1,9 @@
-import type { RuntimeEventRecord } from "../../shared/channels/index.ts";
+import type { RuntimeEventRecord, ShownMessage } from "../../shared/channels/index.ts";
 
 /** The plain view of one conversation: what was said, what was done, how it ended. */
 export interface FirstConversation {
+  /** Draws what is stored, in place of what was there. */
+  show(messages: readonly ShownMessage[], busy: boolean): void;
   receive(event: RuntimeEventRecord): void;
   note(text: string, kind?: "failed" | "asked"): void;
   readonly isBusy: boolean;
@@ -44,13 +46,23 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
       note("Stopped.");
       setBusy(false);
     },
-    "turn.failed": ({ assistant }) => {
-      note(String(assistant), "failed");
+    "turn.failed": ({ reason }) => {
+      note(String(reason), "failed");
       setBusy(false);
     },
   };
 
   return {
+    show(messages, nowBusy) {
+      list.replaceChildren();
+      for (const { role, content, failed } of messages) {
+        const kind =
+          role === "user" ? "message user" : failed ? "message assistant failed" : "message assistant";
+        if (typeof content === "string" && content) add(kind, content);
+      }
+      scroller.scrollTop = scroller.scrollHeight;
+      setBusy(nowBusy);
+    },
     receive(event) {
       const atEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 80;
       handlers[event.type]?.(event.payload);

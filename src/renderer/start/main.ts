@@ -33,14 +33,21 @@ async function init(): Promise<void> {
   });
   client.onRuntimeEvents((batch) => batch.events.forEach(conversation.receive));
 
+  client.onStartupHealth(({ issues }) => {
+    for (const { message } of issues) conversation.note(message, "asked");
+  });
+
   const state = await client.getFullState();
+  const sessionId = state.activeSessionId ?? "";
+  const stored = await client.getSessionConversation(sessionId, { limit: 50, preferLocal: true });
+  if (stored.ok) conversation.show(stored.conversation, state.busy);
   if (state.setupHint) conversation.note(state.setupHint, "asked");
 
   const send = async () => {
     const text = input.value;
     if (!text.trim() || conversation.isBusy) return;
     input.value = "";
-    const answer = await client.sendMessage(text, undefined, state.activeSessionId);
+    const answer = await client.sendMessage(text, undefined, sessionId);
     if (answer.ok) return;
     input.value ||= text;
     conversation.note(answer.detail ?? answer.error, "failed");
@@ -54,7 +61,7 @@ async function init(): Promise<void> {
     event.preventDefault();
     void send();
   });
-  stop.addEventListener("click", () => void client.interrupt(state.activeSessionId));
+  stop.addEventListener("click", () => void client.interrupt(sessionId));
   input.focus();
   document.documentElement.dataset.ready = "true";
 }

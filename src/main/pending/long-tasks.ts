@@ -1,0 +1,2 @@
+/** No task outlives its turn. */
+export const startLongTasks = (): { close(): void } => ({ close: () => undefined });

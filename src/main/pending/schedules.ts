@@ -1,0 +1,2 @@
+/** Nothing is scheduled. */
+export const startSchedules = (): { close(): void } => ({ close: () => undefined });

@@ -1,0 +1,2 @@
+/** Updates are not looked for. */
+export const startBackgroundUpdateChecks = (): void => undefined;
