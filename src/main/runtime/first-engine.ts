@@ -67,7 +67,7 @@ export class FirstEngine {
   }
 
   #environment(password: string): NodeJS.ProcessEnv {
-    const home = prepareEngineHome(opencodeSharedDir());
+    const shield = prepareEngineHome(opencodeSharedDir(), process.env);
     const settingsPath = path.join(opencodeSharedDir(), "opencode-config.json");
     mkdirSync(opencodeSharedDir(), { recursive: true });
     writeFileSync(settingsPath, JSON.stringify(this.#settings), { mode: 0o600 });
@@ -78,14 +78,10 @@ export class FirstEngine {
       TMPDIR,
       SystemRoot,
       HOME: userHome(),
-      XDG_CONFIG_HOME: home.configHome,
-      OPENCODE_TEST_HOME: home.userHome,
+      ...shield,
       OPENCODE_CONFIG: settingsPath,
       OPENCODE_DB: opencodeDbPath(),
       OPENCODE_SERVER_PASSWORD: password,
-      OPENCODE_DISABLE_MODELS_FETCH: "1",
-      OPENCODE_DISABLE_AUTOUPDATE: "1",
-      OPENCODE_DISABLE_PROJECT_CONFIG: "1",
     };
   }
 

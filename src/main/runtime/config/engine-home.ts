@@ -1,39 +1,78 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { writeFileAtomic } from "../../base/index.ts";
 
 /** The release whose plug-in types the engine would otherwise install from the network at its first session. */
 const PLUGIN_PACKAGE = "@opencode-ai/plugin";
 const PLUGIN_VERSION = "1.19.3";
 
-export interface EngineHome {
-  /** For `XDG_CONFIG_HOME`: the engine's settings folder lies inside it. */
-  configHome: string;
-  /** Where the engine looks for settings of its user; always empty. */
-  userHome: string;
-}
+/** What the plug-in below gives back: name to the user's own value, null where the user has none. */
+const USER_FOLDERS = "TOVIX_USER_FOLDERS";
+
+/** By these the engine finds settings, plug-ins, sign-ins and packages that the user gave to an engine of their own. */
+const ENGINE_FOLDERS = {
+  XDG_CONFIG_HOME: "config",
+  XDG_DATA_HOME: "data",
+  XDG_STATE_HOME: "state",
+  XDG_CACHE_HOME: "cache",
+} as const;
 
 /**
- * Gives the engine a settings folder of its own, so that neither the user's engine settings nor plug-ins
- * reach the workbench. The prepared package entry spares the engine an installation of up to 25 s.
+ * Runs inside the engine, which has read its folders by then. Commands and tool servers work for the user: they
+ * get the user's folders, and nothing by which a command could steer the engine that runs it.
  */
-export function prepareEngineHome(dataDir: string): EngineHome {
-  const home = { configHome: path.join(dataDir, "config"), userHome: path.join(dataDir, "home") };
-  const settings = path.join(home.configHome, "opencode");
-  const installed = path.join(settings, "node_modules", ...PLUGIN_PACKAGE.split("/"));
-  mkdirSync(home.userHome, { recursive: true });
-  if (existsSync(path.join(installed, "package.json"))) return home;
-  mkdirSync(installed, { recursive: true });
-  const dependencies = { [PLUGIN_PACKAGE]: PLUGIN_VERSION };
-  const lock = {
-    name: "opencode",
-    lockfileVersion: 3,
-    requires: true,
-    packages: { "": { dependencies }, [`node_modules/${PLUGIN_PACKAGE}`]: { version: PLUGIN_VERSION } },
+const USER_ENVIRONMENT_PLUGIN = `export const UserEnvironment = async () => {
+  for (const [name, value] of Object.entries(JSON.parse(process.env.${USER_FOLDERS} || "{}"))) {
+    if (value === null) delete process.env[name];
+    else process.env[name] = value;
+  }
+  return {
+    "shell.env": async (_call, output) => {
+      for (const name of Object.keys(process.env)) {
+        if (name.startsWith("OPENCODE_") || name === "${USER_FOLDERS}") output.env[name] = undefined;
+      }
+    },
   };
-  writeFileSync(path.join(settings, "package.json"), JSON.stringify({ dependencies }));
-  writeFileSync(path.join(settings, "package-lock.json"), JSON.stringify(lock));
-  // Last, since its presence says that the folder is complete.
+};
+`;
+
+/**
+ * Gives the engine folders of its own inside `dataDir` and the environment that leads it there, so that neither
+ * the user's engine settings nor those of an opened workspace loosen it. The user's HOME stays as it is.
+ */
+export function prepareEngineHome(dataDir: string, userEnv: NodeJS.ProcessEnv): Record<string, string> {
+  const settings = path.join(dataDir, ENGINE_FOLDERS.XDG_CONFIG_HOME, "opencode");
+  const emptyHome = path.join(dataDir, "home");
+  mkdirSync(emptyHome, { recursive: true });
+  preparePluginPackage(settings);
+  ensureFile(path.join(settings, "plugin", "user-environment.js"), USER_ENVIRONMENT_PLUGIN);
+
+  const names = Object.keys(ENGINE_FOLDERS);
+  return {
+    ...Object.fromEntries(
+      Object.entries(ENGINE_FOLDERS).map(([name, folder]) => [name, path.join(dataDir, folder)]),
+    ),
+    [USER_FOLDERS]: JSON.stringify(Object.fromEntries(names.map((name) => [name, userEnv[name] ?? null]))),
+    // Where the engine looks for further settings of its user. Commands still see the real HOME.
+    OPENCODE_TEST_HOME: emptyHome,
+    OPENCODE_DISABLE_PROJECT_CONFIG: "1",
+    OPENCODE_DISABLE_EXTERNAL_SKILLS: "1",
+    OPENCODE_DISABLE_MODELS_FETCH: "1",
+    OPENCODE_DISABLE_AUTOUPDATE: "1",
+  };
+}
+
+/** What an installation would leave behind; it spares the first session up to 25 s. */
+function preparePluginPackage(settings: string): void {
+  const dependencies = { [PLUGIN_PACKAGE]: PLUGIN_VERSION };
+  const packages = { "": { dependencies }, [`node_modules/${PLUGIN_PACKAGE}`]: { version: PLUGIN_VERSION } };
+  const lock = { name: "opencode", lockfileVersion: 3, requires: true, packages };
   const manifest = { name: PLUGIN_PACKAGE, version: PLUGIN_VERSION };
-  writeFileSync(path.join(installed, "package.json"), JSON.stringify(manifest));
-  return home;
+  ensureFile(path.join(settings, "package.json"), JSON.stringify({ dependencies }));
+  ensureFile(path.join(settings, "package-lock.json"), JSON.stringify(lock));
+  ensureFile(path.join(settings, "node_modules", PLUGIN_PACKAGE, "package.json"), JSON.stringify(manifest));
+}
+
+function ensureFile(filePath: string, content: string): void {
+  if (!existsSync(filePath) || readFileSync(filePath, "utf8") !== content) writeFileAtomic(filePath, content);
 }

@@ -1,0 +1,62 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { isPlainRecord } from "../base/index.ts";
+import { hostFacts } from "./host.ts";
+import { agentConfigDir } from "./paths.ts";
+import { normalizeToTovixEnv, type ProductEnvironment } from "./product-environment.ts";
+import { PROJECT_ROOT } from "./project-root.ts";
+
+function readSettingsEnv(filePath: string): object {
+  try {
+    const settings: unknown = JSON.parse(readFileSync(filePath, "utf8"));
+    const env = isPlainRecord(settings) ? settings.env : undefined;
+    return isPlainRecord(env) ? env : {};
+  } catch {
+    return {};
+  }
+}
+
+/** The user's own engine settings. Read anew on every call, so that an edit counts at once. */
+export function loadSettingsEnv(): ProductEnvironment {
+  return normalizeToTovixEnv(readSettingsEnv(path.join(agentConfigDir(), "settings.json")));
+}
+
+/** The settings that ship with the application, as they stand. */
+export function readBundledSettingsEnv(): Readonly<Record<string, unknown>> {
+  const shipped = [hostFacts()?.resourcesDir, PROJECT_ROOT]
+    .filter((root) => root !== undefined)
+    .map((root) => path.join(root, "resources", "agent-defaults", "settings.json"))
+    .find((file) => existsSync(file));
+  return shipped ? { ...readSettingsEnv(shipped) } : {};
+}
+
+/**
+ * Looks one setting up through all layers: remote configuration, the user's settings, shipped settings, the
+ * application's environment. Every key is tried in a layer before the next layer counts. Empty when nobody
+ * has a value.
+ */
+export function resolveSettingsEnvValue(
+  keys: string | readonly string[],
+  getRemoteRuntimeEnvSync: () => ProductEnvironment,
+): string {
+  const layers: (() => Readonly<Record<string, unknown>>)[] = [
+    () => {
+      try {
+        return getRemoteRuntimeEnvSync();
+      } catch {
+        return {};
+      }
+    },
+    loadSettingsEnv,
+    readBundledSettingsEnv,
+    () => process.env,
+  ];
+  for (const layer of layers) {
+    const settings = layer();
+    for (const key of typeof keys === "string" ? [keys] : keys) {
+      const value = String(settings[key] ?? "").trim();
+      if (value) return value;
+    }
+  }
+  return "";
+}

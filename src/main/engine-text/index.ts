@@ -1,0 +1,20 @@
+export * from "./cut-text.ts";
+export * from "./intent-relevance.ts";
+export { isInternalRecoveryPromptText } from "./internal-turn.ts";
+export {
+  addLayersToEngineText,
+  appendExtractedContext,
+  buildLayeredEngineText,
+  defuseLayerTags,
+  extractLayerText,
+  extractUserOriginalRequest,
+  hasLayeredEngineText,
+  type LayerAdditions,
+  type LayeredEngineText,
+  type LayerTitle,
+  layerBlock,
+} from "./layers.ts";
+export * from "./local-text.ts";
+export * from "./prompt-envelope.ts";
+export * from "./status-scaffold.ts";
+export { truncateSystemGuidance } from "./system-guide.ts";

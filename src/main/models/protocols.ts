@@ -1,0 +1,67 @@
+import { isPlainRecord } from "../base/index.ts";
+import type { ProductEnvironment } from "../config/index.ts";
+import type { ModelProtocol } from "./types.ts";
+
+export interface ProviderSpec {
+  readonly providerID: string;
+  /** The engine's adapter for this kind of gateway. */
+  readonly npm: string;
+}
+
+export const OPENCODE_PROVIDER_DEFAULTS: Readonly<Record<ModelProtocol, ProviderSpec>> = {
+  anthropic: { providerID: "anthropic", npm: "@ai-sdk/anthropic" },
+  openai: { providerID: "tovix", npm: "@ai-sdk/openai-compatible" },
+};
+
+/** The protocol that the settings name. Older settings name none: there the address tells. */
+export function detectProtocol(baseUrl: string, env: ProductEnvironment): ModelProtocol {
+  const named = (env.TOVIX_OPENCODE_PROTOCOL ?? "").toLowerCase();
+  if (named === "anthropic" || named === "openai") return named;
+  return /\/anthropic(\/|$)/i.test(baseUrl) ? "anthropic" : "openai";
+}
+
+export function resolveOpencodeProviderSpec(
+  env: ProductEnvironment,
+  protocol: ModelProtocol = "openai",
+): ProviderSpec {
+  const defaults = OPENCODE_PROVIDER_DEFAULTS[protocol] ?? OPENCODE_PROVIDER_DEFAULTS.openai;
+  const wanted = (env.TOVIX_OPENCODE_PROVIDER_ID ?? "").trim();
+  // The adapter is code that the engine loads: a setting may confirm it, never choose another.
+  return { providerID: /^[\w-]{1,64}$/.test(wanted) ? wanted : defaults.providerID, npm: defaults.npm };
+}
+
+/** The adapter appends "/messages" itself and expects the version before it. */
+export function anthropicUrl(baseUrl: string): string {
+  const url = openaiUrl(baseUrl);
+  return url === "" || /\/v\d+$/.test(url) ? url : `${url}/v1`;
+}
+
+/** The adapter appends "/chat/completions" itself. */
+export function openaiUrl(baseUrl: string): string {
+  return baseUrl.trim().replace(/\/+$/, "");
+}
+
+/** One model is sold under a name with a remark in brackets that chat gateways do not know. */
+export function normalizeModelIdForProtocol(modelId: string, protocol: ModelProtocol = "anthropic"): string {
+  const id = modelId.trim();
+  return protocol === "openai" && /^deepseek-v4-pro\[[^\]]+\]$/i.test(id) ? "deepseek-v4-pro" : id;
+}
+
+export type BodyOverlay =
+  | { readonly ok: true; readonly body: Readonly<Record<string, unknown>> | null }
+  | { readonly ok: false; readonly error: string };
+
+/** Fields that are added to every model request; blank means none. */
+export function parseBodyOverlay(value: unknown): BodyOverlay {
+  const text = String(value ?? "").trim();
+  if (!text) return { ok: true, body: null };
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    return { ok: false, error: "TOVIX_OPENCODE_BODY_OVERLAY_JSON is not valid JSON" };
+  }
+  return isPlainRecord(body)
+    ? { ok: true, body }
+    : { ok: false, error: "TOVIX_OPENCODE_BODY_OVERLAY_JSON must be a JSON object" };
+}

@@ -1,0 +1,64 @@
+import { createHash } from "node:crypto";
+import { isPlainRecord } from "../../base/index.ts";
+import type { ConfigFingerprints, ModelConfigAudit } from "./types.ts";
+
+type Section = Record<string, unknown>;
+
+const CREDENTIAL_NAME = /key|token|authorization/i;
+
+/** What of the engine's configuration, when changed, needs another engine session or another view of it. */
+export function configFingerprints(configContent: string): ConfigFingerprints {
+  const document = parseDocument(configContent);
+  if (!document) return { modelConfigFingerprint: "", toolConfigFingerprint: "" };
+  return {
+    modelConfigFingerprint: shortHash(modelSections(document)),
+    toolConfigFingerprint: shortHash(document.mcp || {}),
+  };
+}
+
+/** For the log: what is configured, never with which value. */
+export function modelConfigDiagnostics(configContent: string): ModelConfigAudit | null {
+  const document = parseDocument(configContent);
+  if (!document) return null;
+  const model = typeof document.model === "string" ? document.model : "";
+  const slash = model.indexOf("/");
+  const provider = slash < 0 ? "" : model.slice(0, slash);
+  const settings = provider ? section(section(document.provider)[provider]) : {};
+  const modelSettings = section(section(settings.models)[model.slice(slash + 1)]);
+  const names = (options: unknown) => Object.keys(section(options)).sort();
+  return {
+    model,
+    provider,
+    providerOptions:
+      names(settings.options)
+        .filter((name) => !CREDENTIAL_NAME.test(name))
+        .join(",") || "-",
+    modelOptions: names(modelSettings.options).join(",") || "-",
+  };
+}
+
+function modelSections(document: Section): Section {
+  const agents = Object.entries(section(document.agent)).flatMap(([name, agent]) => {
+    const { model } = section(agent);
+    return model ? [[name, model]] : [];
+  });
+  return {
+    model: document.model || "",
+    small_model: document.small_model || "",
+    provider: document.provider || {},
+    agentModels: Object.fromEntries(agents),
+  };
+}
+
+function parseDocument(configContent: string): Section | undefined {
+  try {
+    return section(JSON.parse(configContent || "{}"));
+  } catch {
+    return undefined;
+  }
+}
+
+const section = (value: unknown): Section => (isPlainRecord(value) ? value : {});
+
+const shortHash = (value: unknown) =>
+  createHash("sha256").update(JSON.stringify(value)).digest("hex").slice(0, 16);

@@ -1,0 +1,65 @@
+import type { PermissionModeId } from "../../preferences/index.ts";
+import {
+  CATASTROPHIC_BASH,
+  COMMAND_TOOLS,
+  DESTRUCTIVE_BASH,
+  SENDING_TOOLS,
+} from "../policy/confirmed-actions.ts";
+
+type Verdict = "allow" | "deny" | "ask";
+
+/** By tool, or by tool and pattern; of several patterns that match, the engine takes the last. */
+export type PermissionRules = Record<string, Verdict | Record<string, Verdict>>;
+
+const READING_TOOLS = ["read", "grep", "glob", "list", "lsp", "webfetch", "websearch"];
+
+const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Verdict> =>
+  Object.fromEntries(names.map((name) => [name, verdict]));
+
+/**
+ * Reading and research run; every change is asked about, and the host answers. There is no rule for `task`: with
+ * one, the engine would let sub-agents start sub-agents.
+ */
+export function baseSharedPermission(): PermissionRules {
+  return {
+    ...rulesFor(READING_TOOLS, "allow"),
+    ...rulesFor(["edit", "write", "bash", "external_directory"], "ask"),
+    // The engine asks by itself for none of the tool servers' tools.
+    ...rulesFor([...COMMAND_TOOLS, ...SENDING_TOOLS], "ask"),
+  };
+}
+
+/** The rules of an engine that serves one conversation alone. Skills reach it in other ways than its own tool. */
+export function translatePermission(
+  mode: PermissionModeId | undefined,
+  disallowedTools?: readonly string[],
+): PermissionRules {
+  return denyTools(rulesOfMode(mode), disallowedTools);
+}
+
+function rulesOfMode(mode: PermissionModeId | undefined): PermissionRules {
+  const reading = rulesFor(READING_TOOLS, "allow");
+  if (mode === "full") {
+    return { "*": "allow", skill: "deny", bash: { "*": "allow", ...rulesFor(CATASTROPHIC_BASH, "ask") } };
+  }
+  if (mode === "plan") return { ...reading, ...rulesFor(["skill", "edit", "bash", "task"], "deny") };
+  return {
+    ...reading,
+    skill: "deny",
+    // Paths are relative to the workspace.
+    edit: { "*": "allow", "../*": "ask" },
+    external_directory: "ask",
+    bash: { "*": "allow", ...rulesFor(DESTRUCTIVE_BASH, "ask") },
+  };
+}
+
+/** The engine names its own tools like we do, in lower case. */
+export function denyTools(rules: PermissionRules, tools: readonly string[] = []): PermissionRules {
+  return {
+    ...rules,
+    ...rulesFor(
+      tools.map((tool) => String(tool).toLowerCase()),
+      "deny",
+    ),
+  };
+}

@@ -1,0 +1,148 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { rgPath } from "@vscode/ripgrep";
+import {
+  agentBinDir,
+  bundleRuntimeDir,
+  opencodeSharedDir,
+  type ProductEnvironment,
+  toEngineEnv,
+  userDataPath,
+  userHome,
+} from "../../config/index.ts";
+import { resolveTovixEnv } from "../../models/index.ts";
+import { getLocale } from "../../preferences/index.ts";
+import { bundledBrowsersDir, bundledNodeModulesDir, nodeBinaryPath } from "./browser-runtime.ts";
+import { prepareEngineHome } from "./engine-home.ts";
+import {
+  discoverHostExecutablePaths,
+  platformPathCandidates,
+  sanitizeExecutablePathEntries,
+} from "./search-path.ts";
+import type { SpawnEnvServices } from "./types.ts";
+
+type Env = Record<string, string>;
+
+/** The only variables of the application's own environment that the engine inherits. */
+export const INHERIT_KEYS: readonly string[] = [
+  ...["HOME", "USER", "LOGNAME", "SHELL", "TMPDIR", "LANG", "TZ"],
+  "TOVIX_LOCALE",
+  ...["HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY", "ALL_PROXY"],
+  ...["http_proxy", "https_proxy", "no_proxy", "all_proxy"],
+  "SSH_AUTH_SOCK",
+  ...["DISPLAY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"],
+  ...["USERPROFILE", "USERNAME", "APPDATA", "LOCALAPPDATA", "PROGRAMDATA", "SYSTEMROOT", "SYSTEMDRIVE"],
+  ...["WINDIR", "COMSPEC", "PATHEXT", "HOMEDRIVE", "HOMEPATH", "TEMP", "TMP"],
+  ...["PROCESSOR_ARCHITECTURE", "NUMBER_OF_PROCESSORS", "OS"],
+];
+
+export const INHERIT_PREFIXES: readonly string[] = ["LC_", "XDG_"];
+
+/**
+ * The complete environment of the engine, and so of every command and tool server that it starts. A failing
+ * neighbour is thrown, unless only a comfort depends on it.
+ */
+export function buildAgentSpawnEnv(
+  services: SpawnEnvServices,
+  tovixEnv: ProductEnvironment = resolveTovixEnv(services),
+): Env {
+  services.ensureRuntimeNodeShim();
+  const bundle = bundleRuntimeDir();
+  const bundledNode = bundle && nodeBinaryPath(bundle);
+  return {
+    ...pickInheritedEnv(process.env),
+    ...toEngineEnv(tovixEnv),
+    ...services.getSearchSpawnEnv(),
+    ...services.getRuntimeEnvExtras(),
+    // After the settings that came with the product, since the user chose these.
+    ...services.getMediaProviderSpawnEnv(),
+    ...services.getConnectorBridgeEnvSync(),
+    ...browserLibraries(bundle),
+    ...textSettings(process.env),
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    PATH: joinPath([
+      ...(bundledNode ? [path.dirname(bundledNode)] : []),
+      services.runtimeBinDir(),
+      ...services.getRuntimePathEntries(),
+      agentBinDir(),
+      // The engine would download its search tool where it finds none.
+      path.dirname(rgPath),
+      ...discoverHostExecutablePaths(process.platform, userHome(), process.env),
+    ]),
+    TOVIX_USER_DATA_DIR: userDataPath(),
+    ...shippedPackRoots(services),
+    TOVIX_LOCALE: locale(),
+    ...prepareEngineHome(opencodeSharedDir(), process.env),
+  };
+}
+
+/** For when the above fails: enough to answer the user, and shielded in the same way. */
+export function buildFallbackSpawnEnv(tovixEnv: ProductEnvironment): Env {
+  return {
+    ...pickInheritedEnv(process.env),
+    ...tovixEnv,
+    PATH: joinPath([
+      path.dirname(rgPath),
+      ...platformPathCandidates(process.platform, userHome(), process.env),
+    ]),
+    ...prepareEngineHome(opencodeSharedDir(), process.env),
+  };
+}
+
+/** Credentials, loader hooks and start-up options of the application's environment stay behind. */
+export function pickInheritedEnv(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+): Env {
+  const inherited = Object.entries(env).filter((entry): entry is [string, string] => {
+    // Windows writes some of its names in mixed case.
+    const name = platform === "win32" ? entry[0].toUpperCase() : entry[0];
+    const listed = INHERIT_KEYS.includes(name) || INHERIT_PREFIXES.some((prefix) => name.startsWith(prefix));
+    return listed && entry[1] !== undefined;
+  });
+  return Object.fromEntries(inherited);
+}
+
+/** Every tool reads and writes UTF-8, so that file names in any script come back unchanged. */
+function textSettings(env: NodeJS.ProcessEnv): Env {
+  const utf8 = (value: string | undefined) => (value && /utf-?8/i.test(value) ? value : "C.UTF-8");
+  return {
+    TERM: "dumb",
+    NO_COLOR: "1",
+    LANG: utf8(env.LANG),
+    LC_ALL: utf8(env.LC_ALL || env.LANG),
+    PYTHONIOENCODING: "utf-8",
+    PYTHONUTF8: "1",
+  };
+}
+
+function browserLibraries(bundle: string): Env {
+  if (!bundle) return {};
+  const libraries = bundledNodeModulesDir(bundle);
+  const browsers = bundledBrowsersDir(bundle);
+  return {
+    ...(existsSync(libraries) && { NODE_PATH: libraries, TOVIX_PLAYWRIGHT_NODE_MODULES: libraries }),
+    ...(existsSync(browsers) && { PLAYWRIGHT_BROWSERS_PATH: browsers }),
+  };
+}
+
+function shippedPackRoots(services: SpawnEnvServices): Env {
+  try {
+    const roots = services.bundledPacksRootCandidates().filter((root) => existsSync(root));
+    return roots.length ? { TOVIX_BUNDLED_RUNTIME_PACK_ROOTS: roots.join(path.delimiter) } : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Skill scripts write to the user in this language. */
+function locale(): string {
+  try {
+    return getLocale() || "en";
+  } catch {
+    return "en";
+  }
+}
+
+const joinPath = (folders: readonly string[]) =>
+  sanitizeExecutablePathEntries(folders, process.platform).join(path.delimiter);

@@ -1,0 +1,153 @@
+import { createHash } from "node:crypto";
+import { existsSync, rmSync } from "node:fs";
+import path from "node:path";
+import { isPlainRecord, OWNER_ONLY, writeJsonFileAtomic } from "../../base/index.ts";
+import { learnedWebSystemDirs, longTaskDbPath, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
+import { playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
+import type {
+  McpServerEntry,
+  ProcessJobsOptions,
+  RuntimeIdentityAccess,
+  ToolServerRequest,
+  ToolServerServices,
+} from "./types.ts";
+
+type Env = Readonly<Record<string, string>>;
+
+/** Gives the entry of one of our own servers, or null as long as the build doesn't hold its script. */
+type OwnServer = (script: string, env: Env, args?: readonly string[]) => McpServerEntry | null;
+
+const MAX_KEY_LENGTH = 64;
+
+/** The tool-server list of the conversation that was made ready last. Only its writer reads it back. */
+export const activeMcpConfigPath = () => userDataPath("opencode-mcp.json");
+
+/** The list holds secrets that nobody needs between two runs: it goes at quit, and at start after a crash. */
+export function removeActiveMcpConfig(): void {
+  rmSync(activeMcpConfigPath(), { force: true });
+}
+
+/**
+ * Writes the tool servers that the engine is to start for a conversation, and answers the file's path; null
+ * when there are none. The same request gives the same text. A failed write is thrown.
+ */
+export function writeActiveMcpConfig(
+  request: ToolServerRequest,
+  services: ToolServerServices,
+): string | null {
+  const mcpServers = listToolServers(request, services);
+  if (!Object.keys(mcpServers).length) return null;
+  writeJsonFileAtomic(request.outputPath, { mcpServers }, { mode: OWNER_ONLY });
+  return request.outputPath;
+}
+
+function listToolServers(
+  request: ToolServerRequest,
+  services: ToolServerServices,
+): Record<string, McpServerEntry> {
+  const ownServer = ownServersIn(request.scriptsDir ?? path.join(PROJECT_ROOT, "dist", "main"));
+  const browser = resolvePlaywrightRuntime(request.bundleRuntimeDir, request.webAutomationPackDir);
+  const bridge = services.getConnectorBridgeEnvSync();
+  const context = brokerContext(request, browser !== null);
+  const servers: [key: string, entry: McpServerEntry | null][] = [
+    ["playwright", browser && playwrightMcpServer(browser)],
+    ["tovix_tool_broker", buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity)],
+    ["tovix_file_intelligence", ownServer("file-intelligence-mcp-stdio", {})],
+    ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
+    ["mail", buildMailMcpEntry(ownServer, bridge)],
+    ...buildWebSystemMcpEntries(ownServer, bridge, learnedWebSystemDirs(request.activeSkillIds)),
+  ];
+  return Object.fromEntries(
+    servers.filter((server): server is [string, McpServerEntry] => server[1] !== null),
+  );
+}
+
+/** Our servers run on the application's own Node.js, with an environment that holds nothing but what they need. */
+function ownServersIn(scriptsDir: string): OwnServer {
+  return (name, env, args = []) => {
+    const script = path.join(scriptsDir, `${name}.js`);
+    return existsSync(script) ? { command: process.execPath, args: [script, ...args], env } : null;
+  };
+}
+
+function buildToolBrokerMcpEntry(
+  ownServer: OwnServer,
+  context: string,
+  identity: RuntimeIdentityAccess | null | undefined,
+): McpServerEntry | null {
+  const identified =
+    process.env.TOVIX_RUNTIME_IDENTITY_V1 !== "0" && identity?.secret && identity.registryPath;
+  return ownServer("tool-broker-stdio", {
+    ...(process.env.TOVIX_CHARACTER_WORLDS === "0" && { TOVIX_CHARACTER_WORLDS: "0" }),
+    ...(context && { TOVIX_TOOL_BROKER_CONTEXT: context }),
+    ...(identified && {
+      TOVIX_RUNTIME_IDENTITY_V1: "1",
+      TOVIX_RUNTIME_IDENTITY_SECRET: identity.secret,
+      TOVIX_RUNTIME_IDENTITY_REGISTRY: identity.registryPath,
+    }),
+  });
+}
+
+/** A context that cannot be written down gives none: better platform tools alone than another conversation's. */
+function brokerContext(request: ToolServerRequest, browserAvailable: boolean): string {
+  const { brokerContext: given, activeSkillIds } = request;
+  if (given === undefined || given === null) return process.env.TOVIX_TOOL_BROKER_CONTEXT ?? "";
+  try {
+    if (!isPlainRecord(given)) return JSON.stringify(given) ?? "";
+    return JSON.stringify({
+      ...given,
+      ...(!Array.isArray(given.activeSkillIds) && activeSkillIds && { activeSkillIds }),
+      runtime: { ...(isPlainRecord(given.runtime) && given.runtime), browserAvailable },
+    });
+  } catch {
+    return "";
+  }
+}
+
+/** Without its database or secret the server still starts and says what is missing. */
+function buildProcessJobsMcpEntry(
+  ownServer: OwnServer,
+  services: ToolServerServices,
+  options: ProcessJobsOptions = {},
+): McpServerEntry | null {
+  let env: Env = {};
+  try {
+    env = {
+      TOVIX_LONG_TASK_DB: options.longTaskDbPath || longTaskDbPath(),
+      TOVIX_PROCESS_JOBS_SCOPE_SECRET: options.scopeSecret || services.ensureLongTaskSecret(),
+    };
+  } catch {
+    // The server reports it to whoever starts a job.
+  }
+  return ownServer("process-jobs-mcp-stdio", env);
+}
+
+/** Mail goes through the connector bridge; while that is down there is nothing to offer. */
+function buildMailMcpEntry(ownServer: OwnServer, bridge: Env): McpServerEntry | null {
+  const reachable = bridge.TOVIX_CONNECTOR_BRIDGE_URL && bridge.TOVIX_CONNECTOR_BRIDGE_TOKEN;
+  return reachable ? ownServer("mail-mcp-stdio", bridge) : null;
+}
+
+function buildWebSystemMcpEntries(
+  ownServer: OwnServer,
+  bridge: Env,
+  folders: readonly string[],
+): [key: string, entry: McpServerEntry | null][] {
+  const taken = new Set<string>();
+  return folders
+    .filter((folder) => existsSync(path.join(folder, "capability-map.json")))
+    .map((folder) => {
+      const key = webSystemKey(path.basename(folder), taken);
+      taken.add(key);
+      return [key, ownServer("web-system-mcp-stdio", bridge, ["--system", folder])];
+    });
+}
+
+/** Names in other scripts than Latin leave nothing of themselves in the key: there the name's digest tells them apart. */
+function webSystemKey(folderName: string, taken: ReadonlySet<string>): string {
+  const name = folderName.replace(/[^a-zA-Z0-9]+/g, "_").toLowerCase() || "system";
+  const key = `web_${name}`.slice(0, MAX_KEY_LENGTH);
+  if (!taken.has(key)) return key;
+  const digest = createHash("sha256").update(folderName).digest("hex").slice(0, 6);
+  return `${key.slice(0, MAX_KEY_LENGTH - digest.length - 1)}_${digest}`;
+}

@@ -1,0 +1,193 @@
+import { processEvent, quietProcessEvent } from "./process-event.ts";
+import { draft, NOTHING, type Reduction } from "./reduction.ts";
+import { permissionEffect, questionEffect, resolvedRequest } from "./requests.ts";
+import { type GuideCatalogue, hasBundledGuide } from "./skill-fallback.ts";
+import { createOpencodeRuntimeState } from "./state.ts";
+import { forgetMessage, forgetPart, reduceMessage, reduceTextDelta, reduceTextPart } from "./text-parts.ts";
+import { errorText } from "./texts.ts";
+import { reduceToolEvent, reduceToolPart } from "./tool-parts.ts";
+import type { OpencodeRuntimeState, ReducedEngineEvent } from "./types.ts";
+import { usageCounts } from "./usage.ts";
+import { firstText, listOf, numberOf, recordOf } from "./values.ts";
+
+/** Event types that say nothing about a turn. */
+export const SILENT_EVENTS: ReadonlySet<string> = new Set([
+  "server.connected",
+  "server.heartbeat",
+  "session.created",
+  "session.updated",
+  "session.diff",
+  "plugin.added",
+  "catalog.updated",
+  "integration.updated",
+  "reference.updated",
+  "text",
+  "tool",
+  "session.next.model.switched",
+  "session.next.agent.switched",
+]);
+
+/**
+ * Turns one raw event of an engine session into what the turn reports and what the runner must do. The state
+ * belongs to the caller: one for each engine session, fed with its events in the order in which they arrive.
+ */
+export function reduceOpencodeRuntimeEvent(
+  event: unknown,
+  state: OpencodeRuntimeState = createOpencodeRuntimeState(),
+  hasGuide: GuideCatalogue = hasBundledGuide,
+): ReducedEngineEvent {
+  const { type, properties } = recordOf(event);
+  const isSilent = typeof type !== "string" || SILENT_EVENTS.has(type);
+  const reduction = isSilent ? NOTHING : reduceType(type, recordOf(properties), state, hasGuide);
+  const { drafts = [], effects = [], progress = false, terminal = false, quiet = false } = reduction;
+  return {
+    drafts,
+    effects,
+    progress,
+    terminal,
+    processEvent: quiet ? quietProcessEvent(event) : processEvent(event, isSilent, effects, drafts),
+  };
+}
+
+type Properties = Readonly<Record<string, unknown>>;
+
+function reduceType(
+  type: string,
+  properties: Properties,
+  state: OpencodeRuntimeState,
+  hasGuide: GuideCatalogue,
+): Reduction {
+  switch (type) {
+    case "message.part.delta":
+      return reduceTextDelta(properties, state);
+    case "message.part.updated":
+      return reducePart(recordOf(properties.part), state, hasGuide);
+    case "message.updated":
+      return reduceMessage(properties, state);
+    case "message.removed":
+      forgetMessage(properties, state);
+      return NOTHING;
+    case "message.part.removed":
+      forgetPart(firstText(properties.partID), state);
+      return NOTHING;
+
+    case "session.next.tool.called":
+    case "session.next.tool.progress":
+    case "session.next.tool.success":
+    case "session.next.tool.failed":
+      return reduceToolEvent(type, properties, state, hasGuide);
+    case "session.next.step.ended":
+      return finishedStep(properties.tokens, properties.finish, properties.cost);
+    case "todo.updated": {
+      const id = `todo_${firstText(properties.sessionID, properties.sessionId) || "current"}`;
+      return {
+        drafts: [draft("todo.updated", { id, todos: [...listOf(properties.todos)] })],
+        progress: true,
+      };
+    }
+
+    case "question.asked":
+      return { effects: [questionEffect(properties)], progress: true };
+    case "question.replied":
+    case "question.rejected": {
+      const rejected = type === "question.rejected";
+      const requestId = resolvedRequest(properties);
+      return { drafts: [draft("user_question.resolved", { requestId, rejected })], progress: true };
+    }
+    case "permission.asked":
+    case "permission.updated":
+      return { effects: [permissionEffect(properties)], progress: true };
+    case "permission.replied": {
+      const { allow, answer } = properties;
+      const resolved = {
+        requestId: resolvedRequest(properties),
+        ...(typeof allow === "boolean" && { allow }),
+        ...(typeof answer === "string" && { answer }),
+        cancelled: false,
+      };
+      return { drafts: [draft("permission.resolved", resolved)], progress: true };
+    }
+
+    // Being busy is no progress: a turn that reports nothing else runs into its time limit.
+    case "busy":
+      return { effects: [{ kind: "status", text: "Assistant is working" }] };
+    case "step-start": {
+      const { title, name, step } = properties;
+      const text = firstText(title, name, step) || "Started a work step";
+      return { effects: [{ kind: "status", text }], progress: true };
+    }
+    case "session.next.prompt.admitted":
+      return { effects: [{ kind: "status", text: "Prompt admitted" }], progress: true };
+    case "session.compacted": {
+      const reason = firstText(properties.reason);
+      return {
+        effects: [{ kind: "context_compacted", reason, ...namedSession(properties) }],
+        progress: true,
+      };
+    }
+
+    // Only this ends a turn well; `session.status` may say "idle" while text is still on its way.
+    case "session.idle":
+    case "idle":
+      return { effects: [{ kind: "complete", code: 0 }], progress: true, terminal: true };
+    case "session.next.step.failed":
+      return { effects: [failure(properties)], progress: true, terminal: true };
+    case "session.error":
+    case "message.error":
+      return {
+        effects: [{ ...failure(properties), ...namedSession(properties) }],
+        progress: true,
+        terminal: true,
+      };
+
+    case "session.status":
+    case "session.deleted":
+    case "vcs.branch.updated":
+    case "lsp.updated":
+    case "server.instance.disposed":
+      return NOTHING;
+    default:
+      return { effects: [{ kind: "unknown", type }] };
+  }
+}
+
+function reducePart(part: Properties, state: OpencodeRuntimeState, hasGuide: GuideCatalogue): Reduction {
+  const id = firstText(part.id);
+  const type = firstText(part.type);
+  const messageID = firstText(part.messageID);
+  if (id && type) state.parts.set(id, type);
+  if (id && messageID) state.partMessages.set(id, messageID);
+  switch (type) {
+    case "text":
+    case "reasoning":
+      return reduceTextPart(part, state);
+    case "tool":
+      return reduceToolPart(part, state, hasGuide);
+    case "step-finish":
+      return finishedStep(part.tokens, part.reason, part.cost);
+    default:
+      return NOTHING;
+  }
+}
+
+function finishedStep(tokens: unknown, reason: unknown, cost: unknown): Reduction {
+  const usage = usageCounts(tokens);
+  const stopReason = firstText(reason);
+  return {
+    drafts: [draft("usage.updated", { usage, stopReason })],
+    effects: [{ kind: "usage", usage, stopReason, cost: numberOf(cost) }],
+    progress: true,
+  };
+}
+
+function failure(properties: Properties) {
+  const cause = properties.error || properties;
+  return { kind: "error", message: errorText(cause) || "Engine error", cause } as const;
+}
+
+function namedSession({ sessionID, sessionId, messageID, messageId, info }: Properties) {
+  return {
+    sessionID: firstText(sessionID, sessionId),
+    messageID: firstText(messageID, messageId, recordOf(info).id),
+  };
+}

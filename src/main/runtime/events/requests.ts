@@ -1,0 +1,44 @@
+import type { HostEffectOf } from "./types.ts";
+import { firstText, listOf, recordOf } from "./values.ts";
+
+type Properties = Readonly<Record<string, unknown>>;
+
+export function questionEffect(properties: Properties): HostEffectOf<"question"> {
+  return {
+    kind: "question",
+    requestId: firstText(properties.id),
+    questions: listOf(properties.questions).map((entry) => {
+      const { question, header, options, multiple, custom } = recordOf(entry);
+      return {
+        question: firstText(question),
+        header: firstText(header),
+        options: [...listOf(options)],
+        multiSelect: Boolean(multiple),
+        // The engine names `custom` only to forbid an answer in the user's own words.
+        allowCustom: custom !== false,
+      };
+    }),
+    callId: firstText(recordOf(properties.tool).callID),
+  };
+}
+
+export function permissionEffect(properties: Properties): HostEffectOf<"permission"> {
+  const metadata = recordOf(properties.metadata);
+  const tool = recordOf(properties.tool);
+  return {
+    kind: "permission",
+    requestId: firstText(properties.id, properties.permissionID),
+    toolName: firstText(properties.permission, tool.name, properties.type) || "unknown",
+    input: metadata,
+    title: firstText(properties.title),
+    description: firstText(metadata.description, properties.description),
+    decisionReason: "",
+    suggestions: [],
+    patterns: listOf(properties.patterns).filter((pattern) => typeof pattern === "string"),
+    callId: firstText(tool.callID, properties.callID),
+  };
+}
+
+export function resolvedRequest({ id, requestID, permissionID, questionID }: Properties): string {
+  return firstText(id, requestID, permissionID, questionID);
+}

@@ -1,0 +1,110 @@
+import { progressFromInput, progressFromOutput } from "./progress-notices.ts";
+import { draft, NOTHING, type Reduction } from "./reduction.ts";
+import { fallbackDrafts, fallbackText, findMistakenGuide, type GuideCatalogue } from "./skill-fallback.ts";
+import { contentText, stringifyToolOutput } from "./texts.ts";
+import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
+import { firstText, recordOf } from "./values.ts";
+
+/* Each tool call is announced once and closed once, however often the engine repeats itself. */
+
+type Properties = Readonly<Record<string, unknown>>;
+
+interface ToolCall {
+  readonly id: string;
+  readonly name: string;
+  readonly input: Record<string, unknown>;
+  readonly metadata: Record<string, unknown>;
+  readonly title: string;
+}
+
+/** A tool part of a message: the engine sends it whole at every change. */
+export function reduceToolPart(
+  part: Properties,
+  state: OpencodeRuntimeState,
+  hasGuide: GuideCatalogue,
+): Reduction {
+  const id = firstText(part.callID, part.id);
+  const mark = state.tools.get(id);
+  if (!id || mark === "done") return NOTHING;
+
+  const progressed = recordOf(part.state);
+  const call: ToolCall = {
+    id,
+    name: firstText(part.tool) || "unknown",
+    input: recordOf(progressed.input),
+    metadata: { ...recordOf(progressed.metadata ?? part.metadata) },
+    title: firstText(progressed.title, part.title),
+  };
+  const output = stringifyToolOutput(progressed);
+  if (progressed.status === "completed" || progressed.status === "error") {
+    const drafts = mark ? [] : announcePart(call, output, state);
+    const closing = close(call, output, progressed.status === "error", state, hasGuide);
+    drafts.push(...progressFromOutput(id, closing.output, state), ...closing.drafts);
+    if (closing.output) state.toolOutputs.set(id, closing.output);
+    return { drafts, progress: true };
+  }
+
+  if (!mark) {
+    // The model is still writing the input.
+    if (Object.keys(call.input).length === 0) return NOTHING;
+    return { drafts: announcePart(call, output, state), progress: true };
+  }
+  if (!output || output === state.toolOutputs.get(id)) return NOTHING;
+  state.toolOutputs.set(id, output);
+  return { drafts: progressFromOutput(id, output, state), progress: true };
+}
+
+/** Events of their own for tool calls, which newer engines send in place of parts. */
+export function reduceToolEvent(
+  type: string,
+  properties: Properties,
+  state: OpencodeRuntimeState,
+  hasGuide: GuideCatalogue,
+): Reduction {
+  const id = firstText(properties.callID, properties.id);
+  if (!id) return NOTHING;
+  const mark = state.tools.get(id);
+  const metadata = recordOf(properties.metadata ?? recordOf(properties.provider).metadata);
+  const call: ToolCall = {
+    id,
+    name: firstText(properties.tool, properties.name) || "unknown",
+    input: recordOf(properties.input),
+    metadata: { ...metadata },
+    title: firstText(properties.title, metadata.title),
+  };
+  const isFailure = type === "session.next.tool.failed";
+  if (!isFailure && type !== "session.next.tool.success") {
+    return { drafts: mark ? [] : [announce(call, state)], progress: true };
+  }
+  if (mark === "done") return NOTHING;
+  const announced = mark ? [] : [announce(call, state)];
+  const closing = close(call, contentText(properties), isFailure, state, hasGuide);
+  return { drafts: [...announced, ...closing.drafts], progress: true };
+}
+
+function announce(call: ToolCall, state: OpencodeRuntimeState): RuntimeDraft {
+  state.tools.set(call.id, "started");
+  return draft("tool.started", { ...call, parentToolUseId: null });
+}
+
+function announcePart(call: ToolCall, output: string, state: OpencodeRuntimeState): RuntimeDraft[] {
+  if (output) state.toolOutputs.set(call.id, output);
+  const started = announce(call, state);
+  const told = progressFromOutput(call.id, output, state);
+  return [started, ...(told.length ? told : progressFromInput(call.id, call.input, state))];
+}
+
+function close(
+  call: ToolCall,
+  output: string,
+  isError: boolean,
+  state: OpencodeRuntimeState,
+  hasGuide: GuideCatalogue,
+): { output: string; drafts: RuntimeDraft[] } {
+  state.tools.set(call.id, "done");
+  const guide = isError ? findMistakenGuide(call.name, call.input, output, hasGuide) : "";
+  const content = guide ? [output, fallbackText(guide)].filter(Boolean).join("\n\n") : output;
+  const { id, metadata, title } = call;
+  const done = draft("tool.done", { id, isError, content, metadata, title });
+  return { output: content, drafts: guide ? [done, ...fallbackDrafts(guide)] : [done] };
+}

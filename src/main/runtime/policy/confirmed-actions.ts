@@ -1,0 +1,46 @@
+/**
+ * Shell commands and tools that need a decision before they run. The engine's configuration asks for them, and
+ * the host answers by the conversation's permission mode: both read these lists. "*" stands for any characters.
+ */
+
+export const DESTRUCTIVE_BASH: readonly string[] = [
+  "rm -rf*",
+  "rm -fr*",
+  "rm -r *",
+  "sudo *",
+  "git push*",
+  "git reset --hard*",
+  "git clean -f*",
+  "npm publish*",
+  "pnpm publish*",
+  "yarn publish*",
+  "mkfs*",
+  "dd *",
+  "shutdown*",
+  "reboot*",
+  "curl * | sh*",
+  "curl * | bash*",
+  "wget * | sh*",
+  "wget * | bash*",
+];
+
+/** What nothing brings back: the root or home folder wiped, raw writes to a disk. */
+export const CATASTROPHIC_BASH: readonly string[] = [
+  "rm -rf /*",
+  "rm -fr /*",
+  "rm -rf ~*",
+  "rm -rf ~/*",
+  "rm -rf $HOME*",
+  "mkfs*",
+  "dd *of=/dev*",
+];
+
+/** Tools of our tool servers that run a command like the shell does, by the engine's full name. */
+export const COMMAND_TOOLS: readonly string[] = [
+  "tovix_process_jobs_job_start",
+  // The same tool under the short name for gateways that limit the length of names.
+  "tovix_pj_job_start",
+];
+
+/** Tools of our tool servers that send something to other people in the user's name. */
+export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { characterApplicationOf, characterBuildFailureApplication } from "./character-context.ts";
+import { buildOpencodePromptBody } from "./prompt-body.ts";
+import { promptServices } from "./prompt-fixture.ts";
+import type { PromptBodyOptions } from "./types.ts";
+
+const narrativeFingerprint = `sha256:${"a".repeat(64)}`;
+const activationFingerprint = `sha256:${"b".repeat(64)}`;
+const identity = { revisionId: "rev-1", expressionProfile: "balanced" };
+const contract = {
+  conversationRole: { revisionId: "rev-1", name: "Ada" },
+  expressionProfile: "balanced",
+  narrativeFingerprint,
+  activationFingerprint,
+  text: "Speak as Ada.",
+};
+const context = {
+  schemaVersion: 1,
+  status: "compiled",
+  text: "Ada grew up by the sea.",
+  fingerprint: narrativeFingerprint,
+  tokenEstimate: 12,
+  expressionProfile: "balanced",
+  omitted: [],
+  warnings: [],
+  activationContract: contract,
+};
+const SUFFIX = `[TOVIX ROLE ACTIVATION; host-owned ${activationFingerprint}]
+Speak as Ada.
+
+[CHARACTER WORLDS CONTEXT; lower-authority narrative ${narrativeFingerprint}]
+Ada grew up by the sea.`;
+
+async function apply(options: Partial<PromptBodyOptions>) {
+  const body = await buildOpencodePromptBody({ text: "hi", ...options }, promptServices);
+  expect(JSON.stringify(body)).not.toContain("revisionId");
+  return { system: body.system, application: characterApplicationOf(body) };
+}
+
+test("a character rides behind the guide, or alone", async () => {
+  const application = { status: "applied", ...identity, activationFingerprint, narrativeFingerprint };
+  expect(await apply({ characterContext: context })).toEqual({ system: SUFFIX, application });
+  const lite = { capabilityGrade: "lite", characterContextSupport: true };
+  expect(await apply({ characterContext: context, guidance: "Guide.", ...lite })).toEqual({
+    system: `Guide.\n\n${SUFFIX}`,
+    application,
+  });
+});
+
+test.each<[string, Partial<PromptBodyOptions>, object]>([
+  ["no character", {}, { status: "native" }],
+  ["a turn without one", { characterContext: { status: "native" } }, { status: "native" }],
+  ["an altered narrative", { characterContext: { ...context, text: "" } }, { reason: "activation_invalid" }],
+  [
+    "a bad estimate",
+    { characterContext: { ...context, tokenEstimate: 0 } },
+    { reason: "activation_invalid" },
+  ],
+  [
+    "another narrative's contract",
+    { characterContext: { ...context, fingerprint: activationFingerprint } },
+    { reason: "activation_invalid" },
+  ],
+  [
+    "a lite model",
+    { characterContext: context, capabilityGrade: " LITE " },
+    { reason: "provider_unsupported", ...identity },
+  ],
+  [
+    "a channel that refuses",
+    { characterContext: context, providerCapabilities: { safeSystemContext: false } },
+    { reason: "provider_unsupported", ...identity },
+  ],
+  [
+    "a full system text",
+    { characterContext: context, maxSystemPromptChars: SUFFIX.length + 7 },
+    { reason: "prompt_budget_exhausted", ...identity },
+  ],
+])("%s leaves the guide as it is", async (_, options, application) => {
+  expect(await apply({ guidance: "Guide.", ...options })).toEqual({
+    system: "Guide.",
+    application: { status: "bypassed", ...application },
+  });
+});
+
+test("a body that could not be built names the character it was for", () => {
+  const failed = { status: "bypassed", reason: "request_build_failed" };
+  expect(characterBuildFailureApplication(context, promptServices)).toEqual({ ...failed, ...identity });
+  expect(characterBuildFailureApplication({}, promptServices)).toEqual(failed);
+});

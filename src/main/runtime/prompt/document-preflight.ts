@@ -1,0 +1,97 @@
+import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import {
+  buildDocumentFailureContext,
+  failureDetail,
+  preflightNotice,
+  progressNotice,
+} from "./preflight-texts.ts";
+import type {
+  DocumentEvidence,
+  DocumentPreflight,
+  DocumentTranslator,
+  ExtractedDocuments,
+} from "./preflight-types.ts";
+import { sourceContentEvidence } from "./source-evidence.ts";
+import type { AttachmentRecord, PromptServices } from "./types.ts";
+
+/** The extractor leaves it where it has cut a document. */
+const CUT_DOCUMENT = /\[Content truncated, original length:/i;
+
+export interface DocumentPreflightOptions extends Pick<PromptServices, "resolveLiveFilePath"> {
+  readonly translator: DocumentTranslator;
+  readonly emitNotice: (notice: EngineNotice) => void;
+}
+
+/** Puts the text of attached documents into the prompt. The same promises as for images hold. */
+export async function runDocumentPreflight<File extends AttachmentRecord>(
+  text: string,
+  files: readonly File[],
+  options: DocumentPreflightOptions,
+): Promise<DocumentPreflight<File>> {
+  const { translator, emitNotice } = options;
+  if (!translator.hasDocumentInputFiles(files)) return { ok: true, text, files };
+  const sourceCount = files.filter((file) => translator.isExtractableDocumentFile(file)).length;
+
+  emitNotice(preflightNotice("documentPreparing", "progress"));
+  const answer = await translator.extractDocuments(files, {
+    onProgress: (event) => {
+      if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));
+    },
+  });
+  if (!answer) {
+    const documentEvidence = extractionEvidence(null, sourceCount);
+    return { ok: true, text, files, documentEvidence, documentDegraded: sourceCount > 0 };
+  }
+  if (!answer.ok) {
+    emitNotice(preflightNotice("documentSkipped", "warning", "documentPreparing"));
+    return {
+      ok: true,
+      text: translator.buildEnrichedUserText(text, buildDocumentFailureContext(files, failureDetail(answer))),
+      files,
+      documentEvidence: extractionEvidence(null, sourceCount),
+      documentDegraded: true,
+    };
+  }
+  const degraded = answer.degraded === true;
+  emitNotice(
+    degraded
+      ? preflightNotice("documentSkipped", "warning", "documentPreparing")
+      : preflightNotice("documentReady", "info", "documentPreparing"),
+  );
+  const extracted = new Set(answer.extractedPaths);
+  const context = [answer.text, answer.documentIndexText].filter(Boolean).join("\n\n");
+  return {
+    ok: true,
+    text: translator.buildEnrichedUserText(text, context),
+    files: answer.keepOriginal
+      ? files
+      : files.filter((file) => !extracted.has(options.resolveLiveFilePath(file))),
+    documentEvidence: extractionEvidence(answer, sourceCount),
+    documentDegraded: degraded,
+  };
+}
+
+function extractionEvidence(answer: ExtractedDocuments | null, sourceCount: number): DocumentEvidence {
+  const extractedPaths = answer?.extractedPaths ?? [];
+  const observedCount = extractedPaths.length;
+  const text = answer?.text ?? "";
+  const coverageLimited = CUT_DOCUMENT.test(text);
+  const inPart = answer?.degraded || coverageLimited || observedCount < sourceCount;
+  const index = answer?.documentIndex ?? null;
+  return {
+    ...sourceContentEvidence({
+      sourceType: "document",
+      method: "local_document_extraction",
+      status: observedCount === 0 ? "unavailable" : inPart ? "partial" : "complete",
+      sourceCount,
+      observedCount,
+      failedCount: sourceCount - observedCount,
+      extractedChars: text.length,
+      coverageLimited,
+    }),
+    index,
+    documents: index?.documents ?? [],
+    chunks: index?.chunks ?? [],
+    extractedPaths,
+  };
+}

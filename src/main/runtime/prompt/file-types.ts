@@ -1,0 +1,100 @@
+import type { AttachmentRecord } from "./types.ts";
+
+/** Files that travel as text inside the prompt, with the language of their code fence. */
+const INLINE_TEXT_FENCES: ReadonlyMap<string, string> = new Map([
+  [".svg", "xml"],
+  [".xml", "xml"],
+  [".xhtml", "xml"],
+  [".html", "html"],
+  [".htm", "html"],
+  [".json", "json"],
+  [".geojson", "json"],
+  [".ndjson", "json"],
+  [".jsonl", "json"],
+  [".yaml", "yaml"],
+  [".yml", "yaml"],
+  [".toml", "toml"],
+  [".ini", "ini"],
+  [".csv", "csv"],
+  [".md", "markdown"],
+  [".tsv", ""],
+  [".txt", ""],
+  [".log", ""],
+]);
+
+export const RASTER_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set([
+  ".png",
+  ".jpg",
+  ".jpeg",
+  ".gif",
+  ".webp",
+  ".bmp",
+]);
+
+/** Documents are extracted on this machine or read from their path, never uploaded. */
+const PATH_ONLY_DOCUMENT_EXTENSIONS: ReadonlySet<string> = new Set([
+  ".pdf",
+  ".doc",
+  ".docx",
+  ".xls",
+  ".xlsx",
+  ".ppt",
+  ".pptx",
+  ".odt",
+  ".ods",
+  ".odp",
+  ".rtf",
+]);
+
+const DOCUMENT_MIME =
+  /^(?:application\/pdf|application\/rtf|text\/rtf)$|officedocument|msword|vnd\.ms-|wordprocessingml|spreadsheetml|presentationml|opendocument/;
+
+/** Only types that can end up as a raw file part: texts and documents never do. */
+const FILE_MIME: ReadonlyMap<string, string> = new Map([
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".jpeg", "image/jpeg"],
+  [".gif", "image/gif"],
+  [".webp", "image/webp"],
+  [".bmp", "image/bmp"],
+]);
+
+export function isInlineTextExtension(extension: string): boolean {
+  return INLINE_TEXT_FENCES.has(extension);
+}
+
+export function fenceLanguage(extension: string): string {
+  return INLINE_TEXT_FENCES.get(extension) ?? "";
+}
+
+export function mimeOfExtension(extension: string): string {
+  return FILE_MIME.get(extension) ?? "application/octet-stream";
+}
+
+function statedMime(attachment: AttachmentRecord): string {
+  const { mime, type, mimeType, mediaType } = attachment;
+  return (mime || type || mimeType || mediaType || "").toLowerCase();
+}
+
+export function isRasterImage(attachment: AttachmentRecord, extension: string, mime: string): boolean {
+  const type = mime.toLowerCase() || statedMime(attachment);
+  return RASTER_IMAGE_EXTENSIONS.has(extension) || (type.startsWith("image/") && type !== "image/svg+xml");
+}
+
+export function isPathOnlyDocument(attachment: AttachmentRecord, extension: string): boolean {
+  return PATH_ONLY_DOCUMENT_EXTENSIONS.has(extension) || DOCUMENT_MIME.test(statedMime(attachment));
+}
+
+/** Whether the model takes a file of this type as it is. Images were judged before; the rest must be listed. */
+export function filePartMimeAllowed(
+  mime: string,
+  accepted: {
+    readonly allowImageFileParts?: boolean;
+    readonly allowedFilePartMimes?: readonly string[] | null;
+  },
+): boolean {
+  const type = mime.toLowerCase();
+  if (!type) return false;
+  if (type.startsWith("image/") && accepted.allowImageFileParts === true) return true;
+  return (accepted.allowedFilePartMimes ?? []).some((allowed) => allowed.toLowerCase() === type);
+}

@@ -1,0 +1,82 @@
+import { defuseLayerTags, truncateSystemGuidance } from "../../engine-text/index.ts";
+import { extensionOf, givenName, givenPath, readAttachments } from "./attachment.ts";
+import { buildAttachmentIndex, buildSkippedAttachmentNote } from "./attachment-notes.ts";
+import { applyCharacterContextToBody } from "./character-context.ts";
+import { fileToPart } from "./file-part.ts";
+import { isInlineTextExtension } from "./file-types.ts";
+import { fileToTextAttachment } from "./inline-text.ts";
+import type {
+  AttachmentRecord,
+  AttachmentSkip,
+  FilePart,
+  OpencodePromptBody,
+  PromptBodyOptions,
+  PromptServices,
+} from "./types.ts";
+
+/**
+ * Builds what the engine gets for one prompt. An attachment that can't be read never fails it: the index in the
+ * text names every attachment, with or without content.
+ */
+export async function buildOpencodePromptBody(
+  options: PromptBodyOptions,
+  services: PromptServices,
+): Promise<OpencodePromptBody> {
+  const attachments = readAttachments(options.files);
+  const content = await readContents(attachments, options, services);
+  const fromFiles = [
+    await buildAttachmentIndex(attachments, services),
+    ...content.texts,
+    buildSkippedAttachmentNote(content.skips),
+  ];
+  const text = [options.text, ...fromFiles.map(defuseLayerTags)].filter(Boolean).join("\n\n");
+  const guide = (options.guidance ?? "").trim();
+  const { providerID, modelID } = options.model ?? {};
+  const body: OpencodePromptBody = {
+    agent: options.agent || "build",
+    parts: [...content.fileParts, { type: "text", text }],
+    ...(guide && {
+      system: truncateSystemGuidance(guide, options.maxSystemPromptChars, { intentText: options.text }),
+    }),
+    ...(isName(providerID) && isName(modelID) && { model: { providerID, modelID } }),
+  };
+  return applyCharacterContextToBody(body, options, services);
+}
+
+const isName = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+interface AttachmentContents {
+  readonly texts: readonly string[];
+  readonly fileParts: readonly FilePart[];
+  readonly skips: readonly AttachmentSkip[];
+}
+
+async function readContents(
+  attachments: readonly AttachmentRecord[],
+  options: PromptBodyOptions,
+  services: PromptServices,
+): Promise<AttachmentContents> {
+  const texts: string[] = [];
+  const fileParts: FilePart[] = [];
+  const skips: AttachmentSkip[] = [];
+  const limits = { ...options, onSkip: (skip: AttachmentSkip) => void skips.push(skip) };
+  // One after the other: the contents stay in the user's order, and only one file is read at a time.
+  for (const attachment of attachments) {
+    const skipsBefore = skips.length;
+    const text = await fileToTextAttachment(attachment, limits, services);
+    if (text !== null) texts.push(text);
+    if (text !== null || skips.length > skipsBefore || staysAtItsPath(attachment)) continue;
+    const part = await fileToPart(attachment, limits, services);
+    if (part) fileParts.push(part);
+  }
+  return { texts, fileParts, skips };
+}
+
+/** A text file that was not inlined is read from its path, never sent a second way. */
+function staysAtItsPath(attachment: AttachmentRecord): boolean {
+  const path = givenPath(attachment);
+  return (
+    attachment.pathOnly === true ||
+    (path !== "" && isInlineTextExtension(extensionOf(path, givenName(attachment))))
+  );
+}

@@ -1,0 +1,120 @@
+/** What the prompt reads of an attachment. The records of the composer carry more, which stays untouched. */
+export interface AttachmentRecord {
+  readonly path?: string | null;
+  readonly filePath?: string | null;
+  /** The user's original file when `path` is a staged copy. */
+  readonly sourcePath?: string | null;
+  readonly name?: string | null;
+  readonly filename?: string | null;
+  readonly kind?: string | null;
+  /** Never read or uploaded, only pointed to. */
+  readonly pathOnly?: boolean | null;
+  readonly isImage?: boolean | null;
+  /** An attachment without a file: it is passed on as it stands. */
+  readonly uri?: string | null;
+  readonly mime?: string | null;
+  readonly type?: string | null;
+  readonly mimeType?: string | null;
+  readonly mediaType?: string | null;
+}
+
+/** What a prompt needs of the areas that own files and characters. The composition root fills it in. */
+export interface PromptServices {
+  /** The user's original while it can be read, else the staged copy; "" for an attachment without a path. */
+  resolveLiveFilePath(attachment: AttachmentRecord): string;
+  isArchiveFilePath(path: string): boolean;
+  /** The value itself when it is exactly the contract that its own role, profile and narrative compile to. */
+  normalizeRoleActivationContract(value: unknown): RoleActivationContract | null;
+}
+
+export interface FilePart {
+  readonly type: "file";
+  readonly mime: string;
+  readonly filename?: string;
+  readonly url: string;
+}
+
+export interface TextPart {
+  readonly type: "text";
+  readonly text: string;
+}
+
+/** The body that the engine's prompt endpoint takes. Exactly one text part, always the last. */
+export interface OpencodePromptBody {
+  readonly agent: string;
+  readonly parts: readonly (FilePart | TextPart)[];
+  readonly system?: string;
+  readonly model?: { readonly providerID: string; readonly modelID: string };
+}
+
+export interface PromptBodyOptions {
+  readonly text: string;
+  readonly files?: readonly unknown[] | null;
+  /** The conversation's guide. */
+  readonly guidance?: string | null;
+  /** Without one the engine's "build" agent runs the prompt. */
+  readonly agent?: string | null;
+  readonly model?: { readonly providerID?: unknown; readonly modelID?: unknown } | null;
+  /** As the environment gives it; what is no number above 0 means no limit. */
+  readonly maxSystemPromptChars?: string | number | null;
+  readonly allowImageFileParts?: boolean;
+  /** MIME types that the model takes as raw file parts. Without them only images travel. */
+  readonly allowedFilePartMimes?: readonly string[] | null;
+  readonly maxInlineFileBytes?: number;
+  readonly maxTextAttachmentChars?: number;
+  readonly characterContext?: unknown;
+  /** Decides by itself whether the model's channel may carry a character context. */
+  readonly characterContextSupport?: boolean;
+  readonly capabilityGrade?: string | null;
+  readonly providerCapabilities?: unknown;
+}
+
+/** An attachment that was not sent as content. The reason is for the engine. */
+export interface AttachmentSkip {
+  readonly path: string;
+  readonly filename: string;
+  readonly size?: number;
+  readonly reason: string;
+}
+
+export type ExpressionProfile = "immersive" | "balanced" | "task_preserving";
+
+export interface RoleActivationContract {
+  readonly conversationRole: { readonly revisionId: string; readonly name: string };
+  readonly expressionProfile: ExpressionProfile;
+  readonly narrativeFingerprint: string;
+  readonly activationFingerprint: string;
+  readonly text: string;
+}
+
+export interface CompiledCharacterContext {
+  readonly schemaVersion: 1;
+  readonly status: "compiled";
+  readonly text: string;
+  readonly fingerprint: string;
+  readonly tokenEstimate: number;
+  readonly expressionProfile: ExpressionProfile;
+  readonly omitted: readonly unknown[];
+  readonly warnings: readonly unknown[];
+  readonly activationContract: RoleActivationContract;
+}
+
+export type CharacterBypassReason =
+  "activation_invalid" | "provider_unsupported" | "prompt_budget_exhausted" | "request_build_failed";
+
+/** What became of a turn's character context. */
+export type CharacterApplicationReceipt =
+  | { readonly status: "native" }
+  | {
+      readonly status: "applied";
+      readonly revisionId: string;
+      readonly expressionProfile: ExpressionProfile;
+      readonly activationFingerprint: string;
+      readonly narrativeFingerprint: string;
+    }
+  | {
+      readonly status: "bypassed";
+      readonly reason: CharacterBypassReason;
+      readonly revisionId?: string;
+      readonly expressionProfile?: ExpressionProfile;
+    };

@@ -1,0 +1,80 @@
+import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
+import type { RunnerTiming } from "./timing.ts";
+import type { RefreshManagedModelConfig, RunnerSpawnOptions } from "./types.ts";
+
+/** The conversation's session summary, as far as compactions concern it. */
+export interface SessionSummaryMemory {
+  /** Null when there is none. */
+  readSessionSummary(conversationId: string): unknown;
+  markSessionCompacted(
+    conversationId: string,
+    compaction: {
+      readonly runtime: "opencode";
+      readonly mode: "native";
+      readonly reason: string;
+      readonly engineSessionId?: string;
+      readonly summaryMessageId?: string;
+    },
+  ): unknown;
+  markSessionCompactionFailed(
+    conversationId: string,
+    failure: {
+      readonly runtime: "opencode";
+      readonly mode: "native";
+      readonly reason: string;
+      readonly providerID: string;
+      readonly modelID: string;
+      readonly code: string;
+      readonly error: string;
+    },
+  ): unknown;
+  /** Writes what the engine's compaction has to keep. Never fails. */
+  writeCompactionMemoryFile(folder: string, engineSessionId: string, summary: unknown): unknown;
+}
+
+/** Whose tokens are meant: the conversation and the options that its engine runs with. */
+export interface RuntimeIdentityOwner {
+  readonly sessionId: string;
+  readonly spawnOptions: RunnerSpawnOptions | null;
+}
+
+export interface RuntimeIdentityClaims {
+  readonly turnId?: string;
+  readonly taskRunId?: string;
+  readonly agentId?: string;
+  readonly attemptId?: string;
+}
+
+/** The tokens with which tool servers recognise the turn that calls them. */
+export interface RuntimeIdentity {
+  grantOpencodeRuntimeIdentity(
+    owner: RuntimeIdentityOwner,
+    view: { readonly sessionID: string | null },
+    claims: RuntimeIdentityClaims,
+  ): unknown;
+  /** Never fails. */
+  revokeOpencodeRuntimeIdentity(
+    owner: RuntimeIdentityOwner,
+    engineSessionId: string,
+    reason: string,
+  ): unknown;
+}
+
+/** What a runner needs of other areas. */
+export interface RunnerCollaborators {
+  createServer(options: EngineSessionViewOptions): EngineSessionView;
+  /** For options that bring no refresher of their own. */
+  readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
+  readonly sessionSummary: SessionSummaryMemory;
+  readonly runtimeIdentity: RuntimeIdentity;
+  /** Runs the hooks in the background. Never fails. */
+  observePublicHook(
+    runtime: unknown,
+    event: "compaction.after",
+    payload: Readonly<Record<string, unknown>>,
+  ): void;
+  /** Turns what became of a character context into the receipt that the turn keeps. */
+  characterApplicationForTrace(application: unknown, trace: unknown): CharacterApplicationPayload;
+  readonly timing?: RunnerTiming;
+}

@@ -1,0 +1,78 @@
+import { failureText, log } from "./background.ts";
+import type { RunnerCollaborators } from "./collaborators.ts";
+import type { EngineBinding } from "./start.ts";
+import type { EngineStop } from "./stop.ts";
+import { compactionTimeoutMs, runWithTimeout } from "./timing.ts";
+
+export interface CompactionBody {
+  readonly providerID?: string;
+  readonly modelID?: string;
+  readonly auto: boolean;
+  readonly reason?: string;
+}
+
+const TIMED_OUT = "COMPACTION_TIMEOUT";
+
+/** Has the engine summarize its session. Never fails: without a summary the next turn simply runs as it is. */
+export async function compactEngineSession(
+  {
+    sessionId,
+    engine,
+    stop,
+    collaborators,
+  }: {
+    readonly sessionId: string;
+    readonly engine: EngineBinding;
+    readonly stop: EngineStop;
+    readonly collaborators: RunnerCollaborators;
+  },
+  body: CompactionBody,
+): Promise<boolean> {
+  const { providerID = "", modelID = "", reason = "" } = body;
+  const marks = { runtime: "opencode", mode: "native", reason } as const;
+  const timeoutMs = compactionTimeoutMs();
+  try {
+    const view = await engine.ensureStarted();
+    try {
+      await runWithTimeout(() => view.summarize(body, { timeoutMs }), timeoutMs, TIMED_OUT);
+    } catch (error) {
+      // The next prompt must not queue behind a summary that nobody waits for any more.
+      if (/TIMEOUT/.test(failureText(error))) await stop.end(view, null);
+      throw error;
+    }
+  } catch (error) {
+    const message = failureText(error).includes("OPENCODE_HTTP_TIMEOUT") ? TIMED_OUT : failureText(error);
+    log.warn(
+      "opencode context compaction failed: session=%s cwd=%s provider=%s model=%s reason=%s error=%s",
+      sessionId,
+      engine.cwd || "-",
+      providerID || "-",
+      modelID || "-",
+      reason || "-",
+      message,
+    );
+    const code = error instanceof Error ? error.name : "Error";
+    record("session compaction failure memory update failed", () =>
+      collaborators.sessionSummary.markSessionCompactionFailed(sessionId, {
+        ...marks,
+        providerID,
+        modelID,
+        code,
+        error: message,
+      }),
+    );
+    return false;
+  }
+  record("session compaction memory update failed", () =>
+    collaborators.sessionSummary.markSessionCompacted(sessionId, marks),
+  );
+  return true;
+}
+
+function record(failed: string, write: () => unknown): void {
+  try {
+    write();
+  } catch (error) {
+    log.warn(`${failed}: %s`, failureText(error));
+  }
+}

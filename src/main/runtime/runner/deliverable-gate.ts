@@ -1,0 +1,58 @@
+import { existsSync, statSync } from "node:fs";
+import { continueTurn } from "./continuation.ts";
+import type { RunningTurn } from "./running-turn.ts";
+import type { RunnerDonePayload } from "./types.ts";
+import { isCleanEnd } from "./user-input-gate.ts";
+
+const MAX_PATHS = 12;
+const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|html|csv|zip";
+/** An absolute path up to its last such extension. */
+const DELIVERABLE_PATH = new RegExp(
+  `(?<=^|[\\s"'\`(>])(?:/|[a-z]:\\\\)[^\\s"'\`)<>|]*\\.(?:${EXTENSIONS})`,
+  "gi",
+);
+
+export interface MissingDeliverable {
+  /** As the answer writes it. */
+  readonly path: string;
+  readonly reason: "does not exist" | "is empty";
+}
+
+/** The first file that an answer names as delivered and that isn't there. */
+export function detectIncompleteDeliverable(answer: string | undefined): MissingDeliverable | null {
+  const paths = new Set<string>();
+  for (const [path] of (answer ?? "").matchAll(DELIVERABLE_PATH)) {
+    if (paths.size === MAX_PATHS) break;
+    paths.add(path);
+  }
+  for (const path of paths) {
+    if (!existsSync(path)) return { path, reason: "does not exist" };
+    if (isEmptyFile(path)) return { path, reason: "is empty" };
+  }
+  return null;
+}
+
+function isEmptyFile(path: string): boolean {
+  try {
+    return statSync(path).size === 0;
+  } catch {
+    return false;
+  }
+}
+
+/** Asks once in a turn for a file that the answer names but that is missing. */
+export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): boolean {
+  const { turn } = run;
+  if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
+  if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
+  const missing = detectIncompleteDeliverable(payload.output);
+  if (!missing) return false;
+  turn.gatedThisTurn = true;
+  continueTurn(
+    run,
+    `Completion check: you indicated the deliverable "${missing.path}" but it ${missing.reason}. Actually produce a valid file at that path (or correct your statement if no file was meant), then confirm. Do not claim done until it is real.`,
+    "completion gate follow-up failed: %s",
+    () => run.settle(payload),
+  );
+  return true;
+}

@@ -1,0 +1,176 @@
+import {
+  classifyAssistantError,
+  isManagedModelConfigStale,
+  sanitizeError,
+  shouldRebuildEngineForRetry,
+  transientClassificationText,
+} from "../policy/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+import { failureText, inBackground, log } from "./background.ts";
+import { refreshManagedModelConfigForRetry, restartEngineSessionForSafeReplay } from "./fresh-session.ts";
+import { postTurnPrompt, promptForRetry } from "./post-prompt.ts";
+import { tracePrompt } from "./prompt-trace.ts";
+import type { RunningTurn } from "./running-turn.ts";
+
+const NOT_STARTED = "The assistant engine accepted the message but did not start the turn. Please retry.";
+const BROKEN_OFF = "The assistant engine stopped before it answered. Please retry.";
+
+/** The prompt has gone out, or tried to, and nothing was heard of it since. */
+const isUnproven = ({ turn }: RunningTurn) => turn.open && !turn.isProven;
+
+/** While a post is under way the prompt is never sent again: it may still land. */
+export function armPromptDispatchPendingCheck(run: RunningTurn): void {
+  const { turn, timing } = run;
+  const isPending = () => turn.open && turn.promptPosts.size > 0;
+  turn.timers.arm("promptDispatchPending", timing.DISPATCH_FAILURE_GRACE_MS, () => {
+    const confirm = async () => {
+      if (!isPending()) return;
+      if (turn.isProven) {
+        run.markAccepted("engine_activity");
+        return;
+      }
+      const status = await run.getSessionStatus();
+      if (!isPending()) return;
+      if (status === "busy") run.markAccepted("official_busy");
+      else armPromptDispatchPendingCheck(run);
+    };
+    inBackground(confirm(), "prompt dispatch check failed");
+  });
+}
+
+/** For a prompt that the engine has taken. */
+export function armPromptAcceptanceCheck(run: RunningTurn): void {
+  if (!isUnproven(run)) return;
+  run.turn.timers.arm("promptAcceptance", run.timing.DISPATCH_FAILURE_GRACE_MS, () =>
+    inBackground(confirmPromptAccepted(run), "prompt acceptance check failed"),
+  );
+}
+
+async function confirmPromptAccepted(run: RunningTurn): Promise<void> {
+  const found = await lookForPrompt(run);
+  if (found === "settled") return;
+  if (found === "unknown") {
+    armPromptAcceptanceCheck(run);
+    return;
+  }
+  const { turn, engine } = run;
+  const reason = "prompt accepted but no session activity";
+  const prompt = promptForRetry(run, reason);
+  if (turn.dispatchRetryCount > 0 || !engine.view || !prompt) {
+    run.fail(NOT_STARTED, reason, { force: true });
+    return;
+  }
+  turn.dispatchRetryCount += 1;
+  try {
+    await postTurnPrompt(run, engine.view, prompt);
+    run.markAccepted("acceptance_retry_returned");
+    armPromptAcceptanceCheck(run);
+  } catch (error) {
+    scheduleDispatchFailure(run, error);
+  }
+}
+
+/** For a prompt whose post failed: it may have reached the engine all the same. */
+export function scheduleDispatchFailure(run: RunningTurn, error: unknown): void {
+  const { turn, timing } = run;
+  if (!isUnproven(run)) return;
+  turn.pendingDispatchFailure = error;
+  turn.timers.arm("dispatchFailure", timing.DISPATCH_FAILURE_GRACE_MS, () =>
+    inBackground(confirmDispatchFailure(run, error), "prompt dispatch check failed"),
+  );
+}
+
+async function confirmDispatchFailure(run: RunningTurn, error: unknown): Promise<void> {
+  const { turn, engine } = run;
+  if (engine.view) {
+    const found = await lookForPrompt(run);
+    if (found === "settled") return;
+    if (found === "unknown") {
+      scheduleDispatchFailure(run, error);
+      return;
+    }
+    if (found === "arrived") {
+      turn.pendingDispatchFailure = null;
+      armPromptAcceptanceCheck(run);
+      return;
+    }
+    if (turn.dispatchRetryCount === 0) {
+      turn.dispatchRetryCount += 1;
+      await resendFailedPrompt(run, engine.view, error);
+      return;
+    }
+  }
+  if (isUnproven(run)) run.fail(sanitizeError(failureText(error)), error);
+}
+
+async function resendFailedPrompt(run: RunningTurn, view: EngineSessionView, error: unknown): Promise<void> {
+  const { turn, engine } = run;
+  const options = engine.spawnOptions ?? undefined;
+  const raw = transientClassificationText(failureText(error), error);
+  const classified = classifyAssistantError(raw);
+  const refreshManagedConfig = isManagedModelConfigStale(classified, raw, options);
+  const prompt = promptForRetry(run, sanitizeError(failureText(error)));
+  try {
+    if (!prompt) throw error;
+    if (refreshManagedConfig && !(await refreshManagedModelConfigForRetry(run, raw))) {
+      throw new Error(raw || "managed model config refresh failed");
+    }
+    const rebuild = shouldRebuildEngineForRetry({ refreshManagedConfig, classified, raw });
+    if (!turn.open) return;
+    const target = rebuild
+      ? await restartEngineSessionForSafeReplay(run, raw || "fresh engine session for retry")
+      : view;
+    await postTurnPrompt(run, target, prompt);
+    turn.pendingDispatchFailure = null;
+    run.markAccepted("dispatch_retry_returned");
+    armPromptAcceptanceCheck(run);
+  } catch (failure) {
+    scheduleDispatchFailure(run, failure);
+  }
+}
+
+/**
+ * Asks the engine what became of a prompt that no event has told of. Only "absent" and "arrived" leave the turn
+ * to the caller: nothing has run then.
+ */
+async function lookForPrompt(run: RunningTurn): Promise<"settled" | "unknown" | "absent" | "arrived"> {
+  if (!isUnproven(run)) return "settled";
+  const status = await run.getSessionStatus();
+  if (!isUnproven(run)) return "settled";
+  if (status === "busy") {
+    run.turn.pendingDispatchFailure = null;
+    run.markAccepted("official_busy");
+    return "settled";
+  }
+  if (status === "unknown") return "unknown";
+
+  const trace = await tracePrompt(run);
+  const answer = trace?.worked ? await findAnswer(run) : null;
+  if (!isUnproven(run)) return "settled";
+  if (!trace) return "unknown";
+  if (answer) {
+    const { output, engineMessageId } = answer;
+    run.complete({
+      code: 0,
+      output,
+      interrupted: false,
+      engineMessageId,
+      recoveredFromPromptAcceptance: true,
+    });
+    return "settled";
+  }
+  if (trace.worked) {
+    run.fail(trace.failure ? sanitizeError(trace.failure) : BROKEN_OFF, trace.failure, { force: true });
+    return "settled";
+  }
+  return trace.arrived ? "arrived" : "absent";
+}
+
+async function findAnswer(run: RunningTurn) {
+  try {
+    return await run.history.latestAssistant({ requireCurrentPrompt: true });
+  } catch (error) {
+    log.warn("opencode prompt acceptance history read failed: %s", failureText(error));
+    return null;
+  }
+}

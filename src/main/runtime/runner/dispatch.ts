@@ -1,0 +1,66 @@
+import { userDataPath } from "../../config/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+import { failureText, log } from "./background.ts";
+import {
+  armPromptAcceptanceCheck,
+  armPromptDispatchPendingCheck,
+  scheduleDispatchFailure,
+} from "./dispatch-checks.ts";
+import { postTurnPrompt } from "./post-prompt.ts";
+import type { RunningTurn } from "./running-turn.ts";
+import type { PromptPayload } from "./types.ts";
+
+/** The engine's compaction plug-in reads the same folder. */
+export const COMPACTION_MEMORY_DIRNAME = "opencode-compaction-memory";
+
+/** Brings the turn's prompt to the engine. The turn can end during each wait; then nothing more is sent. */
+export async function dispatchTurn(run: RunningTurn): Promise<void> {
+  const { turn, engine } = run;
+  try {
+    const view = await engine.ensureStarted();
+    if (!turn.open) return;
+    refreshCompactionMemory(run, view);
+    armPromptDispatchPendingCheck(run);
+    await postTurnPrompt(run, view, promptOf(run));
+    turn.timers.clear("promptDispatchPending");
+    run.markAccepted("prompt_async_returned");
+    armPromptAcceptanceCheck(run);
+  } catch (error) {
+    turn.timers.clear("promptDispatchPending");
+    if (!turn.open) return;
+    log.warn("opencode prompt dispatch failed: %s", failureText(error));
+    scheduleDispatchFailure(run, error);
+  }
+}
+
+function promptOf(run: RunningTurn): PromptPayload {
+  const { payload, text, files } = run.turn;
+  return {
+    text,
+    files,
+    guidance: run.engine.spawnOptions?.guidance ?? "",
+    model: payload.model ?? null,
+    allowImageFileParts: payload.allowImageFileParts === true,
+    characterContext: payload.characterContext ?? null,
+    onCharacterApplication: (application) => {
+      const receipt = run.collaborators.characterApplicationForTrace(
+        application,
+        payload.trace?.characterContext,
+      );
+      run.ingest([{ type: "character.application", source: "opencode", payload: receipt }]);
+    },
+  };
+}
+
+/** Gives a compaction within this turn the latest summary of the conversation. */
+function refreshCompactionMemory(run: RunningTurn, view: EngineSessionView): void {
+  if (!view.sessionID) return;
+  try {
+    const memory = run.collaborators.sessionSummary;
+    const summary = memory.readSessionSummary(run.sessionId);
+    if (!summary) return;
+    memory.writeCompactionMemoryFile(userDataPath(COMPACTION_MEMORY_DIRNAME), view.sessionID, summary);
+  } catch (error) {
+    log.warn("compaction memory refresh failed: %s", failureText(error));
+  }
+}

@@ -1,0 +1,37 @@
+import { isPlainRecord } from "../../base/index.ts";
+import { adaptOpencodeMessagesPage, type HistoryConversationPage } from "../events/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+
+const DEFAULT_PAGE_SIZE = 50;
+
+export interface HistoryPageRequest {
+  readonly limit?: number;
+  /** The engine's cursor of the page before. */
+  readonly before?: string | null;
+}
+
+export async function readConversationPage(
+  view: EngineSessionView,
+  sessionId: string,
+  { limit, before }: HistoryPageRequest,
+): Promise<HistoryConversationPage> {
+  const page: unknown = await view.messages({
+    limit: Number.isInteger(limit) ? limit : DEFAULT_PAGE_SIZE,
+    ...(before ? { before } : {}),
+  });
+  const cursor = nextCursor(page);
+  return adaptOpencodeMessagesPage({
+    items: isPlainRecord(page) ? page.data : page,
+    sessionId,
+    cursor,
+    complete: cursor === null,
+    before: before || null,
+  });
+}
+
+function nextCursor(page: unknown): string | null {
+  if (!isPlainRecord(page)) return null;
+  const header = page.response instanceof Response ? page.response.headers.get("x-next-cursor") : null;
+  const cursor = header || page.cursor || page.next;
+  return typeof cursor === "string" && cursor ? cursor : null;
+}

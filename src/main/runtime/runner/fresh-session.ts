@@ -1,0 +1,38 @@
+import { isPlainRecord } from "../../base/index.ts";
+import { sanitizeError } from "../policy/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+import { failureText, log } from "./background.ts";
+import type { RunningTurn } from "./running-turn.ts";
+
+/** Takes the turn to a new engine session, for failures that the old one would repeat. */
+export async function restartEngineSessionForSafeReplay(
+  run: RunningTurn,
+  reason: string,
+): Promise<EngineSessionView> {
+  log.warn(
+    "isolating safe replay in a fresh OpenCode session: %s",
+    sanitizeError(reason || "transient replay failure"),
+  );
+  await run.endEngineWork();
+  run.engine.drop();
+  run.engine.agentResumeId = null;
+  return run.engine.ensureStarted();
+}
+
+/** Asks for fresh access to the managed models. On success the next start uses it. */
+export async function refreshManagedModelConfigForRetry(run: RunningTurn, reason: string): Promise<boolean> {
+  const refresh =
+    run.engine.spawnOptions?.refreshManagedModelConfig ?? run.collaborators.refreshManagedModelConfig;
+  if (!refresh) return false;
+  try {
+    const result = await refresh({
+      sessionId: run.sessionId,
+      reason: "gateway_token_invalid",
+      error: reason,
+    });
+    return result === true || (isPlainRecord(result) && result.ok === true);
+  } catch (error) {
+    log.warn("managed model config refresh before retry failed: %s", failureText(error));
+    return false;
+  }
+}

@@ -1,0 +1,2 @@
+export { type PendingTransientFailure, Turn } from "./turn.ts";
+export type * from "./types.ts";

@@ -1,0 +1,130 @@
+import { isPlainRecord } from "../../base/index.ts";
+import type { RuntimeDraft } from "../events/index.ts";
+
+/** The only tool that a turn can require: it saves a character to the library. */
+const CHARACTER_DRAFT_TOOL = "tovix_character_draft";
+/** How the engine names the tool, depending on the tool server's key. */
+const SERVER_PREFIX = /^(?:tovix_tb|tovix_tool_broker)[_.]/;
+const MAX_RESULT_BYTES = 1024 * 1024;
+const MAX_EVIDENCE_BYTES = 8192;
+const MAX_DEPTH = 5;
+
+/** What is kept of a call that succeeded; the turn's finalizer makes receipts of it. */
+export interface RequiredToolEvidence {
+  readonly name: string;
+  readonly callId: string;
+  readonly input: Readonly<Record<string, string>>;
+  readonly result: {
+    readonly ok: true;
+    readonly entityId: string;
+    readonly revisionId: string;
+    readonly revisionNumber: number;
+  };
+}
+
+export interface RequiredToolCompletionState {
+  readonly required: ReadonlySet<string>;
+  readonly successful: Set<string>;
+  /** Tool call id, else tool name → evidence. */
+  readonly successfulResults: Map<string, RequiredToolEvidence>;
+  /** Calls that have started: call id → tool and arguments. */
+  readonly activeById: Map<
+    string,
+    { readonly name: string; readonly input: Readonly<Record<string, string>> }
+  >;
+  /** Corrections sent so far. */
+  attempts: number;
+}
+
+export function normalizeRequiredTools(tools: unknown): string[] {
+  return Array.isArray(tools) && tools.includes(CHARACTER_DRAFT_TOOL) ? [CHARACTER_DRAFT_TOOL] : [];
+}
+
+export function createRequiredToolCompletionState(required: unknown): RequiredToolCompletionState {
+  return {
+    required: new Set(normalizeRequiredTools(required)),
+    successful: new Set(),
+    successfulResults: new Map(),
+    activeById: new Map(),
+    attempts: 0,
+  };
+}
+
+export const missingRequiredTools = (state: RequiredToolCompletionState): string[] =>
+  [...state.required].filter((name) => !state.successful.has(name));
+
+export const successfulRequiredToolResults = (
+  state?: RequiredToolCompletionState,
+): RequiredToolEvidence[] => [...(state?.successfulResults.values() ?? [])];
+
+/** Watches the turn's tool calls. It needs the tool's whole answer, not the part that the page shows. */
+export function noteRequiredToolDraft(state: RequiredToolCompletionState, draft: RuntimeDraft): void {
+  if (state.required.size === 0) return;
+  if (draft.type === "tool.started") {
+    const { id, name, input } = draft.payload;
+    const tool = canonicalName(name);
+    if (id && state.required.has(tool))
+      state.activeById.set(id, { name: tool, input: summarizeInput(input) });
+    return;
+  }
+  if (draft.type !== "tool.done") return;
+  const { id, name, isError, content } = draft.payload;
+  const started = state.activeById.get(id);
+  state.activeById.delete(id);
+  const tool = started?.name ?? canonicalName(name ?? "");
+  const result = isError || !state.required.has(tool) ? null : readPersistenceResult(findResult(content, 0));
+  if (!result) return;
+  state.successful.add(tool);
+  const evidence = { name: tool, callId: id, input: started?.input ?? {}, result };
+  if (Buffer.byteLength(JSON.stringify(evidence)) <= MAX_EVIDENCE_BYTES) {
+    state.successfulResults.set(id || tool, Object.freeze(evidence));
+  }
+}
+
+function canonicalName(name: string): string {
+  const trimmed = name.trim();
+  return trimmed.replace(SERVER_PREFIX, "") === CHARACTER_DRAFT_TOOL ? CHARACTER_DRAFT_TOOL : trimmed;
+}
+
+function summarizeInput(input: unknown): Readonly<Record<string, string>> {
+  if (!isPlainRecord(input)) return {};
+  const names = ["action", "kind", "entityId", "expectedBaseRevisionId"];
+  return Object.fromEntries(names.map((name) => [name, String(input[name] ?? "")]));
+}
+
+/** The tool's own answer inside what the engine wraps around it: lists of text blocks, JSON in texts. */
+function findResult(value: unknown, depth: number): Readonly<Record<string, unknown>> | null {
+  if (depth > MAX_DEPTH) return null;
+  if (typeof value === "string") return findResultInText(value, depth);
+  if (Array.isArray(value)) {
+    for (const item of value) {
+      const found = findResult(item, depth + 1);
+      if (found) return found;
+    }
+    return null;
+  }
+  if (!isPlainRecord(value)) return null;
+  if (value.ok === true) return value;
+  const found = value.result ? findResult(value.result, depth + 1) : null;
+  return found ?? findResult(value.text || value.content, depth + 1);
+}
+
+function findResultInText(text: string, depth: number): Readonly<Record<string, unknown>> | null {
+  if (Buffer.byteLength(text) > MAX_RESULT_BYTES) return null;
+  try {
+    return findResult(JSON.parse(text), depth + 1);
+  } catch {
+    return null;
+  }
+}
+
+function readPersistenceResult(
+  found: Readonly<Record<string, unknown>> | null,
+): RequiredToolEvidence["result"] | null {
+  const { entityId, revisionId, revisionNumber } = found ?? {};
+  const isId = (id: unknown): id is string => typeof id === "string" && id.trim() !== "";
+  if (!isId(entityId) || !isId(revisionId)) return null;
+  if (typeof revisionNumber !== "number" || !Number.isSafeInteger(revisionNumber) || revisionNumber <= 0)
+    return null;
+  return { ok: true, entityId, revisionId, revisionNumber };
+}

@@ -1,0 +1,193 @@
+import { existsSync } from "node:fs";
+import { opencodeDbPath } from "../../config/index.ts";
+import { sanitizeError } from "../policy/index.ts";
+import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
+import { failureText, inBackground, log } from "./background.ts";
+import { type ConfigChange, findConfigChange, type StartedWith } from "./config-changes.ts";
+import type { RunnerSpawnOptions } from "./types.ts";
+
+export interface EngineBindingOptions {
+  readonly sessionId: string;
+  createServer(options: EngineSessionViewOptions): EngineSessionView;
+  /** Leaves a view for good. */
+  release(view: EngineSessionView): void;
+  isChatActive(): boolean;
+  onEvent(view: EngineSessionView, event: unknown): void;
+  onExit(view: EngineSessionView, code: number | null): void;
+  onError(view: EngineSessionView, error: Error): void;
+  onStarted(engineSessionId: string): void;
+  onStartFailed(message: string): void;
+  onSessionGivenUp(reason: string, errorCode: string, previousResumeId: string): void;
+  onIdentityRevoked(engineSessionId: string, reason: string): void;
+}
+
+interface PendingStart {
+  readonly start: StartedWith;
+  readonly promise: Promise<EngineSessionView>;
+}
+
+interface BoundView extends StartedWith {
+  readonly view: EngineSessionView;
+}
+
+/**
+ * The runner's hold on the engine: at most one session view, and the id of the engine session that carries the
+ * conversation's context from one view to the next.
+ */
+export class EngineBinding {
+  cwd: string | null = null;
+  spawnOptions: RunnerSpawnOptions | null = null;
+  /** The engine session in use, or the one to resume at the next start. */
+  agentResumeId: string | null = null;
+  /** The engine session was there before this application run made or bound it. */
+  engineSessionWasResumed = false;
+  lastSpawnError: string | undefined;
+
+  readonly #options: EngineBindingOptions;
+  #bound: BoundView | null = null;
+  #starting: PendingStart | null = null;
+
+  constructor(options: EngineBindingOptions) {
+    this.#options = options;
+  }
+
+  get view(): EngineSessionView | null {
+    return this.#bound?.view ?? null;
+  }
+
+  get isAlive(): boolean {
+    const process = this.#bound?.view.process ?? null;
+    return this.#starting !== null || (process !== null && !hasEnded(process));
+  }
+
+  /** Takes new options. An idle engine that they no longer fit is given up. */
+  configure(cwd: string, options: RunnerSpawnOptions, isBusy: boolean): void {
+    if (!cwd || !options.agentCommand) throw new Error("RUNNER_MISSING_ARGS");
+    if (!existsSync(cwd)) throw new Error(`Working directory not found: ${cwd}`);
+    this.agentResumeId ||= options.resumeSessionId || null;
+    const previous = this.spawnOptions;
+    this.cwd = cwd;
+    this.spawnOptions = options;
+    const running = this.#bound ?? this.#starting?.start;
+    if (!running || isBusy) return;
+    this.#apply(findConfigChange(running, { cwd, options }, previous), running.options, options);
+  }
+
+  #apply(change: ConfigChange, running: RunnerSpawnOptions, next: RunnerSpawnOptions): void {
+    if (change === "tools") this.recycle("tool_config_changed");
+    else if (change === "credentials") this.recycle("model_credentials_changed");
+    else if (change === "models") {
+      log.warn(
+        "opencode model config changed — restarting idle engine session: %s -> %s",
+        loggable(running.modelConfigFingerprint),
+        loggable(next.modelConfigFingerprint),
+      );
+      this.abandonSession("model_config_changed", "");
+    }
+  }
+
+  /** The bound view, or a new one. All callers share one start. */
+  ensureStarted(): Promise<EngineSessionView> {
+    const view = this.#bound?.view;
+    if (view?.sessionID) {
+      if (!hasEnded(view.process)) return Promise.resolve(view);
+      log.warn("opencode serve object was dead at fast path; starting fresh");
+      this.drop();
+    }
+    if (this.#starting) return this.#starting.promise;
+    const { cwd, spawnOptions: options } = this;
+    if (!cwd || !options) {
+      return Promise.reject(
+        new Error("RUNNER_TERMINATED: the engine runner was recycled before the turn could start"),
+      );
+    }
+    const start = { cwd, options };
+    // Begins a moment later, when `#starting` already names it.
+    const promise = Promise.resolve().then(() => this.#start(start));
+    this.#starting = { start, promise };
+    inBackground(promise, "opencode start ended");
+    return promise;
+  }
+
+  async #start(start: StartedWith): Promise<EngineSessionView> {
+    const isCurrent = () => this.#starting?.start === start;
+    let view: EngineSessionView | null = null;
+    try {
+      view = this.#createView(start);
+      await view.start();
+      const engineSessionId = await view.createSession();
+      // The runner was terminated or recycled meanwhile; the view must not hold the engine for it.
+      if (!isCurrent()) throw new Error("RUNNER_TERMINATED: the engine runner was recycled during the start");
+      view.subscribe();
+      this.#bound = { ...start, view };
+      this.#starting = null;
+      this.engineSessionWasResumed = view.wasResumed;
+      this.agentResumeId = engineSessionId;
+      this.#options.onStarted(engineSessionId);
+      return view;
+    } catch (error) {
+      if (view) this.#options.release(view);
+      if (isCurrent()) {
+        this.#starting = null;
+        const message = sanitizeError(failureText(error));
+        this.lastSpawnError = message;
+        log.warn("opencode start failed: %s", failureText(error));
+        this.#options.onStartFailed(message);
+      }
+      throw error;
+    }
+  }
+
+  #createView({ cwd, options }: StartedWith): EngineSessionView {
+    const view = this.#options.createServer({
+      ownerSessionId: this.#options.sessionId,
+      isChatActive: this.#options.isChatActive,
+      serverCommand: options.agentCommand,
+      cwd,
+      dataDir: options.dataDir ?? opencodeDbPath(),
+      env: options.env ?? {},
+      model: options.model ?? null,
+      agent: options.agent ?? null,
+      resumeSessionID: this.agentResumeId,
+      configContent: options.opencodeConfig ?? "",
+    });
+    view.on("event", (event) => this.#options.onEvent(view, event));
+    view.on("exit", ({ code }) => this.#options.onExit(view, code));
+    view.on("error", (error) => this.#options.onError(view, error));
+    return view;
+  }
+
+  /** Gives up the view, and a start in flight with it. The next start resumes the same engine session. */
+  drop(): void {
+    const view = this.#bound?.view;
+    this.#bound = null;
+    this.#starting = null;
+    if (view) this.#options.release(view);
+  }
+
+  /** As `drop`, after a change that an idle engine has to pick up. */
+  recycle(reason: string): void {
+    const resumeId = this.agentResumeId || this.view?.sessionID || null;
+    if (resumeId) this.#options.onIdentityRevoked(resumeId, "runner_recycled");
+    this.drop();
+    this.agentResumeId = resumeId;
+    log.info("idle engine recycled (%s)", reason || "-");
+  }
+
+  /** Gives up the engine session itself: the next start makes a new one. */
+  abandonSession(reason: string, errorCode: string): void {
+    const previousResumeId = this.agentResumeId || this.view?.sessionID || "";
+    this.drop();
+    this.agentResumeId = null;
+    this.engineSessionWasResumed = false;
+    this.#options.onSessionGivenUp(reason, errorCode, previousResumeId);
+  }
+}
+
+function hasEnded(process: EngineSessionView["process"]): boolean {
+  return Boolean(process && (process.exitCode !== null || process.signalCode !== null || process.killed));
+}
+
+function loggable(fingerprint: string | undefined): string {
+  return (fingerprint || "-").slice(0, 80).replace(/[\r\n\t]/g, " ");
+}

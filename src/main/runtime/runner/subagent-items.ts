@@ -1,0 +1,80 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeDraft, UsageCounts } from "../events/index.ts";
+
+/** What a sub-agent did, in short: one entry of a "subagent.event" draft. */
+export type SubagentEventItem = { readonly ts: number } & (
+  | ({
+      readonly kind: "tool";
+      readonly id: string;
+      readonly metadata: LooseRecord;
+      readonly title: string;
+    } & (
+      | { readonly status: "running"; readonly name: string; readonly input: LooseRecord }
+      | { readonly status: "done" | "failed"; readonly result: unknown }
+    ))
+  | { readonly kind: "text" | "thinking"; readonly text: string }
+  | { readonly kind: "usage"; readonly usage: UsageCounts }
+  | {
+      readonly kind: "permission";
+      readonly status: "auto_allowed" | "auto_denied" | "requested";
+      readonly requestId: string;
+      readonly rawRequestId: string;
+      readonly toolName: string;
+    }
+  | {
+      readonly kind: "question";
+      readonly status: "requested";
+      readonly requestId: string;
+      readonly rawRequestId: string;
+    }
+  | {
+      readonly kind: "permission" | "question";
+      readonly status: "resolved";
+      readonly requestId: string;
+      readonly rawRequestId: string;
+    }
+  | { readonly kind: "error"; readonly message: string }
+);
+
+/** The id under which runner and page know a sub-agent's request. It names the child, so ids never collide. */
+export function childRequestId(childSessionId: string, rawRequestId: string): string {
+  const safe = (id: string) => id.replace(/[^A-Za-z0-9_.:-]/g, "_");
+  return `subagent:${safe(childSessionId)}:${safe(rawRequestId)}`;
+}
+
+export function mapSubagentDraft(
+  childSessionId: string,
+  draft: RuntimeDraft,
+  ts: number,
+): SubagentEventItem | null {
+  switch (draft.type) {
+    case "tool.started": {
+      const { id, name, input, metadata, title } = draft.payload;
+      return { ts, kind: "tool", id, name, status: "running", input, metadata, title };
+    }
+    case "tool.done": {
+      const { id, isError, result, content, metadata, title } = draft.payload;
+      const status = isError ? "failed" : "done";
+      return { ts, kind: "tool", id, status, result: result ?? content ?? null, metadata, title };
+    }
+    case "assistant.delta":
+      return { ts, kind: "text", text: draft.payload.text };
+    case "assistant.thinking.delta":
+      return { ts, kind: "thinking", text: draft.payload.text };
+    case "usage.updated":
+      return { ts, kind: "usage", usage: draft.payload.usage };
+    case "permission.resolved":
+    case "user_question.resolved": {
+      const rawRequestId = draft.payload.requestId;
+      return {
+        ts,
+        kind: draft.type === "permission.resolved" ? "permission" : "question",
+        status: "resolved",
+        requestId: rawRequestId && childRequestId(childSessionId, rawRequestId),
+        rawRequestId,
+      };
+    }
+    default:
+      return null;
+  }
+}

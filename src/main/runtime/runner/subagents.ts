@@ -1,0 +1,216 @@
+import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
+import {
+  createOpencodeRuntimeState,
+  type HostEffect,
+  type HostEffectOf,
+  type OpencodeRuntimeState,
+  type ReducedEngineEvent,
+  type RuntimeDraft,
+  reduceOpencodeRuntimeEvent,
+} from "../events/index.ts";
+import { childRequestId, mapSubagentDraft, type SubagentEventItem } from "./subagent-items.ts";
+import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
+
+const log = getLogger("opencode-subagent-runtime");
+const MAX_ERROR_CHARS = 600;
+
+/**
+ * Follows the engine's sub-agents, which work in sessions of their own. A sub-agent's end or failure is told to
+ * the turn but never ends it; its requests are answered or shown like the turn's own.
+ */
+export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): SubagentRuntime {
+  const now = options.now ?? Date.now;
+  let states = new Map<string, OpencodeRuntimeState>();
+  const known = new Set<string>();
+
+  function reduce(childSessionId: string, event: unknown): ReducedEngineEvent | null {
+    const state = states.get(childSessionId) ?? createOpencodeRuntimeState();
+    states.set(childSessionId, state);
+    try {
+      return reduceOpencodeRuntimeEvent(event, state);
+    } catch (error) {
+      log.warn("opencode subagent reducer failed: %s", errorMessage(error));
+      return null;
+    }
+  }
+
+  function report(childSessionId: string, events: readonly SubagentEventItem[]): void {
+    if (events.length === 0) return;
+    options.ingest([
+      {
+        type: "subagent.event",
+        source: "opencode",
+        payload: { sessionId: childSessionId, events: [...events] },
+      },
+    ]);
+  }
+
+  function takeEffect(childSessionId: string, effect: HostEffect): SubagentEventItem | null {
+    switch (effect.kind) {
+      case "error":
+        return {
+          ts: now(),
+          kind: "error",
+          message: redactSecrets(effect.message || "Engine error").slice(0, MAX_ERROR_CHARS),
+        };
+      case "permission":
+        return takePermission(childSessionId, effect);
+      case "question":
+        return askQuestion(childSessionId, effect);
+      default:
+        return null;
+    }
+  }
+
+  function permissionItem(
+    childSessionId: string,
+    effect: HostEffectOf<"permission">,
+    status: "auto_allowed" | "auto_denied" | "requested",
+  ): SubagentEventItem {
+    return {
+      ts: now(),
+      kind: "permission",
+      status,
+      requestId: childRequestId(childSessionId, effect.requestId),
+      rawRequestId: effect.requestId,
+      toolName: effect.toolName,
+    };
+  }
+
+  function takePermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
+    const verdict = options.decide({ toolName: effect.toolName, input: effect.input });
+    if (verdict === "ask") return askPermission(childSessionId, effect);
+    void answer(childSessionId, effect, verdict === "allow" ? "once" : "reject");
+    return permissionItem(childSessionId, effect, verdict === "allow" ? "auto_allowed" : "auto_denied");
+  }
+
+  /** The sub-agent waits for its answer for ever, so an answer that got lost becomes the user's to give. */
+  async function answer(
+    childSessionId: string,
+    effect: HostEffectOf<"permission">,
+    reply: "once" | "reject",
+  ): Promise<void> {
+    const current = states;
+    let arrived = false;
+    try {
+      arrived = await options.answerPermission({
+        rawRequestId: effect.requestId,
+        sessionID: childSessionId,
+        reply,
+      });
+    } catch (error) {
+      log.warn("subagent auto permission reply failed: %s", errorMessage(error));
+    }
+    if (!arrived && current === states) report(childSessionId, [askPermission(childSessionId, effect)]);
+  }
+
+  function askPermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
+    const requestId = childRequestId(childSessionId, effect.requestId);
+    const request: RuntimeDraft = {
+      type: "permission.requested",
+      source: "opencode",
+      payload: {
+        requestId,
+        toolName: effect.toolName,
+        input: effect.input,
+        title: effect.title,
+        description: effect.description,
+        decisionReason: effect.decisionReason,
+        suggestions: effect.suggestions,
+        planPreview: "",
+        planPreviewTruncated: false,
+        subagent: { sessionId: childSessionId, rawRequestId: effect.requestId },
+      },
+    };
+    options.pendingPermissions.set(requestId, {
+      rawRequestId: effect.requestId,
+      sessionID: childSessionId,
+      request,
+      grant: { toolName: effect.toolName, input: effect.input },
+    });
+    options.ingest([request]);
+    return permissionItem(childSessionId, effect, "requested");
+  }
+
+  function askQuestion(childSessionId: string, effect: HostEffectOf<"question">): SubagentEventItem {
+    const requestId = childRequestId(childSessionId, effect.requestId);
+    const request: RuntimeDraft = {
+      type: "user_question.requested",
+      source: "opencode",
+      payload: {
+        requestId,
+        questions: effect.questions,
+        subagent: { sessionId: childSessionId, rawRequestId: effect.requestId },
+      },
+    };
+    options.pendingQuestions.set(requestId, {
+      questions: effect.questions,
+      rawRequestId: effect.requestId,
+      sessionID: childSessionId,
+      request,
+    });
+    options.ingest([request]);
+    return { ts: now(), kind: "question", status: "requested", requestId, rawRequestId: effect.requestId };
+  }
+
+  /** The engine closes requests by itself too, and a card without a request behind it would pause the turn. */
+  function closeRequest(item: SubagentEventItem): void {
+    if ((item.kind !== "permission" && item.kind !== "question") || item.status !== "resolved") return;
+    if (!item.requestId) return;
+    const payload = { requestId: item.requestId };
+    if (item.kind === "permission") {
+      options.pendingPermissions.delete(item.requestId);
+      options.ingest([{ type: "permission.resolved", source: "opencode", payload }]);
+    } else {
+      options.pendingQuestions.delete(item.requestId);
+      options.ingest([{ type: "user_question.resolved", source: "opencode", payload }]);
+    }
+  }
+
+  return {
+    handleEvent(childSessionId, event) {
+      known.add(childSessionId);
+      const reduced = reduce(childSessionId, event);
+      if (!reduced) return;
+      if (reduced.progress) options.onProgress();
+      const items: SubagentEventItem[] = [];
+      for (const effect of reduced.effects) {
+        const item = takeEffect(childSessionId, effect);
+        if (item) items.push(item);
+      }
+      for (const draft of reduced.drafts) {
+        const item = mapSubagentDraft(childSessionId, draft, now());
+        if (!item) continue;
+        items.push(item);
+        closeRequest(item);
+      }
+      report(childSessionId, items);
+    },
+
+    registerFromDrafts(drafts) {
+      for (const draft of drafts) {
+        const child = childSessionOf(draft);
+        if (!child) continue;
+        known.add(child);
+        options.getServer()?.allowChildSession(child);
+      }
+    },
+
+    hasKnownSubagents: () => known.size > 0,
+
+    reset() {
+      states = new Map();
+      known.clear();
+    },
+  };
+}
+
+/** The session that the engine's task tool opened, when the draft tells of one. */
+function childSessionOf(draft: RuntimeDraft): string {
+  // The end of a call doesn't say which tool it was.
+  const isTask = draft.type === "tool.started" && draft.payload.name.toLowerCase() === "task";
+  if (!isTask && draft.type !== "tool.done") return "";
+  const { metadata } = draft.payload;
+  const child = metadata.sessionId || metadata.sessionID;
+  return typeof child === "string" ? child : "";
+}

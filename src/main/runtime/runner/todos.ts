@@ -1,0 +1,69 @@
+import { isPlainRecord } from "../../base/index.ts";
+
+export const TODO_COMPLETION_GATE_MAX_ATTEMPTS = 3;
+const MAX_TITLE_CHARS = 180;
+const MAX_LISTED = 12;
+
+export type TodoStatus = "completed" | "in_progress" | "pending";
+
+export interface TodoSnapshot {
+  readonly total: number;
+  readonly completed: number;
+  readonly unfinished: readonly { readonly title: string; readonly status: TodoStatus }[];
+}
+
+const STATUS_NAMES: Readonly<Record<string, TodoStatus>> = {
+  completed: "completed",
+  done: "completed",
+  in_progress: "in_progress",
+  "in-progress": "in_progress",
+  running: "in_progress",
+  active: "in_progress",
+};
+
+export function normalizeTodoStatus(status: unknown): TodoStatus {
+  const name = typeof status === "string" ? status.trim().toLowerCase() : "";
+  return Object.hasOwn(STATUS_NAMES, name) ? (STATUS_NAMES[name] ?? "pending") : "pending";
+}
+
+/** `position` counts from 0. */
+export function todoTitle(todo: unknown, position: number): string {
+  const { content, activeForm, title, text } = isPlainRecord(todo) ? todo : {};
+  const chosen = [content, activeForm, title, text].find(
+    (value) => typeof value === "string" && value !== "",
+  );
+  return String(chosen ?? `Todo ${position + 1}`)
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, MAX_TITLE_CHARS);
+}
+
+export function nativeTodoSnapshot(todos: unknown): TodoSnapshot {
+  const items = (Array.isArray(todos) ? todos : [])
+    .map((todo: unknown, position) => ({
+      title: todoTitle(todo, position),
+      status: normalizeTodoStatus(isPlainRecord(todo) ? todo.status : undefined),
+    }))
+    .filter((item) => item.title !== "");
+  const unfinished = items.filter((item) => item.status !== "completed");
+  return { total: items.length, completed: items.length - unfinished.length, unfinished };
+}
+
+export function buildTodoContinuationPrompt(
+  { total, completed, unfinished }: TodoSnapshot,
+  attempt: number,
+  maxAttempts = TODO_COMPLETION_GATE_MAX_ATTEMPTS,
+): string {
+  const lines = [
+    "Task continuity check: the native todo list still has unfinished todo items.",
+    `Progress: ${completed}/${total} completed. Continue from the current unfinished item and do not stop after a partial todo update.`,
+    "Use tools as needed. When the requested work is genuinely complete, update every todo item to completed, then provide the final answer.",
+    `Continuation attempt: ${attempt}/${maxAttempts}.`,
+    "Unfinished todo items:",
+    ...unfinished
+      .slice(0, MAX_LISTED)
+      .map(({ title, status }, index) => `${index + 1}. [${status}] ${title}`),
+  ];
+  if (unfinished.length > MAX_LISTED) lines.push(`...and ${unfinished.length - MAX_LISTED} more`);
+  return lines.join("\n");
+}

@@ -1,0 +1,143 @@
+import type { RuntimeDraft } from "../events/index.ts";
+import { failureText, log } from "./background.ts";
+import type { RunnerCollaborators } from "./collaborators.ts";
+import { armPromptAcceptanceCheck } from "./dispatch-checks.ts";
+import { failTurn } from "./fail-turn.ts";
+import { createOpencodeHistoryRecovery } from "./history-recovery.ts";
+import { createOpencodeTurnLiveness } from "./liveness.ts";
+import type { PermissionGrants } from "./permission-grants.ts";
+import { createRequiredToolCompletionState } from "./required-tool-state.ts";
+import type { RunningTurn } from "./running-turn.ts";
+import { armIdleProbe, completeTurn, scheduleCompleteTurn, settleTurn } from "./settle.ts";
+import type { EngineBinding } from "./start.ts";
+import type { EngineStop } from "./stop.ts";
+import { createOpencodeSubagentRuntime } from "./subagents.ts";
+import { livenessConfig, type RunnerTiming } from "./timing.ts";
+import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
+import type { Turn } from "./turn.ts";
+import type { RunnerOrchestrator } from "./types.ts";
+import { answerPermission, decideForTurn } from "./user-requests.ts";
+
+export interface TurnSurroundings {
+  readonly sessionId: string;
+  readonly timing: RunnerTiming;
+  readonly engine: EngineBinding;
+  readonly stop: EngineStop;
+  readonly collaborators: RunnerCollaborators;
+  readonly publicHookRuntime: unknown;
+  readonly grants: PermissionGrants;
+  getOrchestrator(): RunnerOrchestrator | null;
+  /** The engine runs but no longer answers. */
+  onEngineHung(error: Error): void;
+}
+
+/** Joins the steps of a turn. */
+export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): RunningTurn {
+  const { sessionId, timing, engine, stop, getOrchestrator } = surroundings;
+  const getServer = () => engine.view;
+  const ingest = (drafts: readonly RuntimeDraft[]) => {
+    if (drafts.length > 0) getOrchestrator()?.ingest(sessionId, drafts);
+  };
+
+  const run: RunningTurn = {
+    ...surroundings,
+    turn,
+    requiredTools: createRequiredToolCompletionState(turn.payload.requiredSuccessfulTools),
+
+    ingest,
+    notifyDone: (payload) => getOrchestrator()?.notifyRunnerDone(sessionId, payload),
+    notifyError: (message) => getOrchestrator()?.notifyRunnerError(sessionId, message),
+
+    async getSessionStatus() {
+      try {
+        return (await engine.view?.getSessionStatus()) ?? "unknown";
+      } catch (error) {
+        log.warn("opencode session status read failed: %s", failureText(error));
+        return "unknown";
+      }
+    },
+    markAccepted(source) {
+      if (!turn.open || turn.turnAcceptedEmitted) return false;
+      turn.turnAcceptedEmitted = true;
+      ingest([{ type: "turn.accepted", source: "opencode", payload: { status: "thinking", source } }]);
+      return true;
+    },
+    async sendPrompt(view, prompt) {
+      const isWanted = () => {
+        if (turn.open) turn.promptsPosted += 1;
+        return turn.open;
+      };
+      const post = view.sendPrompt({ ...prompt, isWanted });
+      const ended = post.then(
+        () => undefined,
+        () => undefined,
+      );
+      turn.promptPosts.add(ended);
+      try {
+        await post;
+      } finally {
+        turn.promptPosts.delete(ended);
+      }
+    },
+    noteProgress() {
+      if (!turn.open) return;
+      turn.sawActivity = true;
+      run.liveness.armResponseTimer();
+      run.liveness.armProgressNoticeTimer();
+      armIdleProbe(run);
+    },
+    expectAcceptance: () => armPromptAcceptanceCheck(run),
+    endEngineWork: async () => {
+      if (engine.view) await stop.end(engine.view, turn);
+    },
+
+    scheduleComplete: (payload) => scheduleCompleteTurn(run, payload),
+    complete: (payload) => completeTurn(run, payload),
+    settle: (payload) => settleTurn(run, payload),
+    fail: (message, cause, options = {}) => failTurn(run, message, cause, options),
+    recoverLater: (message, cause) => scheduleTransientFailureRecovery(run, message, cause),
+
+    history: createOpencodeHistoryRecovery({
+      getServer,
+      getTurnStartedAt: () => (turn.open ? turn.turnStartedAt : 0),
+      getPendingPromptPayload: () => turn.pendingPromptPayload,
+      getSessionStatus: () => run.getSessionStatus(),
+      getSyncTimeoutMs: () => timing.STALLED_HISTORY_SYNC_MS,
+      onSupplementalOutput({ official, missing }) {
+        turn.collectedOutput = official;
+        ingest([{ type: "assistant.delta", source: "opencode", payload: { text: missing } }]);
+      },
+    }),
+    subagents: createOpencodeSubagentRuntime({
+      getServer,
+      decide: (subject) => decideForTurn(run, subject),
+      async answerPermission({ rawRequestId, sessionID, reply }) {
+        const view = engine.view;
+        return view ? answerPermission(view, rawRequestId, { reply }, sessionID) : false;
+      },
+      pendingPermissions: turn.pendingPermissions,
+      pendingQuestions: turn.pendingQuestions,
+      ingest,
+      onProgress: () => run.noteProgress(),
+    }),
+    liveness: createOpencodeTurnLiveness({
+      sessionId,
+      activeTools: turn.activeTools,
+      getState: () => ({
+        busy: turn.open,
+        turnSettled: !turn.open,
+        collectedOutput: turn.collectedOutput,
+        pendingUserInput: turn.awaitsUser,
+      }),
+      getConfig: () => livenessConfig(timing),
+      getServer,
+      hasKnownSubagents: () => run.subagents.hasKnownSubagents(),
+      ingest,
+      recoverStalledFinal: () => run.history.recoverStalledFinal(),
+      endEngineWork: () => void run.endEngineWork(),
+      completeTurn: (payload) => run.complete(payload),
+      onServerError: surroundings.onEngineHung,
+    }),
+  };
+  return run;
+}

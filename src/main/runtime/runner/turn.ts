@@ -1,0 +1,119 @@
+import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
+import { TurnTimers } from "./turn-timers.ts";
+import type {
+  ActiveTool,
+  EnginePayload,
+  PendingPermission,
+  PendingQuestion,
+  PromptPayload,
+  RunnerDonePayload,
+  TaskContract,
+} from "./types.ts";
+
+/** A failure of the model gateway that may pass: it is shown only when recovery doesn't help. */
+export interface PendingTransientFailure {
+  readonly message: string;
+  readonly cause: unknown;
+  /** The first failure of the series; the recovery window counts from here. */
+  readonly startedAt: number;
+}
+
+/**
+ * Everything that belongs to one turn. A new turn is a new record, never a cleaned one: whoever waited for
+ * something keeps the turn that it started with, and stops once that turn is no longer `open`.
+ */
+export class Turn {
+  readonly payload: EnginePayload;
+  readonly text: string;
+  readonly files: readonly unknown[];
+  readonly activeTaskContract: TaskContract | null;
+  readonly nonInteractiveTurn: boolean;
+  readonly timers = new TurnTimers();
+
+  /** False from the moment at which the turn's end is decided. */
+  open = true;
+  /** The engine's messages from here on belong to the turn; a replay moves it. */
+  turnStartedAt = Date.now();
+
+  /** The prompt as last sent. */
+  pendingPromptPayload: PromptPayload | null = null;
+  /** Posts that have not returned yet. A stop waits for them, since each can still start a run. */
+  readonly promptPosts = new Set<Promise<unknown>>();
+  /** How many prompts went out: the turn's own, its resends, steering and what the completion gates ask for. */
+  promptsPosted = 0;
+  /** The engine session that holds the turn's runtime identity. */
+  identityGrantedTo: string | null = null;
+  turnAcceptedEmitted = false;
+
+  /** The turn's messages in the engine, in so far as events named them. */
+  messageIds = new Set<string>();
+  /** Messages of earlier turns and attempts, of which the engine still tells now and then. */
+  earlierMessageIds: ReadonlySet<string>;
+
+  /** The engine made progress. */
+  sawActivity = false;
+  /** An event of this turn arrived, so the prompt has reached the engine. */
+  sawEngineEvent = false;
+  /** A tool ran that must not run twice. */
+  sawUnsafeToolActivity = false;
+  readonly toolReplaySafe = new Map<string, boolean>();
+  readonly activeTools = new Map<string, ActiveTool>();
+  /** The first engine message of the turn, to which a rewind goes back. */
+  turnEngineMessageId: string | null = null;
+  collectedOutput = "";
+
+  latestTodos: readonly unknown[] = [];
+  latestTodosSignature = "";
+  todoCompletionGateAttempts = 0;
+  /** The check for a missing deliverable fires once in a turn. */
+  gatedThisTurn = false;
+
+  dispatchRetryCount = 0;
+  transientReplayCount = 0;
+  pendingDispatchFailure: unknown = null;
+  pendingTransientFailure: PendingTransientFailure | null = null;
+  pendingCompletePayload: RunnerDonePayload | null = null;
+
+  readonly pendingPermissions = new Map<string, PendingPermission>();
+  readonly pendingQuestions = new Map<string, PendingQuestion>();
+  eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
+
+  constructor(payload: EnginePayload, previous: Turn | null) {
+    this.earlierMessageIds = joinIds(previous?.earlierMessageIds, previous?.messageIds);
+    this.payload = payload;
+    this.text = payload.text ?? "";
+    this.files = payload.files ?? [];
+    this.activeTaskContract = payload.taskContract ?? null;
+    this.nonInteractiveTurn = payload.nonInteractive === true;
+  }
+
+  /** True when the engine has shown any sign that it works on this turn's prompt. */
+  get isProven(): boolean {
+    return this.sawActivity || this.sawEngineEvent;
+  }
+
+  get awaitsUser(): boolean {
+    return this.pendingPermissions.size > 0 || this.pendingQuestions.size > 0;
+  }
+
+  /** Forgets a failed attempt before its prompt is sent again. */
+  beginAgain(): void {
+    this.earlierMessageIds = joinIds(this.earlierMessageIds, this.messageIds);
+    this.messageIds = new Set();
+    this.promptsPosted = 0;
+    this.eventState = createOpencodeRuntimeState();
+    this.collectedOutput = "";
+    this.turnStartedAt = Date.now();
+    this.sawActivity = false;
+    this.sawEngineEvent = false;
+    this.sawUnsafeToolActivity = false;
+    this.toolReplaySafe.clear();
+  }
+}
+
+/** Late reports concern the latest messages, so older ones may go. */
+const REMEMBERED_MESSAGES = 500;
+
+function joinIds(...sets: (ReadonlySet<string> | undefined)[]): Set<string> {
+  return new Set(sets.flatMap((ids) => [...(ids ?? [])]).slice(-REMEMBERED_MESSAGES));
+}

@@ -1,0 +1,239 @@
+import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeDraft } from "../events/index.ts";
+import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
+
+/** What the runner pool hands to `ensureProcess`. */
+export interface RunnerSpawnOptions {
+  readonly agentCommand: string;
+  /** Read at each permission request, so a change holds at once. "ask" when absent. */
+  permissionMode?: string;
+  readonly model?: PromptModel | null;
+  readonly modelRouteAudit?: Readonly<Record<string, unknown>> | null;
+  readonly modelConfigFingerprint?: string;
+  readonly toolConfigFingerprint?: string;
+  readonly env?: Readonly<Record<string, string>>;
+  readonly opencodeConfig?: string;
+  readonly guidance?: string;
+  /** Configuration of the runtime identity tokens; none switches them off. */
+  readonly runtimeIdentity?: Readonly<Record<string, unknown>> | null;
+  readonly refreshManagedModelConfig?: RefreshManagedModelConfig | null;
+  readonly resumeSessionId?: string | null;
+  readonly dataDir?: string;
+  readonly agent?: string | null;
+}
+
+export type RefreshManagedModelConfig = (request: {
+  readonly sessionId: string;
+  readonly reason: "gateway_token_invalid";
+  readonly error: string;
+}) => Promise<unknown>;
+
+export interface TaskContract {
+  readonly turnId?: string;
+  readonly [more: string]: unknown;
+}
+
+/** One turn as the orchestrator hands it over. Members that the runner doesn't read are not named. */
+export interface EnginePayload {
+  readonly text?: string;
+  readonly files?: readonly unknown[];
+  readonly model?: PromptModel | null;
+  readonly allowImageFileParts?: boolean;
+  readonly characterContext?: unknown;
+  readonly trace?: { readonly characterContext?: unknown; readonly [more: string]: unknown };
+  readonly taskContract?: TaskContract | null;
+  readonly nonInteractive?: boolean;
+  readonly requiredSuccessfulTools?: unknown;
+  readonly turnId?: string;
+  readonly taskRunId?: string;
+  readonly agentId?: string;
+  readonly attemptId?: string;
+}
+
+/** A prompt as it was sent; resends and replays start from it. */
+export interface PromptPayload {
+  readonly text: string;
+  readonly files: readonly unknown[];
+  readonly guidance: string;
+  readonly model: PromptModel | null;
+  readonly allowImageFileParts: boolean;
+  readonly characterContext: unknown;
+  readonly onCharacterApplication: (application: unknown) => void;
+  /** True once the attachments were replaced by a list of their paths. */
+  readonly attachmentFallback?: boolean;
+}
+
+/** How a turn ended. `notifyRunnerDone` carries it to the orchestrator. */
+export interface RunnerDonePayload {
+  readonly code?: number | null;
+  readonly output?: string;
+  readonly interrupted?: boolean;
+  readonly interruptedByUser?: boolean;
+  readonly stalled?: boolean;
+  readonly completedByIdleProbe?: boolean;
+  readonly recoveredFromPromptAcceptance?: boolean;
+  readonly recoveredFromStall?: boolean;
+  readonly resultFromOfficialHistory?: boolean;
+  readonly engineMessageId?: string | null;
+  readonly requiredToolResults?: readonly unknown[];
+  readonly error?: string;
+  readonly failureCode?: string;
+}
+
+/** Receives the drafts of every turn and exactly one of the two ends. */
+export interface RunnerOrchestrator {
+  ingest(conversationId: string, drafts: readonly RuntimeDraft[]): void;
+  notifyRunnerDone(conversationId: string, payload: RunnerDonePayload): void;
+  notifyRunnerError(conversationId: string, message: string): void;
+}
+
+export interface ActiveTool {
+  readonly id: string;
+  readonly name: string;
+  readonly input: Readonly<Record<string, unknown>>;
+  readonly title: string;
+  readonly startedAt: number;
+  readonly lastActivityAt: number;
+}
+
+/**
+ * A permission request that waits for the user. `request` is the draft that raised it: it goes out again
+ * when the answer could not be delivered to the engine.
+ */
+export interface PendingPermission {
+  readonly rawRequestId: string;
+  readonly sessionID: string;
+  readonly request: RuntimeDraft;
+  /** What an "always" answer covers, within this conversation. */
+  readonly grant: PermissionSubject;
+}
+
+export interface PermissionSubject {
+  readonly toolName: string;
+  readonly input: Readonly<Record<string, unknown>>;
+}
+
+export interface PendingQuestion {
+  readonly questions: readonly UserQuestion[];
+  readonly rawRequestId: string;
+  readonly sessionID: string;
+  readonly request: RuntimeDraft;
+}
+
+export interface PermissionDecision {
+  readonly allow: boolean;
+  readonly remember?: boolean;
+  readonly message?: string;
+}
+
+/** `answers` stands by position, or under a question's header or text. */
+export interface QuestionResponse {
+  readonly answers?: readonly unknown[] | Readonly<Record<string, unknown>> | null;
+  readonly response?: string;
+}
+
+/** The current turn's answer as the engine's message history holds it. */
+export interface HistoryAnswer {
+  readonly output: string;
+  readonly engineMessageId: string | null;
+  readonly completed: boolean;
+  readonly completedAt: number | null;
+  readonly createdAt: number | null;
+}
+
+/*
+ * The runner makes the three objects below anew for each turn, so nothing that one of them still waits for
+ * can reach a later turn. The options are asked at every use.
+ */
+
+export interface HistoryRecoveryOptions {
+  getServer(): EngineSessionView | null;
+  /** Start of the turn, or of its latest replay; 0 once the turn has ended. */
+  getTurnStartedAt(): number;
+  getPendingPromptPayload(): PromptPayload | null;
+  getSessionStatus(): Promise<SessionStatus>;
+  getSyncTimeoutMs(): number;
+  onSupplementalOutput(found: { readonly official: string; readonly missing: string }): void;
+}
+
+export interface HistoryRecovery {
+  latestAssistant(options: { readonly requireCurrentPrompt: boolean }): Promise<HistoryAnswer | null>;
+  recoverStalledFinal(): Promise<HistoryAnswer | null>;
+  syncFinalOutput(payload: RunnerDonePayload): Promise<RunnerDonePayload>;
+}
+
+export interface SubagentRuntimeOptions {
+  getServer(): EngineSessionView | null;
+  /**
+   * The host's verdict on a request, with permission mode, earlier "always" answers and unattended turns
+   * already weighed. "ask" means: put it to the user.
+   */
+  decide(request: PermissionSubject): "allow" | "deny" | "ask";
+  /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
+  answerPermission(request: {
+    readonly rawRequestId: string;
+    readonly sessionID: string;
+    readonly reply: "once" | "reject";
+  }): Promise<boolean>;
+  readonly pendingPermissions: Map<string, PendingPermission>;
+  readonly pendingQuestions: Map<string, PendingQuestion>;
+  ingest(drafts: readonly RuntimeDraft[]): void;
+  onProgress(): void;
+  now?(): number;
+}
+
+export interface SubagentRuntime {
+  handleEvent(childSessionId: string, event: unknown): void;
+  registerFromDrafts(drafts: readonly RuntimeDraft[]): void;
+  hasKnownSubagents(): boolean;
+  reset(): void;
+}
+
+export interface LivenessConfig {
+  readonly responseTimeoutMs: number;
+  readonly activeToolLeaseMs: number;
+  readonly progressNoticeMs: number;
+  readonly turnWatchdogMs: number;
+  readonly healthProbeMs: number;
+  readonly healthMaxFails: number;
+}
+
+export interface TurnLivenessOptions {
+  readonly sessionId: string;
+  readonly activeTools: Map<string, ActiveTool>;
+  getState(): {
+    readonly busy: boolean;
+    readonly turnSettled: boolean;
+    readonly collectedOutput: string;
+    readonly pendingUserInput: boolean;
+  };
+  getConfig(): LivenessConfig;
+  getServer(): EngineSessionView | null;
+  hasKnownSubagents(): boolean;
+  ingest(drafts: readonly RuntimeDraft[]): void;
+  recoverStalledFinal(): Promise<HistoryAnswer | null>;
+  /**
+   * Stops what the engine still does for this turn. The runner stays busy until that is over, so a forced end
+   * calls it, without waiting, before it completes the turn.
+   */
+  endEngineWork(): void;
+  completeTurn(payload: RunnerDonePayload): void;
+  /** The engine no longer answers; the runner fails the turn and has the hung engine process replaced. */
+  onServerError(error: Error): void;
+  now?(): number;
+  setTimeout?(action: () => void, delayMs: number): NodeJS.Timeout;
+  clearTimeout?(timer: NodeJS.Timeout): void;
+}
+
+export interface TurnLiveness {
+  armResponseTimer(): void;
+  clearResponseTimer(): void;
+  armProgressNoticeTimer(reset?: boolean | { readonly reset?: boolean }): void;
+  clearProgressNoticeTimer(): void;
+  armTurnWatchdog(): void;
+  clearTurnWatchdog(): void;
+  armHealthProbe(): void;
+  clearHealthProbe(): void;
+  resetProgressNotice(): void;
+  diagnostics(): { readonly response: boolean; readonly progressNotice: boolean; readonly health: boolean };
+}

@@ -1,0 +1,66 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
+
+const log = getLogger("opencode-shared-server");
+const RETRY_STEP_MS = 250;
+const LONGEST_RETRY_MS = 5000;
+const READY_TIMEOUT_MS = 5000;
+
+export type OpenEventStream = (signal: AbortSignal) => AsyncIterable<unknown>;
+
+/** Keeps one connection to the engine's events open until it is stopped. What a gap swallowed is not repeated. */
+export class EventStream {
+  readonly #open: OpenEventStream;
+  readonly #onFrame: (frame: unknown) => void;
+  readonly #stopping = new AbortController();
+  readonly #connected: Promise<void>;
+  #setConnected: () => void = () => undefined;
+
+  constructor(open: OpenEventStream, onFrame: (frame: unknown) => void) {
+    this.#open = open;
+    this.#onFrame = onFrame;
+    this.#connected = new Promise((resolve) => {
+      this.#setConnected = resolve;
+    });
+    void this.#follow(this.#stopping.signal);
+  }
+
+  /** Completes once events have arrived for the first time; a later gap doesn't make anyone wait. */
+  async ready(): Promise<void> {
+    const timeoutMs = Number(process.env.TOVIX_OPENCODE_EVENT_READY_TIMEOUT_MS) || READY_TIMEOUT_MS;
+    let timer: NodeJS.Timeout | undefined;
+    const timeout = new Promise<never>((_, reject) => {
+      const late = () => reject(new Error("opencode event stream did not become ready in time"));
+      timer = setTimeout(late, timeoutMs);
+    });
+    try {
+      await Promise.race([this.#connected, timeout]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  stop(): void {
+    this.#stopping.abort();
+  }
+
+  async #follow(signal: AbortSignal): Promise<void> {
+    let failures = 0;
+    while (!signal.aborted) {
+      try {
+        for await (const frame of this.#open(signal)) {
+          // The engine greets every connection with an event, so the first frame proves that it stands.
+          failures = 0;
+          this.#setConnected();
+          if (signal.aborted) return;
+          this.#onFrame(frame);
+        }
+      } catch (error) {
+        if (!signal.aborted) log.warn("event stream error: %s", redactSecrets(errorMessage(error)));
+      }
+      failures += 1;
+      const delay = Math.min(LONGEST_RETRY_MS, RETRY_STEP_MS * failures);
+      await pause(delay, undefined, { signal, ref: false }).catch(() => undefined);
+    }
+  }
+}

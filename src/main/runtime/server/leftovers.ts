@@ -1,0 +1,84 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { promisify } from "node:util";
+import {
+  discard,
+  errorCode,
+  errorMessage,
+  getLogger,
+  isPlainRecord,
+  killProcessTree,
+  readJsonFile,
+  writeJsonFileAtomic,
+} from "../../base/index.ts";
+
+const log = getLogger("opencode-shared-server");
+const run = promisify(execFile);
+/** Both hold what must not outlive its engine: where it runs, and the settings with the gateway's key. */
+const LEFTOVER_FILE = /^opencode-(?:server|config)-\w+\.json$/;
+
+const cleaned = new Map<string, Promise<void>>();
+
+/**
+ * After a crash of the application its engines live on, detached, with their settings on the disk. Ends those of
+ * `folder` and deletes their files. Happens once in the life of the application, before its own first engine.
+ */
+export function endLeftoverServers(folder: string): Promise<void> {
+  let cleaning = cleaned.get(folder);
+  if (!cleaning) {
+    cleaning = endLeftovers(folder).catch((error) =>
+      log.warn("leftover engines in %s: %s", folder, errorMessage(error)),
+    );
+    cleaned.set(folder, cleaning);
+  }
+  return cleaning;
+}
+
+/** Writes down which process the engine is, so that the next start of the application can tell it for sure. */
+export async function recordServer(folder: string, pid: number): Promise<string> {
+  const record = path.join(folder, `opencode-server-${pid}.json`);
+  writeJsonFileAtomic(record, { pid, startedAt: await processStart(pid) });
+  return record;
+}
+
+async function endLeftovers(folder: string): Promise<void> {
+  mkdirSync(folder, { recursive: true });
+  for (const name of readdirSync(folder).filter((candidate) => LEFTOVER_FILE.test(candidate))) {
+    const file = path.join(folder, name);
+    if (name.startsWith("opencode-server-")) await endRecordedServer(file);
+    discard(file);
+  }
+}
+
+async function endRecordedServer(file: string): Promise<void> {
+  const record = readJsonFile(file);
+  if (record.state !== "ok" || !isPlainRecord(record.value)) return;
+  const { pid, startedAt } = record.value;
+  if (typeof pid !== "number" || !startedAt) return;
+  // The number alone could by now be anybody's process.
+  if ((await processStart(pid)) !== startedAt) return;
+  log.info("ending engine %d, left over from an earlier run", pid);
+  await killProcessTree(pid, { graceMs: 0 });
+}
+
+/** When a process started, as a text that only serves comparison; null when there is no such process. */
+async function processStart(pid: number): Promise<string | null> {
+  try {
+    if (process.platform === "linux") {
+      const status = readFileSync(`/proc/${pid}/stat`, "utf8");
+      // The program's name comes second and may hold blanks; the start is the 22nd field.
+      return status.slice(status.lastIndexOf(")") + 2).split(" ")[19] ?? null;
+    }
+    const [command, args]: [string, string[]] =
+      process.platform === "win32"
+        ? ["powershell", ["-NoProfile", "-Command", `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`]]
+        : ["ps", ["-o", "lstart=", "-p", String(pid)]];
+    const env = { ...process.env, LC_ALL: "C", TZ: "UTC" };
+    const { stdout } = await run(command, args, { env, windowsHide: true, timeout: 10_000 });
+    return stdout.trim() || null;
+  } catch (error) {
+    if (errorCode(error) !== "ENOENT") log.debug("no start time of process %d: %s", pid, errorMessage(error));
+    return null;
+  }
+}

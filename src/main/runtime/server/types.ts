@@ -1,0 +1,231 @@
+/** What makes one engine server. Conversations that ask for the same profile share its process. */
+export interface ServeProfile {
+  /** Path of the engine executable. */
+  readonly serverCommand: string;
+  /** Working folder of the process. Not part of the profile's identity: the first runner's folder stays. */
+  readonly cwd: string;
+  /** Path of the engine's own database file. The configuration file is written into its folder. */
+  readonly dataDir: string;
+  /** The complete environment of the process; nothing of the application's own is added. */
+  readonly env: Readonly<Record<string, string | null | undefined>>;
+  /** The engine's configuration document as text; empty for none. */
+  readonly configContent: string;
+}
+
+export interface EngineEvent {
+  readonly type: string;
+  readonly properties: Readonly<Record<string, unknown>>;
+  /** Set by a session view on events of a sub-agent's session. */
+  readonly __tovixSubagentSessionID?: string;
+}
+
+/** `directory` is the folder that the engine names for the event; empty when it names none. */
+export type EngineEventHandler = (directory: string, event: EngineEvent) => void;
+
+/** The engine process as far as others may look at it. */
+export interface EngineProcess {
+  readonly pid?: number | undefined;
+  readonly exitCode: number | null;
+  readonly signalCode: string | null;
+  readonly killed: boolean;
+}
+
+export interface SharedServerEvents {
+  /** The process is gone. Comes once; `code` is null when a signal ended it. */
+  exit: [{ code: number | null }];
+  /** The process could not be started or controlled. */
+  error: [Error];
+}
+
+/** One engine process for all conversations of a profile. */
+export interface SharedServer {
+  readonly baseUrl: string;
+  readonly host: string;
+  readonly port: number;
+  readonly process: EngineProcess | null;
+  readonly terminated: boolean;
+  /** Both give a release that counts once; the last release ends a server that is no longer current. */
+  retainView(): () => void;
+  retainWork(): () => void;
+  /** Completes once the engine listens and its events arrive. All callers share one start. */
+  ensureStarted(options?: { readonly timeoutMs?: number }): Promise<SharedServer>;
+  /** The engine client for a folder. Only valid after a successful start. */
+  clientFor(directory: string): EngineClient;
+  onEvent(handler: EngineEventHandler): () => void;
+  /** Delivers the events that wait for the next batch at once. */
+  _flushEvents(): void;
+  diagnostics(): SharedServerDiagnostics;
+  terminate(): void;
+  /**
+   * For an engine that runs but no longer answers: ends it by force and tells "exit" to every view at once.
+   * The next `getSharedServer` builds a fresh one.
+   */
+  replaceHung(reason: string): void;
+  on<Name extends keyof SharedServerEvents>(
+    event: Name,
+    listener: (...args: SharedServerEvents[Name]) => void,
+  ): unknown;
+  off<Name extends keyof SharedServerEvents>(
+    event: Name,
+    listener: (...args: SharedServerEvents[Name]) => void,
+  ): unknown;
+}
+
+export interface SharedServerDiagnostics {
+  /** Empty until the engine listens. */
+  readonly baseUrl: string;
+  readonly activeViews: number;
+  readonly activeWork: number;
+  readonly queuedEvents: number;
+  readonly eventStats: {
+    readonly received: number;
+    readonly delivered: number;
+    readonly coalesced: number;
+    readonly droppedStaleDelta: number;
+    readonly lastReceivedAt: number;
+    readonly lastDeliveredAt: number;
+    readonly byType: Readonly<Record<string, number>>;
+  };
+  readonly recentEvents: readonly RecentEvent[];
+}
+
+export interface RecentEvent {
+  readonly direction: "received" | "delivered";
+  readonly ts: number;
+  readonly directory: string;
+  readonly type: string;
+  readonly sessionID: string;
+  readonly messageID: string;
+  readonly partID: string;
+}
+
+type Parameters = Readonly<Record<string, unknown>>;
+
+/** What we use of the engine's HTTP client. A release that lacks a resource is told apart by its absence. */
+export interface EngineClient {
+  readonly session?: {
+    get(parameters: Parameters): Promise<unknown>;
+    create(parameters: Parameters): Promise<unknown>;
+    promptAsync(parameters: Parameters): Promise<unknown>;
+    status(parameters: Parameters): Promise<unknown>;
+    messages(parameters: Parameters): Promise<unknown>;
+    abort(parameters: Parameters): Promise<unknown>;
+    revert(parameters: Parameters): Promise<unknown>;
+    unrevert(parameters: Parameters): Promise<unknown>;
+    summarize?(parameters: Parameters): Promise<unknown>;
+    fork?(parameters: Parameters): Promise<unknown>;
+  };
+  readonly permission?: {
+    reply?(parameters: Parameters): Promise<unknown>;
+    respond?(parameters: Parameters): Promise<unknown>;
+  };
+  readonly question?: { reply(parameters: Parameters): Promise<unknown> };
+  readonly global?: { health(): Promise<unknown> };
+}
+
+export interface PermissionReply {
+  readonly reply: "once" | "always" | "reject";
+  readonly message?: string;
+}
+
+export interface SummaryBody {
+  readonly providerID?: string;
+  readonly modelID?: string;
+  readonly auto?: boolean;
+}
+
+/** A page of the engine's message history; the next page's cursor is the header "x-next-cursor". */
+export interface PageResult {
+  readonly data: readonly unknown[];
+  readonly response: Response | undefined;
+}
+
+/** The engine's operations for one conversation folder, each bounded in time. */
+export interface OpencodeSdkSession {
+  get(sessionID: string): Promise<unknown>;
+  create(parameters?: Parameters): Promise<unknown>;
+  /** Completes when the engine has taken the prompt; the turn then runs on events. */
+  promptAsync(sessionID: string, body: Parameters): Promise<unknown>;
+  summarize(sessionID: string, body: SummaryBody): Promise<unknown>;
+  /** Session id → record with its `type`. A session without an entry is idle. */
+  status(): Promise<unknown>;
+  messages(
+    sessionID: string,
+    options?: { readonly limit?: number; readonly before?: string },
+  ): Promise<PageResult>;
+  abort(sessionID: string): Promise<unknown>;
+  revert(sessionID: string, messageID: string): Promise<unknown>;
+  unrevert(sessionID: string): Promise<unknown>;
+  fork(sessionID: string, messageID: string): Promise<unknown>;
+  respondPermission(sessionID: string, permissionID: string, decision: PermissionReply): Promise<unknown>;
+  respondQuestion(requestID: string, answers: readonly (readonly string[])[]): Promise<unknown>;
+  health(): Promise<unknown>;
+}
+
+export type SdkOperation = keyof OpencodeSdkSession;
+
+export interface UsageTotals {
+  readonly input_tokens: number;
+  readonly output_tokens: number;
+  readonly cache_read_input_tokens: number;
+  readonly cache_creation_input_tokens: number;
+}
+
+export interface UsageModel {
+  readonly providerID: string;
+  readonly modelID: string;
+}
+
+/** Where token usage goes; `conversationId` is the application's, not the engine's. */
+export interface UsageReporter {
+  recordModelUsage(conversationId: string, usage: UsageTotals, model: UsageModel): unknown;
+  flush(conversationId: string): Promise<unknown>;
+}
+
+/** What a work tracker reads of the session view that it belongs to, at every use. */
+export interface TrackedView {
+  readonly sessionID: string | null;
+  readonly dataDir: string;
+  readonly cwd: string;
+  /** The tracker adds the sub-agents' sessions that it learns of. */
+  readonly childSessions: Set<string>;
+  readonly terminated: boolean;
+  readonly sharedServer: SharedServer | null;
+  /** Detaches the view. Called when a terminated view's last work is done. */
+  finishTermination(): void;
+}
+
+export interface SessionWorkOptions {
+  readonly view: TrackedView;
+  /** The application's conversation id; without one nothing is accounted. */
+  readonly ownerSessionId: string | null;
+  readonly usage: UsageReporter;
+  /** Usage is sent between turns only. */
+  readonly isChatActive?: () => boolean;
+}
+
+/** Keeps the shared server alive while engine work of one conversation runs, and counts its tokens. */
+export interface OpencodeSessionWork {
+  discover(directory: string, event: EngineEvent): void;
+  observe(event: EngineEvent, sessionID: string | null, messageID?: string | null): void;
+  /** True when the session is now a known child whose usage belongs to this conversation. */
+  rememberChild(sessionID: string): boolean;
+  request<Result>(operation: () => Promise<Result>): Promise<Result>;
+  flush(): void;
+  cancelSession(): void;
+  engineEnded(): void;
+  diagnostics(): SessionWorkDiagnostics;
+  hasWork(): boolean;
+  /** False when another conversation owns the view's engine session. */
+  bind(): boolean;
+  messageSession(messageID: string): string | undefined;
+}
+
+export interface SessionWorkDiagnostics {
+  readonly ended: boolean;
+  readonly leases: number;
+  readonly requests: number;
+  readonly usageMessages: number;
+  readonly usageParts: number;
+  readonly pendingTokenParts: number;
+}

@@ -1,0 +1,2 @@
+export { OpencodeServerManager } from "./session-view.ts";
+export type * from "./types.ts";

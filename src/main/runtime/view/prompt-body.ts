@@ -1,0 +1,96 @@
+import { getLogger, isPlainRecord } from "../../base/index.ts";
+import {
+  buildOpencodePromptBody,
+  type CharacterApplicationReceipt,
+  characterApplicationOf,
+  characterBuildFailureApplication,
+  type OpencodePromptBody,
+} from "../prompt/index.ts";
+import type {
+  EngineSessionViewOptions,
+  EngineSessionViewServices,
+  PromptModel,
+  ViewPrompt,
+} from "./types.ts";
+
+const log = getLogger("opencode-server");
+
+type BodyServices = Pick<
+  EngineSessionViewServices,
+  "prompt" | "activePresetFilePartMimes" | "stageLargeInputText"
+>;
+
+/** Builds what goes to the engine for one prompt and reports what became of its character context. */
+export async function buildPromptBody(
+  prompt: ViewPrompt,
+  turnModel: PromptModel | null,
+  options: EngineSessionViewOptions,
+  services: BodyServices,
+): Promise<OpencodePromptBody> {
+  const grade = options.env.TOVIX_MODEL_CAPABILITY_GRADE ?? "";
+  const text = await stageLargeText(prompt.text, options.cwd, grade, services);
+  const report = (application: CharacterApplicationReceipt) => {
+    try {
+      prompt.onCharacterApplication?.(application);
+    } catch (error) {
+      log.warn("character application report failed: %s", error);
+    }
+  };
+  try {
+    const body = await buildOpencodePromptBody(
+      {
+        text,
+        files: prompt.files,
+        guidance: prompt.guidance,
+        agent: options.agent,
+        model: turnModel ?? options.model,
+        maxSystemPromptChars: options.env.TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS,
+        allowImageFileParts: prompt.allowImageFileParts === true,
+        allowedFilePartMimes: filePartMimes(prompt, turnModel, services),
+        characterContext: prompt.characterContext,
+        capabilityGrade: grade,
+      },
+      services.prompt,
+    );
+    report(characterApplicationOf(body));
+    return body;
+  } catch (error) {
+    if (prompt.characterContext) {
+      report(characterBuildFailureApplication(prompt.characterContext, services.prompt));
+    }
+    throw error;
+  }
+}
+
+async function stageLargeText(
+  text: string,
+  cwd: string,
+  grade: string,
+  services: BodyServices,
+): Promise<string> {
+  try {
+    const staged = await services.stageLargeInputText({ text, cwd, grade });
+    return staged.staged && staged.text ? staged.text : text;
+  } catch (error) {
+    log.warn("large input could not be staged: %s", error);
+    return text;
+  }
+}
+
+function filePartMimes(
+  prompt: ViewPrompt,
+  turnModel: PromptModel | null,
+  services: BodyServices,
+): readonly string[] {
+  if (prompt.allowedFilePartMimes) return prompt.allowedFilePartMimes;
+  const capabilities = turnModel?.capabilities;
+  if (isPlainRecord(capabilities) && Array.isArray(capabilities.filePartMimes)) {
+    return capabilities.filePartMimes.filter((mime) => typeof mime === "string");
+  }
+  try {
+    return services.activePresetFilePartMimes();
+  } catch (error) {
+    log.warn("file types of the active model preset unknown: %s", error);
+    return [];
+  }
+}

@@ -1,0 +1,334 @@
+import { EventEmitter } from "node:events";
+import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import {
+  createOpencodeSdkSession,
+  createOpencodeSessionWork,
+  type EngineProcess,
+  isEngineNotFound,
+  type OpencodeSdkSession,
+  type OpencodeSessionWork,
+  type PageResult,
+  type PermissionReply,
+  type SharedServer,
+  type SummaryBody,
+  summarizeParams,
+  type TrackedView,
+  unwrapSdkResult,
+  withCallTimeout,
+} from "../server/index.ts";
+import { EventRouting } from "./event-routing.ts";
+import { buildPromptBody } from "./prompt-body.ts";
+import type {
+  EngineSessionView,
+  EngineSessionViewOptions,
+  EngineSessionViewServices,
+  PromptModel,
+  SessionStatus,
+  ViewEvents,
+  ViewPrompt,
+} from "./types.ts";
+
+const log = getLogger("opencode-server");
+const START_TIMEOUT_MS = 20_000;
+const SUMMARY_TIMEOUT_MS = 30_000;
+const NOT_READY = "opencode SDK session is not ready";
+
+export class OpencodeServerManager implements EngineSessionView, TrackedView {
+  readonly cwd: string;
+  readonly dataDir: string;
+  readonly childSessions = new Set<string>();
+  sessionID: string | null = null;
+  wasResumed = false;
+  terminated = false;
+  host = "127.0.0.1";
+  port = 0;
+  process: EngineProcess | null = null;
+  lastPromptText = "";
+
+  readonly #options: EngineSessionViewOptions;
+  readonly #services: EngineSessionViewServices;
+  readonly #emitter = new EventEmitter<ViewEvents>();
+  readonly #work: OpencodeSessionWork;
+  readonly #routing: EventRouting;
+  #server: SharedServer | null = null;
+  #releaseLease: (() => void) | null = null;
+  #unsubscribe: (() => void) | null = null;
+  #sdk: OpencodeSdkSession | null = null;
+  #turnModel: PromptModel | null = null;
+
+  constructor(options: EngineSessionViewOptions, services: EngineSessionViewServices) {
+    this.#options = options;
+    this.#services = services;
+    this.cwd = options.cwd;
+    this.dataDir = options.dataDir;
+    this.#work = createOpencodeSessionWork({
+      view: this,
+      ownerSessionId: options.ownerSessionId || null,
+      usage: services.usage,
+      isChatActive: options.isChatActive,
+    });
+    this.#routing = new EventRouting(this.#work);
+  }
+
+  get sharedServer(): SharedServer | null {
+    return this.#server;
+  }
+
+  get baseUrl(): string {
+    return this.#server?.baseUrl || `http://${this.host}:${this.port}`;
+  }
+
+  async start(options: { readonly timeoutMs?: number } = {}): Promise<{ host: string; port: number }> {
+    const server = this.#services.getSharedServer(this.#options);
+    this.#attach(server);
+    try {
+      await server.ensureStarted({ timeoutMs: options.timeoutMs ?? START_TIMEOUT_MS });
+      // The engine can take seconds to start, and the view can be given up meanwhile.
+      if (this.terminated) throw new Error(NOT_READY);
+      this.host = server.host;
+      this.port = server.port;
+      this.process = server.process;
+      this.#sdk = createOpencodeSdkSession(server.clientFor(this.cwd), this.cwd);
+    } catch (error) {
+      this.#detach();
+      throw error;
+    }
+    log.info("session bound to shared serve %s (dir %s)", this.baseUrl, this.cwd);
+    return { host: this.host, port: this.port };
+  }
+
+  async createSession(): Promise<string> {
+    const sdk = this.#readySdk();
+    const resumed = await this.#resumableSession(sdk);
+    const id = resumed ?? recordId(await sdk.create());
+    if (!id) throw new Error("session create returned no id");
+    if (this.#sdk !== sdk) throw new Error(NOT_READY);
+    this.sessionID = id;
+    this.wasResumed = resumed !== null;
+    this.#work.bind();
+    return id;
+  }
+
+  subscribe(): void {
+    if (this.#unsubscribe || !this.#server) return;
+    this.#unsubscribe = this.#server.onEvent((directory, event) => {
+      if (this.terminated && !this.#work.hasWork()) return;
+      const own = this.#routing.route(this, directory, event);
+      if (own && !this.terminated) this.#emitter.emit("event", own);
+    });
+  }
+
+  allowChildSession(sessionID: string): boolean {
+    const id = sessionID.trim();
+    if (!id || id === this.sessionID) return false;
+    this.#work.rememberChild(id);
+    this.childSessions.add(id);
+    return true;
+  }
+
+  async sendPrompt(prompt: ViewPrompt): Promise<void> {
+    const { sdk, sessionID } = this.#session();
+    if (prompt.model !== undefined) this.#turnModel = prompt.model;
+    const body = await buildPromptBody(prompt, this.#turnModel, this.#options, this.#services);
+    if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
+    if (this.#sdk !== sdk) throw new Error(NOT_READY);
+    this.lastPromptText = textOf(body.parts);
+    await sdk.promptAsync(sessionID, { ...body });
+  }
+
+  async respondPermission(
+    requestId: string,
+    decision: PermissionReply,
+    options: { readonly sessionID?: string; readonly sessionId?: string } = {},
+  ): Promise<unknown> {
+    const sessionID = options.sessionID || options.sessionId || this.sessionID;
+    if (!sessionID) throw new Error("no session");
+    return this.#readySdk().respondPermission(sessionID, requestId, decision);
+  }
+
+  async respondQuestion(requestId: string, answers: readonly (readonly string[])[]): Promise<unknown> {
+    return this.#readySdk().respondQuestion(requestId, answers);
+  }
+
+  async revert(messageId: string): Promise<unknown> {
+    const { sdk, sessionID } = this.#session(messageId ? "" : "revert needs a messageID");
+    return sdk.revert(sessionID, messageId);
+  }
+
+  async unrevert(): Promise<unknown> {
+    const { sdk, sessionID } = this.#session();
+    return sdk.unrevert(sessionID);
+  }
+
+  async fork(messageId: string): Promise<unknown> {
+    const { sdk, sessionID } = this.#session(messageId ? "" : "fork needs a messageID");
+    return sdk.fork(sessionID, messageId);
+  }
+
+  async messages(options?: { readonly limit?: number; readonly before?: string }): Promise<PageResult> {
+    const { sdk, sessionID } = this.#session();
+    return sdk.messages(sessionID, options);
+  }
+
+  async summarize(body: SummaryBody, options: { readonly timeoutMs?: number } = {}): Promise<unknown> {
+    const { sessionID } = this.#session();
+    const session = this.#server?.clientFor(this.cwd).session;
+    const summarize = session?.summarize?.bind(session);
+    if (!summarize) throw new Error("Tovix runtime client has no session.summarize resource");
+    // The work request outlives the wait for it: the server must not retire under a summary.
+    const summary = this.#work.request(() => summarize(summarizeParams(this.cwd, sessionID, body)));
+    const answer = await withCallTimeout(summary, options.timeoutMs ?? SUMMARY_TIMEOUT_MS, "summarize");
+    return unwrapSdkResult(answer, "session.summarize");
+  }
+
+  async checkHealth(): Promise<boolean> {
+    try {
+      const health = await this.#sdk?.health();
+      return isPlainRecord(health) && health.healthy === true;
+    } catch {
+      return false;
+    }
+  }
+
+  async getSessionStatus(): Promise<SessionStatus> {
+    if (!this.sessionID || !this.#sdk) return "unknown";
+    try {
+      const sessions = await this.#sdk.status();
+      if (!isPlainRecord(sessions)) return "unknown";
+      // The engine lists only the sessions that are at work.
+      const own = sessions[this.sessionID];
+      return !own || (isPlainRecord(own) && own.type === "idle") ? "idle" : "busy";
+    } catch (error) {
+      log.warn("session status check failed (%s); status unknown", errorMessage(error));
+      return "unknown";
+    }
+  }
+
+  async isSessionIdle(): Promise<boolean> {
+    return (await this.getSessionStatus()) === "idle";
+  }
+
+  async abort(): Promise<boolean> {
+    if (!this.sessionID || !this.#sdk) return false;
+    try {
+      if ((await this.#sdk.abort(this.sessionID)) === false) throw new Error("refused by the engine");
+    } catch (error) {
+      log.warn("graceful abort failed (%s); caller should terminate", errorMessage(error));
+      return false;
+    }
+    this.#work.cancelSession();
+    return true;
+  }
+
+  terminate(): void {
+    this.terminated = true;
+    this.#releaseLease?.();
+    this.#releaseLease = null;
+    // With work left the view stays subscribed in silence: tokens still count, and the server must stay up.
+    if (!this.#work.hasWork()) this.finishTermination();
+  }
+
+  finishTermination(): void {
+    this.#work.flush();
+    this.#detach();
+    this.#routing.forgetMessages();
+    this.process = null;
+  }
+
+  endSharedServer(reason: string): void {
+    this.#server?.replaceHung(reason);
+  }
+
+  diagnostics(): Readonly<Record<string, unknown>> {
+    return {
+      sessionID: this.sessionID ?? "",
+      cwd: this.cwd,
+      baseUrl: this.baseUrl,
+      routing: this.#routing.statistics(),
+      childSessionIDs: [...this.childSessions],
+      work: this.#work.diagnostics(),
+      shared: this.#server?.diagnostics() ?? null,
+    };
+  }
+
+  on<Name extends keyof ViewEvents>(event: Name, listener: (...args: ViewEvents[Name]) => void): this {
+    this.#emitter.on(event, listener as never);
+    return this;
+  }
+
+  removeAllListeners(event?: keyof ViewEvents): this {
+    if (event) this.#emitter.removeAllListeners(event);
+    else this.#emitter.removeAllListeners();
+    return this;
+  }
+
+  readonly #onServerExit = ({ code }: { readonly code: number | null }) => {
+    const wasTerminated = this.terminated;
+    this.#work.engineEnded();
+    this.terminate();
+    if (!wasTerminated) this.#emitter.emit("exit", { code });
+  };
+
+  readonly #onServerError = (error: Error) => {
+    if (this.terminated) return;
+    // An emitter throws an "error" that nobody listens for, and that would end the application.
+    if (this.#emitter.listenerCount("error") > 0) this.#emitter.emit("error", error);
+    else log.warn("engine error while nobody listens: %s", redactSecrets(error.message));
+  };
+
+  #attach(server: SharedServer): void {
+    this.#server = server;
+    this.#releaseLease = server.retainView();
+    server.on("exit", this.#onServerExit);
+    server.on("error", this.#onServerError);
+  }
+
+  #detach(): void {
+    this.#unsubscribe?.();
+    this.#unsubscribe = null;
+    this.#server?.off("exit", this.#onServerExit);
+    this.#server?.off("error", this.#onServerError);
+    this.#releaseLease?.();
+    this.#releaseLease = null;
+    this.#server = null;
+    this.#sdk = null;
+  }
+
+  /** The id to resume when the engine still has that session, null when there is none or it is gone. */
+  async #resumableSession(sdk: OpencodeSdkSession): Promise<string | null> {
+    const id = this.#options.resumeSessionID;
+    // The engine answers an id that can't be its own with a server error, for ever.
+    if (!id?.startsWith("ses")) return null;
+    try {
+      const found = recordId(await sdk.get(id));
+      if (!found) throw new Error("session.get failed: no id in the answer");
+      return found;
+    } catch (error) {
+      // A look-up that timed out or broke off says nothing about the session, and a new one would lose the
+      // conversation's context.
+      if (isEngineNotFound(error)) return null;
+      throw error;
+    }
+  }
+
+  #readySdk(): OpencodeSdkSession {
+    if (!this.#sdk) throw new Error(NOT_READY);
+    return this.#sdk;
+  }
+
+  /** `problem` is what else is wrong with the call; a missing session is named before it. */
+  #session(problem = ""): { readonly sdk: OpencodeSdkSession; readonly sessionID: string } {
+    if (!this.sessionID) throw new Error("no session");
+    if (problem) throw new Error(problem);
+    return { sdk: this.#readySdk(), sessionID: this.sessionID };
+  }
+}
+
+function recordId(answer: unknown): string | null {
+  return isPlainRecord(answer) && typeof answer.id === "string" && answer.id ? answer.id : null;
+}
+
+function textOf(parts: readonly unknown[]): string {
+  const part = parts.find((candidate) => isPlainRecord(candidate) && candidate.type === "text");
+  return isPlainRecord(part) && typeof part.text === "string" ? part.text : "";
+}

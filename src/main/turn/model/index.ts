@@ -1,0 +1,13 @@
+export type * from "./archive.ts";
+export type * from "./engine-payload.ts";
+export * from "./identifiers.ts";
+export type * from "./methods.ts";
+export * from "./phases.ts";
+export * from "./queue-item.ts";
+export type * from "./records.ts";
+export type * from "./runner.ts";
+export type * from "./services/index.ts";
+export type * from "./turn-core.ts";
+export type * from "./turn-options.ts";
+export * from "./turn-policy.ts";
+export * from "./turn-state.ts";

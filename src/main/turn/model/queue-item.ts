@@ -1,0 +1,99 @@
+import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import type { FileRecord } from "./records.ts";
+import type { LocalAssistantAnswer, SendOptions } from "./turn-options.ts";
+
+/** Options of a waiting message, complete: the queue and a restart read nothing else. */
+export interface QueueDispatchOptions extends SendOptions {
+  readonly engineText: string | null;
+  readonly recordUser: boolean;
+  readonly localAssistant: LocalAssistantAnswer | null;
+  readonly queueOrigin: string;
+  readonly queueVisibility: "composer" | "background";
+  readonly requiredSuccessfulTools: readonly string[];
+  readonly expectedArtifactPaths: readonly string[];
+}
+
+/** A message that waits behind the running turn. It is removed as this very object, never as "the first". */
+export type QueueItem = {
+  readonly id: string;
+  readonly text: string;
+  files: readonly FileRecord[];
+  displayFiles: readonly FileRecord[];
+  readonly options: QueueDispatchOptions;
+  /** The item's row of the ledger, kept current. */
+  admittedTurnInput?: TurnInput;
+  dispatchAttemptId?: string | null;
+};
+
+/** The page's form of a waiting message. */
+export type CompactQueueItem = {
+  readonly id: string;
+  readonly text: string;
+  readonly files: readonly FileRecord[];
+  readonly origin: string;
+  readonly visibility: string;
+  readonly composerVisible: boolean;
+};
+
+export function compactQueueItem({ id, text, displayFiles, options }: QueueItem): CompactQueueItem {
+  const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
+  return {
+    id,
+    text,
+    files: displayFiles ?? [],
+    origin,
+    visibility,
+    composerVisible: visibility !== "background",
+  };
+}
+
+const textOr = (value: unknown): string | null => (typeof value === "string" && value ? value : null);
+
+const recordOr = <Value extends object>(value: Value | null | undefined): Value | null =>
+  typeof value === "object" && value !== null ? value : null;
+
+/** The one tool whose success a turn may depend on. */
+const REQUIRABLE_TOOL = "tovix_character_draft";
+
+export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOptions {
+  const localAssistant = recordOr(options.localAssistant);
+  const scheduledTaskId = textOr(options.scheduledTaskId);
+  const sourceTaskCore = recordOr(options.sourceTaskCore);
+  return {
+    engineText: textOr(options.engineText),
+    recordUser: options.recordUser !== false,
+    recovery: recordOr(options.recovery),
+    localAssistant,
+    reloadSkillsBeforeStart: Boolean(options.reloadSkillsBeforeStart),
+    spawnEngine: options.spawnEngine,
+    skipPreflight: Boolean(options.skipPreflight),
+    skipVision: Boolean(options.skipVision),
+    skipDocument: Boolean(options.skipDocument),
+    scheduledTaskId,
+    scheduledTaskRunId: textOr(options.scheduledTaskRunId),
+    scheduledTaskTitle: textOr(options.scheduledTaskTitle),
+    nonInteractive: options.nonInteractive === true,
+    ...(options.permissionMode && { permissionMode: options.permissionMode }),
+    ...(options.disallowedTools?.length && { disallowedTools: [...options.disallowedTools] }),
+    queueOrigin:
+      textOr(options.queueOrigin) ??
+      (scheduledTaskId ? "scheduled_task" : localAssistant ? "local_assistant" : "user"),
+    queueVisibility: options.queueVisibility === "background" ? "background" : "composer",
+    expectedArtifactPaths: distinctPaths(options.expectedArtifactPaths),
+    documentDeliveryRecovery: Boolean(options.documentDeliveryRecovery),
+    externalCommand: recordOr(options.externalCommand),
+    requiredSuccessfulTools: options.requiredSuccessfulTools?.includes(REQUIRABLE_TOOL)
+      ? [REQUIRABLE_TOOL]
+      : [],
+    turnId: textOr(options.turnId),
+    durableQueueKey: textOr(options.durableQueueKey),
+    modelSelection: recordOr(options.modelSelection),
+    ...(Object.hasOwn(options, "sourceTurnId") && { sourceTurnId: options.sourceTurnId }),
+    ...(sourceTaskCore && { sourceTaskCore }),
+  };
+}
+
+function distinctPaths(paths: readonly string[] | undefined): string[] {
+  if (!Array.isArray(paths)) return [];
+  return [...new Set(paths.map((entry) => String(entry ?? "").trim()).filter(Boolean))];
+}

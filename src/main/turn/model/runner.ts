@@ -1,0 +1,61 @@
+import type { RuntimeDraft } from "../../runtime/events/index.ts";
+import type { PermissionDecision, QuestionResponse, RunnerDonePayload } from "../../runtime/runner/index.ts";
+import type { EnginePayload } from "./engine-payload.ts";
+import type { FileRecord } from "./records.ts";
+
+/** What a runner says of a finished turn. Other runners than ours may say more. */
+export type RunnerDone = RunnerDonePayload & {
+  /** The dispatch that this report is about; a report about another one than the current is ignored. */
+  readonly attemptId?: string;
+  readonly userInterrupted?: boolean;
+  readonly engineInterrupted?: boolean;
+  readonly durationMs?: number;
+  readonly totalCostUsd?: number;
+  readonly resultFromCli?: boolean;
+  readonly source?: string;
+  readonly exitCode?: number | null;
+  readonly message?: string;
+  readonly errorMessage?: string;
+  readonly errorText?: string;
+  readonly resultSubtype?: string;
+};
+
+/** The orchestrator as runners see it. */
+export interface RunnerReports {
+  ingest(sessionId: string, drafts: readonly RuntimeDraft[]): void;
+  notifyRunnerDone(sessionId: string, payload: RunnerDone): void;
+  notifyRunnerError(sessionId: string, message: string, attemptId?: string): void;
+}
+
+/** The engine driver of one conversation, as the turn core uses it. */
+export interface TurnRunner {
+  readonly sessionId: string;
+  readonly agentResumeId?: string | null;
+  readonly lastSpawnError?: string | null;
+  bindOrchestrator(orchestrator: RunnerReports): void;
+  on(event: string, listener: (...values: never[]) => void): unknown;
+  /** True when the runner took the turn: it will report exactly one end. */
+  sendUserMessage(payload: EnginePayload): boolean;
+  steer(input: {
+    readonly text: string;
+    readonly files: readonly FileRecord[];
+    readonly allowImageFileParts: boolean;
+  }): Promise<boolean>;
+  interrupt(): unknown;
+  /** Also while an abort still settles. */
+  isBusy(): boolean;
+  isAlive(): boolean;
+  respondPermission(requestId: string, decision: PermissionDecision): boolean;
+  respondUserQuestion(requestId: string, answer: QuestionResponse): boolean;
+  respondHook(requestId: string, decision: unknown): boolean;
+  reloadSkills(): boolean | Promise<boolean>;
+  diagnostics(): { readonly busy: boolean; readonly modelRoute?: unknown; readonly [field: string]: unknown };
+  recycleIdleEngine?(reason: string): boolean;
+  completeFromHost?(reason: string): unknown;
+}
+
+export interface TurnRunnerPool {
+  get(sessionId: string): TurnRunner | null;
+  /** Ends the runner; the next start makes a fresh one. */
+  terminateSession(sessionId: string): unknown;
+}

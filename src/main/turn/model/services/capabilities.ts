@@ -1,0 +1,125 @@
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { SessionRecord } from "../../../sessions/index.ts";
+import type { FileRecord, IntentContract, ToolRecord } from "../records.ts";
+import type { TurnPolicy } from "../turn-policy.ts";
+import type { TurnState } from "../turn-state.ts";
+
+export type PackProgressEvent = {
+  readonly phase?: string;
+  readonly id?: string;
+  readonly detail?: string;
+  readonly writtenBytes?: number;
+  readonly totalBytes?: number;
+};
+
+export type ReadinessPlan = {
+  readonly capabilityIds?: readonly string[];
+  readonly requiredPackIds?: readonly string[];
+  readonly enhancementPackIds?: readonly string[];
+  readonly fallbackCapabilityIds?: readonly string[];
+  readonly recommendedSkillIds?: readonly string[];
+  readonly source?: string;
+};
+
+type CapabilityQuestion = {
+  readonly text: string;
+  readonly files: readonly FileRecord[];
+  readonly dependencyAdvisory: LooseRecord | null;
+  readonly turnPolicy: TurnPolicy;
+};
+
+/** Which abilities a request needs, and whether they are there. */
+export interface CapabilityServices {
+  planCapabilityReadiness(input: {
+    readonly text: string;
+    readonly files: readonly FileRecord[];
+    readonly intentContract: IntentContract | null;
+    readonly turnPolicy: TurnPolicy;
+  }): ReadinessPlan;
+  resolveCapabilityReadiness(
+    plan: ReadinessPlan,
+    packs: {
+      readonly installedPackIds: ReadonlySet<string>;
+      readonly installingPackIds: ReadonlySet<string>;
+      readonly unavailablePackIds: ReadonlySet<string>;
+    },
+  ): {
+    readonly status: "degraded" | "preparing" | "ready";
+    readonly readyPackIds: readonly string[];
+    readonly missingRequiredPackIds: readonly string[];
+    readonly missingEnhancementPackIds: readonly string[];
+    readonly installingPackIds: readonly string[];
+    readonly unavailablePackIds: readonly string[];
+    readonly refreshRequired: boolean;
+  };
+  shouldInjectCapabilityContext(input: CapabilityQuestion): boolean;
+  compactCapabilityContext(input: CapabilityQuestion & { readonly maxChars: number }): string;
+  recommendSkillCapabilityGraph(
+    input: CapabilityQuestion & { readonly maxSkills: number },
+  ): readonly { readonly id: string; readonly requiredRuntimePacks?: readonly string[] }[];
+  retrieveWorkspaceContext(input: {
+    readonly workspacePath: string;
+    readonly query: string;
+  }): { readonly text: string; readonly [field: string]: unknown } | null;
+  autoIndexChangedFiles(input: {
+    readonly workspacePath: string;
+    readonly changes: readonly unknown[];
+  }): unknown;
+  reconcileWorkspaceIndex(input: { readonly workspacePath: string }): Promise<unknown>;
+}
+
+export interface RuntimePackServices {
+  installedRuntimePackIds(): ReadonlySet<string>;
+  installingRuntimePackIds(): ReadonlySet<string>;
+  preflightRuntimePacks(input: { readonly text: string; readonly files: readonly FileRecord[] }): {
+    readonly requiredPackIds?: readonly string[];
+    readonly missingPackIds?: readonly string[];
+    readonly installingPackIds?: readonly string[];
+  } | null;
+  buildRuntimePackAdvisory(preflight: LooseRecord): string;
+  prepare(input: {
+    readonly turnId: string;
+    readonly requiredPackIds: readonly string[];
+    onProgress(event: PackProgressEvent): void;
+  }): Promise<{
+    readonly ok: boolean;
+    readonly readyPackIds?: readonly string[];
+    readonly failedPackIds?: readonly string[];
+    readonly unavailablePackIds?: readonly string[];
+    readonly refreshRequired?: boolean;
+  }>;
+  publishRuntimePackProgress(record: LooseRecord): void;
+}
+
+export type LegalKnowledgeReadiness = {
+  readonly required: boolean;
+  readonly ready: boolean;
+  readonly error?: string;
+  readonly previousPath?: string;
+  readonly [field: string]: unknown;
+};
+
+export interface DocumentServices {
+  persistDocumentQueryIndex(input: {
+    readonly sessionId: string;
+    readonly turnId: string;
+    readonly index: unknown;
+    readonly extractedPaths: readonly string[];
+  }): unknown;
+  prepareLegalKnowledgeForTurn(input: {
+    readonly session: SessionRecord;
+    readonly state: TurnState;
+    onProgress(event: PackProgressEvent): void;
+  }): Promise<LegalKnowledgeReadiness>;
+  appendLargeInputProtocolGuidance(guide: string): string;
+}
+
+export interface SkillServices {
+  buildSkillUsageAudit(input: {
+    readonly userText: string;
+    readonly session: SessionRecord | null;
+    readonly tools: readonly ToolRecord[];
+  }): LooseRecord | null;
+  resolveSessionSkillIds(session: SessionRecord): readonly string[];
+  writeSessionAgentGuide(sessionId: string, session: SessionRecord, workspacePath: string): void;
+}

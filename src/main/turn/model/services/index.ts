@@ -1,0 +1,85 @@
+import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { ProjectManager } from "../../../projects/index.ts";
+import type { SessionManager } from "../../../sessions/index.ts";
+import type { TurnRunnerPool } from "../runner.ts";
+import type {
+  CapabilityServices,
+  DocumentServices,
+  RuntimePackServices,
+  SkillServices,
+} from "./capabilities.ts";
+import type { ContextServices } from "./context.ts";
+import type { EngineServices } from "./engine.ts";
+import type { EvidenceServices } from "./evidence.ts";
+import type { ModelServices } from "./models.ts";
+import type {
+  CharacterWorldsServices,
+  ExternalCommandServices,
+  HookServices,
+  LongTaskServices,
+  ScheduleServices,
+  SupportServices,
+  UsageServices,
+} from "./neighbours.ts";
+import type { TaskServices } from "./tasks.ts";
+import type { WorkspaceServices } from "./workspace.ts";
+
+export type * from "./capabilities.ts";
+export type * from "./context.ts";
+export type * from "./engine.ts";
+export type * from "./evidence.ts";
+export type * from "./models.ts";
+export type * from "./neighbours.ts";
+export type * from "./tasks.ts";
+export type * from "./workspace.ts";
+
+/** An event before it is numbered. */
+export type EventDraft = {
+  readonly type: RuntimeEventType;
+  readonly turnId?: string | null;
+  readonly source?: string;
+  readonly payload?: object;
+  readonly id?: string;
+  readonly ts?: number;
+};
+
+/** The one way to the page, the stores and everyone who follows a conversation. */
+export interface EventBus {
+  emit(sessionId: string, event: EventDraft): RuntimeEvent[];
+  snapshot(sessionId: string): {
+    readonly sessionId: string;
+    readonly seq: number;
+    readonly batchSeq: number;
+    readonly recent: readonly RuntimeEvent[];
+  };
+}
+
+/** Everything outside this area that a turn meets. The composition root fills it in, once. */
+export interface TurnServices {
+  readonly sessionManager: SessionManager;
+  readonly projectManager: Pick<ProjectManager, "find" | "workingFolder">;
+  readonly runnerPool: TurnRunnerPool;
+  readonly eventBus: EventBus;
+  readonly engine: EngineServices;
+  readonly models: ModelServices;
+  readonly tasks: TaskServices;
+  readonly evidence: EvidenceServices;
+  readonly context: ContextServices;
+  readonly capabilities: CapabilityServices;
+  readonly runtimePacks: RuntimePackServices;
+  readonly documents: DocumentServices;
+  readonly skills: SkillServices;
+  readonly workspace: WorkspaceServices;
+  readonly hooks: HookServices;
+  readonly schedules: ScheduleServices;
+  readonly longTasks: LongTaskServices;
+  readonly characterWorlds: CharacterWorldsServices;
+  readonly externalCommands: ExternalCommandServices;
+  readonly usage: UsageServices;
+  readonly support: SupportServices;
+  /** Tests use it to break a dispatch at a named point; it may throw. */
+  readonly turnDispatchFaultInjector?: (
+    phase: string,
+    facts: { sessionId: string; turnId: string | null; dispatchAttemptId: string | null },
+  ) => void;
+}
