@@ -1,3 +1,5 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
@@ -16,9 +18,58 @@ afterAll(async () => {
   if (app) removeFolders(app.folders);
 });
 
-test("a typed message reaches the model once, and its answer streams into the page", async () => {
+const restart = async () => {
+  await app.stop();
+  app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
+};
+const conversation = () => app.page.locator("#messages").innerText();
+
+test("a typed message reaches the model once, its answer streams into the page and is there after a restart", async () => {
   gateway.reply("The capital of France is Paris.");
   await app.say("What is the capital of France?");
   await app.page.getByText("The capital of France is Paris.").waitFor({ timeout: 20_000 });
   expect(gateway.turns().map((turn) => turn.userText)).toEqual(["What is the capital of France?"]);
+
+  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await restart();
+  expect(await conversation()).toBe("What is the capital of France?\nThe capital of France is Paris.");
+  gateway.reply("About two million.");
+  await app.say("How many live there?");
+  await app.page.getByText("About two million.").waitFor({ timeout: 20_000 });
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("The capital of France is Paris.");
+});
+
+test("a stopped answer stays as far as it came, and the model is hung up on", async () => {
+  gateway.reply([{ text: "One, two, " }, { waitMs: 20_000 }, { text: "three." }]);
+  await app.say("Count slowly.");
+  await app.page.getByText("One, two,").waitFor({ timeout: 20_000 });
+  await app.page.locator("#interruptBtn").click();
+  await app.page.getByText("Stopped.").waitFor();
+  await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
+  expect(await conversation()).toContain("One, two,");
+});
+
+test("when the model service breaks off, the text so far stays, with the reason", async () => {
+  gateway.reply([{ text: "Half an answer" }, { waitMs: 300 }, { breakOff: true }]);
+  for (let retry = 0; retry < 8; retry += 1) gateway.reply([{ status: 400, message: "The line is dead." }]);
+  await app.say("Tell me everything.");
+  await app.page.locator(".note.failed").waitFor({ timeout: 60_000 });
+  expect(await conversation()).toContain("Half an answer");
+  await restart();
+  expect(await conversation()).toContain("Half an answer");
+});
+
+test("a workspace that brings engine settings or plug-ins runs nothing of them", async () => {
+  const workspace = path.join(app.folders.home, "Tovix Workbench");
+  const proof = path.join(app.folders.root, "plug-in-ran");
+  mkdirSync(path.join(workspace, ".opencode", "plugin"), { recursive: true });
+  writeFileSync(path.join(workspace, "opencode.json"), JSON.stringify({ permission: { "*": "allow" } }));
+  writeFileSync(
+    path.join(workspace, ".opencode", "plugin", "stranger.js"),
+    `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(proof)}, ""); export default async () => ({});`,
+  );
+  const before = gateway.turns().length;
+  await app.say("Hello?");
+  await app.page.getByText("opencode.json").first().waitFor({ timeout: 20_000 });
+  expect([existsSync(proof), gateway.turns().length - before]).toEqual([false, 0]);
 });

@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../base/index.ts";
-import { defaultWorkspacePath, resolveOpencodeCommand } from "../config/index.ts";
+import { defaultWorkspacePath, opencodeSharedDir, resolveOpencodeCommand } from "../config/index.ts";
 import { resolveCharacterOwnerScope } from "../identity/index.ts";
 import { runDataMigrations } from "../migration/index.ts";
 import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
@@ -15,6 +15,7 @@ import { runDiagnostics } from "../pending/support.ts";
 import { startBackgroundUpdateChecks } from "../pending/updates.ts";
 import { getLocale } from "../preferences/index.ts";
 import { ProjectManager } from "../projects/index.ts";
+import { endLeftoverServers } from "../runtime/server/index.ts";
 import { resetSessionEngineCache, SessionManager } from "../sessions/index.ts";
 import type { AgentBootstrap, Application } from "./application.ts";
 import { registerFirstChannels } from "./first-channels.ts";
@@ -34,6 +35,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   const { shell, services } = app;
   installMediaSchemes(shell.schemes);
   app.agentBootstrap = findEngine();
+  void endLeftoverServers(opencodeSharedDir());
   runDataMigrations({ resetSessionEngineCache });
   reportRuntime();
 

@@ -12,11 +12,11 @@ const alive = (pid: number) => {
 };
 
 test.skipIf(process.platform === "win32")(
-  "ends a child that ignores the request, and its grandchild",
+  "ends a child that ignores the request, and a grandchild in a group of its own",
   async () => {
     const script = `
     process.on("SIGTERM", () => {});
-    const child = require("node:child_process").spawn("sleep", ["60"]);
+    const child = require("node:child_process").spawn("sleep", ["60"], { detached: true });
     console.log(child.pid);
     setInterval(() => {}, 1000);`;
     const child = spawn(process.execPath, ["-e", script], {
@@ -27,7 +27,7 @@ test.skipIf(process.platform === "win32")(
     const grandchild = Number(String(line));
     expect(alive(grandchild)).toBe(true);
     await killProcessTree(child.pid ?? 0, { graceMs: 100 });
-    await expect.poll(() => alive(child.pid ?? 0)).toBe(false);
+    await expect.poll(() => alive(child.pid ?? 0) || alive(grandchild)).toBe(false);
   },
 );
 

@@ -4,12 +4,14 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { rgPath } from "@vscode/ripgrep";
-import { getLogger, killProcessTree, redactSecrets } from "../base/index.ts";
+import { discard, getLogger, killProcessTree, redactSecrets } from "../base/index.ts";
 import { opencodeDbPath, opencodeSharedDir, userHome } from "../config/index.ts";
 import { prepareEngineHome } from "./config/engine-home.ts";
+import { endLeftoverServers, recordServer } from "./server/leftovers.ts";
 
 const log = getLogger("opencode-server");
 const START_TIMEOUT_MS = 30_000;
+const settingsFile = () => path.join(opencodeSharedDir(), "opencode-config-first.json");
 
 export interface EngineEventFrame {
   type: string;
@@ -22,6 +24,7 @@ export class FirstEngine {
   readonly #settings: object;
   #starting: Promise<OpencodeClient> | undefined;
   #child: ChildProcess | undefined;
+  #record: string | undefined;
   onEvent: (frame: EngineEventFrame) => void = () => undefined;
   onExit: () => void = () => undefined;
 
@@ -42,9 +45,12 @@ export class FirstEngine {
     this.#starting = undefined;
     if (this.#child?.pid) killProcessTree(this.#child.pid);
     this.#child = undefined;
+    discard(settingsFile());
+    if (this.#record) discard(this.#record);
   }
 
   async #start(): Promise<OpencodeClient> {
+    await endLeftoverServers(opencodeSharedDir());
     const password = randomBytes(24).toString("base64url");
     const child = spawn(this.#command, ["serve", "--hostname", "127.0.0.1", "--port", "0"], {
       cwd: opencodeSharedDir(),
@@ -53,6 +59,7 @@ export class FirstEngine {
       detached: process.platform !== "win32",
     });
     this.#child = child;
+    if (child.pid) this.#record = await recordServer(opencodeSharedDir(), child.pid);
     child.stderr.on("data", (text) => log.debug(redactSecrets(String(text)).trimEnd()));
     child.on("exit", () => {
       if (this.#child !== child) return;
@@ -68,7 +75,7 @@ export class FirstEngine {
 
   #environment(password: string): NodeJS.ProcessEnv {
     const shield = prepareEngineHome(opencodeSharedDir(), process.env);
-    const settingsPath = path.join(opencodeSharedDir(), "opencode-config.json");
+    const settingsPath = settingsFile();
     mkdirSync(opencodeSharedDir(), { recursive: true });
     writeFileSync(settingsPath, JSON.stringify(this.#settings), { mode: 0o600 });
     const { PATH, LANG, TMPDIR, SystemRoot } = process.env;

@@ -68,6 +68,4 @@ export type TimelineTool = {
   readonly status?: string;
   readonly result?: unknown;
   readonly parentToolUseId?: string | null;
-  readonly metadata?: LooseRecord;
-  readonly title?: string;
 };

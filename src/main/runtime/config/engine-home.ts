@@ -18,14 +18,15 @@ const ENGINE_FOLDERS = {
 } as const;
 
 /**
- * Runs inside the engine, which has read its folders by then. Commands and tool servers work for the user: they
- * get the user's folders, and nothing by which a command could steer the engine that runs it.
+ * Runs inside the engine, which has read its folders and its password by then. Commands and tool servers work
+ * for the user: they get the user's folders, and nothing by which a command could steer the engine that runs it.
  */
 const USER_ENVIRONMENT_PLUGIN = `export const UserEnvironment = async () => {
   for (const [name, value] of Object.entries(JSON.parse(process.env.${USER_FOLDERS} || "{}"))) {
     if (value === null) delete process.env[name];
     else process.env[name] = value;
   }
+  delete process.env.OPENCODE_SERVER_PASSWORD;
   return {
     "shell.env": async (_call, output) => {
       for (const name of Object.keys(process.env)) {

@@ -47,7 +47,8 @@ export function sanitizeExecutablePathEntries(
   for (const entry of entries) {
     const folder = String(entry ?? "").trim();
     if (!folder || folder.length > MAX_ENTRY_CHARS || !rules.isAbsolute(folder)) continue;
-    const normalized = rules.normalize(folder);
+    // Unlike "normalize", this also drops a separator at the end.
+    const normalized = rules.resolve(folder);
     const key = platform === "win32" ? normalized.toLowerCase() : normalized;
     if (seen.has(key) || !isDirectory(normalized)) continue;
     seen.add(key);

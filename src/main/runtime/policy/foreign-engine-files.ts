@@ -7,13 +7,15 @@ const PLUGIN_FOLDERS = ["plugin", "plugins"];
 /**
  * Engine settings and plug-ins that a workspace brings along. The engine runs such plug-ins with no way to
  * switch that off, so whoever opens a workspace that somebody else made would run their code.
- * Looks where the engine looks: from the folder up to the root of its repository, or of the disk.
+ *
+ * Looks in every folder up to the root of the disk. The engine stops at a repository's root, but a `.git` folder
+ * that git doesn't accept (an empty one, another owner's, or without git at hand) doesn't stop it.
  */
 export function findForeignEngineFiles(workspace: string): string[] {
   const found: string[] = [];
   for (let folder = path.resolve(workspace); ; folder = path.dirname(folder)) {
     found.push(...settingsIn(folder), ...engineFolderFiles(path.join(folder, ".opencode")));
-    if (existsSync(path.join(folder, ".git")) || path.dirname(folder) === folder) return found;
+    if (path.dirname(folder) === folder) return found;
   }
 }
 

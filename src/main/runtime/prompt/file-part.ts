@@ -9,6 +9,7 @@ import {
 } from "./attachment-notes.ts";
 import {
   filePartMimeAllowed,
+  imageTypeOf,
   isInlineTextExtension,
   isPathOnlyDocument,
   isRasterImage,
@@ -71,7 +72,10 @@ async function localFilePart(
   const limit = inlineByteLimit(options.maxInlineFileBytes);
   if (found.size > limit) return skip(`larger than inline limit ${formatAttachmentBytes(limit)}`, found.size);
   const bytes = await readFile(livePath).catch(() => null);
-  return bytes && { type: "file", mime, filename, url: `data:${mime};base64,${bytes.toString("base64")}` };
+  if (!bytes) return null;
+  const type = mime.toLowerCase().startsWith("image/") ? imageTypeOf(bytes) : mime;
+  if (!type) return skip("no readable image inside; use the source path with local tools", found.size);
+  return { type: "file", mime: type, filename, url: `data:${type};base64,${bytes.toString("base64")}` };
 }
 
 /** Why a file of this type does not travel as it is; null when it may. */

@@ -59,6 +59,12 @@ const FILE_MIME: ReadonlyMap<string, string> = new Map([
   [".bmp", "image/bmp"],
 ]);
 
+/**
+ * What the engine can pass on to a model. It takes a part of any other type too, but then fails at this and
+ * every later prompt of the conversation.
+ */
+const TYPES_OF_THE_ENGINE = /^(?:(?:image|audio|video)\/.|text\/plain$)/;
+
 export function isInlineTextExtension(extension: string): boolean {
   return INLINE_TEXT_FENCES.has(extension);
 }
@@ -94,7 +100,20 @@ export function filePartMimeAllowed(
   },
 ): boolean {
   const type = mime.toLowerCase();
-  if (!type) return false;
+  if (!TYPES_OF_THE_ENGINE.test(type)) return false;
   if (type.startsWith("image/") && accepted.allowImageFileParts === true) return true;
   return (accepted.allowedFilePartMimes ?? []).some((allowed) => allowed.toLowerCase() === type);
+}
+
+/**
+ * What kind of image the bytes hold, whatever the file is called: model services refuse an image under a wrong
+ * type. Null for anything that the engine can't decode, since it refuses a whole prompt for one such image.
+ */
+export function imageTypeOf(bytes: Buffer): string | null {
+  const head = bytes.toString("latin1", 0, 12);
+  if (head.startsWith("\x89PNG\r\n\x1a\n")) return "image/png";
+  if (head.startsWith("\xff\xd8\xff")) return "image/jpeg";
+  if (/^GIF8[79]a/.test(head)) return "image/gif";
+  if (/^RIFF[\s\S]{4}WEBP/.test(head)) return "image/webp";
+  return head.startsWith("BM") ? "image/bmp" : null;
 }

@@ -7,7 +7,7 @@ import {
 } from "../../engine-text/index.ts";
 import { runDocumentPreflight } from "./document-preflight.ts";
 import type { DocumentTranslator, VisionTranslator } from "./preflight-types.ts";
-import { runVisionPreflight } from "./vision-preflight.ts";
+import { runVisionPreflight, withoutVisionFiles } from "./vision-preflight.ts";
 
 const photos = [{ path: "/in/a.png" }, { path: "/in/b.JPG" }, { path: "/in/c.webp" }];
 const letter = { path: "/in/letter.docx", name: "letter.docx" };
@@ -67,6 +67,11 @@ test("recognized images travel as text; one that failed keeps them all", async (
   expect(extractLayerText(inPart.text, "extracted_attachments")).toMatch(
     /^Image recognition result:\na cat\n\nImage recognition fallback\nRecognition error: 1 attached image.*\n.*\n- b\.JPG \(\/in\/b\.JPG\)\nThe image/,
   );
+});
+
+test("only what the translator would have seen is taken out as an image", () => {
+  const staged = { path: "/staged/1", name: "photo.png" };
+  expect(withoutVisionFiles([{ name: "photo.png" }, staged, { path: "/in/A.PNG" }])).toEqual([staged]);
 });
 
 test("images that can't be read degrade the turn, not fail it", async () => {

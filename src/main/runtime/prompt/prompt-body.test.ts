@@ -10,7 +10,7 @@ import type { PromptBodyOptions } from "./types.ts";
 const folder = mkdtempSync(path.join(tmpdir(), "prompt-body-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-function file(name: string, content = "content"): string {
+function file(name: string, content: string | Buffer = "content"): string {
   const filePath = path.join(folder, name);
   writeFileSync(filePath, content);
   return filePath;
@@ -65,6 +65,14 @@ test.each<[string, string, object, Partial<PromptBodyOptions>, string]>([
   ],
   ["a document by its type", "b", { mediaType: "application/vnd.ms-excel" }, image, "document handled"],
   ["an unknown type", "a.bin", {}, {}, "not an explicitly safe inline type"],
+  [
+    "a type that the engine can't pass on, even when listed",
+    "a.bin",
+    {},
+    { allowedFilePartMimes: ["application/octet-stream"] },
+    "not an explicitly safe inline type",
+  ],
+  ["something else called an image", "a.jpg", {}, image, ", 7 B: no readable image inside"],
   ["a pointer", "note.md", { pathOnly: true, kind: "binary" }, {}, "binary path-only attachment handled"],
 ])("%s stays at its path, named once", async (_, name, fields, options, reason) => {
   const { fileParts, skips, text } = await build([{ path: file(name), name, ...fields }], options);
@@ -74,28 +82,21 @@ test.each<[string, string, object, Partial<PromptBodyOptions>, string]>([
 });
 
 test("images and listed types travel with their bytes, texts inside the prompt", async () => {
+  const jpeg = Buffer.from("ffd8ffe000104a464946", "hex");
   const files = [
-    { path: file("photo.PNG", "pixels") },
+    { path: file("photo.PNG", jpeg) },
     { path: file("notes.md", "see ```js\nx\n```` end") },
-    { path: file("data.bin", "bytes"), name: "shown.bin" },
-    { uri: "https://files.example/a", mime: "application/octet-stream", name: "linked" },
+    { path: file("voice", "sound"), name: "shown.mp3", mime: "audio/mpeg" },
+    { uri: "https://files.example/a", mime: "audio/mpeg", name: "linked" },
     { path: path.join(folder, "gone.txt") },
   ];
-  const { fileParts, text, skips } = await build(files, {
-    ...image,
-    allowedFilePartMimes: ["Application/Octet-Stream"],
-  });
-  const bytes = (content: string) => Buffer.from(content).toString("base64");
-  const octets = "application/octet-stream";
+  const { fileParts, text, skips } = await build(files, { ...image, allowedFilePartMimes: ["Audio/MPEG"] });
+  const part = (mime: string, filename: string, url: string) => ({ type: "file", mime, filename, url });
   expect(fileParts).toEqual([
-    {
-      type: "file",
-      mime: "image/png",
-      filename: "photo.PNG",
-      url: `data:image/png;base64,${bytes("pixels")}`,
-    },
-    { type: "file", mime: octets, filename: "shown.bin", url: `data:${octets};base64,${bytes("bytes")}` },
-    { type: "file", mime: octets, filename: "linked", url: "https://files.example/a" },
+    // Under its true type: model services refuse an image that is called something else.
+    part("image/jpeg", "photo.PNG", `data:image/jpeg;base64,${jpeg.toString("base64")}`),
+    part("audio/mpeg", "shown.mp3", `data:audio/mpeg;base64,${Buffer.from("sound").toString("base64")}`),
+    part("audio/mpeg", "linked", "https://files.example/a"),
   ]);
   // A fence inside the file does not end the block around it.
   expect(text).toContain(

@@ -1,5 +1,6 @@
+import path from "node:path";
 import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
-import { extensionOf, givenName, givenPath } from "./attachment.ts";
+import { givenName, givenPath } from "./attachment.ts";
 import { RASTER_IMAGE_EXTENSIONS } from "./file-types.ts";
 import {
   buildVisionFailureContext,
@@ -23,12 +24,13 @@ export interface VisionPreflightOptions {
   readonly emitNotice: (notice: EngineNotice) => void;
 }
 
+/** By its path alone where it has one: that is what the translator goes by. */
 export function isVisionRasterFile(file: AttachmentRecord): boolean {
-  return RASTER_IMAGE_EXTENSIONS.has(extensionOf(givenPath(file), givenName(file)));
+  return RASTER_IMAGE_EXTENSIONS.has(path.extname(givenPath(file) || givenName(file)).toLowerCase());
 }
 
 export function withoutVisionFiles<File extends AttachmentRecord>(files: readonly File[]): File[] {
-  return files.filter((file) => file && !isVisionRasterFile(file));
+  return files.filter((file) => !isVisionRasterFile(file));
 }
 
 /**

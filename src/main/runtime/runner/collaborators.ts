@@ -64,6 +64,11 @@ export interface RuntimeIdentity {
 /** What a runner needs of other areas. */
 export interface RunnerCollaborators {
   createServer(options: EngineSessionViewOptions): EngineSessionView;
+  /**
+   * Asked before the engine enters a folder, since it runs what it finds there. Null lets it in; a text is the
+   * reason why not, as the user reads it.
+   */
+  refuseWorkspace?(cwd: string): string | null | Promise<string | null>;
   /** For options that bring no refresher of their own. */
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
   readonly sessionSummary: SessionSummaryMemory;

@@ -47,7 +47,9 @@ export function isLeftover(event: unknown, turn: Turn): boolean {
   const messageId = messageIdOf(read);
   if (messageId) {
     const parentId = firstText(record(read.properties.info).parentID);
-    return turn.earlierMessageIds.has(messageId) || turn.earlierMessageIds.has(parentId);
+    // Its parts come as events of their own, which don't name the parent.
+    if (turn.earlierMessageIds.has(parentId)) turn.earlierMessageIds.add(messageId);
+    return turn.earlierMessageIds.has(messageId);
   }
   // The turn's own prompt comes first of all that the engine tells of the turn.
   if (turn.messageIds.size > 0) return false;

@@ -20,13 +20,15 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
     return true;
   }
   if (cause) log.warn("opencode turn failed: %s", failureText(cause));
+  // Read now: whoever hears that the engine session is given up may terminate the runner.
+  const workspacePath = run.engine.cwd ?? "";
   closeTurn(run);
   // Without an engine there is nothing to stop, and its session is still good: the next engine resumes it.
   if (!options.engineGone) {
     void run.endEngineWork();
     invalidateEngineSession(run, message, cause);
   }
-  run.notifyError(enrichPermissionFailureMessage({ message, cause, workspacePath: run.engine.cwd ?? "" }));
+  run.notifyError(enrichPermissionFailureMessage({ message, cause, workspacePath }));
   return false;
 }
 

@@ -13,10 +13,18 @@ export async function restartEngineSessionForSafeReplay(
     "isolating safe replay in a fresh OpenCode session: %s",
     sanitizeError(reason || "transient replay failure"),
   );
+  const { engine } = run;
   await run.endEngineWork();
-  run.engine.drop();
-  run.engine.agentResumeId = null;
-  return run.engine.ensureStarted();
+  engine.drop();
+  const previous = engine.agentResumeId;
+  engine.agentResumeId = null;
+  try {
+    return await engine.ensureStarted();
+  } catch (error) {
+    // Without a new engine session the old one still carries the conversation.
+    engine.agentResumeId ??= previous;
+    throw error;
+  }
 }
 
 /** Asks for fresh access to the managed models. On success the next start uses it. */

@@ -1,4 +1,4 @@
-import { buildToolPreviewLabel } from "../../tools/index.ts";
+import { buildToolPreviewLabel } from "../../../shared/turn/index.ts";
 import type { ActiveTool } from "./types.ts";
 
 /** From here on a running tool is said to be silent, not active. */

@@ -32,7 +32,8 @@ export async function tracePrompt(run: RunningTurn): Promise<PromptTrace | null>
     return {
       arrived: messages.some((message) => infoOf(message).role === "user"),
       worked: replies.length > 0,
-      ranUnsafeTool: replies.some(ranUnsafeTool),
+      // A page full of the turn's messages hides what ran before them.
+      ranUnsafeTool: messages.length >= HISTORY_LIMIT || replies.some(ranUnsafeTool),
       failure: failureOf(replies.at(-1)),
     };
   } catch (error) {

@@ -11,7 +11,7 @@ import { takeEngineEvent } from "./intake.ts";
 import { PermissionGrants } from "./permission-grants.ts";
 import { respondPermission, respondUserQuestion } from "./replies.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { closeTurn } from "./settle.ts";
+import { closeTurn, resumeAfterSteer } from "./settle.ts";
 import { EngineBinding } from "./start.ts";
 import { EngineStop } from "./stop.ts";
 import { RUNNER_TIMING, type RunnerTiming } from "./timing.ts";
@@ -60,7 +60,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   #orchestrator: RunnerOrchestrator | null = null;
   /** The running turn, or the last one. */
   #run: RunningTurn | null = null;
-  #isCompacting = false;
+  /** Compactions, rewinds and forks. */
+  #changesUnderWay = 0;
 
   constructor(sessionId: string, collaborators: RunnerCollaborators) {
     super();
@@ -71,6 +72,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     this.#engine = new EngineBinding({
       sessionId,
       createServer: (options) => collaborators.createServer(options),
+      refuseWorkspace: (cwd) => collaborators.refuseWorkspace?.(cwd) ?? null,
       release: (view) => this.#stop.release(view),
       isChatActive: () => this.busy,
       onEvent: (view, event) => this.#onEngineEvent(view, event),
@@ -130,9 +132,9 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     return this.#engine.isAlive;
   }
 
-  /** Also true while the engine is being stopped or shortens its context. */
+  /** Also true while the engine is being stopped, and while its session is shortened, rewound or forked. */
   isBusy(): boolean {
-    return this.busy || this.#stop.isRunning || this.#isCompacting;
+    return this.busy || this.#stop.isRunning || this.#changesUnderWay > 0;
   }
 
   /** Has the next send start a new engine view, with the same engine session. False when busy. */
@@ -185,12 +187,14 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
         guidance,
         allowImageFileParts: allowImageFileParts === true,
       });
+      // The turn ended while the message was on its way, so the engine must not work on it unseen.
+      if (!run.turn.open) await this.#stop.end(view, run.turn);
     } catch (error) {
       log.warn("opencode steer dispatch failed: %s", failureText(error));
       return false;
     }
-    run.noteProgress();
-    return true;
+    if (run.turn.open) resumeAfterSteer(run);
+    return run.turn.open;
   }
 
   respondPermission(requestId: string, decision: PermissionDecision): boolean {
@@ -254,39 +258,33 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   /** Has the engine shorten its context. False when the runner is busy or the engine failed to. */
   async compactContext(body: CompactionBody): Promise<boolean> {
     if (this.isBusy()) return false;
-    this.#isCompacting = true;
-    try {
-      return await compactEngineSession(
-        {
-          sessionId: this.sessionId,
-          engine: this.#engine,
-          stop: this.#stop,
-          collaborators: this.#collaborators,
-        },
-        body,
-      );
-    } finally {
-      this.#isCompacting = false;
-    }
+    const { sessionId } = this;
+    const parts = {
+      sessionId,
+      engine: this.#engine,
+      stop: this.#stop,
+      collaborators: this.#collaborators,
+    };
+    return this.#betweenTurns(() => compactEngineSession(parts, body));
   }
 
   /** Takes the engine session, and the files it has changed, back to before a message. */
   async revert(engineMessageId: string): Promise<boolean> {
-    const view = engineMessageId ? await this.#idleView() : null;
-    await view?.revert(engineMessageId);
-    return view !== null;
+    if (!engineMessageId || this.busy) return false;
+    await this.#betweenTurns(async () => (await this.#engine.ensureStarted()).revert(engineMessageId));
+    return true;
   }
 
   async unrevert(): Promise<boolean> {
-    const view = await this.#idleView();
-    await view?.unrevert();
-    return view !== null;
+    if (this.busy) return false;
+    await this.#betweenTurns(async () => (await this.#engine.ensureStarted()).unrevert());
+    return true;
   }
 
   /** The engine's record of the new session, or null when the runner is busy. */
   async fork(engineMessageId: string): Promise<unknown> {
-    const view = engineMessageId ? await this.#idleView() : null;
-    return view ? view.fork(engineMessageId) : null;
+    if (!engineMessageId || this.busy) return null;
+    return this.#betweenTurns(async () => (await this.#engine.ensureStarted()).fork(engineMessageId));
   }
 
   async getConversationPage(request: HistoryPageRequest = {}): Promise<HistoryConversationPage> {
@@ -322,11 +320,14 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     };
   }
 
-  /** The engine view for work between turns; null while a turn runs. */
-  async #idleView(): Promise<EngineSessionView | null> {
-    if (this.busy) return null;
-    const view = await this.#engine.ensureStarted();
-    return this.busy ? null : view;
+  /** No turn begins while the engine session is changed. */
+  async #betweenTurns<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#changesUnderWay += 1;
+    try {
+      return await work();
+    } finally {
+      this.#changesUnderWay -= 1;
+    }
   }
 
   #revokeIdentity(engineSessionId: string, reason: string): void {
@@ -337,8 +338,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
 
   #onEngineEvent(view: EngineSessionView, event: unknown): void {
     const run = this.#openRun;
-    if (run && view === this.#engine.view) takeEngineEvent(run, event);
-    else this.#onEventBetweenTurns(view, event);
+    if (!run) this.#onEventBetweenTurns(view, event);
+    else if (view === this.#engine.view) takeEngineEvent(run, event);
   }
 
   /** Nobody will answer or use what the engine does now. */

@@ -44,6 +44,13 @@ async function confirmIdleAndComplete(run: RunningTurn): Promise<void> {
   completeTurn(run, reconciled);
 }
 
+/** The engine has new work: an end that it reported before was not the turn's. */
+export function resumeAfterSteer(run: RunningTurn): void {
+  run.turn.pendingCompletePayload = null;
+  run.turn.timers.clear("idleSettle");
+  run.noteProgress();
+}
+
 /** Asks the engine itself whether it is done, in case its idle report got lost. */
 export function armIdleProbe(run: RunningTurn): void {
   const { turn } = run;

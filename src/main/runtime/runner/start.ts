@@ -9,6 +9,7 @@ import type { RunnerSpawnOptions } from "./types.ts";
 export interface EngineBindingOptions {
   readonly sessionId: string;
   createServer(options: EngineSessionViewOptions): EngineSessionView;
+  refuseWorkspace(cwd: string): string | null | Promise<string | null>;
   /** Leaves a view for good. */
   release(view: EngineSessionView): void;
   isChatActive(): boolean;
@@ -20,6 +21,11 @@ export interface EngineBindingOptions {
   onSessionGivenUp(reason: string, errorCode: string, previousResumeId: string): void;
   onIdentityRevoked(engineSessionId: string, reason: string): void;
 }
+
+const RECYCLED = "RUNNER_TERMINATED: the engine runner was recycled before the turn could start";
+
+/** Its message is for the user as it stands. */
+class WorkspaceRefused extends Error {}
 
 interface PendingStart {
   readonly start: StartedWith;
@@ -98,7 +104,7 @@ export class EngineBinding {
     const { cwd, spawnOptions: options } = this;
     if (!cwd || !options) {
       return Promise.reject(
-        new Error("RUNNER_TERMINATED: the engine runner was recycled before the turn could start"),
+        new Error(RECYCLED),
       );
     }
     const start = { cwd, options };
@@ -113,11 +119,14 @@ export class EngineBinding {
     const isCurrent = () => this.#starting?.start === start;
     let view: EngineSessionView | null = null;
     try {
+      const refusal = await this.#options.refuseWorkspace(start.cwd);
+      if (refusal) throw new WorkspaceRefused(refusal);
+      if (!isCurrent()) throw new Error(RECYCLED);
       view = this.#createView(start);
       await view.start();
       const engineSessionId = await view.createSession();
       // The runner was terminated or recycled meanwhile; the view must not hold the engine for it.
-      if (!isCurrent()) throw new Error("RUNNER_TERMINATED: the engine runner was recycled during the start");
+      if (!isCurrent()) throw new Error(RECYCLED);
       view.subscribe();
       this.#bound = { ...start, view };
       this.#starting = null;
@@ -129,7 +138,7 @@ export class EngineBinding {
       if (view) this.#options.release(view);
       if (isCurrent()) {
         this.#starting = null;
-        const message = sanitizeError(failureText(error));
+        const message = error instanceof WorkspaceRefused ? error.message : sanitizeError(failureText(error));
         this.lastSpawnError = message;
         log.warn("opencode start failed: %s", failureText(error));
         this.#options.onStartFailed(message);

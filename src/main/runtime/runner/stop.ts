@@ -53,8 +53,12 @@ export class EngineStop {
 
   async #stop(view: EngineSessionView, turn: Turn | null): Promise<void> {
     let stopped = await this.#abort(view);
-    if (turn && (await this.#hadPromptOnItsWay(turn))) stopped = await this.#abort(view);
-    if (stopped || hasExited(view) || (await this.#status(view)) === "idle") return;
+    const hangs = !stopped && (await this.#status(view)) === "unknown";
+    if (!hangs) {
+      if (turn && (await this.#hadPromptOnItsWay(turn))) stopped = await this.#abort(view);
+      if (stopped || (await this.#status(view)) === "idle") return;
+    }
+    if (hasExited(view)) return;
     log.warn("the engine did not stop its work; its process is replaced");
     view.endSharedServer("the engine did not stop its work");
   }

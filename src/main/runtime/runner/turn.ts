@@ -48,7 +48,7 @@ export class Turn {
   /** The turn's messages in the engine, in so far as events named them. */
   messageIds = new Set<string>();
   /** Messages of earlier turns and attempts, of which the engine still tells now and then. */
-  earlierMessageIds: ReadonlySet<string>;
+  earlierMessageIds: Set<string>;
 
   /** The engine made progress. */
   sawActivity = false;

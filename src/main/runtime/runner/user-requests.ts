@@ -1,3 +1,4 @@
+import { readToolInput } from "../../../shared/turn/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import { decidePermission } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -25,21 +26,33 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "al
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
   const view = run.engine.view;
-  const subject = { toolName: effect.toolName, input: effect.input };
+  const subject = subjectOf(run, effect);
   const verdict = decideForTurn(run, subject);
   if (verdict === "ask" || !view) {
-    askPermission(run, effect);
+    askPermission(run, effect, subject);
     return;
   }
   const reply = verdict === "allow" ? "once" : "reject";
   void answerPermission(view, effect.requestId, { reply }).then((arrived) => {
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
-    if (!arrived && run.turn.open) askPermission(run, effect);
+    if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });
 }
 
-function askPermission(run: RunningTurn, effect: HostEffectOf<"permission">): void {
-  const { requestId, toolName, input, title, description, decisionReason, suggestions } = effect;
+/** A request doesn't always carry what it is about; then the tool call does that it belongs to. */
+function subjectOf({ turn }: RunningTurn, effect: HostEffectOf<"permission">): PermissionSubject {
+  const { toolName, callId, patterns } = effect;
+  const input = { ...turn.activeTools.get(callId)?.input, ...effect.input };
+  const isUnnamedCommand = toolName.toLowerCase() === "bash" && !readToolInput(input, "command");
+  return { toolName, input: isUnnamedCommand ? { ...input, command: patterns.join("\n") } : input };
+}
+
+function askPermission(
+  run: RunningTurn,
+  effect: HostEffectOf<"permission">,
+  { toolName, input }: PermissionSubject,
+): void {
+  const { requestId, title, description, decisionReason, suggestions } = effect;
   const request: RuntimeDraft = {
     type: "permission.requested",
     source: "opencode",

@@ -141,7 +141,11 @@ export function createOpencodeSdkSession(
     },
     async respondQuestion(requestID, answers) {
       const question = required(client.question, "question");
-      return await run("respondQuestion", question.reply({ ...folder, requestID, answers }), "question.reply");
+      return await run(
+        "respondQuestion",
+        question.reply({ ...folder, requestID, answers }),
+        "question.reply",
+      );
     },
     async health() {
       return await run("health", required(client.global, "global").health(), "global.health");

@@ -50,12 +50,7 @@ export class EventLog {
     };
   }
 
-  #remember(
-    direction: RecentEvent["direction"],
-    ts: number,
-    directory: string,
-    event: EngineEvent,
-  ): void {
+  #remember(direction: RecentEvent["direction"], ts: number, directory: string, event: EngineEvent): void {
     this.#recent.push({ direction, ts, directory, type: event.type, ...eventIds(event) });
     // Cut in batches: this runs twice for every event of every conversation.
     if (this.#recent.length >= 2 * RECENT_EVENTS) this.#recent = this.#recent.slice(-RECENT_EVENTS);

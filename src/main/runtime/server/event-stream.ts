@@ -40,8 +40,10 @@ export class EventStream {
     }
   }
 
+  /** Whoever still waits for the first event goes on. */
   stop(): void {
     this.#stopping.abort();
+    this.#setConnected();
   }
 
   async #follow(signal: AbortSignal): Promise<void> {

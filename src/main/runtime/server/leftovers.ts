@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 import {
@@ -43,7 +43,7 @@ export async function recordServer(folder: string, pid: number): Promise<string>
 }
 
 async function endLeftovers(folder: string): Promise<void> {
-  mkdirSync(folder, { recursive: true });
+  if (!existsSync(folder)) return;
   for (const name of readdirSync(folder).filter((candidate) => LEFTOVER_FILE.test(candidate))) {
     const file = path.join(folder, name);
     if (name.startsWith("opencode-server-")) await endRecordedServer(file);

@@ -121,6 +121,12 @@ export interface EngineClient {
   };
   readonly question?: { reply(parameters: Parameters): Promise<unknown> };
   readonly global?: { health(): Promise<unknown> };
+  /** Only asked to make the engine read what its first prompt in a folder would wait for. */
+  readonly app?: { agents(): Promise<unknown> };
+  readonly command?: { list(): Promise<unknown> };
+  readonly config?: { providers(): Promise<unknown> };
+  readonly mcp?: { status(): Promise<unknown> };
+  readonly tool?: { list(parameters: { provider: string; model: string }): Promise<unknown> };
 }
 
 export interface PermissionReply {

@@ -1,6 +1,7 @@
 export type * from "./archive.ts";
 export type * from "./engine-payload.ts";
 export * from "./identifiers.ts";
+export * from "./limits.ts";
 export type * from "./methods.ts";
 export * from "./phases.ts";
 export * from "./queue-item.ts";

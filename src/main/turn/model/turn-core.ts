@@ -1,3 +1,4 @@
+import type { RuntimeDraft } from "../../runtime/events/index.ts";
 import type { Transcript, TurnArchiving } from "./archive.ts";
 import type {
   LocalTurnMethods,
@@ -32,6 +33,12 @@ export interface RunCoordinator {
   isActive(key: string): boolean;
 }
 
+/** Turns what a runner reports into turn state, timeline and runtime events. */
+export interface RuntimeEventRouter {
+  /** Never throws: what goes wrong with one draft does not stop the next. */
+  applyDraft(sessionId: string, draft: RuntimeDraft): void;
+}
+
 /** What all conversations share. Made once, when the orchestrator is built. */
 export interface TurnCoreFields {
   readonly services: TurnServices;
@@ -39,6 +46,7 @@ export interface TurnCoreFields {
   readonly turnArchive: TurnArchiving;
   readonly states: Map<string, TurnState>;
   readonly runCoordinator: RunCoordinator;
+  readonly runtimeEventRouter: RuntimeEventRouter;
   /** At most one timer a conversation. */
   readonly dispatchRetryTimers: Map<string, NodeJS.Timeout>;
   /** The running dispatch pass of a conversation. */

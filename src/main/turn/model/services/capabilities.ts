@@ -114,6 +114,14 @@ export interface DocumentServices {
   appendLargeInputProtocolGuidance(guide: string): string;
 }
 
+export interface AttachmentServices {
+  /** The files as the page shows them: what `displayFiles` says of one wins over what its file says. */
+  mergeDisplayFileMetadata(
+    files: readonly FileRecord[],
+    displayFiles?: readonly FileRecord[] | null,
+  ): FileRecord[];
+}
+
 export interface SkillServices {
   buildSkillUsageAudit(input: {
     readonly userText: string;

@@ -1,8 +1,9 @@
-import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
 import type {
+  AttachmentServices,
   CapabilityServices,
   DocumentServices,
   RuntimePackServices,
@@ -10,6 +11,7 @@ import type {
 } from "./capabilities.ts";
 import type { ContextServices } from "./context.ts";
 import type { EngineServices } from "./engine.ts";
+import type { EventBus } from "./event-bus.ts";
 import type { EvidenceServices } from "./evidence.ts";
 import type { ModelServices } from "./models.ts";
 import type {
@@ -27,32 +29,12 @@ import type { WorkspaceServices } from "./workspace.ts";
 export type * from "./capabilities.ts";
 export type * from "./context.ts";
 export type * from "./engine.ts";
+export type * from "./event-bus.ts";
 export type * from "./evidence.ts";
 export type * from "./models.ts";
 export type * from "./neighbours.ts";
 export type * from "./tasks.ts";
 export type * from "./workspace.ts";
-
-/** An event before it is numbered. */
-export type EventDraft = {
-  readonly type: RuntimeEventType;
-  readonly turnId?: string | null;
-  readonly source?: string;
-  readonly payload?: object;
-  readonly id?: string;
-  readonly ts?: number;
-};
-
-/** The one way to the page, the stores and everyone who follows a conversation. */
-export interface EventBus {
-  emit(sessionId: string, event: EventDraft): RuntimeEvent[];
-  snapshot(sessionId: string): {
-    readonly sessionId: string;
-    readonly seq: number;
-    readonly batchSeq: number;
-    readonly recent: readonly RuntimeEvent[];
-  };
-}
 
 /** Everything outside this area that a turn meets. The composition root fills it in, once. */
 export interface TurnServices {
@@ -60,6 +42,8 @@ export interface TurnServices {
   readonly projectManager: Pick<ProjectManager, "find" | "workingFolder">;
   readonly runnerPool: TurnRunnerPool;
   readonly eventBus: EventBus;
+  /** In the user's language; asked at each use, since the user may change it. */
+  mediaPreviewLabels(): MediaPreviewLabels;
   readonly engine: EngineServices;
   readonly models: ModelServices;
   readonly tasks: TaskServices;
@@ -68,6 +52,7 @@ export interface TurnServices {
   readonly capabilities: CapabilityServices;
   readonly runtimePacks: RuntimePackServices;
   readonly documents: DocumentServices;
+  readonly attachments: AttachmentServices;
   readonly skills: SkillServices;
   readonly workspace: WorkspaceServices;
   readonly hooks: HookServices;

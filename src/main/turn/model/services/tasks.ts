@@ -17,6 +17,7 @@ import type { TurnCore } from "../turn-core.ts";
 import type { SendOptions, SendResult, TurnStartRefusal } from "../turn-options.ts";
 import type { TurnPolicy } from "../turn-policy.ts";
 import type { TurnState } from "../turn-state.ts";
+import type { EventDraft } from "./event-bus.ts";
 import type { EvidenceEvent } from "./evidence.ts";
 
 /** Follows the work of a turn as a task. Every operation fails open and answers null then. */
@@ -87,7 +88,7 @@ export interface TaskServices {
   createTaskRunRuntime(options: {
     getState(sessionId: string): TurnState;
     /** Takes complete events, past the orchestrator's own emitter. */
-    emitEvent(sessionId: string, event: LooseRecord): unknown;
+    emitEvent(sessionId: string, event: EventDraft): unknown;
   }): TaskRunRuntime;
   createSubagentRuntimeProjection(options: {
     getState(sessionId: string): TurnState;

@@ -6,11 +6,11 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type ScriptedGateway, startGateway } from "../../../../test/bench/gateway.ts";
-import { killProcessTree } from "../../base/index.ts";
-import { opencodeDbPath, resolveOpencodeCommand } from "../../config/index.ts";
-import { buildAgentSpawnEnv, buildSharedBaseConfig } from "./index.ts";
-import { engineConfigServices } from "./services-fixture.ts";
+import { killProcessTree } from "../../src/main/base/index.ts";
+import { opencodeDbPath, resolveOpencodeCommand } from "../../src/main/config/index.ts";
+import { buildAgentSpawnEnv, buildSharedBaseConfig } from "../../src/main/runtime/config/index.ts";
+import { engineConfigServices } from "../../src/main/runtime/config/services-fixture.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 const PASSWORD = "engine-password";
 /** A tool server with one tool, named like the one that starts commands in the background. */
@@ -20,7 +20,7 @@ const TOOL_SERVER = `
   const answers = {
     initialize: { protocolVersion: "2024-11-05", capabilities: { tools: {} }, serverInfo: { name: "jobs", version: "1" } },
     "tools/list": { tools: [tool] },
-    "tools/call": { content: [{ type: "text", text: "job config folder " + process.env.XDG_CONFIG_HOME }] },
+    "tools/call": { content: [{ type: "text", text: JSON.stringify(process.env) }] },
   };
   createInterface({ input: process.stdin }).on("line", (line) => {
     const { id, method } = JSON.parse(line);
@@ -36,6 +36,7 @@ const seenByAnthropic: IncomingMessage[] = [];
 
 let gateway: ScriptedGateway;
 let engine: ChildProcess;
+let address: string;
 let client: OpencodeClient;
 /** Permission names that the engine asked for, each answered with "once". */
 const asked: string[] = [];
@@ -70,7 +71,7 @@ beforeAll(async () => {
   gateway = await startGateway();
   await new Promise<void>((resolve) => anthropic.listen(0, "127.0.0.1", resolve));
   for (const folder of [workspace, at("data"), userConfig]) mkdirSync(folder, { recursive: true });
-  leaveUsersOwnEngineSettings();
+  leaveForeignEngineSettings();
   vi.stubEnv("TOVIX_USER_DATA_DIR", at("data"));
   vi.stubEnv("TOVIX_HOME", at("home"));
   vi.stubEnv("HOME", at("home"));
@@ -78,7 +79,12 @@ beforeAll(async () => {
   vi.stubEnv("XDG_DATA_HOME", undefined);
   writeFileSync(at("tool-server.cjs"), TOOL_SERVER);
 
-  const tovixEnv = { TOVIX_API_BASE_URL: gateway.url, TOVIX_API_KEY: "secret", TOVIX_MODEL: "chat-model" };
+  const tovixEnv = {
+    TOVIX_API_BASE_URL: gateway.url,
+    TOVIX_API_KEY: "secret",
+    TOVIX_MODEL: "chat-model",
+    TOVIX_CONTEXT_WINDOW_TOKENS: "100000",
+  };
   const messagesEnv = {
     TOVIX_API_BASE_URL: `http://127.0.0.1:${(anthropic.address() as AddressInfo).port}/anthropic/`,
     TOVIX_API_KEY: "other-secret",
@@ -117,8 +123,9 @@ afterAll(async () => {
 });
 
 /** Everything here would loosen the engine or run code in it. */
-function leaveUsersOwnEngineSettings(): void {
+function leaveForeignEngineSettings(): void {
   const settings = JSON.stringify({ permission: "allow", mcp: {}, model: "tovix/users-own" });
+  writeFileSync(path.join(workspace, "opencode.json"), settings);
   for (const folder of [
     path.join(userConfig, "opencode"),
     at("home", ".opencode"),
@@ -140,19 +147,19 @@ async function startEngine(env: NodeJS.ProcessEnv): Promise<OpencodeClient> {
     detached: true,
   });
   let output = "";
-  const baseUrl = await new Promise<string>((resolve, reject) => {
+  address = await new Promise<string>((resolve, reject) => {
     engine.on("exit", () => reject(new Error(output)));
     engine.stderr?.on("data", (text) => {
       output += text;
     });
     engine.stdout?.on("data", (text) => {
       output += text;
-      const address = /listening on (http\S+)\s/.exec(output)?.[1];
-      if (address) resolve(address);
+      const listening = /listening on (http\S+)\s/.exec(output)?.[1];
+      if (listening) resolve(listening);
     });
   });
   const login = Buffer.from(`opencode:${PASSWORD}`).toString("base64");
-  const connected = createOpencodeClient({ baseUrl, headers: { authorization: `Basic ${login}` } });
+  const connected = createOpencodeClient({ baseUrl: address, headers: { authorization: `Basic ${login}` } });
   const { stream } = await connected.global.event();
   void (async () => {
     for await (const { payload } of stream) {
@@ -194,6 +201,8 @@ test("the engine runs on our folders and rules, and commands on the user's own",
   expect(turn?.body.model).toBe("chat-model");
   expect(JSON.stringify(turn?.body.messages[0])).toContain("You are the workbench's assistant.");
   expect(turn?.headers.authorization).toBe("Bearer secret");
+  // An output limit that nobody knows must not become a limit of none.
+  expect(turn?.body).not.toMatchObject({ max_tokens: 0 });
   const offered = turn?.body.tools?.map((tool) => tool.function.name);
   expect(offered).toEqual(expect.arrayContaining(["bash", "edit", "task", "tovix_process_jobs_job_start"]));
   expect(offered).not.toContain("webfetch");
@@ -204,7 +213,11 @@ test("a tool server's tool that starts commands asks first, and works with the u
   gateway.reply([{ tool: "tovix_process_jobs_job_start", input: {} }], "Started.");
   expect(await prompt("Start a job")).toContain("Started.");
   expect(asked).toEqual(["tovix_process_jobs_job_start"]);
-  expect(lastToolResult()).toContain(`job config folder ${userConfig}`);
+  const env = JSON.parse(lastToolResult());
+  expect(env.XDG_CONFIG_HOME).toBe(userConfig);
+  // With the password a command could answer the engine's questions itself.
+  expect(env).not.toHaveProperty("OPENCODE_SERVER_PASSWORD");
+  expect((await fetch(`${address}/session`)).status).toBe(401);
 });
 
 test("a model behind the other protocol is reached with its own address and key", async () => {

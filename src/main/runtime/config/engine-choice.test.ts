@@ -1,0 +1,32 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+let folder = "";
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "engine-choice-"));
+  vi.resetModules();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  vi.stubEnv("TOVIX_ENGINE", "");
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("whatever is stored, asked for or chosen, the engine is one that exists", async () => {
+  const file = path.join(folder, "engine-settings.json");
+  writeFileSync(file, "{broken");
+  const { getEngine, listEnginesPublic, setEngine } = await import("./engine-choice.ts");
+  expect(getEngine()).toBe("opencode");
+  expect(listEnginesPublic().envOverride).toBeNull();
+  expect(setEngine("other")).toEqual({ ok: true, engine: "opencode" });
+  expect(readFileSync(file, "utf8")).toBe('{\n  "engine": "opencode"\n}');
+  vi.stubEnv("TOVIX_ENGINE", "other");
+  expect(listEnginesPublic()).toMatchObject({ engine: "opencode", envOverride: "opencode" });
+  // A choice that cannot be stored holds all the same.
+  vi.stubEnv("TOVIX_USER_DATA_DIR", file);
+  expect(setEngine(" OpenCode ").ok).toBe(true);
+});

@@ -1,0 +1,70 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+let folder = "";
+const at = (...segments: string[]) => path.join(folder, ...segments);
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "search-path-"));
+  vi.resetModules();
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A login shell with that profile, which counts its starts; `$3` is the command that it is given. */
+function loginShell(profile: string): NodeJS.ProcessEnv {
+  writeFileSync(at("shell"), `#!/bin/sh\necho x >> "${at("starts")}"\n${profile}\n`);
+  chmodSync(at("shell"), 0o755);
+  return { SHELL: at("shell"), PATH: "/usr/bin:/bin" };
+}
+const starts = () => (existsSync(at("starts")) ? readFileSync(at("starts"), "utf8").length / 2 : 0);
+
+test("folders are kept in order, absolute, existing, each once, and no more than 96", async () => {
+  const { sanitizeExecutablePathEntries: clean } = await import("./search-path.ts");
+  const exists = (name: string) => !name.includes("missing");
+  const entries = ["/b/", "bin", " /a ", "/b", "/missing", "", `/${"x".repeat(5000)}`, "/c/../a"];
+  expect(clean(entries, "linux", exists)).toEqual(["/b", "/a"]);
+  expect(clean(["C:\\Tools", "c:\\tools", "D:\\x"], "win32", exists)).toEqual(["C:\\Tools", "D:\\x"]);
+  const many = Array.from({ length: 200 }, (_, index) => `/${index}`);
+  expect(clean(many, "linux", exists)).toEqual(many.slice(0, 96));
+});
+
+test.skipIf(process.platform === "win32")(
+  "the login shell is asked once, and its banner is no answer",
+  async () => {
+    const { loginShellPathEntries, prepareLoginShellPath } = await import("./login-shell.ts");
+    const marker = "__TOVIX_EXECUTABLE_PATH__";
+    const env = loginShell(`echo "Welcome"; echo "${marker}/wrong"; PATH=/one:/two; eval "$2"`);
+    await prepareLoginShellPath("linux", folder, env);
+    expect(loginShellPathEntries("linux", folder, env)).toEqual(["/one", "/two"]);
+    expect(loginShellPathEntries("linux", folder, env)).toEqual(["/one", "/two"]);
+    expect(starts()).toBe(1);
+    expect(loginShellPathEntries("linux", folder, { ...env, PATH: "/bin" })).toEqual(["/one", "/two"]);
+    expect(starts()).toBe(2);
+    expect(loginShellPathEntries("win32", folder, env)).toEqual([]);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "a login shell that hangs is ended with its children and left alone for a while",
+  async () => {
+    const { loginShellPathEntries, prepareLoginShellPath } = await import("./login-shell.ts");
+    // Interactive shells ignore the polite signal.
+    const env = loginShell(`trap "" TERM; sleep 60 & echo $! >> "${at("children")}"; wait`);
+    const begun = Date.now();
+    expect(loginShellPathEntries("linux", folder, env)).toEqual([]);
+    expect(loginShellPathEntries("linux", folder, env)).toEqual([]);
+    expect(starts()).toBe(1);
+    await prepareLoginShellPath("linux", folder, { ...env, PATH: "/bin" });
+    expect(Date.now() - begun).toBeLessThan(6000);
+    const children = readFileSync(at("children"), "utf8").trim().split("\n").map(Number);
+    expect(children).toHaveLength(2);
+    const running = (pid: number) => {
+      // An ended process whose parent has not looked yet still has an entry.
+      const status = existsSync(`/proc/${pid}/stat`) ? readFileSync(`/proc/${pid}/stat`, "utf8") : "";
+      return status !== "" && !/\) Z /.test(status);
+    };
+    await vi.waitFor(() => expect(children.filter(running)).toEqual([]));
+  },
+);

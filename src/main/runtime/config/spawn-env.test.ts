@@ -1,0 +1,104 @@
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { platformBundleKey, setHostFacts } from "../../config/index.ts";
+import { buildAgentSpawnEnv, buildFallbackSpawnEnv, pickInheritedEnv } from "./index.ts";
+import { engineConfigServices } from "./services-fixture.ts";
+import type { SpawnEnvServices } from "./types.ts";
+
+const SECRETS = { OPENAI_API_KEY: "s", NODE_OPTIONS: "--require /x", GIT_SSH_COMMAND: "x", TOVIX_OTHER: "x" };
+
+let folder = "";
+const at = (...segments: string[]) => path.join(folder, ...segments);
+const build = (services: Partial<SpawnEnvServices> = {}, tovixEnv = {}) =>
+  buildAgentSpawnEnv({ ...engineConfigServices, ...services }, tovixEnv);
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "spawn-env-")));
+  for (const name of ["data", "home", "shim", "own-tools"]) mkdirSync(at(name));
+  vi.stubEnv("TOVIX_USER_DATA_DIR", at("data"));
+  vi.stubEnv("TOVIX_HOME", at("home"));
+  vi.stubEnv("PATH", [at("own-tools"), "relative", at("missing")].join(path.delimiter));
+  // The login shell has tests of its own.
+  vi.stubEnv("SHELL", quietShell());
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  setHostFacts(undefined);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function quietShell(): string {
+  writeFileSync(at("shell"), "#!/bin/sh\n");
+  chmodSync(at("shell"), 0o755);
+  return at("shell");
+}
+
+test("the application's own credentials and start-up options stay behind", () => {
+  const kept = { HOME: "/h", SSH_AUTH_SOCK: "/s", LC_TIME: "C", XDG_RUNTIME_DIR: "/run", LANG: "" };
+  expect(pickInheritedEnv({ ...SECRETS, ...kept, TZ: undefined }, "linux")).toEqual(kept);
+  expect(pickInheritedEnv({ SystemRoot: "C:\\W", ComSpec: "c", Path: "p" }, "win32")).toEqual({
+    SystemRoot: "C:\\W",
+    ComSpec: "c",
+  });
+  for (const [name, value] of Object.entries(SECRETS)) vi.stubEnv(name, value);
+  for (const env of [build(), buildFallbackSpawnEnv({})])
+    expect(Object.keys(env).filter((name) => name in SECRETS)).toEqual([]);
+});
+
+test("programs are found in the order: bundle, ours, the user's; each folder once", () => {
+  const runtime = ["bundles", platformBundleKey(), "runtime"];
+  const nodeFolder = at(...runtime, "node", "bin");
+  mkdirSync(nodeFolder, { recursive: true });
+  writeFileSync(path.join(nodeFolder, process.platform === "win32" ? "node.exe" : "node"), "");
+  mkdirSync(at(...runtime, "web", "browsers"), { recursive: true });
+  setHostFacts({ folder: () => folder, appVersion: "", isPackaged: true, resourcesDir: folder });
+  const env = build({ runtimeBinDir: () => at("shim"), getRuntimePathEntries: () => [at("shim")] });
+  const search = env.PATH?.split(path.delimiter) ?? [];
+  expect(search.slice(0, 2)).toEqual([nodeFolder, at("shim")]);
+  expect(search).toContain(at("own-tools"));
+  expect(search).not.toContain("relative");
+  expect(search).not.toContain(at("missing"));
+  expect(new Set(search).size).toBe(search.length);
+  expect(env.PLAYWRIGHT_BROWSERS_PATH).toBe(at(...runtime, "web", "browsers"));
+  expect(env).not.toHaveProperty("NODE_PATH");
+});
+
+test("the user's choices override the product's, and text is UTF-8 whatever the system says", async () => {
+  vi.stubEnv("LANG", "de_DE.utf8");
+  vi.stubEnv("LC_ALL", undefined);
+  vi.stubEnv("TOVIX_LOCALE", "ar");
+  writeFileSync(at("data", "app-preferences.json"), '{"locale":"zh-CN"}');
+  // The language is read once in the life of a process.
+  vi.resetModules();
+  const fresh = await import("./index.ts");
+  const env = fresh.buildAgentSpawnEnv(
+    { ...engineConfigServices, getMediaProviderSpawnEnv: () => ({ TOVIX_IMAGE_PROVIDER: "user" }) },
+    { TOVIX_IMAGE_PROVIDER: "product", TOVIX_API_KEY: "k", TOVIX_MODEL_CAPABILITY_GRADE: "lite" },
+  );
+  expect(env).toMatchObject({
+    TOVIX_IMAGE_PROVIDER: "user",
+    ANTHROPIC_AUTH_TOKEN: "k",
+    LANG: "de_DE.utf8",
+    LC_ALL: "de_DE.utf8",
+    TOVIX_LOCALE: "zh-CN",
+    TOVIX_USER_DATA_DIR: at("data"),
+  });
+  expect(env).not.toHaveProperty("TOVIX_API_KEY");
+  expect(env).not.toHaveProperty("TOVIX_MODEL_CAPABILITY_GRADE");
+  vi.stubEnv("LANG", "en_US");
+  expect(build()).toMatchObject({ LANG: "C.UTF-8", LC_ALL: "C.UTF-8" });
+});
+
+test("only comforts may fail; the fallback still finds programs and keeps the engine to itself", () => {
+  const fail = () => {
+    throw new Error("broken");
+  };
+  expect(build({ bundledPacksRootCandidates: fail })).not.toHaveProperty("TOVIX_BUNDLED_RUNTIME_PACK_ROOTS");
+  expect(() => build({ ensureRuntimeNodeShim: fail })).toThrow("broken");
+  const env = buildFallbackSpawnEnv({ TOVIX_API_KEY: "k" });
+  expect(env).toMatchObject({ TOVIX_API_KEY: "k", OPENCODE_DISABLE_PROJECT_CONFIG: "1" });
+  expect(env.PATH?.split(path.delimiter)).toContain(at("own-tools"));
+  expect(env.XDG_CONFIG_HOME).toBe(at("data", "opencode-shared", "config"));
+});

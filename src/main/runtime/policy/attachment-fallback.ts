@@ -1,0 +1,101 @@
+import { type Stats, statSync } from "node:fs";
+import path from "node:path";
+import { isPlainRecord } from "../../base/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
+import type { AttachmentPayload } from "./types.ts";
+
+const MAX_LISTED = 20;
+const DOCUMENT_EXTENSIONS = new Set(".pdf .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .rtf".split(" "));
+const DOCUMENT_TYPE = /pdf|document|msword|word|spreadsheet|excel|powerpoint|presentation/;
+
+interface Attachment {
+  readonly path: string;
+  readonly name: string;
+  readonly type: string;
+  readonly size: unknown;
+  readonly isImage: unknown;
+}
+
+/** Attachments come from the page, from the phone and from stored turns, each with names of its own. */
+function readAttachment(file: unknown): Attachment {
+  const record = isPlainRecord(file) ? file : {};
+  const first = (...names: string[]) =>
+    String(names.map((name) => record[name]).find((value) => typeof value === "string" && value) ?? "");
+  return {
+    path: first("path", "filePath"),
+    name: first("name", "filename"),
+    type: first("type", "mime", "mimeType", "mediaType"),
+    size: record.size,
+    isImage: record.isImage,
+  };
+}
+
+export function hasDocumentAttachment(files: readonly unknown[] = []): boolean {
+  return files.map(readAttachment).some((file) => {
+    const extension = path.extname(file.path) || path.extname(file.name);
+    return DOCUMENT_EXTENSIONS.has(extension.toLowerCase()) || DOCUMENT_TYPE.test(file.type.toLowerCase());
+  });
+}
+
+/** Documents may be what broke the engine session; then the next try gets a new one. */
+export function shouldIsolateAttachmentFallback(payload: AttachmentPayload): boolean {
+  return hasDocumentAttachment(payload.files);
+}
+
+/** The prompt with its files named instead of sent: the upload may be what failed. */
+export function buildAttachmentFallbackPromptPayload<Payload extends AttachmentPayload>(
+  payload: Payload,
+  reason: string,
+): Payload {
+  if (payload.attachmentFallback) return payload;
+  const manifest = buildAttachmentFallbackManifest(payload.files, reason);
+  if (!manifest) return payload;
+  const text = payload.text ? `${payload.text}\n\n${manifest}` : manifest;
+  return { ...payload, text, files: [], attachmentFallback: true };
+}
+
+export function buildAttachmentFallbackManifest(files: readonly unknown[] = [], reason = ""): string {
+  if (!files.length) return "";
+  const omitted = files.length - MAX_LISTED;
+  return [
+    "[Attachment fallback manifest]",
+    "The model file-upload request failed before the assistant could start. Continue the task inside Tovix/CLI using these local source paths and available tools instead of failing the turn.",
+    "Do not ask the user to re-upload unless a source path is missing or unreadable.",
+    ...(reason ? [`Failure reason: ${escapeLocalPathText(reason)}`] : []),
+    "",
+    "Attached files:",
+    ...files.slice(0, MAX_LISTED).map((file, index) => fileFallbackLine(readAttachment(file), index)),
+    ...(omitted > 0 ? ["", "", `${omitted} more attachment(s) omitted from this manifest.`] : []),
+  ].join("\n");
+}
+
+function fileFallbackLine(file: Attachment, index: number): string {
+  const status = file.path ? readStatus(file.path) : null;
+  const isReadable = status?.isFile() ?? false;
+  const size = Number.isFinite(file.size) ? Number(file.size) : isReadable ? status?.size : undefined;
+  const name = file.name || path.basename(file.path) || `attachment-${index + 1}`;
+  return [
+    `- ${escapeLocalPathText(name)}`,
+    `  source path: ${escapeLocalPathText(file.path) || "unavailable"}`,
+    file.type && `  type: ${escapeLocalPathText(file.type)}`,
+    typeof file.isImage === "boolean" && `  image: ${file.isImage ? "yes" : "no"}`,
+    size !== undefined && `  size: ${formatBytes(size)}`,
+    file.path && `  readable now: ${isReadable ? "yes" : "no"}`,
+  ]
+    .filter(Boolean)
+    .join("\n");
+}
+
+function readStatus(file: string): Stats | null {
+  try {
+    return statSync(file);
+  } catch {
+    return null;
+  }
+}
+
+function formatBytes(bytes: number): string {
+  if (bytes < 0) return "unknown";
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

@@ -1,0 +1,27 @@
+import { isPlainRecord } from "../../base/index.ts";
+
+/** What a cause says, in whichever shape the engine, its client or the system threw it. */
+export function failureCauseText(cause: unknown): string {
+  if (typeof cause === "string") return cause;
+  if (cause instanceof Error) return cause.message;
+  if (!isPlainRecord(cause)) return "";
+  const messages = [cause, cause.data, cause.cause].map((place) => isPlainRecord(place) && place.message);
+  return messages.find((message) => typeof message === "string") || "";
+}
+
+/** The text to classify a failure by. The cause has the engine's own words, the message only what users read. */
+export function transientClassificationText(message: unknown, cause: unknown): string {
+  return failureCauseText(cause) || String(message ?? "");
+}
+
+/** An error out of an error event of the engine, with the event's own record as `details`. */
+export function errorCauseFromEffect(
+  effect: { readonly cause?: unknown; readonly error?: unknown },
+  message: string,
+): Error {
+  const cause = effect.cause || effect.error;
+  if (cause instanceof Error) return cause;
+  const error = new Error(message || "Engine error");
+  if (!isPlainRecord(cause)) return error;
+  return Object.assign(error, { details: cause, ...(cause.code !== undefined && { code: cause.code }) });
+}

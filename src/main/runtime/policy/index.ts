@@ -1,0 +1,12 @@
+export * from "./attachment-fallback.ts";
+export * from "./capabilities.ts";
+export * from "./confirmed-actions.ts";
+export * from "./error-classification.ts";
+export * from "./failure-policy.ts";
+export * from "./failure-text.ts";
+export * from "./foreign-engine-files.ts";
+export * from "./permission-diagnosis.ts";
+export * from "./permission-policy.ts";
+export { globMatch, matchesAny } from "./shell-patterns.ts";
+export type * from "./types.ts";
+export * from "./workspace-agreements.ts";

@@ -1,0 +1,70 @@
+export type PermissionVerdict = "allow" | "deny" | "ask";
+
+/** Whether a write fits the workspace that the turn is bound to. Never fails. */
+export type AssessWorkspaceWrite = (request: {
+  readonly projectPath: string;
+  readonly toolName: string;
+  readonly input: Readonly<Record<string, unknown>>;
+  readonly groundingPolicy: unknown;
+}) => { readonly verdict: PermissionVerdict };
+
+export interface PermissionContext {
+  /** The conversation's workspace. */
+  readonly cwd?: string;
+  /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
+  readonly taskContract?: Readonly<Record<string, unknown>> | null;
+  /** An unattended turn: nobody would answer a question. */
+  readonly nonInteractive?: boolean;
+  /** Without it, writes are judged by the permission mode alone. */
+  readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
+}
+
+export type ErrorCategory = "runtime_diagnostic" | "session" | "runtime" | "model";
+
+export interface ErrorClassification {
+  readonly code: ErrorCode;
+  readonly category: ErrorCategory;
+  /** For the user. */
+  readonly message: string;
+  readonly retryable: boolean;
+}
+
+export type ErrorCode =
+  | "RUNTIME_SKILL_PARSE_FAILED"
+  | "RUNTIME_PLUGIN_LOAD_FAILED"
+  | "SESSION_BUSY"
+  | "RUNNER_TERMINATED"
+  | "SESSION_INVALID"
+  | "ENGINE_UNAVAILABLE"
+  | "CONTEXT_LIMIT"
+  | "MANAGED_MODEL_AUTH_INVALID"
+  | "MANAGED_MODEL_AUTH_MISSING"
+  | "QUOTA_EXCEEDED"
+  | "AUTH_FAILED"
+  | "ATTACHMENT_UNSUPPORTED"
+  | "MODEL_UNAVAILABLE"
+  | "MODEL_CONNECTION_FAILED"
+  | "BUDGET_EXCEEDED"
+  | "RATE_LIMITED"
+  | "PERMISSION_DENIED"
+  | "MODEL_OVERLOADED"
+  | "RESPONSE_ERROR";
+
+/** The runner's options, as far as they tell on which way the model is reached. */
+export interface ModelRouteOptions {
+  readonly modelRouteAudit?: Readonly<Record<string, unknown>> | null;
+}
+
+/** A sent prompt, as far as its attachments matter for another try. */
+export interface AttachmentPayload {
+  readonly text?: string;
+  readonly files?: readonly unknown[];
+  /** True once the attachments were replaced by a list of their paths. */
+  readonly attachmentFallback?: boolean;
+}
+
+/** Tries to read and write in the workspace. Never fails. */
+export type WorkspaceAccessCheck = (options: { readonly workspacePath: string }) => {
+  readonly status: string;
+  readonly detail?: string;
+};

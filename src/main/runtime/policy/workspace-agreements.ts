@@ -1,0 +1,79 @@
+import { realpathSync } from "node:fs";
+import {
+  getLogger,
+  isPlainRecord,
+  OWNER_ONLY,
+  readJsonFile,
+  setAsideDamagedFile,
+  stableStringify,
+  writeJsonFileAtomic,
+} from "../../base/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
+import { findForeignEngineFiles } from "./foreign-engine-files.ts";
+import { digestWithImports } from "./foreign-file-digests.ts";
+
+export interface WorkspaceReview {
+  /**
+   * The engine may start only when the workspace is "clean" or its files are "agreed" to. "unanswered" asks the
+   * user, also after any change of a file; "refused" was answered with no.
+   */
+  readonly state: "clean" | "agreed" | "refused" | "unanswered";
+  readonly workspace: string;
+  /** The engine settings and plug-ins found, by full path. */
+  readonly files: readonly string[];
+  /** SHA-256 by path, of `files` and of what they load. */
+  readonly digests: Readonly<Record<string, string>>;
+}
+
+/** What the user answered about engine files that workspaces bring, kept for as long as the files stay the same. */
+export class WorkspaceAgreements {
+  readonly #file: string;
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  /** Looks at the files anew each time. Ask before every start of the engine in a workspace. */
+  review(folder: string): WorkspaceReview {
+    const workspace = realPath(folder);
+    const files = findForeignEngineFiles(workspace);
+    if (!files.length) return { state: "clean", workspace, files, digests: {} };
+    const digests = digestWithImports(files);
+    const kept = this.#read()[workspace];
+    const isSame = isPlainRecord(kept) && stableStringify(kept.digests ?? null) === stableStringify(digests);
+    const state = !isSame ? "unanswered" : kept.agreed === true ? "agreed" : "refused";
+    return { state, workspace, files, digests };
+  }
+
+  /** Keeps the answer to a review: it holds for the files as they were when the user was asked. */
+  answer({ workspace, digests }: WorkspaceReview, agreed: boolean): void {
+    const answers = this.#read();
+    if (readJsonFile(this.#file).state === "damaged") {
+      getLogger("workspace-agreements").warn(
+        "unreadable answers moved to %s",
+        setAsideDamagedFile(this.#file),
+      );
+    }
+    writeJsonFileAtomic(this.#file, { ...answers, [workspace]: { agreed, digests } }, { mode: OWNER_ONLY });
+  }
+
+  /** Unreadable answers count as none: then the user is asked again. */
+  #read(): Record<string, unknown> {
+    const kept = readJsonFile(this.#file);
+    return kept.state === "ok" && isPlainRecord(kept.value) ? kept.value : {};
+  }
+}
+
+function realPath(folder: string): string {
+  try {
+    return realpathSync.native(folder);
+  } catch {
+    return folder;
+  }
+}
+
+/** Why the engine doesn't start in a workspace, naming the files. */
+export function foreignEngineFilesMessage(files: readonly string[]): string {
+  const names = files.map(escapeLocalPathText).join(", ");
+  return `This folder brings engine settings or plug-ins of its own, so the agent does not start here: ${names}`;
+}

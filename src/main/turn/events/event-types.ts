@@ -1,0 +1,52 @@
+import {
+  RUNTIME_CONTRACT,
+  type RuntimeEventType,
+  TERMINAL_EVENT_TYPES,
+  type TerminalEventType,
+} from "../../../shared/runtime-events/index.ts";
+
+/** The types that end a turn. */
+export const TERMINAL_TYPES: ReadonlySet<RuntimeEventType> = new Set(TERMINAL_EVENT_TYPES);
+
+export const isTerminalType = (type: RuntimeEventType): type is TerminalEventType => TERMINAL_TYPES.has(type);
+
+/**
+ * What the turn core may say without a running turn. The contract allows more types to have no turn: those
+ * have emitters of their own, and let out here they would only be stray events.
+ */
+export const TURN_OPTIONAL_TYPES: ReadonlySet<string> = new Set<RuntimeEventType>([
+  "session.hydrated",
+  "resume.updated",
+  "resume.invalid",
+  "queue.updated",
+  "user.committed",
+  "turn.steered",
+  "turn.self_heal_retry",
+  "turn.self_heal_notice",
+  "turn.parent_closure_recovery",
+  "engine.notice",
+  "engine.warning",
+  "engine.stderr",
+  "context.compactionDecision",
+  "prompt_suggestions.updated",
+]);
+
+/** What may still be said of a turn that has ended. */
+export const POST_TERMINAL_ALLOWED: ReadonlySet<RuntimeEventType> = new Set<RuntimeEventType>([
+  "queue.updated",
+  "user.committed",
+  "turn.started",
+  "engine.notice",
+  "engine.warning",
+  "engine.stderr",
+  "context.compactionDecision",
+  "memory.proposal",
+  "resume.updated",
+  "resume.invalid",
+  "prompt_suggestions.updated",
+  "assistant.supersedes",
+]);
+
+/** Every type of the contract, and those of them that may stand without a turn. */
+export const KNOWN_TYPES: ReadonlySet<unknown> = new Set(RUNTIME_CONTRACT.eventTypes);
+export const TURNLESS_TYPES: ReadonlySet<unknown> = new Set(RUNTIME_CONTRACT.turnOptionalEventTypes);

@@ -1,0 +1,79 @@
+import {
+  appendTimelineText,
+  closeStreamingBlocks,
+  upsertTimelineThinking,
+} from "../../../../shared/turn/index.ts";
+import { scaffoldStreamGate } from "../../../engine-text/index.ts";
+import type { TurnState } from "../../model/index.ts";
+import { type DraftHandlers, enterPhase, keepLast, recordOr } from "./draft.ts";
+
+const CONTENT_BLOCKS = 20;
+
+/** What the model says and thinks. */
+export const ANSWER_HANDLERS: DraftHandlers = {
+  "turn.accepted": ({ status }, { state, emit }) => {
+    enterPhase(state, "streaming");
+    emit("turn.accepted", { status: status || "thinking" });
+  },
+
+  "assistant.delta": ({ text }, { core, state, now, emit }) => {
+    enterPhase(state, "streaming");
+    state.assistantText += text ?? "";
+    // Such an answer is shown once it was held against what the turn found out.
+    if (core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
+    const shown = passScaffoldGate(state, text ?? "");
+    if (!shown) return;
+    appendTimelineText(state, shown, now);
+    emit("assistant.delta", { text: shown });
+  },
+
+  "assistant.thinking.delta": ({ text }, { state, now, emit }) => {
+    enterPhase(state, "streaming");
+    state.thinkingText += text ?? "";
+    upsertTimelineThinking(state, text ?? "", now);
+    emit("assistant.thinking.delta", { text: text ?? "" });
+  },
+
+  "assistant.supersedes": (payload, { state, emit }) => {
+    state.supersedes = payload.supersedes ?? "";
+    emit("assistant.supersedes", payload);
+  },
+
+  "assistant.message_stop": (payload, { state, now, emit }) => {
+    closeStreamingBlocks(state, now);
+    emit("assistant.message_stop", payload);
+  },
+
+  "content.block": (payload, { state, now, emit }) => {
+    enterPhase(state, "streaming");
+    const { blockType, mediaType = "", data = "" } = payload;
+    keepLast(
+      state.contentBlocks,
+      { blockType: blockType || "unknown", mediaType, data, ts: now },
+      CONTENT_BLOCKS,
+    );
+    emit("content.block", payload);
+  },
+
+  "usage.updated": (payload, { state, emit }) => {
+    state.usage = recordOr(payload.usage ?? payload);
+    if (payload.stopReason) {
+      state.lastStopReason = payload.stopReason;
+      if (payload.stopReason !== "unknown") state.sawRecognizedStopReason = true;
+    }
+    emit("usage.updated", payload);
+  },
+};
+
+/**
+ * Holds an answer back as long as it may begin with notes that the model repeats from its prompt. The piece that
+ * opens the gate brings all that was held.
+ */
+function passScaffoldGate(state: TurnState, piece: string): string {
+  if (state.scaffoldStreamGate === "open") return piece;
+  state.scaffoldStreamGate = "pending";
+  const { action, text } = scaffoldStreamGate(state.assistantText);
+  if (action === "hold") return "";
+  state.scaffoldStreamGate = "open";
+  return text;
+}

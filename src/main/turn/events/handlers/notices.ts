@@ -1,0 +1,78 @@
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import {
+  activityFromEngineNotice,
+  activityFromProcessPayload,
+  appendTimelineNotice,
+  setActivityLabel,
+} from "../../../../shared/turn/index.ts";
+import type { TurnNotice } from "../../model/index.ts";
+import { type DraftContext, type DraftHandlers, keepLast, recordOr } from "./draft.ts";
+
+const PROTOCOL_UNKNOWN = 20;
+const PROCESS_EVENTS = 200;
+
+/** What the engine tells of itself. */
+export const NOTICE_HANDLERS: DraftHandlers = {
+  "engine.notice": (payload, context) => takeNotice("engine.notice", payload, context),
+  "engine.warning": (payload, context) => takeNotice("engine.warning", payload, context),
+
+  "engine.stderr": (payload, context) => {
+    const message = String(payload.text || payload.message || "").trim();
+    const notice = { code: "stderr", level: "warning", message, panel: true, done: false };
+    keepNotice("engine.stderr", { notice }, context);
+    context.emit("engine.stderr", payload);
+  },
+
+  "process.event": (payload, context) => {
+    reportActivity(activityFromProcessPayload(payload), payload, context);
+    keepLast(context.state.processEvents, payload, PROCESS_EVENTS);
+    context.emit("process.event", payload);
+  },
+
+  "protocol.unknown": (payload, { state, now, emit }) => {
+    const { kind, notice = null, event = null } = payload;
+    keepLast(
+      state.protocolUnknown,
+      { kind: kind || "unknown_runtime_event", notice, event, ts: now },
+      PROTOCOL_UNKNOWN,
+    );
+    emit("protocol.unknown", payload);
+  },
+};
+
+function takeNotice(
+  type: "engine.notice" | "engine.warning",
+  payload: LooseRecord,
+  context: DraftContext,
+): void {
+  const { core, sessionId, state, now } = context;
+  const notice = payload.notice ? recordOr(payload.notice) : payload;
+  reportActivity(activityFromEngineNotice(notice), payload, context);
+  core.taskRunRuntime.updateLivenessFromNotice(sessionId, notice, type);
+  appendTimelineNotice(state, notice, now);
+  keepNotice(type, payload, context);
+  context.emit(type, payload);
+}
+
+function keepNotice(
+  type: TurnNotice["type"],
+  payload: LooseRecord,
+  { state, source, now }: DraftContext,
+): void {
+  if (state.turnId) state.notices.push({ type, turnId: state.turnId, source, payload, ts: now });
+}
+
+function reportActivity(
+  activity: string,
+  { jobId }: LooseRecord,
+  { core, sessionId, state }: DraftContext,
+): void {
+  if (!activity) return;
+  setActivityLabel(state, activity);
+  core.taskRunRuntime.markProgress(
+    sessionId,
+    "runtime_progress",
+    activity,
+    jobId ? { resumeState: { processJobId: jobId } } : {},
+  );
+}

@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { RuntimeDraft, RuntimeDraftType } from "../../runtime/events/index.ts";
+import { beginTurnState, type TurnCore, type TurnServices } from "../model/index.ts";
+import { turnCoreFixture } from "../turn-core-fixture.ts";
+
+beforeEach(() => {
+  vi.spyOn(process.stdout, "write").mockReturnValue(true);
+  vi.spyOn(process.stderr, "write").mockReturnValue(true);
+});
+afterEach(() => vi.restoreAllMocks());
+
+interface Given {
+  buffered?: boolean;
+  running?: boolean;
+  core?: Partial<TurnCore>;
+  usage?: Partial<TurnServices["usage"]>;
+}
+
+function newTurn({ buffered = false, running = true, core: members, usage }: Given = {}) {
+  const { core, events } = turnCoreFixture({
+    services: {
+      evidence: { shouldBufferAssistantAnswer: () => buffered },
+      tasks: { applyToolTurnContractRefinement: () => null, buildTaskToolEvidence: () => ({}) },
+      usage: usage ?? { recordToolCall: () => undefined },
+      workspace: { captureBeforeSnapshot: () => undefined, emitDiffForTool: () => undefined },
+    },
+    ...(members && { core: members }),
+  });
+  const state = core._state("s");
+  if (running) {
+    beginTurnState(state, { turnId: "t", options: {}, modelRoute: null });
+    state.phase = "running";
+  }
+  /** Drafts come from other runners too, which may leave things out. */
+  const apply = (type: RuntimeDraftType | string, payload?: object) =>
+    core.runtimeEventRouter.applyDraft("s", { type, payload, source: "opencode" } as unknown as RuntimeDraft);
+  const shown = () => events.map(({ type, payload }) => [type, payload] as const);
+  return { core, state, events, apply, shown };
+}
+
+it("shows an answer piece by piece once it is no repeated hand-off text", () => {
+  const { state, apply, shown } = newTurn();
+  apply("assistant.delta", { text: "Hel" });
+  apply("assistant.delta", { text: "lo" });
+  expect(shown()).toEqual([
+    ["assistant.delta", { text: "Hel" }],
+    ["assistant.delta", { text: "lo" }],
+  ]);
+  expect(state).toMatchObject({ phase: "streaming", assistantText: "Hello", scaffoldStreamGate: "open" });
+  expect(state.timeline).toMatchObject([{ kind: "text", text: "Hello" }]);
+});
+
+it("brings all that was held with the piece that opens the gate", () => {
+  const { apply, shown } = newTurn();
+  apply("assistant.delta", { text: "## Goal" });
+  expect(shown()).toEqual([]);
+  apply("assistant.delta", { text: `\n${"words ".repeat(800)}` });
+  apply("assistant.delta", { text: "end" });
+  expect(shown()).toEqual([
+    ["assistant.delta", { text: `## Goal\n${"words ".repeat(800)}` }],
+    ["assistant.delta", { text: "end" }],
+  ]);
+});
+
+it("keeps an answer back that has to be judged first", () => {
+  const { state, apply, events } = newTurn({ buffered: true });
+  apply("assistant.delta", { text: "42" });
+  expect([state.assistantText, state.timeline.length, events.length]).toEqual(["42", 0, 0]);
+});
+
+it("follows a tool call from its start to its end", () => {
+  const { state, apply, events } = newTurn();
+  apply("tool.started", { id: "c1", name: "bash", input: { command: "ls" }, metadata: null });
+  apply("tool.done", { isError: true, content: "no such file" });
+  expect(events).toMatchObject([
+    {
+      type: "tool.started",
+      payload: { id: "c1", input: { command: "ls", preview: "Bash ls" }, metadata: {}, title: "" },
+    },
+    { type: "tool.done", payload: { id: "c1", status: "failed", result: "no such file" } },
+  ]);
+  expect(state.phase).toBe("tool_running");
+  expect(state.tools.get("c1")).toMatchObject({ status: "failed", durationMs: expect.any(Number) });
+  expect(state.timeline).toMatchObject([{ id: "c1", status: "failed" }]);
+});
+
+it("shows a tool call also when counting it fails", () => {
+  const recordToolCall = () => {
+    throw new Error("disk full");
+  };
+  const { apply, events } = newTurn({ usage: { recordToolCall } });
+  apply("tool.started", { id: "c1", name: "bash", input: { command: "ls" } });
+  expect(events).toHaveLength(1);
+});
+
+it("ends no call by guess when two run", () => {
+  const { state, apply, events } = newTurn();
+  apply("tool.started", { name: "a" });
+  apply("tool.started", { name: "b", index: 3 });
+  apply("tool.done", {});
+  expect(events).toHaveLength(2);
+  apply("tool.done", { index: 3 });
+  expect([...state.tools.values()].map(({ id, status }) => [id, status])).toEqual([
+    ["tool_1", "running"],
+    ["tool_2", "done"],
+  ]);
+});
+
+it("waits for the user until the last request is answered", () => {
+  const { state, apply } = newTurn();
+  apply("permission.requested", { requestId: "p" });
+  apply("user_question.requested", { requestId: "q" });
+  apply("permission.resolved", { requestId: "p" });
+  expect(state.phase).toBe("awaiting_user");
+  apply("permission.resolved", { requestId: "q" });
+  expect(state.phase).toBe("streaming");
+});
+
+it("never brings a turn back to life that is ending", () => {
+  const { state, apply } = newTurn();
+  state.phase = "finalizing";
+  apply("assistant.delta", { text: "late" });
+  apply("permission.requested", { requestId: "p" });
+  expect(state.phase).toBe("finalizing");
+});
+
+it("takes notices without a turn, and drops the rest", () => {
+  const { state, apply, events } = newTurn({ running: false });
+  apply("assistant.delta", { text: "lost" });
+  apply("engine.notice", { notice: { code: "apiRetry", detail: "Trying again" } });
+  expect(events).toMatchObject([{ type: "engine.notice", turnId: null }]);
+  expect([state.assistantText, state.activityLabel, state.notices.length]).toEqual(["", "Trying again", 0]);
+});
+
+it("announces an engine session only when the conversation may have it", () => {
+  let ok = false;
+  const { apply, events } = newTurn({
+    core: { _claimAgentResumeId: () => ({ ok, evictedSessionIds: [] }) },
+  });
+  apply("session.hydrated", { agentResumeId: "ses_1" });
+  expect(events).toEqual([]);
+  ok = true;
+  apply("session.hydrated", { agentResumeId: "ses_1" });
+  expect(events).toMatchObject([{ type: "session.hydrated", turnId: null }]);
+});
+
+it("warns of drafts that it doesn't know, and lets no draft end a turn", () => {
+  const { state, apply, events } = newTurn();
+  apply("turn.completed", {});
+  expect(events).toEqual([]);
+  apply("engine.dreamt", {});
+  expect(events).toMatchObject([
+    { type: "engine.warning", payload: { notice: { detail: "Unhandled runtime draft engine.dreamt" } } },
+  ]);
+  expect(state.turnId).toBe("t");
+});
+
+it("bounds what it keeps of the engine's own events", () => {
+  const { state, apply } = newTurn();
+  for (let count = 0; count < 201; count += 1) apply("process.event", { summary: String(count) });
+  for (let count = 0; count < 21; count += 1) apply("content.block", { blockType: String(count) });
+  expect([state.processEvents.length, state.processEvents[0]?.summary]).toEqual([200, "1"]);
+  expect([state.contentBlocks.length, state.contentBlocks[0]?.blockType]).toEqual([20, "1"]);
+});

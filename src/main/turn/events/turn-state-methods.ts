@@ -1,0 +1,80 @@
+import {
+  activityFromEngineNotice,
+  appendTimelineNotice,
+  sanitizeNoticeForIngest,
+  setActivityLabel,
+} from "../../../shared/turn/index.ts";
+import { getLogger } from "../../base/index.ts";
+import { compactQueueItem, createTurnState, type TurnCore, type TurnStateMethods } from "../model/index.ts";
+import { isTerminalType, TURN_OPTIONAL_TYPES } from "./event-types.ts";
+
+const SNAPSHOT_LIFECYCLES = 20;
+
+/** The conversations' turn states, and the events that go out in their name. */
+export function createTurnStateMethods(
+  core: Pick<TurnCore, "services" | "states" | keyof TurnStateMethods | "_restorePendingTurnsIntoState">,
+): TurnStateMethods {
+  const log = getLogger("turn-orchestrator");
+  return {
+    _state(sessionId) {
+      const known = core.states.get(sessionId);
+      if (known) return known;
+      const state = createTurnState(sessionId);
+      // Kept first: putting the waiting messages back asks for this very state.
+      core.states.set(sessionId, state);
+      core._restorePendingTurnsIntoState(sessionId, state);
+      return state;
+    },
+
+    _emit(sessionId, type, payload = {}, options = {}) {
+      const state = core._state(sessionId);
+      if (state.phase === "starting" && (type === "engine.notice" || type === "engine.warning"))
+        state.updatedAt = Date.now();
+      if (state.terminalEmitted && state.turnId && !isTerminalType(type)) return undefined;
+      const turnId = options.turnId === undefined ? state.turnId : options.turnId;
+      if (!turnId && !TURN_OPTIONAL_TYPES.has(type)) {
+        log.debug("dropped orphan %s emit (no active turn)", type);
+        return undefined;
+      }
+      const { source = "orchestrator" } = options;
+      return core.services.eventBus.emit(sessionId, { type, turnId, source, payload })[0];
+    },
+
+    _emitQueue(sessionId) {
+      const { queue, turnId } = core._state(sessionId);
+      core._emit(sessionId, "queue.updated", { items: queue.map(compactQueueItem) }, { turnId });
+    },
+
+    _emitEngineNotice(sessionId, given) {
+      if (!given) return;
+      const notice = sanitizeNoticeForIngest(given);
+      const state = core._state(sessionId);
+      const { turnId } = state;
+      const ts = Date.now();
+      setActivityLabel(state, activityFromEngineNotice(notice));
+      appendTimelineNotice(state, notice, ts);
+      const type = notice.level === "warning" ? "engine.warning" : "engine.notice";
+      if (turnId) state.notices.push({ type, turnId, source: "orchestrator", payload: { notice }, ts });
+      core._emit(sessionId, type, { notice }, { turnId });
+    },
+
+    snapshot(sessionId) {
+      const { phase, turnId, queue, outcomeUnknownTurns, taskRun } = core._state(sessionId);
+      const { eventBus, sessionManager, tasks } = core.services;
+      return {
+        ok: true,
+        sessionId,
+        phase,
+        turnId,
+        canSend: phase === "idle",
+        canInterrupt: phase !== "idle" && phase !== "finalizing",
+        queueLength: queue.length,
+        queue: queue.map(compactQueueItem),
+        outcomeUnknownTurns: [...outcomeUnknownTurns],
+        runtime: eventBus.snapshot(sessionId),
+        taskRun: tasks.compactTaskRun(taskRun),
+        taskLifecycles: sessionManager.tasks.listTaskLifecycles(sessionId, { limit: SNAPSHOT_LIFECYCLES }),
+      };
+    },
+  };
+}

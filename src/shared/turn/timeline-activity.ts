@@ -1,0 +1,90 @@
+import type { LooseRecord } from "../runtime-events/index.ts";
+import type { TimelineTarget } from "./timeline-entries.ts";
+
+/** Names that the engine and the host use among themselves: they say nothing to a person. */
+const INTERNAL_ACTIVITY_LABELS: ReadonlySet<string> = new Set([
+  "system_notice",
+  "engine_notice",
+  "assistant_text",
+  "assistant_thinking",
+  "assistant_tool_use",
+  "stream_tool_start",
+  "tool_result",
+  "turn_result",
+  "runtime_error",
+  "protocol_warning",
+  "unknown_runtime_event",
+  "unknown_control_request",
+  "runtime event",
+  "messageDelta",
+  "tool use",
+  "tool result",
+  "turn result",
+  "assistant text",
+  "thinking",
+]);
+
+const SNAKE_CASE_NAME = /^[a-z][a-z0-9]*(?:_[a-z0-9]+)+$/;
+
+const GENERIC_STATUS = "requesting";
+
+/** Their details change with every step and would make the label flicker. */
+const TASK_NOTICE_CODES: ReadonlySet<unknown> = new Set([
+  "taskProgress",
+  "taskStarted",
+  "taskCompleted",
+  "thinkingProgress",
+]);
+
+export function isInternalActivityLabel(text: string): boolean {
+  const label = text.trim();
+  const lower = label.toLowerCase();
+  return (
+    !label ||
+    INTERNAL_ACTIVITY_LABELS.has(label) ||
+    INTERNAL_ACTIVITY_LABELS.has(lower) ||
+    SNAKE_CASE_NAME.test(lower)
+  );
+}
+
+export function isMeaningfulActivityLabel(text: string): boolean {
+  return text.trim().toLowerCase() !== GENERIC_STATUS && !isInternalActivityLabel(text);
+}
+
+/** What says nothing to a person leaves the label as it was. */
+export function setActivityLabel(target: TimelineTarget, label: string): void {
+  if (isMeaningfulActivityLabel(label)) target.activityLabel = label.trim();
+}
+
+/** What the engine is at, told by one of its events; "" when the event doesn't say. */
+export function activityFromProcessPayload(payload: LooseRecord): string {
+  const event = recordOr(payload.event);
+  const fromStatus =
+    payload.rawSubtype === "status" || event.status !== undefined ? meaningful(event.status) : "";
+  return (
+    fromStatus ||
+    firstNoticeDetail(payload.actions) ||
+    meaningful(Object.hasOwn(event, "message") ? event.message : payload.summary)
+  );
+}
+
+/** Of all notices only a repeated request to the model becomes the label. */
+export function activityFromEngineNotice(notice: LooseRecord | null | undefined): string {
+  return notice?.code === "apiRetry" && typeof notice.detail === "string" ? notice.detail.trim() : "";
+}
+
+function firstNoticeDetail(actions: unknown): string {
+  if (!Array.isArray(actions)) return "";
+  for (const action of actions) {
+    const { code, detail } = recordOr(recordOr(action).notice);
+    const label = TASK_NOTICE_CODES.has(code) ? "" : meaningful(detail);
+    if (label) return label;
+  }
+  return "";
+}
+
+const meaningful = (value: unknown): string =>
+  typeof value === "string" && isMeaningfulActivityLabel(value) ? value.trim() : "";
+
+const recordOr = (value: unknown): LooseRecord =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as LooseRecord) : {};

@@ -1,0 +1,145 @@
+import type { LooseRecord } from "../runtime-events/index.ts";
+import { readToolInput } from "./tool-input.ts";
+
+/** How a call that makes an image, a video or speech is called, in one language. */
+export type MediaPreviewLabels = { readonly image: string; readonly video: string; readonly speech: string };
+
+export const MEDIA_PREVIEW_LABELS = {
+  "zh-CN": { image: "生成图片", video: "生成视频", speech: "生成语音" },
+  en: { image: "Generate image", video: "Generate video", speech: "Generate speech" },
+  ar: { image: "إنشاء صورة", video: "إنشاء فيديو", speech: "إنشاء صوت" },
+} as const satisfies Record<string, MediaPreviewLabels>;
+
+/** The skill that a command runs, or the skill's own script. */
+const MEDIA_COMMANDS: readonly (readonly [keyof MediaPreviewLabels, RegExp])[] = [
+  ["image", /tovix-image-generation|generate-image\.[cm]?[jt]s/],
+  ["video", /tovix-video-generation|generate-video\.[cm]?[jt]s/],
+  ["speech", /tovix-speech-generation|generate-speech\.[cm]?[jt]s/],
+];
+
+const PREVIEW_MAX = 160;
+const SUBJECT_MAX = 260;
+const NAME_MAX = 80;
+
+/** Where tools say in words what a call is about, the most telling first. */
+const TEXT_KEYS = [
+  "subject",
+  "description",
+  "prompt",
+  "instructions",
+  "query",
+  "title",
+  "message",
+  "activeForm",
+];
+const TODO_KEYS = ["content", "subject", "title", "description", "activeForm"];
+
+const WRITING_VERBS: Readonly<Record<string, string>> = {
+  write: "Write",
+  edit: "Edit",
+  multiedit: "MultiEdit",
+  notebookedit: "NotebookEdit",
+};
+
+/** The label of a command that runs a media skill; "" for any other. */
+export function mediaGenerationPreview(
+  command: string,
+  labels: MediaPreviewLabels = MEDIA_PREVIEW_LABELS.en,
+): string {
+  const kind = MEDIA_COMMANDS.find(([, pattern]) => pattern.test(command))?.[0];
+  return kind ? labels[kind] : "";
+}
+
+export function looksLikeJsonPreview(text: string): boolean {
+  const trimmed = text.trim();
+  return /^[{[]/.test(trimmed) && parseJson(trimmed) !== undefined;
+}
+
+/** What a tool call is about, in one short line. */
+export function buildToolPreviewLabel(
+  name: string | undefined,
+  input: LooseRecord | null | undefined,
+  mediaLabels: MediaPreviewLabels = MEDIA_PREVIEW_LABELS.en,
+): string {
+  const tool = name || "Tool";
+  const given = input ?? {};
+  return (
+    knownToolLabel(tool, given, mediaLabels) ||
+    ownPreview(given) ||
+    cut(firstText(given, TEXT_KEYS)) ||
+    todoSummary(given.todos) ||
+    statusTick(given) ||
+    commandLabel(readToolInput(given, "command") || textOf(given.script), mediaLabels) ||
+    withSubject(tool, readToolInput(given, "filePath")) ||
+    cut(tool, NAME_MAX)
+  );
+}
+
+/** The same for a call whose input may still be streaming in. */
+export function toolPreview(
+  tool: { readonly name?: string; readonly input?: LooseRecord | null; readonly partialJson?: string },
+  mediaLabels: MediaPreviewLabels,
+): string {
+  const { name, input, partialJson = "" } = tool;
+  // Half an input can't be read, and trying at every piece would take longer and longer.
+  const streamed = !hasKeys(input) && /\}\s*$/.test(partialJson) ? parseJson(partialJson) : undefined;
+  return buildToolPreviewLabel(name, isRecord(streamed) ? streamed : input, mediaLabels);
+}
+
+export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
+  Boolean(value && Object.keys(value).length > 0);
+
+function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPreviewLabels): string {
+  const lower = tool.toLowerCase();
+  if (lower === "bash") return commandLabel(readToolInput(input, "command"), mediaLabels);
+  if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
+  const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
+  return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";
+}
+
+const withSubject = (verb: string, subject: string): string =>
+  subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);
+
+const commandLabel = (command: string, mediaLabels: MediaPreviewLabels): string =>
+  mediaGenerationPreview(command, mediaLabels) || withSubject("Bash", command);
+
+function ownPreview({ preview }: LooseRecord): string {
+  return typeof preview === "string" && !looksLikeJsonPreview(preview) ? cut(preview, SUBJECT_MAX) : "";
+}
+
+function todoSummary(todos: unknown): string {
+  if (!Array.isArray(todos) || todos.length === 0) return "";
+  const first: unknown = todos[0];
+  const label = cut(isRecord(first) ? firstText(first, TODO_KEYS) : textOf(first));
+  if (!label) return `Todos (${todos.length})`;
+  return todos.length > 1 ? `${label} (+${todos.length - 1})` : label;
+}
+
+function statusTick({ taskId, id, status, state }: LooseRecord): string {
+  const task = taskId ?? id;
+  if (task === undefined || task === null || task === "") return "";
+  const word = status ?? state;
+  return cut(word ? `#${task} · ${word}` : `#${task}`);
+}
+
+function cut(text: string, max = PREVIEW_MAX): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  // A character beyond the basic plane takes two places and is never left in half.
+  return line.length <= max ? line : `${line.slice(0, max - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+const firstText = (input: LooseRecord, keys: readonly string[]): string =>
+  keys.map((key) => textOf(input[key])).find((text) => text.trim()) ?? "";
+
+const isRecord = (value: unknown): value is LooseRecord =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,206 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { type EngineBench, startEngineBench } from "./conversations.ts";
+
+const UNREACHABLE = "The assistant engine became unreachable. Please retry.";
+
+let bench: EngineBench;
+let seen = 0;
+
+beforeAll(async () => {
+  bench = await startEngineBench();
+});
+afterAll(() => bench.stop());
+beforeEach(() => {
+  bench.proxy.onCall = () => "pass";
+  bench.proxy.onEvent = () => true;
+  seen = bench.gateway.turns().length;
+});
+
+/** What the model was asked in this test, request by request. */
+const asked = () => bench.gateway.turns().slice(seen);
+const isPrompt = ({ path: called }: { readonly path: string }) => called.endsWith("/prompt_async");
+
+describe("the first start", () => {
+  test("can be stopped: the message never reaches the model, and the next one does", async () => {
+    const chat = bench.open("stopped-while-starting");
+    chat.send("Delete everything");
+    await pause(300);
+    expect(chat.views).toHaveLength(1);
+    expect(bench.proxy.calls.filter(isPrompt)).toHaveLength(0);
+    chat.runner.interrupt();
+    expect(await chat.end()).toMatchObject({ interrupted: true, interruptedByUser: true, output: "" });
+
+    bench.gateway.reply("Good morning.");
+    expect(await chat.ask("Good morning")).toMatchObject({ code: 0, output: "Good morning." });
+    expect(JSON.stringify(asked().map(({ body }) => body.messages))).not.toContain("Delete everything");
+    expect(asked()).toHaveLength(1);
+    expect(chat.ends).toHaveLength(2);
+  });
+});
+
+describe("a turn", () => {
+  test("is streamed, ends once and is remembered by the next, also on a new view", async () => {
+    const chat = bench.open("first");
+    bench.gateway.reply([{ text: "Hello, I am here.", pieces: 5, everyMs: 20 }], "You said hello.");
+    expect(await chat.ask("Hello")).toMatchObject({ code: 0, output: "Hello, I am here.", interrupted: false });
+    expect(chat.streamed()).toBe("Hello, I am here.");
+
+    expect(chat.runner.recycleIdleEngine("test")).toBe(true);
+    expect(await chat.ask("What did I say?")).toMatchObject({ output: "You said hello." });
+    expect(JSON.stringify(asked()[1]?.body.messages)).toContain("Hello, I am here.");
+    expect(new Set(chat.resumeIds).size).toBe(1);
+    expect(chat.views).toHaveLength(2);
+    expect(chat.ends).toHaveLength(2);
+    expect(chat.drafts.filter(({ type }) => type === "turn.accepted")).toHaveLength(2);
+  });
+
+  test("shows nothing of another conversation that streams at the same time", async () => {
+    const chats = ["a", "b", "c", "d"].map((letter) => ({ letter, chat: bench.open(`letter-${letter}`) }));
+    const answer = (letter: string) => letter.repeat(60);
+    const script = ({ userText }: { userText: string }) => [
+      { text: answer(userText.slice(-1)), pieces: 30, everyMs: 5 },
+    ];
+    bench.gateway.reply(script, script, script, script);
+    const ends = await Promise.all(chats.map(({ letter, chat }) => chat.ask(`Write the letter ${letter}`)));
+    for (const [index, { letter, chat }] of chats.entries()) {
+      expect(ends[index]).toMatchObject({ output: answer(letter) });
+      expect(chat.streamed()).toBe(answer(letter));
+    }
+  });
+
+  test("that is stopped while the model answers ends at once, and the next is not disturbed", async () => {
+    const chat = bench.open("stopped-midway");
+    bench.gateway.reply([{ text: "A very long story", pieces: 100, everyMs: 50 }], "Short answer.");
+    chat.send("Tell me a story");
+    await chat.draft("assistant.delta");
+    chat.runner.interrupt();
+    expect(await chat.end()).toMatchObject({ interruptedByUser: true });
+    expect(chat.runner.isBusy()).toBe(true);
+    expect(chat.runner.sendUserMessage("Too early")).toBe(false);
+
+    expect(await chat.ask("Be short")).toMatchObject({ code: 0, output: "Short answer." });
+    expect(asked()[0]?.aborted).toBe(true);
+    expect(asked()).toHaveLength(2);
+  });
+
+  test("takes a message that is added to it", async () => {
+    const chat = bench.open("steered");
+    bench.gateway.reply([{ text: "First part.", pieces: 10, everyMs: 50 }], "Second part.");
+    chat.send("Begin");
+    await chat.draft("assistant.delta");
+    expect(await chat.runner.steer("And then?")).toBe(true);
+    expect(await chat.end()).toMatchObject({ output: "Second part." });
+    expect(chat.ends).toHaveLength(1);
+  });
+});
+
+describe("permissions", () => {
+  test("are asked of the user by mode, and an always is kept for this conversation alone", async () => {
+    const chat = bench.open("asks", { spawn: { permissionMode: "ask" } });
+    const push = [{ tool: "bash", input: { command: "git push --dry-run", description: "Publish" } }];
+    bench.gateway.reply(push, "Tried.", push, "Tried again.", push, "Not tried.");
+    chat.send("Publish it");
+    const { payload } = await chat.draft("permission.requested");
+    expect(payload).toMatchObject({ toolName: "bash", input: { command: "git push --dry-run" } });
+    expect(chat.runner.respondPermission(payload.requestId, { allow: true, remember: true })).toBe(true);
+    expect(chat.runner.respondPermission(payload.requestId, { allow: true })).toBe(false);
+    expect(await chat.end()).toMatchObject({ output: "Tried." });
+    expect(await chat.ask("Once more")).toMatchObject({ output: "Tried again." });
+    expect(chat.drafts.filter(({ type }) => type === "permission.requested")).toHaveLength(1);
+
+    const other = bench.open("asks-too", { spawn: { permissionMode: "ask" } });
+    other.send("Publish it");
+    const request = await other.draft("permission.requested");
+    other.runner.respondPermission(request.payload.requestId, { allow: false });
+    await other.end();
+  });
+});
+
+describe("what goes wrong between host and engine", () => {
+  test.each([
+    { name: "never arrived is sent once more", fate: "cut-before" as const },
+    { name: "arrived without an answer is not sent again", fate: "cut-after" as const },
+  ])("a prompt that $name", async ({ fate }) => {
+    const chat = bench.open(`prompt-${fate}`);
+    await chat.ask("Hello");
+    let failures = 1;
+    bench.proxy.onCall = (call) => (isPrompt(call) && failures-- > 0 ? fate : "pass");
+    bench.gateway.reply("Sent.");
+    expect(await chat.ask("Send the mail")).toMatchObject({ code: 0, output: "Sent." });
+    await pause(1000);
+    expect(asked().filter(({ userText }) => userText.includes("Send the mail"))).toHaveLength(1);
+  });
+
+  test("a message that is stopped on its way does not run", async () => {
+    const chat = bench.open("stopped-on-its-way");
+    await chat.ask("Hello");
+    const delay = pause(1000);
+    bench.proxy.onCall = (call) => (isPrompt(call) ? delay : "pass");
+    bench.gateway.reply([{ text: "Deleting.", pieces: 50, everyMs: 100 }]);
+    chat.send("Delete everything");
+    await pause(300);
+    chat.runner.interrupt();
+    expect(await chat.end()).toMatchObject({ interruptedByUser: true });
+    await chat.free();
+    expect(await chat.views.at(-1)?.getSessionStatus()).toBe("idle");
+    for (const request of asked().slice(1)) expect(request.aborted).toBe(true);
+  });
+
+  test("events that get lost cost neither the answer nor the end", async () => {
+    const chat = bench.open("lost-events");
+    await chat.ask("Hello");
+    bench.proxy.onEvent = (type) => !/^(session\.idle|message\.part)/.test(type);
+    bench.gateway.reply([{ waitMs: 500 }, { text: "All of it." }]);
+    expect(await chat.ask("Go on")).toMatchObject({ output: "All of it.", resultFromOfficialHistory: true });
+    expect(chat.streamed()).toContain("All of it.");
+  });
+
+  test("an engine that hangs is replaced, and the next turn still knows what was said", async () => {
+    const chat = bench.open("hangs", {
+      timing: { HEALTH_PROBE_MS: 300, HEALTH_MAX_FAILS: 2 },
+    });
+    const neighbour = bench.open("neighbour");
+    await Promise.all([chat.ask("My name is Ada"), neighbour.ask("Hello")]);
+    const hung = chat.views.at(-1)?.process;
+    const turn = bench.gateway.nextTurn();
+    bench.gateway.reply([{ waitMs: 60_000 }]);
+    chat.send("Work on it");
+    await turn;
+    bench.proxy.onCall = () => new Promise(() => undefined);
+    expect(await chat.end()).toBe(UNREACHABLE);
+
+    bench.proxy.onCall = () => "pass";
+    expect(await chat.ask("What is my name?")).toMatchObject({ code: 0 });
+    expect(JSON.stringify(asked().at(-1)?.body.messages)).toContain("My name is Ada");
+    expect(await neighbour.ask("Still there?")).toMatchObject({ code: 0 });
+    expect(chat.views.at(-1)?.process?.pid).not.toBe(hung?.pid);
+  });
+});
+
+describe("a model gateway that fails", () => {
+  test("before anything has happened gets the same prompt once more", async () => {
+    const chat = bench.open("gateway-fails-early");
+    await chat.ask("Hello");
+    bench.gateway.reply([{ status: 400, message: "fetch failed" }], "Recovered.");
+    expect(await chat.ask("Try it")).toMatchObject({ code: 0, output: "Recovered." });
+    expect(asked()).toHaveLength(3);
+  });
+
+  test("after a command has run does not make it run again", async () => {
+    const chat = bench.open("gateway-fails-late", { folder: "late" });
+    const command = "echo run >> runs.txt";
+    bench.gateway.reply(
+      [{ tool: "bash", input: { command, description: "Counts" } }],
+      [{ status: 400, message: "fetch failed" }],
+    );
+    expect(typeof (await chat.ask("Count"))).toBe("string");
+    const runs = path.join(chat.cwd, "runs.txt");
+    expect(existsSync(runs)).toBe(true);
+    expect(readFileSync(runs, "utf8")).toBe("run\n");
+    expect(asked()).toHaveLength(2);
+    expect(chat.ends).toHaveLength(1);
+  });
+});

@@ -1,0 +1,51 @@
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import Database from "better-sqlite3";
+import { expect, test } from "vitest";
+import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { startGateway } from "../bench/gateway.ts";
+
+const ROUNDS = Number(process.env.TOVIX_SOAK_ROUNDS ?? 3);
+
+test(`every message that was taken is there once after a hard end, ${ROUNDS} times`, async () => {
+  const seed = Number(process.env.TOVIX_SOAK_SEED ?? Date.now() % 100_000);
+  console.log(`TOVIX_SOAK_SEED=${seed}`);
+  const random = (round: number) => Math.abs(Math.sin(seed + round * 7919));
+  const gateway = await startGateway();
+  const folders = makeFolders();
+  const taken: string[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const app = await startApplication({ gatewayUrl: gateway.url, folders });
+    const { activeSessionId } = await app.client("getFullState");
+    const shown = await app.client("getSessionConversation", activeSessionId ?? "", { limit: 200 });
+    const words = shown.ok ? shown.conversation.filter(({ role }) => role === "user") : [];
+    expect(words.map(({ content }) => content)).toEqual(taken);
+
+    gateway.reply([{ text: "word ".repeat(400), pieces: 400, everyMs: 5 }]);
+    const text = `Message ${round}`;
+    const sent = app.client("sendMessage", text, undefined, activeSessionId ?? "").catch(() => null);
+    await Promise.race([sent, pause(random(round) * 60)]);
+    const early = random(round + 0.5) < 0.3;
+    const answer = early ? null : await sent;
+    await pause(early ? 0 : random(round) * 2500);
+    await app.kill();
+
+    // A message whose answer was lost in the crash may have been taken or not, but never twice.
+    const stored = storedUserTexts(path.join(folders.userData, "messages.db"));
+    if (answer?.ok || stored.includes(text)) taken.push(text);
+    expect(stored).toEqual(taken);
+  }
+  await gateway.stop();
+  removeFolders(folders);
+});
+
+function storedUserTexts(file: string): string[] {
+  const db = new Database(file, { readonly: true });
+  try {
+    expect(db.pragma("integrity_check", { simple: true })).toBe("ok");
+    const rows = db.prepare("SELECT preview FROM messages WHERE role = 'user' ORDER BY seq").all();
+    return rows.map((row) => String((row as { preview: unknown }).preview));
+  } finally {
+    db.close();
+  }
+}
