@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 
 /** One thing that the scripted model does while it answers. */
 export type Step =
-  | { text: string; pieces?: number; everyMs?: number }
+  | { text: string; pieces?: number; everyMs?: number; onPiece?: (piece: string) => void }
   | { thinking: string }
   | { tool: string; input: unknown }
   | { waitMs: number }
@@ -98,6 +98,7 @@ async function play(steps: Step[], response: ServerResponse, model: string): Pro
     } else {
       open();
       for (const piece of splitText(step.text, step.pieces ?? 3)) {
+        step.onPiece?.(piece);
         chunk({ role: "assistant", content: piece });
         if (step.everyMs) await pause(step.everyMs);
       }

@@ -45,7 +45,11 @@ describe("a turn", () => {
   test("is streamed, ends once and is remembered by the next, also on a new view", async () => {
     const chat = bench.open("first");
     bench.gateway.reply([{ text: "Hello, I am here.", pieces: 5, everyMs: 20 }], "You said hello.");
-    expect(await chat.ask("Hello")).toMatchObject({ code: 0, output: "Hello, I am here.", interrupted: false });
+    expect(await chat.ask("Hello")).toMatchObject({
+      code: 0,
+      output: "Hello, I am here.",
+      interrupted: false,
+    });
     expect(chat.streamed()).toBe("Hello, I am here.");
 
     expect(chat.runner.recycleIdleEngine("test")).toBe(true);
@@ -196,7 +200,8 @@ describe("a model gateway that fails", () => {
       [{ tool: "bash", input: { command, description: "Counts" } }],
       [{ status: 400, message: "fetch failed" }],
     );
-    expect(typeof (await chat.ask("Count"))).toBe("string");
+    const e = await chat.ask("Count"); console.log(asked().map((r)=>[r.at, r.body.messages.slice(1).map((m)=>m.role+":"+JSON.stringify(m.content)?.slice(0,60))])); console.log(chat.drafts.filter(d=>d.type==="process.event").map((d:any)=>d.payload.rawType+" "+JSON.stringify(d.payload.rawEvent?.properties?.status ?? d.payload.rawEvent?.properties?.error ?? "")).join("\n"));
+    expect(typeof e).toBe("string");
     const runs = path.join(chat.cwd, "runs.txt");
     expect(existsSync(runs)).toBe(true);
     expect(readFileSync(runs, "utf8")).toBe("run\n");

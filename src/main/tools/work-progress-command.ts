@@ -24,7 +24,7 @@ export function inferWorkProgressFromCommand(
       ? { domain: "upload", phase: "uploading", label: "Upload" }
       : { domain: "download", phase: "downloading", label: "Download" }),
     path: hideAddressSecrets(path),
-    fromUrl: hideAddressSecrets(/https?:\/\/[^\s"'`]+/i.exec(command)?.[0] ?? ""),
+    fromUrl: hideAddressSecrets(/https?:\/\/[^\s"'`]{1,4000}/i.exec(command)?.[0] ?? ""),
   };
 }
 

@@ -3,10 +3,13 @@ import type { WorkProgress } from "./types.ts";
 
 const SIZE = String.raw`\d+(?:\.\d+)?(?:[KMGT]i?B|B)`;
 const SIZE_PAIR = new RegExp(`(${SIZE})/(${SIZE})`, "i");
+/** No tool draws a longer progress bar; what is longer is data. */
+const LONGEST_LINE = 4000;
 const DOWNLOAD = { domain: "download", phase: "downloading", label: "Download" } as const;
 
 /** Progress as transfer tools print it, or as any line with a percentage and a word about transfers. */
 export function inferWorkProgressLine(line: string): WorkProgress | null {
+  if (line.length > LONGEST_LINE) return null;
   return (
     inferAria2ProgressLine(line) ??
     inferCurlProgressLine(line) ??

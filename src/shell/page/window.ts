@@ -28,11 +28,21 @@ export function keepWindowOnPage(connection: MainConnection): void {
     const isCommand = (IS_MAC ? event.metaKey : event.ctrlKey) && !event.altKey;
     if (isCommand && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault();
   });
+  addEventListener("contextmenu", (event) => {
+    if (!isTextPlace(event.target)) event.preventDefault();
+  });
   window.open = (url) => {
     report(url);
     return null;
   };
   reportResizes(connection);
+}
+
+/** Where the browser's edit menu helps. Elsewhere it would offer to reload or to save the page. */
+function isTextPlace(target: EventTarget | null): boolean {
+  const editable =
+    target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+  return editable || Boolean(getSelection()?.toString().trim());
 }
 
 /** The browser enforces no smallest size; the main process does after each resize that has settled. */

@@ -3,18 +3,33 @@ import {
   formatWorkProgressDetail,
   inferWorkProgressFromCommand,
   latestWorkProgress,
+  type WorkProgress,
 } from "../../tools/index.ts";
 import { draft } from "./reduction.ts";
 import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
+import { firstText } from "./values.ts";
 
-/** The progress that a running tool prints (a download's percentage, for instance), when it is new. */
+/** The progress that a tool prints (a download's percentage, for instance), when it is new. */
 export function progressFromOutput(
   callId: string,
   output: string,
   state: OpencodeRuntimeState,
 ): RuntimeDraft[] {
   return output ? progressNotice(callId, latestWorkProgress(output), state) : [];
+}
+
+/** A running tool repeats its whole output at every change; what stands further up was read when it was new. */
+const RUNNING_TAIL_CHARS = 8_000;
+
+export function progressFromRunningOutput(
+  callId: string,
+  output: string,
+  state: OpencodeRuntimeState,
+): RuntimeDraft[] {
+  if (output.length <= RUNNING_TAIL_CHARS) return progressFromOutput(callId, output, state);
+  const tail = output.slice(-RUNNING_TAIL_CHARS);
+  const wholeLines = tail.slice(tail.search(/[\r\n]/) + 1);
+  return progressFromOutput(callId, wholeLines, state);
 }
 
 /** For a shell command that will download or upload: it has started, though it has printed nothing yet. */
@@ -27,9 +42,12 @@ export function progressFromInput(
   return command ? progressNotice(callId, inferWorkProgressFromCommand(command), state) : [];
 }
 
-function progressNotice(callId: string, found: unknown, state: OpencodeRuntimeState): RuntimeDraft[] {
-  if (!found) return [];
-  const progress = recordOf(found);
+function progressNotice(
+  callId: string,
+  progress: WorkProgress | null,
+  state: OpencodeRuntimeState,
+): RuntimeDraft[] {
+  if (!progress) return [];
   const detail = formatWorkProgressDetail(progress);
   if (!detail) return [];
 

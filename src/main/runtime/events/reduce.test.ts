@@ -92,9 +92,13 @@ describe("tool calls", () => {
   it("count as progress while their output grows, and report a percentage once", () => {
     const input = { command: "npm install" };
     tool("running", { input });
-    const runs = ["working", "working", "install 10%", "install 10%\n", "install 20%"].map((output) =>
-      tool("running", { input, metadata: { output } }),
-    );
+    const runs = [
+      "working",
+      "working",
+      "install 10%",
+      "install 10%\n",
+      `${"compiling\n".repeat(900)}install 20%`,
+    ].map((output) => tool("running", { input, metadata: { output } }));
     expect(runs.map(({ progress }) => progress)).toEqual([true, false, true, true, true]);
     expect(runs.flatMap(({ drafts }) => drafts).map(({ payload }) => payload)).toMatchObject([
       { notice: { code: "workProgress", replacesCode: "progress:c:generic", detail: "Progress: 10%" } },

@@ -1,4 +1,4 @@
-import { progressFromInput, progressFromOutput } from "./progress-notices.ts";
+import { progressFromInput, progressFromOutput, progressFromRunningOutput } from "./progress-notices.ts";
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { fallbackDrafts, fallbackText, findMistakenGuide, type GuideCatalogue } from "./skill-fallback.ts";
 import { contentText, stringifyToolOutput } from "./texts.ts";
@@ -51,7 +51,7 @@ export function reduceToolPart(
   }
   if (!output || output === state.toolOutputs.get(id)) return NOTHING;
   state.toolOutputs.set(id, output);
-  return { drafts: progressFromOutput(id, output, state), progress: true };
+  return { drafts: progressFromRunningOutput(id, output, state), progress: true };
 }
 
 /** Events of their own for tool calls, which newer engines send in place of parts. */

@@ -85,9 +85,18 @@ function commandsGivenTo(call: ShellCall): string[] {
   return call.filter((word) => /\s/.test(word));
 }
 
+/** Programs that the patterns are about. */
+const JUDGED = new RegExp(
+  `^(?:${DESTRUCTIVE_BASH.map((pattern) => /^\w+/.exec(pattern)?.[0]).join("|")})(?!\\w)`,
+  "i",
+);
+
 /** Only a starter knows which of its words are options, so each word may be the program. */
 function callsStartedBy(call: ShellCall): ShellCall[] {
-  return isStarter(call[0]) ? call.map((_, index) => call.slice(index)) : [call];
+  if (!isStarter(call[0])) return [call];
+  return call.flatMap((word, index) =>
+    index === 0 || JUDGED.test(programName(word)) ? [call.slice(index)] : [],
+  );
 }
 
 /** From each call to the end: what is downloaded may pass through other programs before a shell runs it. */

@@ -13,7 +13,7 @@ it("connects again, a little later after each failure in a row", async () => {
     async function* () {
       attempts += 1;
       if (attempts === 3) yield "hello";
-      if (attempts < 25) throw new Error("connection lost");
+      if (attempts < 24) throw new Error("connection lost");
       yield "again";
       await new Promise(() => undefined);
     },

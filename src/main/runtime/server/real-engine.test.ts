@@ -159,8 +159,8 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     await expect(missing.ensureStarted()).rejects.toThrow("ENOENT");
     const ending = getSharedServer(profileOf({}, "/bin/false"));
     await expect(ending.ensureStarted()).rejects.toThrow("opencode serve exited before listening (code 1)");
-    const silent = getSharedServer(profileOf({}, "/usr/bin/yes"));
-    await expect(silent.ensureStarted({ timeoutMs: 100 })).rejects.toThrow(
+    const slow = getSharedServer(profileOf({ username: "slow" }));
+    await expect(slow.ensureStarted({ timeoutMs: 1 })).rejects.toThrow(
       "opencode serve did not report a listening port in time",
     );
     const withdrawn = getSharedServer(profileOf({ username: "withdrawn" }));

@@ -27,7 +27,7 @@ function openView(owner = "chat", sessionID = "ses_own") {
     dataDir: `/data/${database}.db`,
     cwd: "/work",
     childSessions: new Set<string>(),
-    terminated: false,
+    terminated: false as boolean,
     sharedServer,
     finishTermination: () => void order.push("view finished"),
   } satisfies TrackedView;

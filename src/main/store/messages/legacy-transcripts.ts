@@ -55,7 +55,9 @@ export class LegacyTranscripts {
     const known = this.#unreadable.get(file);
     if (known && known.stamp === stampOf(file)) return { ok: false, reason: known.reason, isNews: false };
     try {
-      const messages = messagesOf(JSON.parse(readFileSync(file, "utf8"))) ?? [];
+      const transcript: unknown = JSON.parse(readFileSync(file, "utf8"));
+      // The earliest versions wrote the bare list.
+      const messages = Array.isArray(transcript) ? transcript : (messagesOf(transcript) ?? []);
       this.#unreadable.delete(file);
       return { ok: true, messages, isNews: true };
     } catch (error) {

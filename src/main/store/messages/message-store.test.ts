@@ -269,6 +269,19 @@ describe("removal", () => {
     expect(db.get("SELECT seq FROM messages")).toEqual({ seq: 1 });
   });
 
+  it("lets no task and no continuation of a removed turn go on", () => {
+    db.exec(`INSERT INTO task_lifecycles (session_id, owner_scope, task_id, turn_id, status, version, created_at, updated_at)
+        VALUES ('s', 'o', 'a', 'first', 'running', 1, 0, 0), ('s', 'o', 'b', 'second', 'running', 1, 0, 0);
+      INSERT INTO parent_closure_recoveries
+        (session_id, owner_scope, source_turn_id, recovery_key, recovery_turn_id, status, source_json, updated_at)
+        VALUES ('s', 'o', 'first', 'k1', 'r1', 'prepared', '{}', 0), ('s', 'o', 'second', 'k2', 'r2', 'claimed', '{}', 0)`);
+    store.deleteFromTurn("s", "second");
+    const statuses = (table: string) =>
+      db.all(`SELECT status FROM ${table} ORDER BY rowid`).map((row) => row.status);
+    expect(statuses("task_lifecycles")).toEqual(["running", "cancelled"]);
+    expect(statuses("parent_closure_recoveries")).toEqual(["prepared", "unavailable"]);
+  });
+
   it("takes the last message only in the given role, and no other turn's traces", () => {
     expect([store.removeLast("s", "user"), store.removeLast("none")]).toEqual([false, false]);
     expect(store.removeLast("s", "assistant")).toBe(true);

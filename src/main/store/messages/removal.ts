@@ -76,6 +76,8 @@ export class MessageRemoval {
     this.#deleteMessages(sessionId, 0);
     this.#db.run("DELETE FROM turn_projection WHERE session_id = ?", sessionId);
     this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ?`, Date.now(), sessionId);
+    this.#db.run(`${CANCEL_OPEN_TASKS} AND session_id = ?`, Date.now(), sessionId);
+    this.#db.run(`${DROP_OPEN_RECOVERIES} AND session_id = ?`, Date.now(), sessionId);
     this.#db.run(
       "UPDATE turn_inputs SET user_text = '', files_json = '[]', metadata_json = '{}' WHERE session_id = ?",
       sessionId,
@@ -124,7 +126,15 @@ export class MessageRemoval {
       this.#db.run("DELETE FROM turn_projection WHERE session_id = ? AND turn_id = ?", sessionId, turnId);
       this.#db.run(`${DELETE_EVENTS_BUT_THE_LAST} AND turn_id = ?`, sessionId, sessionId, turnId);
       this.#db.run(`${EMPTY_EVENTS} AND turn_id = ?`, sessionId, turnId);
-      this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ? AND turn_id = ?`, Date.now(), sessionId, turnId);
+      const now = Date.now();
+      this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ? AND turn_id = ?`, now, sessionId, turnId);
+      this.#db.run(`${CANCEL_OPEN_TASKS} AND session_id = ? AND turn_id = ?`, now, sessionId, turnId);
+      this.#db.run(
+        `${DROP_OPEN_RECOVERIES} AND session_id = ? AND source_turn_id = ?`,
+        now,
+        sessionId,
+        turnId,
+      );
     }
   }
 }
@@ -143,3 +153,12 @@ const CLOSE_OPEN_INPUTS = `UPDATE turn_inputs
   SET status = 'interrupted', terminal_type = 'turn.interrupted', terminal_at = ?
   WHERE migration_status = 'owned' AND terminal_at IS NULL
     AND status IN ('admitted', 'dispatching', 'outcome_unknown', 'promoted', 'accepted')`;
+
+const CANCEL_OPEN_TASKS = `UPDATE task_lifecycles
+  SET status = CASE status WHEN 'verifying' THEN 'failed' ELSE 'cancelled' END, version = version + 1, updated_at = ?
+  WHERE status IN ('admitted', 'running', 'waiting_user', 'verifying', 'outcome_unknown')`;
+
+/** What a parent was still to be told about a removed turn would bring the turn's work back. */
+const DROP_OPEN_RECOVERIES = `UPDATE parent_closure_recoveries
+  SET status = 'unavailable', reason = 'TURN_REMOVED', claim_token = NULL, claim_expires_at = NULL, updated_at = ?
+  WHERE status IN ('prepared', 'claimed')`;

@@ -165,8 +165,8 @@ export class RuntimeEventBus implements EventBus {
   #contextOf(sessionId: string, draft: EventDraft): EventContext {
     try {
       return this.#options.getEventContext?.(sessionId, draft) ?? {};
-    } catch (error) {
-      this.#log.debug("event context not available: %s", errorMessage(error));
+    } catch {
+      // An event stands without it, and one line of log for each piece of an answer helps nobody.
       return {};
     }
   }

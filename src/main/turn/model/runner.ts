@@ -49,7 +49,10 @@ export interface TurnRunner {
   respondUserQuestion(requestId: string, answer: QuestionResponse): boolean;
   respondHook(requestId: string, decision: unknown): boolean;
   reloadSkills(): boolean | Promise<boolean>;
-  diagnostics(): { readonly busy: boolean; readonly modelRoute?: unknown; readonly [field: string]: unknown };
+  /** Holds at least `busy` and `modelRoute`. */
+  diagnostics(): Readonly<Record<string, unknown>>;
+  /** The newest messages as the engine itself keeps them. */
+  getConversationPage(options: { readonly limit: number }): Promise<{ conversation: readonly unknown[] }>;
   recycleIdleEngine?(reason: string): boolean;
   completeFromHost?(reason: string): unknown;
 }

@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import { classifyAssistantError, sanitizeError } from "./error-classification.ts";
+import { ERROR_PATTERNS } from "./error-patterns.ts";
+
+it.each([
+  ["resume failed: timeout", "SESSION_INVALID"],
+  ["Could not resume session ses_1", "SESSION_INVALID"],
+  ["EACCES: permission denied, open '/home/a/resume.docx'", "PERMISSION_DENIED"],
+  ["Failed to read resume-session.docx: malformed", "RESPONSE_ERROR"],
+  ["Session ID ses_1 already in use", "SESSION_BUSY"],
+  ["request x failed: the engine runner was recycled", "RUNNER_TERMINATED"],
+  ["HTTP 403: monthly usage limit reached", "QUOTA_EXCEEDED"],
+  ["error 403\nyour credit is used up", "QUOTA_EXCEEDED"],
+  ["status: 402", "QUOTA_EXCEEDED"],
+  ["账户余额不足", "QUOTA_EXCEEDED"],
+  ["403 Forbidden: invalid token", "AUTH_FAILED"],
+  ["load balancer returned 503", "MODEL_CONNECTION_FAILED"],
+  ["404 model not found", "MODEL_UNAVAILABLE"],
+  ["HTTP 413 Payload Too Large", "CONTEXT_LIMIT"],
+  ["Request timed out", "MODEL_CONNECTION_FAILED"],
+  ["Request failed: Request failed: x", "MODEL_CONNECTION_FAILED"],
+  ["Claude is overloaded", "MODEL_OVERLOADED"],
+  ["opencode serve exited before listening", "ENGINE_UNAVAILABLE"],
+  ["Request failed: ", undefined],
+  ["balance 1402 quota", undefined],
+])("classifies %j as %s", (text, code) => {
+  expect(classifyAssistantError(text)?.code).toBe(code);
+});
+
+it("classifies its own messages like the failures that they stand for", () => {
+  const unmatched = ["RUNTIME_PLUGIN_LOAD_FAILED", "CONTEXT_LIMIT"];
+  for (const { code, message } of ERROR_PATTERNS) {
+    expect(classifyAssistantError(message)?.code).toBe(unmatched.includes(code) ? undefined : code);
+  }
+});
+
+it("words unknown failures for the user, without secrets and makers' names", () => {
+  expect(sanitizeError("Anthropic said hello")).toBe("Request failed: service said hello");
+  expect(sanitizeError("Request failed: ClaudeCode")).toBe("Request failed: ClaudeCode");
+  expect(sanitizeError("x".repeat(250))).toBe(`Request failed: ${"x".repeat(200)}…`);
+  expect(sanitizeError(" ")).toBe("An error occurred while processing the request. Please try again.");
+  expect(sanitizeError("odd answer to apikey=abcdef123")).not.toContain("abcdef123");
+});

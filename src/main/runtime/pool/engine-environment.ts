@@ -1,0 +1,82 @@
+import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
+import { type ProductEnvironment, userDataPath } from "../../config/index.ts";
+import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
+import { COMPACTION_MEMORY_DIRNAME } from "../runner/index.ts";
+import type { ProvisionServices, RuntimeIdentityConfig } from "./types.ts";
+
+const log = getLogger("runner-pool");
+
+/** The longest guide that a weak model still follows. */
+const LITE_GUIDE_CHARS = 8000;
+/** The engine counts roughly; what it may send must fit all the same. */
+const CONTEXT_MARGIN = 0.85;
+
+interface EnvironmentOptions {
+  readonly tovixEnv: ProductEnvironment;
+  readonly grade: string;
+  readonly runtimeIdentity: RuntimeIdentityConfig | null;
+}
+
+/** The complete environment of the engine and its children, with what the engine's plug-ins read. */
+export function buildEngineEnvironment(
+  { tovixEnv, grade, runtimeIdentity }: EnvironmentOptions,
+  services: ProvisionServices,
+): Record<string, string> {
+  const { TOVIX_MODEL_CAPABILITY_GRADE: _ungraded, ...env } = spawnEnvironment(tovixEnv, services);
+  const registry = env.npm_config_registry || packageRegistry(process.env);
+  const contextBudget = contextTokenBudget(tovixEnv, env.TOVIX_CONTEXT_TOKEN_BUDGET, services);
+  return {
+    ...env,
+    ...(runtimeIdentity && {
+      TOVIX_RUNTIME_IDENTITY_V1: "1",
+      TOVIX_RUNTIME_IDENTITY_REGISTRY: runtimeIdentity.registryPath,
+    }),
+    ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
+    ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
+    ...(registry && { npm_config_registry: registry }),
+    TOVIX_COMPACTION_MEMORY_DIR: userDataPath(COMPACTION_MEMORY_DIRNAME),
+    ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
+  };
+}
+
+function spawnEnvironment(tovixEnv: ProductEnvironment, services: ProvisionServices): Record<string, string> {
+  try {
+    return buildAgentSpawnEnv(services, tovixEnv);
+  } catch (error) {
+    log.warn("engine environment reduced: %s", redactSecrets(errorMessage(error)));
+    return buildFallbackSpawnEnv(tovixEnv);
+  }
+}
+
+function liteGuideLimit({ TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: probed }: ProductEnvironment): string {
+  const limit = Number(probed);
+  return String(limit > 0 ? Math.min(limit, LITE_GUIDE_CHARS) : LITE_GUIDE_CHARS);
+}
+
+/**
+ * Where the engine gets the language servers that it installs on demand. Only what the user has set: such code is
+ * run, so no registry is built in.
+ */
+function packageRegistry(env: NodeJS.ProcessEnv): string | undefined {
+  if (env.TOVIX_NPM_REGISTRY === "off") return undefined;
+  return env.npm_config_registry || env.NPM_CONFIG_REGISTRY || env.TOVIX_NPM_REGISTRY;
+}
+
+/** How much of a conversation the engine may send at once. A smaller budget that is set already stays. */
+function contextTokenBudget(
+  tovixEnv: ProductEnvironment,
+  given: string | undefined,
+  services: ProvisionServices,
+): string | undefined {
+  try {
+    const window = Number(tovixEnv.TOVIX_CONTEXT_WINDOW_TOKENS);
+    const { usableInputTokens } = services.resolveContextBudget(
+      window > 0 ? { contextWindowTokens: window } : {},
+    );
+    const budget = Math.floor(usableInputTokens * CONTEXT_MARGIN);
+    return budget > 0 ? String(Math.min(budget, Number(given) || budget)) : given;
+  } catch (error) {
+    log.warn("no context budget for the engine: %s", errorMessage(error));
+    return given;
+  }
+}

@@ -1,0 +1,103 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
+import { type ProductEnvironment, sessionGuideDir } from "../../config/index.ts";
+import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
+
+const log = getLogger("runner-pool");
+
+const RECIPE_HEADING = "## Tool Protocol (model recipe)";
+const LITE_HEADING = "## Execution Protocol (lite support)";
+
+const TOOL_CALL_LINES = [
+  "- To use a tool, you MUST invoke it as a NATIVE structured function call through the tool-calling interface. Never describe or write the call as text, XML, or JSON inside your reply.",
+  '- Example: to read a file, CALL the tool named read with arguments {"filePath": "/absolute/path"} via a function call — not by writing it out.',
+  "- Make one tool call at a time and wait for its result before the next step.",
+];
+const LITE_LINES = [
+  "- Work one verified step at a time. Call one tool, read its result, then choose the next step.",
+  "- Use tovix_tool_broker to discover platform capability before claiming a task is unavailable.",
+  "- Keep going until the requested deliverable is verified; report a concrete blocker instead of stopping early.",
+];
+const SUBAGENT_LINES = [
+  "- Large/unknown files: never read whole files blindly. Use tovix_file_intelligence inspect_file first, then sample/extract/query by goal. State your coverage; never claim full coverage from samples.",
+  "- Long-running processes (servers, watchers, background commands): use tovix_process_jobs (job_start with cwd + healthcheck, verify via job_status/job_logs). Short foreground commands stay on normal tools.",
+  "- If a tovix_* tool is unavailable or fails, fall back to normal tools and say so — do not block or fabricate results.",
+];
+
+/** Above this no file of usual length reaches the limit. */
+const SHORT_ANSWER_TOKENS = 8192;
+const TOKENS_PER_LINE = 15;
+const MIN_ANSWER_LINES = 60;
+
+/** The text that rides every prompt of a conversation. */
+export function buildGuidance(
+  sessionId: string,
+  extra: RunnerExtraOptions,
+  model: { readonly env: ProductEnvironment; readonly grade: string },
+  services: ProvisionServices,
+): string {
+  const guide = appendModelRecipeHints(readGuide(sessionId, extra, services), model.env, model.grade);
+  return extra.processJobGuidance ? `${guide}\n\n${extra.processJobGuidance}` : guide;
+}
+
+function readGuide(sessionId: string, { configDir }: RunnerExtraOptions, services: ProvisionServices): string {
+  try {
+    const file = path.join(configDir || sessionGuideDir(sessionId), "AGENT.md");
+    const guide = existsSync(file) ? readFileSync(file, "utf8") : "";
+    return services.appendProcessJobProtocolGuidance(services.appendLargeInputProtocolGuidance(guide));
+  } catch (error) {
+    log.warn("no guide for session %s: %s", sessionId, errorMessage(error));
+    return "";
+  }
+}
+
+/** Adds what the probed model needs to be told. Whatever the guide says already is not said again. */
+export function appendModelRecipeHints(guidance: string, env: ProductEnvironment, grade: string): string {
+  const base = guidance.trim();
+  if (!base) return guidance;
+  const recipes = recipeLines(env.TOVIX_MODEL_RECIPES);
+  const appendices = [
+    ...(recipes.length && !base.includes(RECIPE_HEADING) ? [section(RECIPE_HEADING, recipes)] : []),
+    ...(grade === "lite" && !base.includes(LITE_HEADING) ? [section(LITE_HEADING, LITE_LINES)] : []),
+  ];
+  return appendices.length ? [base, ...appendices].join("\n\n") : guidance;
+}
+
+function recipeLines(text: string | undefined): string[] {
+  const recipes = parseRecipes(text);
+  const ceiling = recipes.outputTokenCeiling;
+  const isShort = typeof ceiling === "number" && ceiling > 0 && ceiling <= SHORT_ANSWER_TOKENS;
+  return [
+    ...(recipes.toolCallHint === true ? TOOL_CALL_LINES : []),
+    ...(isShort ? [outputCeilingLine(ceiling)] : []),
+  ];
+}
+
+function parseRecipes(text = "{}"): Readonly<Record<string, unknown>> {
+  try {
+    const recipes: unknown = JSON.parse(text);
+    return isPlainRecord(recipes) ? recipes : {};
+  } catch {
+    return {};
+  }
+}
+
+function outputCeilingLine(tokens: number): string {
+  const lines = Math.max(MIN_ANSWER_LINES, Math.floor(tokens / TOKENS_PER_LINE));
+  return `- Your single-response output ceiling is about ${tokens} tokens (~${lines} lines of code/text). Any file longer than that MUST be written in chunks: write the skeleton or first section, then APPEND the rest with edit calls — never attempt it in one write.`;
+}
+
+/** What sub-agents are told instead of the guide. Without a persona they keep the engine's own. */
+export function buildSubagentPrompt(services: ProvisionServices): string {
+  try {
+    const persona = services.buildAgentSubagentPersona();
+    if (process.env.TOVIX_SUBAGENT_PROTOCOL_HINTS === "0" || !persona.trim()) return persona;
+    return `${persona.trim()}\n\n${section("## Tool Protocol (compact)", SUBAGENT_LINES)}`;
+  } catch (error) {
+    log.warn("opencode subagent persona unavailable: %s", errorMessage(error));
+    return "";
+  }
+}
+
+const section = (heading: string, lines: readonly string[]) => [heading, "", ...lines].join("\n");

@@ -1,0 +1,145 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { ProductEnvironment } from "../../config/index.ts";
+import { resolveTovixEnv } from "../../models/index.ts";
+import { getActivePermissionMode } from "../../preferences/index.ts";
+import {
+  buildSharedBaseConfig,
+  configFingerprints,
+  type EngineConfigResult,
+  modelConfigDiagnostics,
+} from "../config/index.ts";
+import type { RunnerSpawnOptions } from "../runner/index.ts";
+import { buildEngineEnvironment } from "./engine-environment.ts";
+import { buildGuidance, buildSubagentPrompt } from "./guidance.ts";
+import { buildToolServers, enginePluginPaths } from "./tool-servers.ts";
+import type { ProvisionServices, RunnerExtraOptions, RuntimeIdentityConfig } from "./types.ts";
+
+const log = getLogger("runner-pool");
+
+/** What a runner is made ready for. */
+export interface ProvisionRequest {
+  readonly sessionId: string;
+  readonly cwd: string;
+  readonly agentCommand: string;
+  readonly extra: RunnerExtraOptions;
+}
+
+export type ProvisionResult =
+  | { readonly ok: true; readonly options: RunnerSpawnOptions }
+  | { readonly ok: false; readonly error: string; readonly reason: string };
+
+/**
+ * Turns the state of this moment into what a runner needs: settings, tool servers, guide and environment. The
+ * engine's configuration and environment hold nothing of the conversation, so that equal settings share an engine.
+ */
+export function provisionRunner(request: ProvisionRequest, services: ProvisionServices): ProvisionResult {
+  const { sessionId, cwd, agentCommand, extra } = request;
+  const basePrompt = basePersona(services);
+  if (!basePrompt.trim()) {
+    const error = "TOVIX_BASE_PERSONA_UNAVAILABLE";
+    return { ok: false, error, reason: "opencode base persona unavailable" };
+  }
+  const permissionMode = extra.permissionMode ?? getActivePermissionMode();
+  const tovixEnv = extra.modelExecution?.env ?? resolveTovixEnv(services);
+  const runtimeIdentity = services.buildOpencodeRuntimeIdentityConfig(sessionId, cwd, {
+    ...extra,
+    permissionMode,
+  });
+  const grade = capabilityGrade(tovixEnv);
+  const config = engineConfig({ basePrompt, tovixEnv, runtimeIdentity, grade, extra }, services);
+  if (!config.ok) {
+    const reason = config.reason.trim() || "UNKNOWN";
+    return {
+      ok: false,
+      error: `OPENCODE_CONFIG_INVALID:${reason}`,
+      reason: `opencode config invalid (${reason})`,
+    };
+  }
+  const fingerprints = configFingerprints(config.configContent);
+  logModelConfig(config, fingerprints.modelConfigFingerprint);
+  return {
+    ok: true,
+    options: {
+      agentCommand,
+      permissionMode,
+      model: { ...config.model },
+      modelRouteAudit: { ...config.diagnostics.modelRoute },
+      ...fingerprints,
+      env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity }, services),
+      opencodeConfig: config.configContent,
+      guidance: buildGuidance(sessionId, extra, { env: tovixEnv, grade }, services),
+      runtimeIdentity,
+      resumeSessionId: extra.resumeSessionId ?? null,
+    },
+  };
+}
+
+function basePersona(services: ProvisionServices): string {
+  try {
+    return services.buildAgentBasePersona();
+  } catch (error) {
+    log.warn("opencode base persona unavailable: %s", errorMessage(error));
+    return "";
+  }
+}
+
+/** What a probe found out about the model. Only "lite" changes anything. */
+function capabilityGrade(tovixEnv: ProductEnvironment): string {
+  if (process.env.TOVIX_ENABLE_CAPABILITY_GRADING === "0") return "";
+  return tovixEnv.TOVIX_MODEL_CAPABILITY_GRADE ?? "";
+}
+
+interface ConfigParts {
+  readonly basePrompt: string;
+  readonly tovixEnv: ProductEnvironment;
+  readonly runtimeIdentity: RuntimeIdentityConfig | null;
+  readonly grade: string;
+  readonly extra: RunnerExtraOptions;
+}
+
+function engineConfig(
+  { basePrompt, tovixEnv, runtimeIdentity, grade, extra }: ConfigParts,
+  services: ProvisionServices,
+): EngineConfigResult {
+  const disallowed = extra.disallowedTools ?? [];
+  return buildSharedBaseConfig(
+    {
+      tovixEnv,
+      mcpServers: buildToolServers(
+        {
+          activeSkillIds: extra.activeSkillIds ?? [],
+          runtimeIdentity,
+          shortNames: tovixEnv.TOVIX_OPENCODE_TOOL_COMPAT === "1",
+        },
+        services,
+      ),
+      pluginPaths: enginePluginPaths(),
+      // A weak model loses itself in sub-agents.
+      disallowedTools: grade === "lite" ? [...new Set([...disallowed, "task"])] : disallowed,
+      basePrompt,
+      subagentPrompt: buildSubagentPrompt(services),
+      ...(extra.modelPool && { modelPool: extra.modelPool }),
+      ...(extra.modelExecution && { modelProfile: extra.modelExecution.model }),
+    },
+    services,
+  );
+}
+
+function logModelConfig(
+  { diagnostics, configContent }: Extract<EngineConfigResult, { ok: true }>,
+  fingerprint: string,
+): void {
+  const { route, provider, baseUrl, keyKind } = diagnostics.modelRoute;
+  log.info(
+    "model route audit: route=%s provider=%s baseUrl=%s key=%s fp=%s",
+    ...[route, provider, baseUrl, keyKind, fingerprint].map((value) => value || "-"),
+  );
+  const audit = modelConfigDiagnostics(configContent);
+  if (!audit) return;
+  log.info(
+    "opencode model config audit: fp=%s model=%s provider=%s providerOptions=%s modelOptions=%s",
+    ...[fingerprint, audit.model, audit.provider, audit.providerOptions, audit.modelOptions].map(
+      (value) => value || "-",
+    ),
+  );
+}

@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
+import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
+import {
+  activeMcpConfigPath,
+  type McpServerMap,
+  type RuntimeIdentityAccess,
+  writeActiveMcpConfig,
+} from "../config/index.ts";
+import type { ProvisionServices } from "./types.ts";
+
+const log = getLogger("runner-pool");
+
+/** In load order: the first ones refuse or allow a call, the last ones shape what the model reads. */
+const ENGINE_PLUGINS = [
+  "runtime-identity",
+  "public-hooks-bridge",
+  "verify-edit",
+  "compaction-memory",
+  "loop-detector",
+  "subtask-guard",
+  "large-output-guard",
+  "filepart-text-coercion",
+  "empty-assistant-history-guard",
+  "context-window-guard",
+  "live-file-history-guard",
+];
+
+/** For gateways that limit the length of tool names, which begin with these. */
+const SHORT_KEYS: Readonly<Record<string, string>> = {
+  tovix_tool_broker: "tovix_tb",
+  tovix_file_intelligence: "tovix_fi",
+  tovix_process_jobs: "tovix_pj",
+};
+
+interface ToolServerOptions {
+  readonly activeSkillIds: readonly string[];
+  readonly runtimeIdentity: RuntimeIdentityAccess | null;
+  readonly shortNames: boolean;
+}
+
+/**
+ * The tool servers of a conversation. Conversations with the same settings share an engine and its tool servers,
+ * so nothing in here names the conversation.
+ */
+export function buildToolServers(options: ToolServerOptions, services: ProvisionServices): McpServerMap {
+  try {
+    const written = writeActiveMcpConfig(
+      {
+        bundleRuntimeDir: bundleRuntimeDir(),
+        outputPath: activeMcpConfigPath(),
+        activeSkillIds: options.activeSkillIds,
+        brokerContext: {
+          platformOnly: true,
+          activeSkillIds: [],
+          characterWorlds: services.assembleCharacterWorldsBrokerBlock(),
+        },
+        webAutomationPackDir: services.getEffectiveRuntimePackDir("web-automation"),
+        runtimeIdentity: options.runtimeIdentity,
+      },
+      services,
+    );
+    const servers = written ? readServers(written) : {};
+    if (!options.shortNames) return servers;
+    return Object.fromEntries(Object.entries(servers).map(([key, entry]) => [SHORT_KEYS[key] ?? key, entry]));
+  } catch (error) {
+    log.warn("opencode mcp assembly failed: %s", errorMessage(error));
+    return {};
+  }
+}
+
+function readServers(file: string): McpServerMap {
+  const stored = readJsonFile(file);
+  const servers = stored.state === "ok" && isPlainRecord(stored.value) ? stored.value.mcpServers : null;
+  return isPlainRecord(servers) ? (servers as McpServerMap) : {};
+}
+
+/** The engine plug-ins that the build holds. They lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */
+export function enginePluginPaths(folder = path.join(PROJECT_ROOT, "dist", "engine-plugins")): string[] {
+  return ENGINE_PLUGINS.map((name) => path.join(folder, `${name}.js`)).filter((file) => existsSync(file));
+}

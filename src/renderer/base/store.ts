@@ -1,0 +1,94 @@
+import type { ShownMessage } from "../../shared/channels/index.ts";
+
+export interface SessionSummary {
+  id: string;
+  title: string;
+  updatedAt?: string;
+  messageCount?: number;
+}
+
+export interface ProjectSummary {
+  id: string;
+  name: string;
+  path?: string;
+  sessions?: readonly SessionSummary[];
+}
+
+/** An attachment that waits for the next message. */
+export interface PendingFile {
+  id: string;
+  name: string;
+  path?: string;
+  isImage?: boolean;
+}
+
+/** What the page shows now, shared by its areas. */
+export interface PageState {
+  activeProjectId: string | null;
+  /** The workspaces in display order, each with its conversations. */
+  projects: readonly ProjectSummary[];
+  activeSessionId: string | null;
+  /** Every conversation of every workspace. */
+  sessions: readonly SessionSummary[];
+  /** The stored messages of the active conversation as last loaded. */
+  conversation: readonly ShownMessage[];
+  /** The active conversation cannot take a new message now. */
+  isBusy: boolean;
+  /** The active conversation while it is busy. */
+  runningSessionId: string | null;
+  pendingFiles: readonly PendingFile[];
+  /** The skill selection of the active conversation; its shape belongs to the skills popover. */
+  sessionSkills: unknown;
+}
+
+type Listener<Value> = (value: Value) => void;
+
+export interface PageStore {
+  get<Key extends keyof PageState>(key: Key): PageState[Key];
+  /** Tells every listener of the key before it returns, also when the value is the same as before. */
+  set<Key extends keyof PageState>(key: Key, value: PageState[Key]): void;
+  /** Answers a function that takes the listener away again. */
+  on<Key extends keyof PageState>(key: Key, listener: Listener<PageState[Key]>): () => void;
+}
+
+const DEFAULTS: PageState = {
+  activeProjectId: null,
+  projects: [],
+  activeSessionId: null,
+  sessions: [],
+  conversation: [],
+  isBusy: false,
+  runningSessionId: null,
+  pendingFiles: [],
+  sessionSkills: undefined,
+};
+
+export function createStore(): PageStore {
+  const values = { ...DEFAULTS };
+  const listeners = new Map<keyof PageState, Listener<never>[]>();
+  return {
+    get: (key) => values[key],
+    set(key, value) {
+      values[key] = value;
+      for (const listener of [...(listeners.get(key) ?? [])]) {
+        try {
+          (listener as Listener<typeof value>)(value);
+        } catch (error) {
+          // One broken area must not keep the others, nor the caller, from going on.
+          console.error(`[store] a listener of ${key} failed:`, error);
+        }
+      }
+    },
+    on(key, listener) {
+      listeners.set(key, [...(listeners.get(key) ?? []), listener]);
+      return () => {
+        const left = [...(listeners.get(key) ?? [])];
+        const index = left.indexOf(listener as Listener<never>);
+        if (index >= 0) left.splice(index, 1);
+        listeners.set(key, left);
+      };
+    },
+  };
+}
+
+export const store: PageStore = createStore();
