@@ -1,7 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { bindRuntimePaths, findBundledOpencodeBinary } from "../src/main/config/index.ts";
-import { FirstEngine } from "../src/main/runtime/first-engine.ts";
 import {
   type ApplicationFolders,
   makeFolders,
@@ -9,6 +8,7 @@ import {
   removeFolders,
   startApplication,
 } from "../test/bench/application.ts";
+import { DirectEngine } from "../test/bench/direct-engine.ts";
 import { type ScriptedGateway, startGateway } from "../test/bench/gateway.ts";
 
 const MESSAGES = 12;
@@ -109,7 +109,7 @@ async function driveDirectly(
     options: { baseURL: gateway.url, apiKey: "test-key" },
     models: { "scripted-model": {} },
   };
-  const engine = new FirstEngine(findBundledOpencodeBinary() ?? "", {
+  const engine = new DirectEngine(findBundledOpencodeBinary() ?? "", {
     model: "direct/scripted-model",
     provider: { direct: provider },
     permission: { "*": "ask" },

@@ -1,18 +1,72 @@
-import { type AssistantClient, assistantMembers, type Member } from "../shared/channels/index.ts";
+import {
+  type AssistantClient,
+  assistantMembers,
+  type Member,
+  type MemberTable,
+  type ShellMembers,
+} from "../shared/channels/index.ts";
 import type { ShellPage } from "../shell/page/index.ts";
 
-function memberFunction(page: ShellPage, member: Member): (...args: never[]) => unknown {
-  if (member.kind === "push")
-    return (callback: (payload: unknown) => void) => page.on(member.channel, callback);
-  if (member.kind === "send") return (...args) => page.send(member.channel, ...member.pack(...args));
-  return (...args) => page.invoke(member.channel, ...member.pack(...args));
+/**
+ * Builds the page's only way to the main process. It holds no state, checks no payload and repeats nothing.
+ * A call whose answer is a result record never rejects; one that answers a plain value rejects when it failed.
+ */
+export function createAssistantClient(page: ShellPage): AssistantClient {
+  const members = { ...buildMembers(page, assistantMembers), ...shellMembers(page) };
+  return Object.freeze(members) as AssistantClient;
 }
 
-/** Builds the page's only way to the main process. It holds no state, checks nothing and retries nothing. */
-export function createAssistantClient(page: ShellPage): AssistantClient {
-  const entries = Object.entries(assistantMembers).map(([name, member]) => [
+function buildMembers(page: ShellPage, table: MemberTable): object {
+  const members = Object.entries(table).map(([name, entry]) => [
     name,
-    memberFunction(page, member),
+    isMember(entry) ? memberFunction(page, entry) : Object.freeze(buildMembers(page, entry)),
   ]);
-  return Object.freeze(Object.fromEntries(entries)) as AssistantClient;
+  return Object.fromEntries(members);
+}
+
+function isMember(entry: Member | MemberTable): entry is Member {
+  return typeof entry.kind === "string";
+}
+
+function memberFunction(page: ShellPage, member: Member): (...args: never[]) => unknown {
+  const { channel } = member;
+  switch (member.kind) {
+    case "call":
+      return (...args) => page.invoke(channel, ...member.pack(...args));
+    case "value":
+      return async (...args) => plainValue(channel, await page.invoke(channel, ...member.pack(...args)));
+    case "send":
+      return (...args) => page.send(channel, ...member.pack(...args));
+    case "push":
+      return (callback) => void subscribe(page, channel, callback);
+    case "removable-push":
+      return (callback) => subscribe(page, channel, callback);
+  }
+}
+
+/** The connection reports its failures as refusals, which a caller would take for the value. */
+function plainValue(channel: string, answer: unknown): unknown {
+  if (typeof answer === "object" && answer !== null && "ok" in answer && answer.ok === false)
+    throw new Error(`${channel} failed: ${"error" in answer ? answer.error : "no reason given"}`);
+  return answer;
+}
+
+/** A listener of its own for each subscription: the shell would take a repeated callback for one. */
+function subscribe(page: ShellPage, channel: string, callback: (payload: unknown) => void): () => void {
+  return page.on(channel, (payload) => callback(payload));
+}
+
+function shellMembers(page: ShellPage): ShellMembers {
+  return {
+    getPathForFile: async (file) => {
+      const path = await page.pathForFile(file).catch(() => "");
+      return path || ownPath(file);
+    },
+    onConnection: (listener) => page.onConnection(listener),
+  };
+}
+
+/** Some browsers let a file carry its path. */
+function ownPath(file: File): string {
+  return "path" in file && typeof file.path === "string" ? file.path : "";
 }

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { sanitizeError } from "../../src/main/runtime/policy/index.ts";
 import { type EngineBench, startEngineBench } from "./conversations.ts";
 
 const UNREACHABLE = "The assistant engine became unreachable. Please retry.";
@@ -123,6 +124,53 @@ describe("permissions", () => {
   });
 });
 
+describe("sub-agents", () => {
+  const delegate = [
+    { tool: "task", input: { description: "Look", prompt: "Look around", subagent_type: "general" } },
+  ];
+
+  test("ask the user like the turn itself, and keep their words out of its answer", async () => {
+    const chat = bench.open("delegates", { spawn: { permissionMode: "ask" } });
+    const push = [{ tool: "bash", input: { command: "git push --dry-run", description: "Publish" } }];
+    bench.gateway.reply(delegate, push, "The helper's words.", "All done.");
+    chat.send("Have it published");
+    const { payload } = await chat.draft("permission.requested");
+    expect(chat.runner.respondPermission(payload.requestId, { allow: true })).toBe(true);
+    expect(await chat.end()).toMatchObject({ output: "All done." });
+    expect(chat.streamed()).toBe("All done.");
+  });
+
+  test("stop with the turn", async () => {
+    const chat = bench.open("stops-helpers");
+    bench.gateway.reply(delegate, [{ text: "Looking around", pieces: 14, everyMs: 500 }]);
+    chat.send("Have a look");
+    await vi.waitFor(() => expect(asked()).toHaveLength(2), 10_000);
+    chat.runner.interrupt();
+    await chat.free();
+    await vi.waitFor(() => expect(asked()[1]?.aborted).toBe(true), 3000);
+    expect(await chat.ask("Never mind")).toMatchObject({ code: 0 });
+  });
+});
+
+describe("between turns", () => {
+  test("the context is shortened without any work of the engine's own, and can be rewound", async () => {
+    const chat = bench.open("history");
+    bench.gateway.reply("One.", "Two.");
+    await chat.ask("First");
+    const second = await chat.ask("Second");
+    await chat.free();
+    expect(await chat.runner.compactContext({ auto: true, reason: "budget" })).toBe(true);
+    expect(asked()).toHaveLength(2);
+    const { conversation } = await chat.runner.getConversationPage();
+    expect(conversation.map(({ content }) => content)).toEqual(["First", "One.", "Second", "Two."]);
+
+    const messageId = typeof second === "object" ? second.engineMessageId : null;
+    expect(await chat.runner.revert(messageId ?? "")).toBe(true);
+    await chat.ask("Third");
+    expect(JSON.stringify(asked().at(-1)?.body.messages)).not.toContain("Two.");
+  });
+});
+
 describe("what goes wrong between host and engine", () => {
   test.each([
     { name: "never arrived is sent once more", fate: "cut-before" as const },
@@ -153,34 +201,34 @@ describe("what goes wrong between host and engine", () => {
     for (const request of asked().slice(1)) expect(request.aborted).toBe(true);
   });
 
-  test("events that get lost cost neither the answer nor the end", async () => {
-    const chat = bench.open("lost-events");
+  test.each([
+    { name: "all", first: 0 },
+    { name: "all but the first few", first: 3 },
+  ])("events get lost, $name, and cost neither the answer nor the end", async ({ first }) => {
+    const chat = bench.open(`lost-events-${first}`);
     await chat.ask("Hello");
-    bench.proxy.onEvent = (type) => !/^(session\.idle|message\.part)/.test(type);
-    bench.gateway.reply([{ waitMs: 500 }, { text: "All of it." }]);
-    expect(await chat.ask("Go on")).toMatchObject({ output: "All of it.", resultFromOfficialHistory: true });
-    expect(chat.streamed()).toContain("All of it.");
+    let left = first;
+    bench.proxy.onEvent = (type) => type.startsWith("server.") || left-- > 0;
+    bench.gateway.reply([{ waitMs: 300 }, { text: "All of it." }]);
+    expect(await chat.ask("Go on")).toMatchObject({ code: 0, output: "All of it." });
+    expect(chat.ends).toHaveLength(2);
   });
 
   test("an engine that hangs is replaced, and the next turn still knows what was said", async () => {
-    const chat = bench.open("hangs", {
-      timing: { HEALTH_PROBE_MS: 300, HEALTH_MAX_FAILS: 2 },
-    });
+    const chat = bench.open("hangs", { timing: { HEALTH_PROBE_MS: 300, HEALTH_MAX_FAILS: 2 } });
     const neighbour = bench.open("neighbour");
     await Promise.all([chat.ask("My name is Ada"), neighbour.ask("Hello")]);
-    const hung = chat.views.at(-1)?.process;
-    const turn = bench.gateway.nextTurn();
+    const pid = chat.views.at(-1)?.process?.pid ?? 0;
     bench.gateway.reply([{ waitMs: 60_000 }]);
     chat.send("Work on it");
-    await turn;
-    bench.proxy.onCall = () => new Promise(() => undefined);
+    await vi.waitFor(() => expect(asked()).toHaveLength(3), 10_000);
+    process.kill(-pid, "SIGSTOP");
     expect(await chat.end()).toBe(UNREACHABLE);
 
-    bench.proxy.onCall = () => "pass";
     expect(await chat.ask("What is my name?")).toMatchObject({ code: 0 });
     expect(JSON.stringify(asked().at(-1)?.body.messages)).toContain("My name is Ada");
     expect(await neighbour.ask("Still there?")).toMatchObject({ code: 0 });
-    expect(chat.views.at(-1)?.process?.pid).not.toBe(hung?.pid);
+    expect(chat.views.at(-1)?.process?.pid).not.toBe(pid);
   });
 });
 
@@ -188,7 +236,7 @@ describe("a model gateway that fails", () => {
   test("before anything has happened gets the same prompt once more", async () => {
     const chat = bench.open("gateway-fails-early");
     await chat.ask("Hello");
-    bench.gateway.reply([{ status: 400, message: "fetch failed" }], "Recovered.");
+    bench.gateway.reply([{ status: 400, message: "bad gateway" }], "Recovered.");
     expect(await chat.ask("Try it")).toMatchObject({ code: 0, output: "Recovered." });
     expect(asked()).toHaveLength(3);
   });
@@ -198,10 +246,9 @@ describe("a model gateway that fails", () => {
     const command = "echo run >> runs.txt";
     bench.gateway.reply(
       [{ tool: "bash", input: { command, description: "Counts" } }],
-      [{ status: 400, message: "fetch failed" }],
+      [{ status: 400, message: "bad gateway" }],
     );
-    const e = await chat.ask("Count"); console.log(asked().map((r)=>[r.at, r.body.messages.slice(1).map((m)=>m.role+":"+JSON.stringify(m.content)?.slice(0,60))])); console.log(chat.drafts.filter(d=>d.type==="process.event").map((d:any)=>d.payload.rawType+" "+JSON.stringify(d.payload.rawEvent?.properties?.status ?? d.payload.rawEvent?.properties?.error ?? "")).join("\n"));
-    expect(typeof e).toBe("string");
+    expect(await chat.ask("Count")).toBe(sanitizeError("bad gateway"));
     const runs = path.join(chat.cwd, "runs.txt");
     expect(existsSync(runs)).toBe(true);
     expect(readFileSync(runs, "utf8")).toBe("run\n");

@@ -27,10 +27,9 @@ export interface RunningServices {
   watchdog?: { stop(): void };
   projects?: ProjectManager;
   sessions?: SessionManager;
-  runners?: { terminateAll(): unknown };
+  runners?: { terminateAll(): unknown; diagnostics(sessionId: string): unknown };
   controlServer?: { stop(): unknown };
   hookBridge?: { stop(): unknown };
   characterWorlds?: { close(): unknown };
-  engine?: { stop(): unknown };
   connectorBridge?: { stop(): unknown };
 }

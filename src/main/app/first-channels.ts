@@ -1,30 +1,34 @@
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
 import * as engineTexts from "../engine-text/index.ts";
+import { engineNeighbours } from "../pending/engine-neighbours.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
-import { FirstEngine } from "../runtime/first-engine.ts";
+import { createEngineHost, type EngineHost } from "../runtime/provision/index.ts";
+import type { OpencodeAgentSession } from "../runtime/runner/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { FirstTurns } from "../turn/first-turns.ts";
+import { RuntimeEventBus } from "../turn/index.ts";
 import type { Application } from "./application.ts";
-import { engineSettings, modelSetupHint } from "./first-settings.ts";
+import { askAboutWorkspace } from "./ask-about-workspace.ts";
+import { modelSetupHint } from "./first-settings.ts";
 import { buildFullStateSnapshot } from "./startup-health.ts";
 
 const ENGINE_MISSING = "The agent engine is missing. Run npm start again to install it.";
-const NO_RUNNERS = { get: () => null, getSessionIds: () => [] };
 
-/** What the page asks for to show a conversation and to send into it. */
+/** What the page asks for to show a conversation, to send into it and to answer the agent's requests. */
 export function registerFirstChannels(
   app: Application,
   projects: ProjectManager,
   sessions: SessionManager,
-): void {
+): EngineHost {
   const { channels } = app.shell;
-  const turns = createTurns(app, projects, sessions);
+  const { engine, turns } = createTurns(app, projects, sessions);
   const reader: EngineTextReader = engineTexts;
+  const isReady = app.agentBootstrap?.ok === true;
   const conversationSource = {
     sessionManager: sessions,
-    runnerPool: NO_RUNNERS,
-    ensureSessionRunner: async () => ({ runner: null }),
+    runnerPool: engine.pool,
+    ensureSessionRunner: engine.ensureSessionRunner,
     engineTexts: reader,
   };
 
@@ -32,54 +36,69 @@ export function registerFirstChannels(
     ...buildFullStateSnapshot({
       projectState: projects.getAppState(),
       sessionManager: sessions,
-      runnerPool: NO_RUNNERS,
-      getRuntimeSnapshot: () => null,
+      runnerPool: engine.pool,
+      getRuntimeSnapshot: (sessionId) => ({ busy: turns.isBusy(sessionId) }),
       agent: { ...app.agentBootstrap },
-      cliReady: turns !== null,
+      cliReady: isReady,
       models: [],
       permissions: listPermissionsPublic(),
     }),
-    setupHint: turns ? modelSetupHint() : ENGINE_MISSING,
-    busy: turns?.isBusy(sessions.activeSessionId) ?? false,
+    setupHint: isReady ? modelSetupHint() : ENGINE_MISSING,
+    busy: turns.isBusy(sessions.activeSessionId),
   }));
   channels.handle("session:get-conversation", (request) => {
     const { sessionId, ...options } = request as { sessionId: string; before?: number; limit?: number };
-    return getConversationPageFromSource(conversationSource, sessionId, { ...options, preferLocal: true });
+    return getConversationPageFromSource(conversationSource, sessionId, options);
   });
   channels.handle("assistant:input", (input) => {
     const { text, sessionId } = input as { text?: unknown; sessionId?: unknown };
     const hint = modelSetupHint();
     if (hint) return { ok: false, error: "NO_API_KEY", detail: hint };
-    if (!turns) return { ok: false, error: "NO_CLI", detail: ENGINE_MISSING };
     return turns.send(String(sessionId), String(text ?? ""));
   });
-  channels.handle("assistant:interrupt", async (input) => {
-    await turns?.interrupt(String((input as { sessionId?: unknown }).sessionId));
+  channels.handle("assistant:interrupt", (input) => {
+    turns.interrupt(String((input as { sessionId?: unknown }).sessionId));
     return { ok: true };
+  });
+  return engine;
+}
+
+/** Called again for a runner that is connected already. */
+function bindRunner(runner: OpencodeAgentSession, turns: FirstTurns, sessions: SessionManager): void {
+  runner.bindOrchestrator(turns);
+  if (runner.listenerCount("agent-resume-id") > 0) return;
+  runner.on("agent-resume-id", (engineSessionId) => {
+    sessions.setAgentResumeId(runner.sessionId, engineSessionId);
+  });
+  runner.on("engine-session-invalidated", () => {
+    sessions.clearAgentResumeId(runner.sessionId);
   });
 }
 
-function createTurns(
-  app: Application,
-  projects: ProjectManager,
-  sessions: SessionManager,
-): FirstTurns | null {
-  if (!app.agentBootstrap?.ok) return null;
-  const engine = new FirstEngine(app.agentBootstrap.cliPath, engineSettings());
-  const turns = new FirstTurns({
-    engine,
+function createTurns(app: Application, projects: ProjectManager, sessions: SessionManager) {
+  const engine = createEngineHost({
     sessions,
-    workspaceOf: (sessionId) => {
-      const folder = projects.workingFolder(sessions.findById(sessionId)?.projectId ?? "");
-      if (!folder.ok)
-        throw new Error(
-          `The workspace's folder is missing: ${projects.find(sessions.findById(sessionId)?.projectId)?.path}`,
-        );
-      return folder.path;
+    projects,
+    bindRunner: (runner) => bindRunner(runner, turns, sessions),
+    neighbours: {
+      ...engineNeighbours,
+      askAboutWorkspace: (review) => askAboutWorkspace(app.shell.dialogs, review),
     },
-    push: (batch) => app.shell.channels.push("assistant:runtime-events", batch),
   });
-  app.services.engine = engine;
-  app.services.runners = { terminateAll: () => turns.close() };
-  return turns;
+  const events = new RuntimeEventBus({
+    hasWindow: () => app.window !== null,
+    push: (batch) => app.shell.channels.push("assistant:runtime-events", batch),
+    persistEvents: (sessionId, batch) => sessions.appendRuntimeEvents(sessionId, batch),
+    loadLastSeq: (sessionId) => sessions.getLastRuntimeEventSeq(sessionId),
+  });
+  const turns: FirstTurns = new FirstTurns({ sessions, events, engine });
+  engine.pool.prepare();
+  app.services.runners = {
+    diagnostics: (sessionId) => engine.pool.diagnostics(sessionId),
+    terminateAll: () => {
+      turns.close();
+      return engine.pool.terminateAll();
+    },
+  };
+  return { engine, turns };
 }

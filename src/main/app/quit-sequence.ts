@@ -2,6 +2,7 @@ import { readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { fileStagingDir } from "../config/index.ts";
+import { resetSharedServer } from "../runtime/server/index.ts";
 import type { Application } from "./application.ts";
 
 const log = getLogger("quit");
@@ -21,7 +22,7 @@ export function runQuitSequence({ services }: Application): void {
     ["control server", () => services.controlServer?.stop()],
     ["hook bridge", () => services.hookBridge?.stop()],
     ["character worlds", () => services.characterWorlds?.close()],
-    ["engine", () => services.engine?.stop()],
+    ["engines", resetSharedServer],
     ["connector bridge", () => services.connectorBridge?.stop()],
     ["staged files", emptyStagingFolder],
     ["message database", () => services.sessions?.close()],

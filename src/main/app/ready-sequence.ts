@@ -54,7 +54,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
       const active = sessions.getActive();
       return active && { sessionId: active.id, projectId: active.projectId };
     },
-    engineDiagnostics: () => null,
+    engineDiagnostics: (sessionId) => services.runners?.diagnostics(sessionId) ?? null,
   });
   await guarded("connector-bridge", async () => {
     services.connectorBridge = await ensureConnectorBridgeStarted();
@@ -63,7 +63,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   const window = createMainWindow(app, onLastWindowClosed);
   sessions.setProgressNotifier((progress) => shell.channels.push("sessions:migration-progress", progress));
   void guarded("device-register", introduceDevice);
-  registerFirstChannels(app, projects, sessions);
+  const engine = registerFirstChannels(app, projects, sessions);
   await guarded("long-task", () => {
     services.longTasks = startLongTasks();
   });
@@ -81,6 +81,8 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
     push: (channel, report) => shell.channels.push(channel, report),
   });
   scheduleLegacyInstallCheck(app);
+  const active = sessions.getActive();
+  if (active && app.agentBootstrap.ok) void guarded("engine", () => engine.warmUpSession(active.id));
 }
 
 async function guarded(area: string, step: () => unknown): Promise<void> {

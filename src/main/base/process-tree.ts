@@ -6,8 +6,13 @@ import { errorCode } from "./records.ts";
 const POLL_MS = 25;
 const AFTER_KILL_MS = 1000;
 const run = promisify(execFile);
-/** Id, parent and group of every process, one a line. */
-const PROCESS_LIST = ["ps", ["-A", "-o", "pid=,ppid=,pgid="]] as const;
+const PROCESS_LIST = ["ps", ["-A", "-o", "pid=,ppid=,pgid=,stat="]] as const;
+
+interface ListedProcess {
+  readonly pid: number;
+  readonly parent: number;
+  readonly group: number;
+}
 
 export interface KillTreeOptions {
   /** How long the processes may end by themselves after they were asked; 0 ends them at once. */
@@ -27,24 +32,26 @@ export async function killProcessTree(
     killTreeOnWindows(pid);
     return await allEnd([pid], AFTER_KILL_MS);
   }
-  const listing = await run(...PROCESS_LIST).then(
-    ({ stdout }) => stdout,
-    () => "",
-  );
-  const tree = treeTargets(pid, listing);
+  const tree = treeTargets(pid, await listProcesses());
   if (graceMs > 0) {
     signalAll(tree, "SIGTERM");
     if (await allEnd(tree, graceMs)) return true;
   }
   signalAll(tree, "SIGKILL");
-  return await allEnd(tree, AFTER_KILL_MS);
+  if (await allEnd(tree, AFTER_KILL_MS)) return true;
+  // An ended process whose parent has yet to take note of it still accepts signals; the listing knows better.
+  const left = await listProcesses();
+  return left.length > 0 && !left.some((one) => tree.includes(one.pid) || tree.includes(-one.group));
 }
 
 /** The same without a grace and without waiting, for a process that is itself about to end. */
 export function killProcessTreeNow(pid: number): void {
   if (!isOwnableProcess(pid)) return;
   if (process.platform === "win32") killTreeOnWindows(pid);
-  else signalAll(treeTargets(pid, spawnSync(...PROCESS_LIST, { encoding: "utf8" }).stdout ?? ""), "SIGKILL");
+  else {
+    const { stdout } = spawnSync(...PROCESS_LIST, { encoding: "utf8" });
+    signalAll(treeTargets(pid, parseListing(stdout ?? "")), "SIGKILL");
+  }
 }
 
 /** The negated ids 0 and 1 would name our own group and every process of the user. */
@@ -56,21 +63,31 @@ function killTreeOnWindows(pid: number): void {
   spawnSync("taskkill", ["/pid", String(pid), "/T", "/F"], { stdio: "ignore", windowsHide: true });
 }
 
-/**
- * What to signal: a negated id names a whole group. A process that stayed in our own group is named alone.
- */
-function treeTargets(root: number, listing: string): number[] {
-  const children = new Map<number, number[]>();
-  const groups = new Map<number, number>();
-  for (const line of listing.split("\n")) {
-    const [pid = 0, parent = 0, group = 0] = line.trim().split(/\s+/).map(Number);
-    groups.set(pid, group);
-    children.set(parent, [...(children.get(parent) ?? []), pid]);
-  }
+/** Every process that runs; none when the system can't tell. */
+async function listProcesses(): Promise<ListedProcess[]> {
+  return await run(...PROCESS_LIST).then(
+    ({ stdout }) => parseListing(stdout),
+    () => [],
+  );
+}
+
+function parseListing(text: string): ListedProcess[] {
+  return text.split("\n").flatMap((line) => {
+    const [pid, parent, group, state] = line.trim().split(/\s+/);
+    const isRunning = state && !state.startsWith("Z");
+    return isRunning ? [{ pid: Number(pid), parent: Number(parent), group: Number(group) }] : [];
+  });
+}
+
+/** What to signal: a negated id names a whole group. A process that stayed in our own group is named alone. */
+function treeTargets(root: number, processes: readonly ListedProcess[]): number[] {
+  const groups = new Map(processes.map(({ pid, group }) => [pid, group]));
   // One that has ended, or wasn't listed, may still have its group.
   if (!groups.has(root)) return [-root, root];
   const tree = [root];
-  for (const pid of tree) tree.push(...(children.get(pid) ?? []));
+  for (const member of tree) {
+    tree.push(...processes.filter(({ parent }) => parent === member).map(({ pid }) => pid));
+  }
   const ownGroup = groups.get(process.pid);
   const targets = tree.map((pid) => {
     const group = groups.get(pid) ?? 0;

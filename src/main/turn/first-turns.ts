@@ -1,72 +1,63 @@
 import { randomUUID } from "node:crypto";
-import type { RuntimeEventBatch, SendAnswer } from "../../shared/channels/index.ts";
+import type { SendAnswer } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger, redactSecrets } from "../base/index.ts";
-import type { EngineEventFrame, FirstEngine } from "../runtime/first-engine.ts";
-import { findForeignEngineFiles } from "../runtime/policy/foreign-engine-files.ts";
+import type { RuntimeDraft } from "../runtime/events/index.ts";
+import type { EngineHost } from "../runtime/provision/index.ts";
+import type { OpencodeAgentSession, RunnerDonePayload, RunnerOrchestrator } from "../runtime/runner/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import type { TurnInput } from "../store/turn-inputs/index.ts";
-import { FirstEvents } from "./first-events.ts";
+import type { RuntimeEventBus } from "./events/index.ts";
+import type { EventDraft } from "./model/index.ts";
 
-type Ending = "turn.completed" | "turn.failed" | "turn.interrupted";
+type Ending = "turn.completed" | "turn.failed" | "turn.interrupted" | "turn.stalled";
 
 interface Turn {
   readonly id: string;
   readonly sessionId: string;
   readonly ownerScope: string;
-  readonly workspace: string;
   readonly attemptId: string;
-  engineSession: string | null;
-  /** Parts of the assistant's messages that carry answer text. */
-  readonly textParts: Set<string>;
+  runner: OpencodeAgentSession | null;
   answer: string;
   stopped: boolean;
 }
 
 export interface FirstTurnsOptions {
-  engine: FirstEngine;
   sessions: SessionManager;
-  /** The folder in which a conversation works. */
-  workspaceOf(sessionId: string): string;
-  push(batch: RuntimeEventBatch): void;
+  events: RuntimeEventBus;
+  engine: Pick<EngineHost, "diagnoseSendBlocker" | "ensureSessionRunner">;
 }
 
 const log = getLogger("turns");
+const isEvent = (draft: RuntimeDraft): draft is Exclude<RuntimeDraft, { type: "runtime.control" }> =>
+  draft.type !== "runtime.control";
 
 /**
  * Runs messages on the engine, one at a time in each conversation. A message is in the ledger and in its
  * conversation before the sender hears that it was taken; it goes to the engine once.
  */
-export class FirstTurns {
+export class FirstTurns implements RunnerOrchestrator {
   readonly #options: FirstTurnsOptions;
-  readonly #events: FirstEvents;
   readonly #turns = new Map<string, Turn>();
 
   constructor(options: FirstTurnsOptions) {
     this.#options = options;
-    this.#events = new FirstEvents(options.sessions, options.push);
-    options.engine.onEvent = (frame) => this.#receive(frame);
-    options.engine.onExit = () => {
-      for (const turn of this.#turns.values())
-        this.#end(turn, "turn.failed", "The agent engine ended unexpectedly.");
-    };
   }
 
   send(sessionId: string, text: string): SendAnswer {
-    const { sessions } = this.#options;
+    const { sessions, engine } = this.#options;
     if (!text.trim()) return { ok: false, error: "EMPTY" };
     if (this.#turns.has(sessionId))
       return { ok: false, error: "TURN_START_BUSY", detail: "The last message is still being answered." };
     const owner = sessions.turns.resolveTurnOwnerScope(sessionId);
     if (!owner.ok) return { ok: false, error: owner.error };
+    const blocker = engine.diagnoseSendBlocker(sessionId);
+    if (blocker) return { ok: false, ...blocker };
 
     const turn: Turn = {
       id: `turn_${randomUUID()}`,
       sessionId,
       ownerScope: owner.ownerScope,
-      workspace: this.#options.workspaceOf(sessionId),
       attemptId: randomUUID(),
-      engineSession: null,
-      textParts: new Set(),
+      runner: null,
       answer: "",
       stopped: false,
     };
@@ -80,12 +71,11 @@ export class FirstTurns {
       return { ok: false, error: "NOT_SAVED", detail: errorMessage(error) };
     }
     this.#turns.set(sessionId, turn);
-    this.#emit(turn, "user.committed", { text, files: null });
-    this.#emit(turn, "turn.started", { text });
-    this.#events.flush();
-    void this.#run(turn, text).catch((error) =>
-      this.#end(turn, "turn.failed", redactSecrets(errorMessage(error))),
-    );
+    this.#emit(turn, [
+      { type: "user.committed", payload: { text, files: null } },
+      { type: "turn.started", payload: { text } },
+    ]);
+    void this.#run(turn, text).catch((error) => this.#end(turn, "turn.failed", redactSecrets(errorMessage(error))));
     return { ok: true, turnId: turn.id, sessionId };
   }
 
@@ -93,15 +83,16 @@ export class FirstTurns {
     return this.#turns.has(sessionId ?? "");
   }
 
-  async interrupt(sessionId: string): Promise<void> {
+  interrupt(sessionId: string): void {
     const turn = this.#turns.get(sessionId);
     if (!turn) return;
     turn.stopped = true;
-    if (turn.engineSession) {
-      const client = await this.#options.engine.client();
-      await client.session.abort({ sessionID: turn.engineSession, directory: turn.workspace });
-    }
-    this.#end(turn, "turn.interrupted");
+    if (turn.runner) turn.runner.interrupt();
+    else this.#end(turn, "turn.interrupted");
+  }
+
+  runnerOf(sessionId: string): OpencodeAgentSession | null {
+    return this.#turns.get(sessionId)?.runner ?? null;
   }
 
   /** Ends what runs, so that the next start finds no turn of unknown outcome. */
@@ -109,118 +100,78 @@ export class FirstTurns {
     for (const turn of this.#turns.values()) this.#end(turn, "turn.interrupted");
   }
 
-  async #run(turn: Turn, text: string): Promise<void> {
-    const foreign = findForeignEngineFiles(turn.workspace);
-    if (foreign.length) {
-      throw new Error(
-        `This folder brings engine settings or plug-ins of its own, so the agent does not start here: ${foreign.join(", ")}`,
-      );
-    }
-    const client = await this.#options.engine.client();
-    const engineSession = await this.#engineSession(turn);
-    if (!this.#isCurrent(turn) || turn.stopped) return;
-    turn.engineSession = engineSession;
-    const claim = { attemptId: turn.attemptId, ownerScope: turn.ownerScope };
-    const claimed = this.#options.sessions.turns.claimTurnInputDispatch(turn.sessionId, turn.id, claim);
-    if (!claimed?.ok) throw new Error(`The message was not sent: ${claimed?.reason ?? "NO_SESSION"}`);
-    const sent = await client.session.promptAsync({
-      sessionID: engineSession,
-      directory: turn.workspace,
-      parts: [{ type: "text", text }],
-    });
-    if (sent.error) throw new Error(`The agent engine refused the message: ${JSON.stringify(sent.error)}`);
-    this.#options.sessions.turns.markTurnInputPromoted(turn.id, { dispatchAttemptId: turn.attemptId });
-  }
-
-  /** Continues what the engine knows of the conversation. Only a definite "not found" starts anew. */
-  async #engineSession({ sessionId, workspace: directory }: Turn): Promise<string> {
-    const { engine, sessions } = this.#options;
-    const client = await engine.client();
-    const known = sessions.findById(sessionId)?.agentResumeId;
-    if (known) {
-      const found = await client.session.get({ sessionID: known, directory });
-      if (found.data) return found.data.id;
-      if (found.response?.status !== 404)
-        throw new Error(
-          `The agent engine could not continue the conversation: ${JSON.stringify(found.error)}`,
-        );
-    }
-    const created = await client.session.create({ directory });
-    if (!created.data)
-      throw new Error(`The agent engine opened no session: ${JSON.stringify(created.error)}`);
-    sessions.setAgentResumeId(sessionId, created.data.id);
-    return created.data.id;
-  }
-
-  #receive({ type, properties }: EngineEventFrame): void {
-    const turn = [...this.#turns.values()].find(
-      ({ engineSession }) => engineSession && engineSession === properties?.sessionID,
-    );
+  ingest(sessionId: string, drafts: readonly RuntimeDraft[]): void {
+    const turn = this.#turns.get(sessionId);
     if (!turn) return;
-    if (type === "message.part.updated") this.#receivePart(turn, properties.part as Record<string, unknown>);
-    else if (type === "message.part.delta" && turn.textParts.has(String(properties.partID))) {
-      turn.answer += String(properties.delta);
-      this.#emit(turn, "assistant.delta", { text: properties.delta });
-    } else if (type === "permission.asked")
-      void this.#refuse(turn, properties).catch((error) => log.warn(error));
-    else if (type === "session.error") this.#end(turn, "turn.failed", failureText(properties.error));
-    else if (type === "session.idle") this.#end(turn, turn.stopped ? "turn.interrupted" : "turn.completed");
+    for (const draft of drafts) if (draft.type === "assistant.delta") turn.answer += draft.payload.text;
+    this.#emit(turn, drafts.filter(isEvent));
   }
 
-  #receivePart(turn: Turn, part: Record<string, unknown>): void {
-    // The text part of the user's own message comes whole; the assistant's begins empty and grows by deltas.
-    if (part.type === "text" && part.text === "") turn.textParts.add(String(part.id));
-    if (part.type !== "tool") return;
-    const state = part.state as { status: string; input?: unknown };
-    if (state.status === "running")
-      this.#emit(turn, "tool.started", { id: part.callID, name: part.tool, input: state.input });
-    if (state.status === "completed" || state.status === "error")
-      this.#emit(turn, "tool.done", { id: part.callID, status: state.status });
+  notifyRunnerDone(sessionId: string, done: RunnerDonePayload): void {
+    const turn = this.#turns.get(sessionId);
+    if (!turn) return;
+    if (done.output) turn.answer = done.output;
+    if (done.interrupted) this.#end(turn, "turn.interrupted");
+    else if (done.stalled) this.#end(turn, "turn.stalled", done.error ?? "The answer came to a standstill.");
+    else if (done.error) this.#end(turn, "turn.failed", done.error);
+    else this.#end(turn, "turn.completed");
   }
 
-  async #refuse(turn: Turn, request: EngineEventFrame["properties"]): Promise<void> {
-    const client = await this.#options.engine.client();
-    await client.permission.reply({
-      requestID: String(request.id),
-      directory: turn.workspace,
-      reply: "reject",
-      message: "Permissions can't be asked for yet.",
-    });
-    const detail = `Refused, since permissions can't be asked for yet: ${String(request.permission)} ${String(request.patterns ?? "")}`;
-    this.#emit(turn, "engine.notice", { notice: { code: "PERMISSION_REFUSED", level: "warning", detail } });
+  notifyRunnerError(sessionId: string, message: string): void {
+    const turn = this.#turns.get(sessionId);
+    if (turn) this.#end(turn, "turn.failed", message);
   }
 
-  /** What the conversation keeps of the turn, the ledger's word on it and the event are stored together. */
+  async #run(turn: Turn, text: string): Promise<void> {
+    const { sessions, engine } = this.#options;
+    const { id: turnId, sessionId, attemptId, ownerScope } = turn;
+    const ensured = await engine.ensureSessionRunner(sessionId, { spawn: true, turnId });
+    if (!this.#isCurrent(turn)) return;
+    if (!ensured.runner) throw new Error(ensured.detail ?? ensured.error);
+    const claimed = sessions.turns.claimTurnInputDispatch(sessionId, turnId, { attemptId, ownerScope });
+    if (!claimed?.ok) throw new Error(`The message was not sent: ${claimed?.reason ?? "NO_SESSION"}`);
+    turn.runner = ensured.runner;
+    if (!ensured.runner.sendUserMessage({ text, turnId, attemptId }))
+      throw new Error("The engine is still busy with the message before.");
+    sessions.turns.markTurnInputPromoted(turnId, { dispatchAttemptId: attemptId });
+  }
+
+  /** What the conversation keeps of the turn and the ledger's word on it are stored together. */
   #end(turn: Turn, ending: Ending, reason?: string): void {
     if (!this.#isCurrent(turn)) return;
     this.#turns.delete(turn.sessionId);
-    const { sessions } = this.#options;
-    const text = [turn.answer, reason].filter(Boolean).join("\n\n");
-    const failed = ending === "turn.failed";
+    const { sessions, events } = this.#options;
+    const text = [turn.answer.trim(), reason].filter(Boolean).join("\n\n");
+    const failed = ending === "turn.failed" || ending === "turn.stalled";
     const record = { turnId: turn.id, terminal: ending, assistantText: text };
-    this.#emit(turn, ending, { assistant: text, failed, reason, record });
     try {
       sessions.stores().db.transaction(() => {
-        const row = sessions.turns.getTurnInputByTurnId(turn.sessionId, turn.id);
-        if (text)
-          sessions.pushMessageTo(turn.sessionId, "assistant", text, null, {
-            turnId: turn.id,
-            failed,
-            record,
-          });
-        if (row) this.#close(turn, row, ending);
+        if (text) {
+          const extra = { turnId: turn.id, failed, record };
+          sessions.pushMessageTo(turn.sessionId, "assistant", text, null, extra);
+        }
+        this.#closeInput(turn, ending);
       })();
     } catch (error) {
       log.error("the end of a turn was not saved: %s", errorMessage(error));
     }
-    this.#events.flush();
+    this.#emit(turn, [{ type: ending, payload: { assistant: text, failed, reason, record } }]);
+    events.flush();
   }
 
-  #close(turn: Turn, row: TurnInput, ending: Ending): void {
+  #closeInput(turn: Turn, ending: Ending): void {
+    const { sessions } = this.#options;
     const { ownerScope, sessionId, id: turnId } = turn;
-    const dispatchAttemptId = row.dispatchAttemptId;
-    const claim = { ownerScope, sessionId, turnId, dispatchAttemptId, fromStatuses: [row.status] };
-    const closed = this.#options.sessions.turns.markTurnInputTerminal(claim, ending);
+    const row = sessions.turns.getTurnInputByTurnId(sessionId, turnId);
+    if (!row) return;
+    const claim = {
+      ownerScope,
+      sessionId,
+      turnId,
+      dispatchAttemptId: row.dispatchAttemptId,
+      fromStatuses: [row.status],
+    };
+    const closed = sessions.turns.markTurnInputTerminal(claim, ending);
     if (!closed.ok) log.warn("turn %s stays open in the ledger: %s", turnId, closed.reason);
   }
 
@@ -228,12 +179,8 @@ export class FirstTurns {
     return this.#turns.get(turn.sessionId) === turn;
   }
 
-  #emit(turn: Turn, type: string, payload: Record<string, unknown>): void {
-    this.#events.add(turn.sessionId, turn.id, type, payload);
+  #emit(turn: Turn, drafts: readonly EventDraft[]): void {
+    const named = drafts.map((draft) => ({ ...draft, turnId: turn.id, source: draft.source ?? "orchestrator" }));
+    this.#options.events.emitBatch(turn.sessionId, named);
   }
-}
-
-function failureText(error: unknown): string {
-  const data = (error as { data?: { message?: unknown } } | undefined)?.data;
-  return redactSecrets(typeof data?.message === "string" ? data.message : "The model gave no answer.");
 }

@@ -40,7 +40,8 @@ function setMark(panel: HTMLElement, mark: "userScrollDetached" | "programmaticS
 }
 
 const isCurrent = (until: string | undefined): boolean => Number(until ?? 0) > Date.now();
-const navigationVersion = (panel: HTMLElement): number => Number(panel.dataset.userScrollNavigationVersion ?? 0);
+const navigationVersion = (panel: HTMLElement): number =>
+  Number(panel.dataset.userScrollNavigationVersion ?? 0);
 
 function clearGestures(panel: HTMLElement): void {
   delete panel.dataset.userScrollIntentUntil;
@@ -55,12 +56,15 @@ function markGesture(panel: HTMLElement): void {
 
 /** Turns following off before the view has moved, so that no planned follow wins against the reader. */
 function markUpwardGesture(panel: HTMLElement): void {
+  // Where nothing lies above, the gesture moves nothing, and what comes next is still to be followed.
+  if (panel.scrollTop <= 0) return;
   markGesture(panel);
   panel.dataset.userScrollUpIntentUntil = String(Date.now() + GESTURE_MS);
   setMark(panel, "userScrollDetached", true);
 }
 
 function markDownwardGesture(panel: HTMLElement): void {
+  if (panel.scrollHeight - panel.scrollTop - panel.clientHeight <= 1) return;
   markGesture(panel);
   delete panel.dataset.userScrollUpIntentUntil;
 }
@@ -106,6 +110,15 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
   plannedFollows.set(panel, mine);
   const follow = () => {
     if (plannedFollows.get(panel) !== mine) return;
+    const gestureLeft = Number(panel.dataset.userScrollIntentUntil ?? 0) - Date.now();
+    if (gestureLeft > 0 && !isUserScrollDetached(panel)) {
+      // A click into the text is a gesture too. When it moved nothing, following goes on after it.
+      setTimeout(
+        () => plannedFollows.get(panel) === mine && scrollToBottomAfterLayout(panel, true),
+        gestureLeft,
+      );
+      return;
+    }
     plannedFollows.delete(panel);
     const mayScroll = shouldRunScheduledAutoFollow({
       scheduledNavigationVersion,

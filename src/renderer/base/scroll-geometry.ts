@@ -9,8 +9,7 @@ export interface PanelSizes {
   scrollTop?: number;
 }
 
-const number = (value: unknown): number =>
-  typeof value === "number" && Number.isFinite(value) ? value : 0;
+const number = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
 
 export function shouldLoadOlderOnScroll(panel: PanelSizes | null | undefined): boolean {
   if (!panel) return false;
@@ -32,7 +31,9 @@ export function revealScrollIntent(reveal: {
 }
 
 /** The offset that puts an element just below the panel's upper edge. */
-export function elementScrollTargetTop(place: PanelSizes & { panelTop?: number; elementTop?: number }): number {
+export function elementScrollTargetTop(
+  place: PanelSizes & { panelTop?: number; elementTop?: number },
+): number {
   const range = Math.max(0, number(place.scrollHeight) - number(place.clientHeight));
   const target = number(place.elementTop) - number(place.panelTop) + number(place.scrollTop) - JUMP_MARGIN;
   return Math.min(Math.max(0, target), range);

@@ -1,10 +1,10 @@
-import type { RuntimeEventRecord, ShownMessage } from "../../shared/channels/index.ts";
+import type { RuntimeEvent, ShownMessage } from "../../shared/channels/index.ts";
 
 /** The plain view of one conversation: what was said, what was done, how it ended. */
 export interface FirstConversation {
   /** Draws what is stored, in place of what was there. */
   show(messages: readonly ShownMessage[], busy: boolean): void;
-  receive(event: RuntimeEventRecord): void;
+  receive(event: RuntimeEvent): void;
   note(text: string, kind?: "failed" | "asked"): void;
   readonly isBusy: boolean;
   onBusyChange(listener: (busy: boolean) => void): void;

@@ -1,69 +1,60 @@
-import { client } from "../base/client.ts";
-import { createFirstConversation } from "../conversation/first-conversation.ts";
+import "./styles/frame.css";
+import "./styles/notices.css";
+import "./styles/first-conversation.css";
+import {
+  applyDomI18n,
+  client,
+  createLatest,
+  initAppearance,
+  initCustomSelects,
+  initI18n,
+  initScrollToBottom,
+  onLocaleChange,
+  syncCustomSelects,
+} from "../base/index.ts";
+import { initFindBar } from "./find-bar.ts";
+import { initFirstConversation, loadFirstConversation } from "./first-composer.ts";
+import { drawFrameIcons } from "./frame-icons.ts";
+import { initGlobalSearch } from "./global-search.ts";
+import { startHeartbeat } from "./heartbeat.ts";
+import { bindAppIcons, updateAboutVersion } from "./identity.ts";
+import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
+import { initMigrationProgress } from "./migration-progress.ts";
+import { initStartupHealth } from "./startup-health.ts";
+import { runSteps, type Step } from "./steps.ts";
+import "./texts/index.ts";
 
-function element<Type extends HTMLElement>(id: string, type: new () => Type): Type {
-  const found = document.getElementById(id);
-  if (found instanceof type) return found;
-  throw new Error(`The page has no ${id}.`);
-}
+const languageChanges = createLatest();
 
-function followSystemTheme(): void {
-  const dark = matchMedia("(prefers-color-scheme: dark)");
-  const apply = () => {
-    document.documentElement.dataset.theme = dark.matches ? "dark" : "light";
-  };
-  dark.addEventListener("change", apply);
-  apply();
-}
+/** What holds texts that no marked element shows is drawn again, in this order. */
+const afterLanguageChange: Step[] = [
+  { name: "page texts", run: applyDomI18n },
+  { name: "version", run: updateAboutVersion },
+  { name: "select lists", run: () => syncCustomSelects() },
+];
 
-async function init(): Promise<void> {
-  followSystemTheme();
-  const input = element("promptInput", HTMLTextAreaElement);
-  const stop = element("interruptBtn", HTMLButtonElement);
-  const status = element("sessionStatus", HTMLElement);
-  const conversation = createFirstConversation(
-    element("messages", HTMLElement),
-    element("messagesContainer", HTMLElement),
-  );
+/** Everything that listens is there before the first state is read, so that it reaches all of it. */
+const start: Step[] = [
+  { name: "icons", run: drawFrameIcons },
+  { name: "theme", run: initAppearance },
+  { name: "language", run: initI18n },
+  { name: "heartbeat", run: () => startHeartbeat(client.sendRendererHeartbeat) },
+  { name: "version", run: updateAboutVersion, background: true },
+  {
+    name: "language changes",
+    run: () => onLocaleChange(() => void runSteps(afterLanguageChange, languageChanges.begin())),
+  },
+  { name: "application icon", run: bindAppIcons, background: true },
+  { name: "scrolling", run: initScrollToBottom },
+  { name: "migration progress", run: initMigrationProgress },
+  { name: "start-up health", run: () => initStartupHealth() },
+  { name: "select lists", run: initCustomSelects },
+  { name: "left panel", run: initPanelToggles },
+  { name: "panel width", run: initResizeHandles },
+  { name: "search", run: initGlobalSearch },
+  { name: "find bar", run: initFindBar },
+  { name: "conversation", run: () => loadFirstConversation(initFirstConversation()) },
+];
 
-  conversation.onBusyChange((busy) => {
-    stop.hidden = !busy;
-    status.hidden = !busy;
-    status.textContent = "Working";
-  });
-  client.onRuntimeEvents((batch) => batch.events.forEach(conversation.receive));
-
-  client.onStartupHealth(({ issues }) => {
-    for (const { message } of issues) conversation.note(message, "asked");
-  });
-
-  const state = await client.getFullState();
-  const sessionId = state.activeSessionId ?? "";
-  const stored = await client.getSessionConversation(sessionId, { limit: 50, preferLocal: true });
-  if (stored.ok) conversation.show(stored.conversation, state.busy);
-  if (state.setupHint) conversation.note(state.setupHint, "asked");
-
-  const send = async () => {
-    const text = input.value;
-    if (!text.trim() || conversation.isBusy) return;
-    input.value = "";
-    const answer = await client.sendMessage(text, undefined, sessionId);
-    if (answer.ok) return;
-    input.value ||= text;
-    conversation.note(answer.detail ?? answer.error, "failed");
-  };
-  element("composer", HTMLFormElement).addEventListener("submit", (event) => {
-    event.preventDefault();
-    void send();
-  });
-  input.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
-    event.preventDefault();
-    void send();
-  });
-  stop.addEventListener("click", () => void client.interrupt(sessionId));
-  input.focus();
-  document.documentElement.dataset.ready = "true";
-}
-
-void init();
+await runSteps(start);
+document.documentElement.dataset.ready = "true";

@@ -1,3 +1,8 @@
+import type { Refusal } from "./result.ts";
+
+/** Turns the arguments of a member into those of its channel. */
+type Pack<Args extends unknown[]> = (...args: Args) => unknown[];
+
 /**
  * How one member of `assistantClient` travels. Bridge, registrar and tests are built from these entries, so a
  * channel is one entry in the table and one handler in the main process.
@@ -5,51 +10,104 @@
 export interface CallMember<Args extends unknown[] = never[], Answer = unknown> {
   kind: "call";
   channel: string;
-  /** Turns the member's arguments into those of the channel. */
-  pack: (...args: Args) => unknown[];
+  pack: Pack<Args>;
   /** Only for the type of the answer; never set. */
   answer?: Answer;
+}
+
+/** A call whose answer is no result record, so that only a rejection can tell of a failure. */
+export interface ValueMember<Args extends unknown[] = never[], Value = unknown> {
+  kind: "value";
+  channel: string;
+  pack: Pack<Args>;
+  answer?: Value;
 }
 
 export interface SendMember<Args extends unknown[] = never[]> {
   kind: "send";
   channel: string;
-  pack: (...args: Args) => unknown[];
+  pack: Pack<Args>;
 }
 
+/** Each subscription adds one more listener for as long as the page lives. */
 export interface PushMember<Payload = unknown> {
   kind: "push";
   channel: string;
   payload?: Payload;
 }
 
-export type Member = CallMember | SendMember | PushMember;
+/** A push whose subscription answers how to end it. */
+export interface RemovablePushMember<Payload = unknown> {
+  kind: "removable-push";
+  channel: string;
+  payload?: Payload;
+}
 
-/** The answer of nearly every channel: nothing ever throws across the connection. */
-export type Refusal<Code extends string = string> = { ok: false; error: Code; detail?: string };
-export type IpcResult<Fields extends object = object, Code extends string = string> =
-  ({ ok: true } & Fields) | Refusal<Code>;
+export type Member = CallMember | ValueMember | SendMember | PushMember | RemovablePushMember;
 
-const unchanged = (...args: unknown[]): unknown[] => args;
+/** Members, and groups of members, by their names on the client. */
+export interface MemberTable {
+  readonly [name: string]: Member | MemberTable;
+}
 
-export function call<Args extends unknown[], Answer>(
+const nothing = (): unknown[] => [];
+
+export function call<Answer extends object>(channel: string): CallMember<[], Answer>;
+export function call<Args extends unknown[], Answer extends object>(
   channel: string,
-  pack: (...args: Args) => unknown[] = unchanged,
-): CallMember<Args, Answer> {
+  pack: Pack<Args>,
+): CallMember<Args, Answer>;
+export function call(channel: string, pack: Pack<never[]> = nothing): CallMember {
   return { kind: "call", channel, pack };
+}
+
+export function value<Value>(channel: string): ValueMember<[], Value> {
+  return { kind: "value", channel, pack: nothing };
+}
+
+export function send<Args extends unknown[]>(channel: string, pack: Pack<Args>): SendMember<Args> {
+  return { kind: "send", channel, pack };
 }
 
 export function push<Payload>(channel: string): PushMember<Payload> {
   return { kind: "push", channel };
 }
 
-type ClientMember<M> =
-  M extends CallMember<infer Args, infer Answer>
-    ? (...args: Args) => Promise<Answer>
-    : M extends SendMember<infer Args>
-      ? (...args: Args) => void
-      : M extends PushMember<infer Payload>
-        ? (callback: (payload: Payload) => void) => () => void
-        : never;
+export function removablePush<Payload>(channel: string): RemovablePushMember<Payload> {
+  return { kind: "removable-push", channel };
+}
+
+// The common ways to pack. Each names its arguments, so that what a caller passes beyond them stays in the page.
+
+export const plain = (argument?: unknown): unknown[] => [argument];
+export const plainOrEmpty = (record?: unknown): unknown[] => [record ?? {}];
+export const inOrder = (first?: unknown, second?: unknown): unknown[] => [first, second];
+
+/** What the connection itself answers: it broke, or the main process has no handler, or its handler failed. */
+export type ConnectionFailure = "CONNECTION_LOST" | "UNKNOWN_CHANNEL" | "INTERNAL_ERROR";
+
+type ClientMember<Entry> =
+  Entry extends CallMember<infer Args, infer Answer>
+    ? (...args: Args) => Promise<Answer | Refusal<ConnectionFailure>>
+    : Entry extends ValueMember<infer Args, infer Value>
+      ? (...args: Args) => Promise<Value>
+      : Entry extends SendMember<infer Args>
+        ? (...args: Args) => void
+        : Entry extends PushMember<infer Payload>
+          ? (callback: (payload: Payload) => void) => void
+          : Entry extends RemovablePushMember<infer Payload>
+            ? (callback: (payload: Payload) => void) => () => void
+            : ClientOf<Entry>;
 
 export type ClientOf<Table> = { readonly [Name in keyof Table]: ClientMember<Table[Name]> };
+
+/** What the handler of a member answers. */
+export type AnswerOf<Entry extends CallMember | ValueMember> = Entry extends { answer?: infer Answer }
+  ? Answer
+  : never;
+
+export type PayloadOf<Entry extends PushMember | RemovablePushMember> = Entry extends {
+  payload?: infer Payload;
+}
+  ? Payload
+  : never;

@@ -192,7 +192,7 @@ export interface HistoryTool {
 }
 
 /** What a turn left behind, as far as the engine's history tells. */
-export interface HistoryTurnRecord {
+export type HistoryTurnRecord = {
   readonly turnId: string | null;
   readonly sessionId: string | null;
   readonly user: null;
@@ -217,7 +217,7 @@ export interface HistoryTurnRecord {
   readonly engineMessageId: string | null;
   readonly usage: UsageCounts | null;
   readonly meta: LooseRecord;
-}
+};
 
 /** A stored message in the form in which a conversation lists it. */
 export interface HistoryConversationItem {

@@ -41,7 +41,11 @@ export function buildGuidance(
   return extra.processJobGuidance ? `${guide}\n\n${extra.processJobGuidance}` : guide;
 }
 
-function readGuide(sessionId: string, { configDir }: RunnerExtraOptions, services: ProvisionServices): string {
+function readGuide(
+  sessionId: string,
+  { configDir }: RunnerExtraOptions,
+  services: ProvisionServices,
+): string {
   try {
     const file = path.join(configDir || sessionGuideDir(sessionId), "AGENT.md");
     const guide = existsSync(file) ? readFileSync(file, "utf8") : "";

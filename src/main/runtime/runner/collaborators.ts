@@ -1,4 +1,5 @@
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { RunnerTiming } from "./timing.ts";
 import type { RefreshManagedModelConfig, RunnerSpawnOptions } from "./types.ts";
@@ -79,6 +80,10 @@ export interface RunnerCollaborators {
     event: "compaction.after",
     payload: Readonly<Record<string, unknown>>,
   ): void;
+  /** Without it, writes are judged by the permission mode alone. */
+  readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
+  /** For failures that the system's own access rules may explain. */
+  readonly workspaceAccessCheck?: WorkspaceAccessCheck;
   /** Turns what became of a character context into the receipt that the turn keeps. */
   characterApplicationForTrace(application: unknown, trace: unknown): CharacterApplicationPayload;
   readonly timing?: RunnerTiming;

@@ -34,7 +34,9 @@ export async function compactEngineSession(
   try {
     const view = await engine.ensureStarted();
     try {
-      await runWithTimeout(() => view.summarize(body, { timeoutMs }), timeoutMs, TIMED_OUT);
+      // Told that this is automatic, the engine would go on with work of its own after the summary.
+      const summary = { ...body, auto: false };
+      await runWithTimeout(() => view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
     } catch (error) {
       // The next prompt must not queue behind a summary that nobody waits for any more.
       if (/TIMEOUT/.test(failureText(error))) await stop.end(view, null);

@@ -26,9 +26,17 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
   // Without an engine there is nothing to stop, and its session is still good: the next engine resumes it.
   if (!options.engineGone) {
     void run.endEngineWork();
-    invalidateEngineSession(run, message, cause);
+    invalidateEngineSessionAfterVisibleFailure(run, message, cause);
   }
-  run.notifyError(enrichPermissionFailureMessage({ message, cause, workspacePath }));
+  const { workspaceAccessCheck } = run.collaborators;
+  run.notifyError(
+    enrichPermissionFailureMessage({
+      message,
+      cause,
+      workspacePath,
+      ...(workspaceAccessCheck && { workspaceAccessCheck }),
+    }),
+  );
   return false;
 }
 
@@ -41,7 +49,11 @@ function shouldDeferTransientFailure(run: RunningTurn, message: string, cause: u
 }
 
 /** Some failures leave an engine session behind that the next turn must not, or can't, go on with. */
-function invalidateEngineSession({ engine, turn }: RunningTurn, message: string, cause: unknown): void {
+function invalidateEngineSessionAfterVisibleFailure(
+  { engine, turn }: RunningTurn,
+  message: string,
+  cause: unknown,
+): void {
   const raw = transientClassificationText(message, cause);
   const classified = classifyAssistantError(raw);
   const dropsResume = shouldDropResumeAfterVisibleFailure({

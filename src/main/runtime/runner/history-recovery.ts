@@ -1,5 +1,6 @@
-import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
+import { getLogger, isPlainRecord } from "../../base/index.ts";
 import { assistantTextFromOpenCodeMessageItem } from "../events/index.ts";
+import { failureText } from "./background.ts";
 import type { HistoryAnswer, HistoryRecovery, HistoryRecoveryOptions, RunnerDonePayload } from "./types.ts";
 
 const log = getLogger("opencode-history-recovery");
@@ -52,7 +53,7 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
       try {
         answer = await latestAssistant({ requireCurrentPrompt: true });
       } catch (error) {
-        log.warn("opencode final history sync failed: %s", errorMessage(error));
+        log.warn("opencode final history sync failed: %s", failureText(error));
         return payload;
       }
       return answer ? reconcile(payload, answer) : payload;

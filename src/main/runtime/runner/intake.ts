@@ -18,6 +18,7 @@ import {
 } from "./engine-events.ts";
 import { noteRequiredToolDraft } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import { armIdleProbe } from "./settle.ts";
 import { rememberLatestTodos } from "./todo-gate.ts";
 import { takePermissionRequest, takeQuestion } from "./user-requests.ts";
 
@@ -52,6 +53,8 @@ function noteOwnership(run: RunningTurn, event: unknown): void {
   turn.sawEngineEvent = true;
   forgetDispatchDoubts(run);
   run.markAccepted("engine_event");
+  // Whatever else the engine says may get lost, its end included.
+  if (!turn.timers.isArmed("idleProbe")) armIdleProbe(run);
 }
 
 function forgetDispatchDoubts({ turn }: RunningTurn): void {

@@ -1,5 +1,6 @@
 import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { getLogger } from "../../base/index.ts";
+import { failureText } from "./background.ts";
 import { genericToolProgressDetail, lastActivityOf } from "./liveness-texts.ts";
 import type { ActiveTool, TurnLiveness, TurnLivenessOptions } from "./types.ts";
 
@@ -117,7 +118,7 @@ export function createOpencodeTurnLiveness(options: TurnLivenessOptions): TurnLi
     }
     log.warn("opencode turn force-ended: %s", reason, { sessionId });
     const answer = await options.recoverStalledFinal().catch((error: unknown) => {
-      log.warn("opencode stalled history sync failed: %s", errorMessage(error));
+      log.warn("opencode stalled history sync failed: %s", failureText(error));
       return null;
     });
     if (!isRunning() || options.getState().pendingUserInput || !stillDue()) return;

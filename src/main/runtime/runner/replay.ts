@@ -46,7 +46,7 @@ function watchAgain({ liveness, expectAcceptance }: RunningTurn): void {
  * - "taken": the turn goes on, or has ended meanwhile.
  * - "later": the engine didn't say what has run already.
  */
-export async function replayTransientPrompt(
+export async function replayTransientPromptIfSafe(
   run: RunningTurn,
   failure: PendingTransientFailure,
 ): Promise<"taken" | "later" | "impossible"> {

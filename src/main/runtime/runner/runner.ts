@@ -125,7 +125,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     this.#engine.configure(cwd, options, this.busy);
     // A listener may have terminated the runner when its engine session was given up.
     if (lazy || this.#engine.spawnOptions !== options) return;
-    inBackground(this.#engine.ensureStarted(), "opencode start failed");
+    void this.#engine.ensureStarted();
   }
 
   isAlive(): boolean {

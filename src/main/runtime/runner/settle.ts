@@ -1,10 +1,12 @@
+import { sanitizeError } from "../policy/index.ts";
 import { inBackground } from "./background.ts";
 import { deliverableGate } from "./deliverable-gate.ts";
+import { tracePrompt } from "./prompt-trace.ts";
 import { replayEmptyCompletionIfSafe } from "./replay.ts";
 import { requiredToolGate } from "./required-tool-gate.ts";
 import { successfulRequiredToolResults } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { todoGate } from "./todo-gate.ts";
+import { continueUnfinishedTodosBeforeCompletion } from "./todo-gate.ts";
 import type { RunnerDonePayload } from "./types.ts";
 import { pauseForPendingUserInput } from "./user-input-gate.ts";
 import { cancelRequests } from "./user-requests.ts";
@@ -55,7 +57,7 @@ export function resumeAfterSteer(run: RunningTurn): void {
 export function armIdleProbe(run: RunningTurn): void {
   const { turn } = run;
   turn.timers.clear("idleProbe");
-  if (!turn.open || turn.pendingCompletePayload || !turn.sawActivity) return;
+  if (!turn.open || turn.pendingCompletePayload || !turn.isProven) return;
   turn.timers.arm("idleProbe", run.timing.IDLE_STATUS_PROBE_MS, () =>
     inBackground(probeOfficialIdleAndComplete(run), "idle probe failed"),
   );
@@ -66,9 +68,16 @@ async function probeOfficialIdleAndComplete(run: RunningTurn): Promise<void> {
   const isDue = () => turn.open && !turn.pendingCompletePayload && !turn.pendingTransientFailure;
   if (!isDue()) return;
   const status = turn.awaitsUser ? "busy" : await run.getSessionStatus();
+  const trace = status === "idle" ? await tracePrompt(run) : null;
   if (!isDue()) return;
-  if (status !== "idle") {
+  // Without progress so far, idle can also mean that the engine has yet to begin.
+  if (status !== "idle" || !(turn.sawActivity || trace?.worked)) {
     armIdleProbe(run);
+    return;
+  }
+  // What lost the idle report can have lost the report of a failure.
+  if (trace?.failure) {
+    run.fail(sanitizeError(trace.failure), new Error(trace.failure));
     return;
   }
   const output = turn.collectedOutput.trim();
@@ -80,7 +89,7 @@ export function completeTurn(run: RunningTurn, payload: RunnerDonePayload): void
   if (!run.turn.open) return;
   if (pauseForPendingUserInput(run, payload)) return;
   if (requiredToolGate(run, payload)) return;
-  if (todoGate(run, payload)) return;
+  if (continueUnfinishedTodosBeforeCompletion(run, payload)) return;
   if (deliverableGate(run, payload)) return;
   run.settle(payload);
 }

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { opencodeDbPath } from "../../config/index.ts";
 import { sanitizeError } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
-import { failureText, inBackground, log } from "./background.ts";
+import { failureText, log } from "./background.ts";
 import { type ConfigChange, findConfigChange, type StartedWith } from "./config-changes.ts";
 import type { RunnerSpawnOptions } from "./types.ts";
 
@@ -45,13 +45,14 @@ export class EngineBinding {
   spawnOptions: RunnerSpawnOptions | null = null;
   /** The engine session in use, or the one to resume at the next start. */
   agentResumeId: string | null = null;
-  /** The engine session was there before this application run made or bound it. */
+  /** The engine session is older than this runner; being resumed by a later view doesn't count. */
   engineSessionWasResumed = false;
   lastSpawnError: string | undefined;
 
   readonly #options: EngineBindingOptions;
   #bound: BoundView | null = null;
   #starting: PendingStart | null = null;
+  readonly #madeHere = new Set<string>();
 
   constructor(options: EngineBindingOptions) {
     this.#options = options;
@@ -103,15 +104,19 @@ export class EngineBinding {
     if (this.#starting) return this.#starting.promise;
     const { cwd, spawnOptions: options } = this;
     if (!cwd || !options) {
-      return Promise.reject(
-        new Error(RECYCLED),
-      );
+      return Promise.reject(new Error(RECYCLED));
     }
     const start = { cwd, options };
     // Begins a moment later, when `#starting` already names it.
-    const promise = Promise.resolve().then(() => this.#start(start));
+    const promise = Promise.resolve()
+      .then(() => this.#start(start))
+      .then((started) => {
+        this.#options.onStarted(started.sessionID ?? "");
+        return started;
+      });
     this.#starting = { start, promise };
-    inBackground(promise, "opencode start ended");
+    // A failed start reports itself; one that nobody waits for must not end the application.
+    promise.catch(() => undefined);
     return promise;
   }
 
@@ -130,9 +135,9 @@ export class EngineBinding {
       view.subscribe();
       this.#bound = { ...start, view };
       this.#starting = null;
-      this.engineSessionWasResumed = view.wasResumed;
+      if (!view.wasResumed) this.#madeHere.add(engineSessionId);
+      this.engineSessionWasResumed = !this.#madeHere.has(engineSessionId);
       this.agentResumeId = engineSessionId;
-      this.#options.onStarted(engineSessionId);
       return view;
     } catch (error) {
       if (view) this.#options.release(view);

@@ -1,4 +1,4 @@
-import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
+import { getLogger, redactSecrets } from "../../base/index.ts";
 import {
   createOpencodeRuntimeState,
   type HostEffect,
@@ -8,6 +8,7 @@ import {
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
+import { failureText } from "./background.ts";
 import { childRequestId, mapSubagentDraft, type SubagentEventItem } from "./subagent-items.ts";
 import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
 
@@ -29,7 +30,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     try {
       return reduceOpencodeRuntimeEvent(event, state);
     } catch (error) {
-      log.warn("opencode subagent reducer failed: %s", errorMessage(error));
+      log.warn("opencode subagent reducer failed: %s", failureText(error));
       return null;
     }
   }
@@ -99,7 +100,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         reply,
       });
     } catch (error) {
-      log.warn("subagent auto permission reply failed: %s", errorMessage(error));
+      log.warn("subagent auto permission reply failed: %s", failureText(error));
     }
     if (!arrived && current === states) report(childSessionId, [askPermission(childSessionId, effect)]);
   }

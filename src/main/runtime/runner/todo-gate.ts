@@ -27,7 +27,10 @@ export function rememberLatestTodos(turn: Turn, todos: unknown): void {
 }
 
 /** Sends the engine on while its own to-do list has open items; gives up after three tries. */
-export function todoGate(run: RunningTurn, payload: RunnerDonePayload): boolean {
+export function continueUnfinishedTodosBeforeCompletion(
+  run: RunningTurn,
+  payload: RunnerDonePayload,
+): boolean {
   const { turn } = run;
   if (!isCleanEnd(payload) || !run.engine.view || turn.awaitsUser) return false;
   if (process.env.TOVIX_DISABLE_TODO_COMPLETION_GATE === "1") return false;

@@ -1,5 +1,5 @@
 import { failureText, inBackground, log } from "./background.ts";
-import { replayTransientPrompt } from "./replay.ts";
+import { replayTransientPromptIfSafe } from "./replay.ts";
 import type { RunningTurn } from "./running-turn.ts";
 
 /** Waits whether a failure passes. Progress of the engine calls the wait off. */
@@ -15,11 +15,11 @@ export function scheduleTransientFailureRecovery(run: RunningTurn, message: stri
 
 function armRecoveryPoll(run: RunningTurn): void {
   run.turn.timers.arm("transientFailure", run.timing.TRANSIENT_FAILURE_RECOVERY_POLL_MS, () =>
-    inBackground(recoverOrContinue(run), "transient recovery failed"),
+    inBackground(recoverOrContinueAfterTransientFailure(run), "transient recovery failed"),
   );
 }
 
-async function recoverOrContinue(run: RunningTurn): Promise<void> {
+async function recoverOrContinueAfterTransientFailure(run: RunningTurn): Promise<void> {
   const { turn, timing } = run;
   const failure = turn.pendingTransientFailure;
   /** False once the turn has ended or the engine has come back to life by itself. */
@@ -40,7 +40,7 @@ async function recoverOrContinue(run: RunningTurn): Promise<void> {
     run.complete({ code: 0, output, interrupted: false, engineMessageId });
     return;
   }
-  const replay = status === "idle" ? await replayTransientPrompt(run, failure) : "later";
+  const replay = status === "idle" ? await replayTransientPromptIfSafe(run, failure) : "later";
   if (replay === "taken" || !isStillFailed()) return;
   const isInTime = Date.now() - failure.startedAt < timing.TRANSIENT_FAILURE_RECOVERY_MS;
   if (replay === "later" && isInTime) {

@@ -1,6 +1,5 @@
-import { readToolInput } from "../../../shared/turn/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
-import { decidePermission } from "../policy/index.ts";
+import { decidePermission, permissionInput } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -9,11 +8,13 @@ import type { PermissionSubject } from "./types.ts";
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "allow" | "deny" | "ask" {
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
+  const { assessWorkspaceWrite } = run.collaborators;
   const verdict = (asMode: string, nonInteractive: boolean) =>
     decidePermission(asMode, subject.toolName, subject.input, {
       cwd: run.engine.cwd ?? "",
       taskContract: run.turn.activeTaskContract,
       nonInteractive,
+      ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
     });
   // An earlier "always" answers for the user, but never for a command that no mode runs unasked.
   const isGranted =
@@ -26,7 +27,8 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "al
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
   const view = run.engine.view;
-  const subject = subjectOf(run, effect);
+  const callInput = run.turn.activeTools.get(effect.callId)?.input;
+  const subject = { toolName: effect.toolName, input: permissionInput(effect, callInput) };
   const verdict = decideForTurn(run, subject);
   if (verdict === "ask" || !view) {
     askPermission(run, effect, subject);
@@ -37,14 +39,6 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
     if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });
-}
-
-/** A request doesn't always carry what it is about; then the tool call does that it belongs to. */
-function subjectOf({ turn }: RunningTurn, effect: HostEffectOf<"permission">): PermissionSubject {
-  const { toolName, callId, patterns } = effect;
-  const input = { ...turn.activeTools.get(callId)?.input, ...effect.input };
-  const isUnnamedCommand = toolName.toLowerCase() === "bash" && !readToolInput(input, "command");
-  return { toolName, input: isUnnamedCommand ? { ...input, command: patterns.join("\n") } : input };
 }
 
 function askPermission(

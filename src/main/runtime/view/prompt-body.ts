@@ -1,4 +1,4 @@
-import { getLogger, isPlainRecord } from "../../base/index.ts";
+import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
 import {
   buildOpencodePromptBody,
   type CharacterApplicationReceipt,
@@ -14,6 +14,7 @@ import type {
 } from "./types.ts";
 
 const log = getLogger("opencode-server");
+const failureText = (error: unknown) => redactSecrets(errorMessage(error));
 
 type BodyServices = Pick<
   EngineSessionViewServices,
@@ -33,7 +34,7 @@ export async function buildPromptBody(
     try {
       prompt.onCharacterApplication?.(application);
     } catch (error) {
-      log.warn("character application report failed: %s", error);
+      log.warn("character application report failed: %s", failureText(error));
     }
   };
   try {
@@ -72,7 +73,7 @@ async function stageLargeText(
     const staged = await services.stageLargeInputText({ text, cwd, grade });
     return staged.staged && staged.text ? staged.text : text;
   } catch (error) {
-    log.warn("large input could not be staged: %s", error);
+    log.warn("large input could not be staged: %s", failureText(error));
     return text;
   }
 }
@@ -90,7 +91,7 @@ function filePartMimes(
   try {
     return services.activePresetFilePartMimes();
   } catch (error) {
-    log.warn("file types of the active model preset unknown: %s", error);
+    log.warn("file types of the active model preset unknown: %s", failureText(error));
     return [];
   }
 }

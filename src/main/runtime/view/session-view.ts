@@ -199,7 +199,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
       const own = sessions[this.sessionID];
       return !own || (isPlainRecord(own) && own.type === "idle") ? "idle" : "busy";
     } catch (error) {
-      log.warn("session status check failed (%s); status unknown", errorMessage(error));
+      log.warn("session status check failed (%s); status unknown", redactSecrets(errorMessage(error)));
       return "unknown";
     }
   }
@@ -213,7 +213,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     try {
       if ((await this.#sdk.abort(this.sessionID)) === false) throw new Error("refused by the engine");
     } catch (error) {
-      log.warn("graceful abort failed (%s); caller should terminate", errorMessage(error));
+      log.warn("graceful abort failed (%s); caller should terminate", redactSecrets(errorMessage(error)));
       return false;
     }
     this.#work.cancelSession();

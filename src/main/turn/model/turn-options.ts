@@ -103,6 +103,8 @@ export type TurnQueued = {
   readonly queueLength: number;
   readonly itemId: string;
   readonly turnId?: string;
+  /** It took the place of everything that waited. */
+  readonly priority?: true;
   readonly steerFellBack?: true;
   readonly legacyEphemeral?: true;
 };

@@ -82,7 +82,9 @@ export interface LastingState {
   terminalEmitted: boolean;
   /** The turn is an internal second attempt, which gets no further one. */
   wasRescueAttempt: boolean;
-  /** Start options of the last turn that reached "starting": a retry runs under the same limits. */
+  /** The last turn that reached "starting": what a retry repeats. */
+  lastTurnId: string | null;
+  /** That turn's start options: a retry runs under the same limits. */
   lastStartOptions: TurnStartOptions | null;
   turnModelRoute: ModelRouteTrace | null;
   legacyContextHydrated: boolean;
@@ -167,6 +169,7 @@ export function createTurnState(sessionId: string): TurnState {
     tools: new Map(),
     terminalEmitted: false,
     wasRescueAttempt: false,
+    lastTurnId: null,
     lastStartOptions: null,
     turnModelRoute: null,
     legacyContextHydrated: false,
@@ -221,6 +224,7 @@ export function beginTurnState(
   state.dispatchAttemptId = options.dispatchAttemptId ?? null;
   state.wasRescueAttempt =
     options.rescueAttempt === true || Boolean(recovery && recovery.kind !== "parent_task_closure");
+  state.lastTurnId = turnId;
   state.lastStartOptions = options;
   state.expectedArtifactPaths = options.expectedArtifactPaths ?? [];
   state.documentDeliveryRecovery = options.documentDeliveryRecovery === true;

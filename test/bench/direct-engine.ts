@@ -4,10 +4,9 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { rgPath } from "@vscode/ripgrep";
-import { discard, getLogger, killProcessTree, redactSecrets } from "../base/index.ts";
-import { opencodeDbPath, opencodeSharedDir, userHome } from "../config/index.ts";
-import { prepareEngineHome } from "./config/engine-home.ts";
-import { endLeftoverServers, recordServer } from "./server/leftovers.ts";
+import { discard, getLogger, killProcessTree, redactSecrets } from "../../src/main/base/index.ts";
+import { opencodeDbPath, opencodeSharedDir, userHome } from "../../src/main/config/index.ts";
+import { prepareEngineHome } from "../../src/main/runtime/config/engine-home.ts";
 
 const log = getLogger("opencode-server");
 const START_TIMEOUT_MS = 30_000;
@@ -18,13 +17,12 @@ export interface EngineEventFrame {
   properties: Record<string, unknown> & { sessionID?: string };
 }
 
-/** One engine server, started with the first prompt and shared by all conversations. */
-export class FirstEngine {
+/** The engine driven over HTTP with nothing of the workbench between: what measurements are held against. */
+export class DirectEngine {
   readonly #command: string;
   readonly #settings: object;
   #starting: Promise<OpencodeClient> | undefined;
   #child: ChildProcess | undefined;
-  #record: string | undefined;
   onEvent: (frame: EngineEventFrame) => void = () => undefined;
   onExit: () => void = () => undefined;
 
@@ -46,11 +44,9 @@ export class FirstEngine {
     if (this.#child?.pid) killProcessTree(this.#child.pid);
     this.#child = undefined;
     discard(settingsFile());
-    if (this.#record) discard(this.#record);
   }
 
   async #start(): Promise<OpencodeClient> {
-    await endLeftoverServers(opencodeSharedDir());
     const password = randomBytes(24).toString("base64url");
     const child = spawn(this.#command, ["serve", "--hostname", "127.0.0.1", "--port", "0"], {
       cwd: opencodeSharedDir(),
@@ -59,7 +55,6 @@ export class FirstEngine {
       detached: process.platform !== "win32",
     });
     this.#child = child;
-    if (child.pid) this.#record = await recordServer(opencodeSharedDir(), child.pid);
     child.stderr.on("data", (text) => log.debug(redactSecrets(String(text)).trimEnd()));
     child.on("exit", () => {
       if (this.#child !== child) return;

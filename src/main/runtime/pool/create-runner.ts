@@ -1,0 +1,28 @@
+import { OpencodeAgentSession } from "../runner/index.ts";
+import { getSharedServer } from "../server/index.ts";
+import { OpencodeServerManager } from "../view/index.ts";
+import type { RunnerServices } from "./types.ts";
+import type { WorkspaceGate } from "./workspace-gate.ts";
+
+/** A runner on the shared engine server of its settings. */
+export function createRunner(
+  sessionId: string,
+  services: RunnerServices,
+  workspaces: WorkspaceGate,
+): OpencodeAgentSession {
+  return new OpencodeAgentSession(sessionId, {
+    createServer: (options) =>
+      new OpencodeServerManager(options, {
+        getSharedServer,
+        usage: services.usage,
+        prompt: services.prompt,
+        activePresetFilePartMimes: () => services.activePresetFilePartMimes(),
+        stageLargeInputText: (input) => services.stageLargeInputText(input),
+      }),
+    refuseWorkspace: (cwd) => workspaces.refuse(cwd),
+    sessionSummary: services.sessionSummary,
+    runtimeIdentity: services,
+    observePublicHook: (...observed) => services.observePublicHook(...observed),
+    characterApplicationForTrace: (...application) => services.characterApplicationForTrace(...application),
+  });
+}

@@ -1,0 +1,3 @@
+export * from "./live-config.ts";
+export { SessionRunnerPool } from "./pool.ts";
+export type * from "./types.ts";

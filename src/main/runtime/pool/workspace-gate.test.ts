@@ -1,0 +1,49 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { WorkspaceAgreements } from "../policy/index.ts";
+import { WorkspaceGate } from "./workspace-gate.ts";
+
+let root: string;
+let plugin: string;
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), "gate-"));
+  plugin = path.join(root, ".opencode", "plugin", "own.js");
+  mkdirSync(path.dirname(plugin), { recursive: true });
+  writeFileSync(plugin, "1");
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const gateWith = (ask: () => Promise<boolean | null>) =>
+  new WorkspaceGate(new WorkspaceAgreements(path.join(root, "answers.json")), ask);
+
+test("one question lets the engine in for every conversation, until a file changes", async () => {
+  const ask = vi.fn(async () => true);
+  const gate = gateWith(ask);
+  expect(gate.isOpen(root)).toBe(false);
+  expect(await Promise.all([gate.refuse(root), gate.refuse(root)])).toEqual([null, null]);
+  expect(gate.isOpen(root)).toBe(true);
+  expect(ask).toHaveBeenCalledTimes(1);
+  writeFileSync(plugin, "2");
+  expect(gate.isOpen(root)).toBe(false);
+});
+
+test("a refusal names the files and is kept; no answer asks again", async () => {
+  const ask = vi.fn<() => Promise<boolean | null>>(async () => null);
+  const gate = gateWith(ask);
+  expect(await gate.refuse(root)).toContain("own.js");
+  ask.mockResolvedValue(false);
+  await gate.refuse(root);
+  expect(await gate.refuse(root)).toContain("own.js");
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test("an agreement does not cover what a file became while the question was open", async () => {
+  const gate = gateWith(async () => {
+    writeFileSync(plugin, "something else");
+    return true;
+  });
+  expect(await gate.refuse(root)).toContain("own.js");
+});

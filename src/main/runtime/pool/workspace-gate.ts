@@ -1,0 +1,48 @@
+import {
+  foreignEngineFilesMessage,
+  type WorkspaceAgreements,
+  type WorkspaceReview,
+} from "../policy/index.ts";
+
+/**
+ * Keeps the engine out of folders whose engine settings or plug-ins the user has not agreed to. Conversations that
+ * start in one folder at the same time share one question.
+ */
+export class WorkspaceGate {
+  readonly #agreements: WorkspaceAgreements;
+  readonly #ask: (review: WorkspaceReview) => Promise<boolean | null>;
+  readonly #questions = new Map<string, Promise<void>>();
+
+  constructor(agreements: WorkspaceAgreements, ask: (review: WorkspaceReview) => Promise<boolean | null>) {
+    this.#agreements = agreements;
+    this.#ask = ask;
+  }
+
+  /** Whether the engine may work there as things stand. Asks nobody. */
+  isOpen(cwd: string): boolean {
+    return isOpen(this.#agreements.review(cwd));
+  }
+
+  /** Null lets the engine in; a text says to the user why not. */
+  async refuse(cwd: string): Promise<string | null> {
+    const review = this.#agreements.review(cwd);
+    if (review.state === "unanswered") await this.#question(review);
+    // Looked at anew: the answer holds for the files that the question named, not for what they became meanwhile.
+    const { files, ...now } = this.#agreements.review(cwd);
+    return isOpen(now) ? null : foreignEngineFilesMessage(files);
+  }
+
+  #question(review: WorkspaceReview): Promise<void> {
+    const open = this.#questions.get(review.workspace);
+    if (open) return open;
+    const question = this.#ask(review)
+      .then((agreed) => {
+        if (agreed !== null) this.#agreements.answer(review, agreed);
+      })
+      .finally(() => this.#questions.delete(review.workspace));
+    this.#questions.set(review.workspace, question);
+    return question;
+  }
+}
+
+const isOpen = ({ state }: Pick<WorkspaceReview, "state">) => state === "clean" || state === "agreed";

@@ -1,0 +1,56 @@
+/** An attachment as the page shows it. */
+export interface DisplayFile {
+  readonly id?: string;
+  readonly name?: string;
+  readonly path?: string;
+  readonly sourcePath?: string;
+  readonly [field: string]: unknown;
+}
+
+/** In this order they are stored. */
+const FIELDS = [
+  ...["id", "name", "path", "sourcePath", "staged", "pathOnly", "readable", "kind", "isDirectory"],
+  ...["extension", "type", "size", "isImage", "dimensions"],
+];
+/** An empty text says nothing here; the file itself knows better. */
+const FILLED_FIELDS = ["path", "sourcePath", "kind", "extension", "type", "dimensions"];
+const KEY_FIELDS = ["id", "path", "sourcePath", "name"] as const;
+
+type Files = readonly (DisplayFile | null | undefined)[];
+
+/** What is worth keeping of attachments, without their content. */
+export function fileMetadataFromPayload(files: Files): DisplayFile[] {
+  return present(files).map((file) => ({
+    ...Object.fromEntries(
+      FIELDS.filter((field) => file[field] !== undefined).map((field) => [field, file[field]]),
+    ),
+    thumbnail: file.thumbnail ?? null,
+  }));
+}
+
+/**
+ * The files as the page shows them: what `displayFiles` says of one wins over what its file says. Without such a
+ * list all files are shown.
+ */
+export function mergeDisplayFileMetadata(files: Files, displayFiles?: Files | null): DisplayFile[] {
+  const sources = fileMetadataFromPayload(files);
+  if (!Array.isArray(displayFiles)) return sources;
+  const byKey = new Map(sources.flatMap((source) => keysOf(source).map((key) => [key, source])));
+  return present(displayFiles).map((shown) => {
+    const key = keysOf(shown).find((candidate) => byKey.has(candidate));
+    return overlay((key && byKey.get(key)) || {}, shown);
+  });
+}
+
+function overlay(source: DisplayFile, shown: DisplayFile): DisplayFile {
+  const said = Object.entries(shown).filter(
+    ([field, value]) =>
+      value !== undefined && value !== null && !(FILLED_FIELDS.includes(field) && value === ""),
+  );
+  return { ...source, ...Object.fromEntries(said), thumbnail: shown.thumbnail || source.thumbnail || null };
+}
+
+const present = (files: Files) => files.filter((file): file is DisplayFile => Boolean(file));
+
+const keysOf = (file: DisplayFile) =>
+  KEY_FIELDS.map((field) => file[field]).filter((key): key is string => Boolean(key));

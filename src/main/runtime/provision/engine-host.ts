@@ -1,0 +1,57 @@
+import { buildAgentBasePersona, buildAgentSubagentPersona } from "../../skills/index.ts";
+import {
+  applyLiveEnvToPool,
+  buildLiveEngineEnvPatch,
+  refreshPreparedRuntimeForTurn,
+  SessionRunnerPool,
+  terminateIdleRunners,
+} from "../pool/index.ts";
+import { RemoteConfigRefresh } from "./config-refresh.ts";
+import { ensureSessionRunner } from "./ensure-runner.ts";
+import { applyPermissionModeLive, type RunnerChangeOptions, withRunnerChange } from "./runner-change.ts";
+import { diagnoseSendBlocker } from "./send-blocker.ts";
+import type { EngineNeighbours, EnsureRunnerOptions, PreparationContext } from "./types.ts";
+
+export interface EngineHostOptions extends Pick<PreparationContext, "sessions" | "projects" | "bindRunner"> {
+  readonly neighbours: EngineNeighbours;
+}
+
+/** The engine as the application and its turns use it: the runners, and what has to be asked before a send. */
+export type EngineHost = ReturnType<typeof createEngineHost>;
+
+export function createEngineHost({ sessions, projects, bindRunner, neighbours }: EngineHostOptions) {
+  const remoteConfig = new RemoteConfigRefresh(neighbours);
+  const refreshRemoteConfigForSend: RemoteConfigRefresh["refresh"] = (options) =>
+    remoteConfig.refresh(options);
+  const services = {
+    ...neighbours,
+    buildAgentBasePersona,
+    buildAgentSubagentPersona,
+    refreshRemoteConfigForSend,
+  };
+  const pool = new SessionRunnerPool(services);
+  const context = { sessions, projects, pool, bindRunner, services };
+
+  return {
+    pool,
+    refreshRemoteConfigForSend,
+    diagnoseSendBlocker: (sessionId: string, options?: Parameters<typeof diagnoseSendBlocker>[2]) =>
+      diagnoseSendBlocker(context, sessionId, options),
+    /** Done when it returns: nothing in it waits. */
+    ensureSessionRunner: async (sessionId: string, options?: EnsureRunnerOptions) =>
+      ensureSessionRunner(context, sessionId, options),
+    /** Spares the conversation's first prompt the engine's start. Starts no engine session. */
+    async warmUpSession(sessionId: string): Promise<void> {
+      if (ensureSessionRunner(context, sessionId).runner) await pool.warmUp(sessionId);
+    },
+    refreshPreparedRuntimeForTurn: (sessionId: string) => refreshPreparedRuntimeForTurn(pool, sessionId),
+    applyPermissionModeLive: (modeId: unknown) => applyPermissionModeLive(context, modeId),
+    withRunnerChange: <Answer extends { readonly ok: boolean }>(
+      change: () => Answer | null | undefined | Promise<Answer | null | undefined>,
+      options?: RunnerChangeOptions,
+    ) => withRunnerChange(pool, services, change, options),
+    buildLiveEngineEnvPatch: () => buildLiveEngineEnvPatch(services),
+    applyLiveEnvToPool: (patch: Readonly<Record<string, string>>) => applyLiveEnvToPool(pool, patch),
+    terminateIdleRunners: () => terminateIdleRunners(pool),
+  };
+}

@@ -1,0 +1,144 @@
+import { mkdirSync } from "node:fs";
+import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import { fileStagingDir } from "../../config/index.ts";
+import type { PoolModel } from "../../models/index.ts";
+import { resolveSessionPermissionMode } from "../../preferences/index.ts";
+import type { ProjectRecord } from "../../projects/index.ts";
+import type { SessionRecord } from "../../sessions/index.ts";
+import { sanitizeError } from "../policy/index.ts";
+import type { RunnerExtraOptions } from "../pool/index.ts";
+import type { OpencodeAgentSession } from "../runner/index.ts";
+import { resumableEngineSession } from "./resume-checks.ts";
+import { findMissingEngine, findMissingFolder, NO_PROJECT } from "./send-blocker.ts";
+import type { EnsuredRunner, EnsureRunnerOptions, PreparationContext, RunnerRefusal } from "./types.ts";
+
+const log = getLogger("runner");
+
+const NO_SESSION: RunnerRefusal = {
+  runner: null,
+  error: "NO_SESSION",
+  detail: "Conversation not found or has been deleted. Please select or create a new conversation.",
+};
+
+/**
+ * The conversation's runner, ready for what comes next. Never throws: a failure is answered. A conversation whose
+ * turn runs gets its runner as it is, so that nobody who merely looks at it can disturb the turn.
+ */
+export function ensureSessionRunner(
+  context: PreparationContext,
+  sessionId: string,
+  options: EnsureRunnerOptions = {},
+): EnsuredRunner {
+  try {
+    const session = context.sessions.findById(sessionId);
+    if (!session) return NO_SESSION;
+    const project = context.projects.find(session.projectId);
+    if (!project) return { runner: null, ...NO_PROJECT };
+
+    const running = context.pool.get(sessionId);
+    if (running && isAtWork(running, options)) {
+      return { runner: running, coldStart: false, usedResume: Boolean(session.agentResumeId), project };
+    }
+    const missing = findMissingEngine() ?? findMissingFolder(project);
+    if (missing) return { runner: null, ...missing };
+    return prepareRunner(context, session, project, options);
+  } catch (error) {
+    return refusal(error);
+  }
+}
+
+/** A turn that is about to begin brings its own settings, also while the last one is still being stopped. */
+function isAtWork(runner: OpencodeAgentSession, { turnId }: EnsureRunnerOptions): boolean {
+  return runner.busy || (!turnId && runner.isBusy());
+}
+
+function prepareRunner(
+  context: PreparationContext,
+  session: SessionRecord,
+  project: ProjectRecord,
+  options: EnsureRunnerOptions,
+): EnsuredRunner {
+  const { pool, services } = context;
+  ensureStagingFolder();
+  const configDir = services.writeSessionAgentGuide(session.id, session, project.path);
+  const activeSkillIds = services.resolveSessionSkillIds(session);
+  const resumeSessionId = resumableEngineSession(context, session, project, activeSkillIds);
+  const wasAlive = pool.get(session.id)?.isAlive() ?? false;
+  const disallowedTools = [...services.getDisallowedTools(), ...(options.disallowedTools ?? [])];
+  const extra: RunnerExtraOptions = {
+    disallowedTools: [...new Set(disallowedTools)],
+    activeSkillIds,
+    resumeSessionId,
+    configDir,
+    modelExecution: options.modelExecution ?? null,
+    modelPool: options.modelPool?.filter(isPoolModel) ?? services.runtimeModelPool(),
+    permissionMode: options.permissionMode ?? resolveSessionPermissionMode(session),
+    ...turnOwnership(context, session, options.turnId),
+  };
+  const spawn = options.spawn === true;
+  const ensure = () => {
+    const runner = pool.ensure(session.id, project.path, extra, { lazy: !spawn });
+    context.bindRunner(runner);
+    return runner;
+  };
+  const facts = { usedResume: resumeSessionId !== null, project };
+  const runner = ensure();
+  if (!spawn || runner.isAlive()) return { runner, coldStart: spawn && !wasAlive, ...facts };
+
+  const firstError = runner.lastSpawnError;
+  pool.terminateSession(session.id);
+  const rebuilt = ensure();
+  if (!rebuilt.isAlive()) {
+    const detail = rebuilt.lastSpawnError || firstError || "The assistant engine process failed to start.";
+    return { runner: null, error: "RUNNER_ERROR", detail };
+  }
+  log.info("engine was dead at preflight; rebuilt a fresh runner");
+  return { runner: rebuilt, coldStart: true, ...facts };
+}
+
+function ensureStagingFolder(): void {
+  try {
+    mkdirSync(fileStagingDir(), { recursive: true });
+  } catch (error) {
+    log.warn("[runner] could not create staging dir: %s", errorMessage(error));
+  }
+}
+
+/** For whom the conversation's tools work, and the pass for the background jobs of one turn. */
+function turnOwnership(
+  { sessions, services }: PreparationContext,
+  { id: sessionId, projectId }: SessionRecord,
+  turnId: string | undefined,
+): Pick<RunnerExtraOptions, "runtimeIdentityClaims" | "processJobGuidance"> {
+  const { ownerScope } = sessions.turns.resolveTurnOwnerScope(sessionId);
+  const runtimeIdentityClaims = {
+    principalId: ownerScope ?? `session:${sessionId}`,
+    workspaceId: projectId || "workspace:local",
+    projectId: projectId || "project:local",
+  };
+  if (!turnId || !ownerScope) return { runtimeIdentityClaims };
+  try {
+    const secret = services.ensureLongTaskSecret();
+    const scope = { ownerScope, sessionId, projectId, turnId };
+    const processJobGuidance = services.buildProcessJobTurnGuidance({ secret, scope });
+    return { runtimeIdentityClaims, processJobGuidance };
+  } catch (error) {
+    log.warn("[runner] process-job scope unavailable: %s", errorMessage(error));
+    return { runtimeIdentityClaims };
+  }
+}
+
+function isPoolModel(entry: unknown): entry is PoolModel {
+  if (typeof entry === "string") return true;
+  return isPlainRecord(entry) && typeof entry.providerID === "string" && typeof entry.modelID === "string";
+}
+
+function refusal(error: unknown): RunnerRefusal {
+  const message = errorMessage(error);
+  log.error("[runner] %s", redactSecrets(error instanceof Error ? (error.stack ?? message) : message));
+  // The page has its own words for a missing engine.
+  if (message === "OPENCODE_NOT_READY") return { runner: null, error: message };
+  const isCode = !message || /^(?:RUNNER|AGENT|NO)_/.test(message);
+  const detail = isCode ? sanitizeError(message) : redactSecrets(message);
+  return { runner: null, error: "RUNNER_ERROR", detail };
+}

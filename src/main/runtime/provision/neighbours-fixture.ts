@@ -1,0 +1,43 @@
+import { engineConfigServices } from "../config/services-fixture.ts";
+import type { EngineNeighbours } from "./types.ts";
+
+/** Neighbours that have nothing to add and refuse nothing. */
+export const engineNeighbours: EngineNeighbours = {
+  ...engineConfigServices,
+  buildOpencodeRuntimeIdentityConfig: () => null,
+  grantOpencodeRuntimeIdentity: () => "",
+  revokeOpencodeRuntimeIdentity: () => false,
+  assembleCharacterWorldsBrokerBlock: () => ({ enabled: false }),
+  characterApplicationForTrace: () => ({ status: "native" }),
+  getEffectiveRuntimePackDir: () => "",
+  appendLargeInputProtocolGuidance: (guide) => guide,
+  appendProcessJobProtocolGuidance: (guide) => guide,
+  buildProcessJobTurnGuidance: ({ scope }) => `The pass of ${scope.turnId}.`,
+  resolveContextBudget: () => ({ usableInputTokens: 0 }),
+  sessionSummary: {
+    readSessionSummary: () => null,
+    markSessionCompacted: () => undefined,
+    markSessionCompactionFailed: () => undefined,
+    writeCompactionMemoryFile: () => "",
+  },
+  usage: { recordModelUsage: () => undefined, flush: async () => undefined },
+  prompt: {
+    resolveLiveFilePath: (attachment) => attachment.path ?? "",
+    isArchiveFilePath: () => false,
+    normalizeRoleActivationContract: () => null,
+  },
+  activePresetFilePartMimes: () => [],
+  stageLargeInputText: ({ text }) => ({ staged: false, text }),
+  observePublicHook: () => undefined,
+  askAboutWorkspace: async () => null,
+  getActiveModelConnectionStatus: () => ({ ok: true }),
+  refreshModelExecution: (execution) => execution,
+  runtimeModelPool: () => [],
+  resolveSessionSkillIds: () => [],
+  getDisallowedTools: () => [],
+  writeSessionAgentGuide: () => "",
+  hasRemoteModelCatalogSync: () => false,
+  refreshClientBootstrap: async () => undefined,
+  registerDevice: async () => undefined,
+  refreshRemoteConfig: async () => ({ ok: true }),
+};

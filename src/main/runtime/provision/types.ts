@@ -1,0 +1,94 @@
+import type { ProductEnvironment } from "../../config/index.ts";
+import type { PoolModel } from "../../models/index.ts";
+import type { ProjectManager, ProjectRecord } from "../../projects/index.ts";
+import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
+import type { ModelExecution, PoolServices, SessionRunnerPool } from "../pool/index.ts";
+import type { OpencodeAgentSession } from "../runner/index.ts";
+
+/** Whether a turn could reach a model, from what is set up alone. */
+export type ModelConnectionStatus =
+  { readonly ok: true } | { readonly ok: false; readonly error: string; readonly detail?: string };
+
+type ServiceAnswer = { readonly ok: boolean; readonly error?: string; readonly detail?: string };
+
+/** The maker's service, as far as it hands out settings. */
+export interface RemoteConfigServices {
+  hasRemoteModelCatalogSync(): boolean;
+  refreshClientBootstrap(options: { readonly force: boolean }): Promise<unknown>;
+  registerDevice(): Promise<unknown>;
+  refreshRemoteConfig(options: {
+    readonly reason: string;
+  }): Promise<ServiceAnswer & { readonly configVersion?: unknown }>;
+}
+
+/** Whose turn it is, for the background jobs that it may start. */
+export interface ProcessJobScope {
+  readonly ownerScope: string;
+  readonly sessionId: string;
+  readonly projectId: string;
+  readonly turnId: string;
+}
+
+export interface PreparationServices extends RemoteConfigServices {
+  getActiveModelConnectionStatus(env: ProductEnvironment): ModelConnectionStatus;
+  /** The models that a conversation may switch to. */
+  runtimeModelPool(): readonly PoolModel[];
+  resolveSessionSkillIds(session: SessionRecord): readonly string[];
+  /** Tools of the engine that the application switches off for everybody. */
+  getDisallowedTools(): readonly string[];
+  /** Answers the folder that holds the conversation's guide. */
+  writeSessionAgentGuide(sessionId: string, session: SessionRecord, workspacePath: string): string;
+  buildProcessJobTurnGuidance(grant: { readonly secret: string; readonly scope: ProcessJobScope }): string;
+}
+
+/**
+ * What the engine needs of the rest of the application, in one record. The composition root fills it in; the
+ * areas that are not built yet stand in with neighbours that have nothing to add.
+ */
+export interface EngineNeighbours
+  extends Omit<
+      PoolServices,
+      "buildAgentBasePersona" | "buildAgentSubagentPersona" | "refreshRemoteConfigForSend"
+    >,
+    PreparationServices {}
+
+export interface PreparationContext {
+  readonly sessions: Pick<
+    SessionManager,
+    "findById" | "findAgentResumeOwner" | "clearAgentResumeId" | "getFirstUserMessage"
+  > & { readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope"> };
+  readonly projects: Pick<ProjectManager, "find">;
+  readonly pool: SessionRunnerPool;
+  /** Connects a runner to whoever follows its turns. Called again for a runner that is connected already. */
+  bindRunner(runner: OpencodeAgentSession): void;
+  readonly services: PreparationServices & Pick<PoolServices, "ensureLongTaskSecret">;
+}
+
+export interface EnsureRunnerOptions {
+  /** Starts the engine now. Otherwise the runner only gets ready. */
+  readonly spawn?: boolean;
+  readonly permissionMode?: string;
+  readonly disallowedTools?: readonly string[];
+  readonly modelExecution?: ModelExecution | null;
+  readonly modelPool?: readonly unknown[];
+  /** The turn that is about to begin. */
+  readonly turnId?: string;
+}
+
+export type EnsuredRunner =
+  | {
+      readonly runner: OpencodeAgentSession;
+      /** The engine had not run for this conversation. */
+      readonly coldStart: boolean;
+      /** It goes on with an earlier engine session. */
+      readonly usedResume: boolean;
+      readonly project: ProjectRecord;
+    }
+  | RunnerRefusal;
+
+export interface RunnerRefusal {
+  readonly runner: null;
+  readonly error: string;
+  /** For the user. Without it the code says everything. */
+  readonly detail?: string;
+}

@@ -1,0 +1,135 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, describe, expect, it } from "vitest";
+import { detectIncompleteDeliverable } from "./deliverable-gate.ts";
+import { toOpencodeAnswers } from "./replies.ts";
+import { makeRunner, type ScriptedView } from "./runner-fixture.ts";
+import { buildTodoContinuationPrompt, nativeTodoSnapshot } from "./todos.ts";
+
+const folder = mkdtempSync(path.join(tmpdir(), "deliverables-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const file = (name: string, content = "") => {
+  writeFileSync(path.join(folder, name), content);
+  return path.join(folder, name);
+};
+
+describe("deliverables that an answer names", () => {
+  const empty = file("empty.pdf");
+  const full = file("full.docx", "text");
+  it.each([
+    [`It is at ${empty}.`, { path: empty, reason: "is empty" }],
+    [`See "${full}" and (${folder}/gone.csv).`, { path: `${folder}/gone.csv`, reason: "does not exist" }],
+    [`${folder}/gone.pdf.bak`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
+    ["C:\\out\\report.XLSX", { path: "C:\\out\\report.XLSX", reason: "does not exist" }],
+    [`Done: ${full}`, null],
+    ["https://host/gone.pdf, ~/gone.pdf, C:/gone.pdf and notes/gone.pdf", null],
+    [`${Array.from({ length: 12 }, (_, index) => file(`${index}.png`, "x")).join(" ")} /gone.pdf`, null],
+    ["", null],
+  ])("%s", (answer, missing) => expect(detectIncompleteDeliverable(answer)).toEqual(missing));
+});
+
+describe("the engine's to-do list", () => {
+  it("is told in a continuation prompt by its open items", () => {
+    const open = Array.from({ length: 14 }, (_, index) => ({
+      content: `Step  ${index}`,
+      status: "In-Progress",
+    }));
+    const snapshot = nativeTodoSnapshot([{ title: "First", status: "Done" }, { content: "  " }, ...open]);
+    expect(snapshot).toMatchObject({ total: 15, completed: 1 });
+    const lines = buildTodoContinuationPrompt(snapshot, 2).split("\n");
+    expect(lines.slice(1, 2)).toEqual([expect.stringMatching(/^Progress: 1\/15 completed\. /)]);
+    expect(lines.slice(3, 6)).toEqual([
+      "Continuation attempt: 2/3.",
+      "Unfinished todo items:",
+      "1. [in_progress] Step 0",
+    ]);
+    expect(lines.at(-1)).toBe("...and 2 more");
+  });
+
+  it("sends the engine on three times while it stays the same, then the turn ends as stalled", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Do it all");
+    const todos = (status: string) =>
+      view.engineSays("todo.updated", { todos: [{ content: "Last", status }] });
+    todos("pending");
+    view.answer("Part 1");
+    await expect.poll(() => view.prompts.length).toBe(2);
+    todos("in_progress");
+    for (const sent of [3, 4, 5]) {
+      view.answer(`Part ${sent}`);
+      await expect.poll(() => view.prompts.length).toBe(sent);
+    }
+    view.answer("Part 6");
+    expect(await nextEnd()).toMatchObject({ stalled: true, output: "Part 6" });
+  });
+});
+
+describe("a missing deliverable", () => {
+  it("is asked for once", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Write it");
+    view.answer("It is at /gone/report.pdf");
+    await expect.poll(() => view.prompts.length).toBe(2);
+    expect(view.prompts[1]).toContain('the deliverable "/gone/report.pdf" but it does not exist.');
+    view.answer("It really is at /gone/report.pdf");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "It really is at /gone/report.pdf" });
+  });
+});
+
+describe("a required tool", () => {
+  const REQUIRED = { text: "Create Ada", requiredSuccessfulTools: ["tovix_character_draft", "other"] };
+  const call = (view: ScriptedView, output: string) =>
+    view.message("assistant", [
+      {
+        type: "tool",
+        tool: "tovix_tb_tovix_character_draft",
+        callID: "call_1",
+        state: { status: "completed", input: { action: "create" }, output },
+      },
+    ]);
+  const start = async () => {
+    const made = makeRunner();
+    made.runner.sendUserMessage(REQUIRED);
+    await expect.poll(() => made.views[0]?.prompts.length).toBe(1);
+    return { ...made, view: made.views[0] as ScriptedView };
+  };
+
+  it("leaves its receipt with the turn's end", async () => {
+    const { view, nextEnd } = await start();
+    const saved = { ok: true, entityId: "ada", revisionId: "r1", revisionNumber: 1 };
+    call(view, JSON.stringify([{ type: "text", text: JSON.stringify({ result: saved }) }]));
+    view.answer("Saved.");
+    expect(await nextEnd()).toMatchObject({
+      code: 0,
+      requiredToolResults: [{ name: "tovix_character_draft", callId: "call_1", result: saved }],
+    });
+  });
+
+  it("that never succeeds fails the turn after two corrections", async () => {
+    const { view, nextEnd } = await start();
+    call(view, JSON.stringify({ ok: true, entityId: "ada", revisionId: "r1", revisionNumber: 0 }));
+    for (const sent of [2, 3]) {
+      view.answer("Saved.");
+      await expect.poll(() => view.prompts.length).toBe(sent);
+    }
+    expect(view.prompts[2]).toMatch(
+      /must call tovix_character_draft natively .* Correction attempt: 2\/2\.$/,
+    );
+    view.answer("Saved.");
+    expect(await nextEnd()).toMatchObject({ code: 1, failureCode: "CHARACTER_DRAFT_PERSISTENCE_FAILED" });
+  });
+});
+
+it("answers go to the questions by header, text or place, and free text to what is left", () => {
+  const questions = ["Colour", "Size", "Place"].map((header) => ({
+    ...{ header, question: `${header}?`, options: [], multiSelect: false, allowCustom: true },
+  }));
+  const answers = { Colour: ["red", "blue"], "Colour?": "green", "Size?": "" };
+  expect(toOpencodeAnswers({ answers, response: "home" }, questions)).toEqual([
+    ["red", "blue"],
+    [],
+    ["home"],
+  ]);
+  expect(toOpencodeAnswers({ answers: ["red", ["s", "m"]] }, questions)).toEqual([["red"], ["s", "m"], []]);
+});

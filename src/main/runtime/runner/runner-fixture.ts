@@ -1,0 +1,154 @@
+import { EventEmitter } from "node:events";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { vi } from "vitest";
+import type { RuntimeDraft } from "../events/index.ts";
+import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
+import { OpencodeAgentSession } from "./runner.ts";
+import { readRunnerTiming } from "./timing.ts";
+import type { RunnerDonePayload, RunnerSpawnOptions } from "./types.ts";
+
+const TIMING = {
+  ...readRunnerTiming({}),
+  IDLE_SETTLE_MS: 5,
+  IDLE_STATUS_PROBE_MS: 40,
+  DISPATCH_FAILURE_GRACE_MS: 30,
+  TRANSIENT_FAILURE_RECOVERY_POLL_MS: 10,
+  INTERRUPT_ABORT_TIMEOUT_MS: 50,
+};
+
+/** A view whose engine does what the test says. It takes prompts and stays silent by itself. */
+export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSessionView {
+  sessionID: string | null = null;
+  wasResumed = false;
+  process = { exitCode: null, signalCode: null, killed: false };
+  baseUrl = "http://127.0.0.1:1";
+  lastPromptText = "";
+  readonly options: EngineSessionViewOptions;
+  readonly prompts: string[] = [];
+  readonly history: unknown[] = [];
+  start = vi.fn(async () => ({ host: "127.0.0.1", port: 1 }));
+  sendPrompt = vi.fn(async (prompt: ViewPrompt) => {
+    if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
+    this.lastPromptText = prompt.text;
+    this.prompts.push(prompt.text);
+    this.message("user", [{ type: "text", text: prompt.text }]);
+  });
+  getSessionStatus = vi.fn(async (): Promise<"idle" | "busy" | "unknown"> => "idle");
+  abort = vi.fn(async () => true);
+  respondPermission = vi.fn(async (): Promise<unknown> => true);
+  respondQuestion = vi.fn(async (): Promise<unknown> => true);
+  summarize = vi.fn(async (): Promise<unknown> => true);
+  revert = vi.fn(async (): Promise<unknown> => true);
+  unrevert = vi.fn(async (): Promise<unknown> => true);
+  fork = vi.fn(async (): Promise<unknown> => ({ id: "ses_fork" }));
+  terminate = vi.fn();
+  endSharedServer = vi.fn();
+
+  constructor(options: EngineSessionViewOptions) {
+    super();
+    this.options = options;
+  }
+
+  async createSession(): Promise<string> {
+    this.wasResumed = Boolean(this.options.resumeSessionID);
+    this.sessionID = this.options.resumeSessionID ?? `ses_${counter()}`;
+    return this.sessionID;
+  }
+  subscribe = () => undefined;
+  allowChildSession = () => true;
+  checkHealth = async () => true;
+  isSessionIdle = async () => true;
+  messages = async () => ({ data: this.history, response: undefined });
+  diagnostics = () => ({});
+
+  engineSays(type: string, properties: object): void {
+    this.emit("event", { type, properties: { sessionID: this.sessionID, ...properties } });
+  }
+
+  /** A whole message, in the events and in the history. */
+  message(role: "user" | "assistant", parts: readonly object[], more: object = {}): void {
+    const id = `msg_${counter()}`;
+    const created = Date.now();
+    const info = { id, role, time: { created, completed: created }, ...more };
+    this.history.push({ info, parts });
+    this.engineSays("message.updated", { info });
+    for (const part of parts) {
+      this.engineSays("message.part.updated", { part: { id: `prt_${counter()}`, messageID: id, ...part } });
+    }
+  }
+
+  /** The engine answers and has nothing more to do. */
+  answer(text: string): void {
+    this.message("assistant", text ? [{ type: "text", text }] : []);
+    this.engineSays("session.idle", {});
+  }
+}
+
+let count = 0;
+const counter = () => ++count;
+
+export const WORKSPACE = mkdtempSync(path.join(tmpdir(), "runner-"));
+
+export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
+  const views: ScriptedView[] = [];
+  const drafts: RuntimeDraft[] = [];
+  const ends: (RunnerDonePayload | string)[] = [];
+  const given: object[] = [];
+  const sessionSummary = {
+    readSessionSummary: vi.fn((): unknown => null),
+    markSessionCompacted: vi.fn(),
+    markSessionCompactionFailed: vi.fn(),
+    writeCompactionMemoryFile: vi.fn(),
+  };
+  const runtimeIdentity = {
+    grantOpencodeRuntimeIdentity: vi.fn(),
+    revokeOpencodeRuntimeIdentity: vi.fn(),
+  };
+  const refuseWorkspace = vi.fn((): string | null => null);
+  const runner = new OpencodeAgentSession("chat", {
+    createServer(options) {
+      const view = new ScriptedView(options);
+      views.push(view);
+      return view;
+    },
+    refuseWorkspace,
+    sessionSummary,
+    runtimeIdentity,
+    observePublicHook: vi.fn(),
+    characterApplicationForTrace: () => ({ status: "native" }),
+    timing: TIMING,
+  });
+  runner.bindOrchestrator({
+    ingest: (_id, more) => void drafts.push(...more),
+    notifyRunnerDone: (_id, payload) => void ends.push(payload),
+    notifyRunnerError: (_id, message) => void ends.push(message),
+  });
+  runner.on("engine-session-invalidated", (session) => given.push(session));
+  const options: RunnerSpawnOptions = { agentCommand: "engine", dataDir: "/data/engine.db", ...spawn };
+  runner.ensureProcess(WORKSPACE, options, { lazy: true });
+
+  const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 3000, interval: 2 });
+  return {
+    ...{ runner, views, drafts, ends, given, options, sessionSummary, runtimeIdentity, refuseWorkspace },
+    /** Starts a turn; the view then holds its prompt. */
+    async begin(text: string): Promise<ScriptedView> {
+      if (!runner.sendUserMessage(text)) throw new Error("The runner is busy.");
+      return later(() => {
+        const view = views.at(-1);
+        if (view?.prompts.at(-1) !== text) throw new Error("The prompt was not sent.");
+        return view;
+      });
+    },
+    nextEnd(): Promise<RunnerDonePayload | string> {
+      return later(() => {
+        const end = ends.shift();
+        if (end === undefined) throw new Error("The turn has not ended.");
+        return end;
+      });
+    },
+    draftsOf: (type: RuntimeDraft["type"]) => drafts.filter((draft) => draft.type === type),
+    later,
+  };
+}

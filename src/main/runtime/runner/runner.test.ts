@@ -1,0 +1,288 @@
+import { rmSync } from "node:fs";
+import path from "node:path";
+import { afterAll, describe, expect, it } from "vitest";
+import { makeRunner, type ScriptedView, WORKSPACE } from "./runner-fixture.ts";
+
+afterAll(() => rmSync(WORKSPACE, { recursive: true, force: true }));
+
+const permission = (view: ScriptedView, id: string, command: string) =>
+  view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
+const question = (view: ScriptedView) =>
+  view.engineSays("question.asked", { id: "que_1", questions: [{ question: "Which?", header: "Choice" }] });
+
+describe("the engine of a runner", () => {
+  it("refuses options that it can't start with", () => {
+    const { runner, options } = makeRunner();
+    expect(() => runner.ensureProcess("", options)).toThrow("RUNNER_MISSING_ARGS");
+    expect(() => runner.ensureProcess(path.join(WORKSPACE, "gone"), options)).toThrow(
+      "Working directory not",
+    );
+  });
+
+  it("does not start in a folder that is refused, and tells why in the given words", async () => {
+    const { runner, views, refuseWorkspace, nextEnd } = makeRunner();
+    refuseWorkspace.mockReturnValueOnce("This folder brings plug-ins: session.js");
+    runner.sendUserMessage("Hello");
+    expect(await nextEnd()).toBe("This folder brings plug-ins: session.js");
+    expect(views).toHaveLength(0);
+  });
+
+  const document = (model: string, apiKey: string) =>
+    JSON.stringify({ model, provider: { tovix: { options: { apiKey, baseURL: "http://gateway" } } } });
+  it.each([
+    { change: "another model", next: document("b", "1"), models: "2", tools: "1", keeps: false },
+    { change: "a renewed key", next: document("a", "2"), models: "2", tools: "1", keeps: true },
+    { change: "other tool servers", next: document("a", "1"), models: "1", tools: "2", keeps: true },
+  ])("is replaced for $change; its session goes on: $keeps", async ({ next, models, tools, keeps }) => {
+    const of = (opencodeConfig: string, modelConfigFingerprint: string, toolConfigFingerprint: string) => ({
+      agentCommand: "engine",
+      dataDir: "/data/engine.db",
+      ...{ opencodeConfig, modelConfigFingerprint, toolConfigFingerprint },
+    });
+    const { runner, views, begin, nextEnd, given } = makeRunner(of(document("a", "1"), "1", "1"));
+    const view = await begin("Hello");
+    runner.ensureProcess(WORKSPACE, of(next, models, tools), { lazy: true });
+    expect(view.terminate).not.toHaveBeenCalled();
+    view.answer("Hi");
+    await nextEnd();
+    runner.ensureProcess(WORKSPACE, of(next, models, tools), { lazy: true });
+    expect(view.terminate).toHaveBeenCalledOnce();
+    expect(runner.agentResumeId).toBe(keeps ? view.sessionID : null);
+    expect(given).toHaveLength(keeps ? 0 : 1);
+    await begin("Again");
+    expect(views).toHaveLength(2);
+  });
+
+  it("that ends within a turn fails it once, and the next turn resumes its session", async () => {
+    const { begin, nextEnd, ends } = makeRunner();
+    const view = await begin("Hello");
+    view.emit("exit", { code: 3 });
+    expect(await nextEnd()).toBe("The assistant engine stopped unexpectedly (code 3).");
+    const next = await begin("Again");
+    expect(next.options.resumeSessionID).toBe(view.sessionID);
+    expect(ends).toEqual([]);
+  });
+
+  it("is let go without a word by terminate, also while it starts", async () => {
+    const { runner, views, begin, ends, runtimeIdentity, later } = makeRunner();
+    runner.sendUserMessage("Hello");
+    await later(() => expect(views).toHaveLength(1));
+    runner.terminate();
+    await later(() => expect(views[0]?.terminate).toHaveBeenCalled());
+    expect(runner.spawnOptions).toBeNull();
+
+    runner.ensureProcess(WORKSPACE, { agentCommand: "engine", dataDir: "/data/engine.db" }, { lazy: true });
+    const view = await begin("Hello");
+    runner.terminate();
+    await later(() => expect(view.terminate).toHaveBeenCalled());
+    expect(view.abort).toHaveBeenCalled();
+    expect(runtimeIdentity.revokeOpencodeRuntimeIdentity.mock.lastCall?.slice(1)).toEqual([
+      view.sessionID,
+      "runner_terminated",
+    ]);
+    expect(runner.agentResumeId).toBe(view.sessionID);
+    expect(ends).toEqual([]);
+  });
+});
+
+describe("stopping", () => {
+  it("tries a refused abort again, and replaces an engine that goes on working", async () => {
+    const { runner, begin, nextEnd, later } = makeRunner();
+    const view = await begin("Hello");
+    view.abort.mockResolvedValue(false);
+    view.getSessionStatus.mockResolvedValue("busy");
+    runner.interrupt();
+    expect(await nextEnd()).toMatchObject({ code: null, interrupted: true, interruptedByUser: true });
+    expect(runner.isBusy()).toBe(true);
+    await later(() => expect(runner.isBusy()).toBe(false));
+    expect(view.abort).toHaveBeenCalledTimes(2);
+    expect(view.endSharedServer).toHaveBeenCalledOnce();
+  });
+
+  it("keeps what the stopped turn still reports out of the next one", async () => {
+    const { runner, begin, nextEnd, later } = makeRunner();
+    const view = await begin("First");
+    view.message("assistant", [{ type: "text", text: "Old" }], { id: "msg_old" });
+    runner.interrupt();
+    await nextEnd();
+    await later(() => expect(runner.isBusy()).toBe(false));
+
+    view.sendPrompt.mockImplementationOnce(async (prompt) => void view.prompts.push(prompt.text));
+    await begin("Second");
+    view.engineSays("session.error", {
+      error: { name: "MessageAbortedError", data: { message: "Aborted" } },
+    });
+    view.engineSays("session.idle", {});
+    view.engineSays("message.part.delta", { messageID: "msg_old", partID: "p", field: "text", delta: "er" });
+    view.message("user", [{ type: "text", text: "Second" }]);
+    view.answer("New");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "New" });
+  });
+
+  it("refuses what the engine asks for when no turn runs, and ends its work", async () => {
+    const { begin, nextEnd, later } = makeRunner();
+    const view = await begin("Hello");
+    view.answer("Hi");
+    await nextEnd();
+    view.getSessionStatus.mockResolvedValue("busy");
+    permission(view, "per_late", "ls");
+    await later(() => expect(view.abort).toHaveBeenCalledOnce());
+    expect(view.respondPermission).toHaveBeenCalledWith("per_late", { reply: "reject" }, expect.anything());
+  });
+});
+
+describe("requests of the engine", () => {
+  it("hold the turn open, without any time limit, until the user answers", async () => {
+    const { runner, begin, nextEnd, ends, draftsOf, later } = makeRunner();
+    const view = await begin("Hello");
+    question(view);
+    view.answer("Waiting");
+    await later(() =>
+      expect(runner.diagnostics().timers).toMatchObject({ response: false, idleProbe: false }),
+    );
+    expect(ends).toEqual([]);
+    expect(runner.respondUserQuestion("que_1", { response: "The first" })).toBe(true);
+    expect(view.respondQuestion).toHaveBeenCalledWith("que_1", [["The first"]]);
+    expect(draftsOf("user_question.resolved")).toHaveLength(1);
+    expect(await nextEnd()).toMatchObject({ code: 0, completedByIdleProbe: true });
+  });
+
+  it("come back when the answer does not reach the engine", async () => {
+    const { runner, begin, draftsOf, later } = makeRunner();
+    const view = await begin("Publish");
+    permission(view, "per_1", "git push");
+    view.respondPermission.mockRejectedValue(new Error("fetch failed"));
+    expect(runner.respondPermission("per_1", { allow: true, remember: true })).toBe(true);
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    expect(view.respondPermission).toHaveBeenCalledTimes(2);
+    view.respondPermission.mockResolvedValue(true);
+    expect(runner.respondPermission("per_1", { allow: true, remember: true })).toBe(true);
+    // Kept here and not in the engine, which would let other conversations of the folder have it too.
+    expect(view.respondPermission).toHaveBeenLastCalledWith("per_1", { reply: "once" }, expect.anything());
+  });
+
+  it("are answered by the permission mode of the moment, and an always never outranks it", async () => {
+    const { runner, begin, draftsOf, later } = makeRunner({ permissionMode: "ask" });
+    const view = await begin("Publish");
+    permission(view, "per_1", "git push");
+    runner.respondPermission("per_1", { allow: true, remember: true });
+    const reply = async (id: string, expected: string) => {
+      permission(view, id, "git push");
+      await later(() =>
+        expect(view.respondPermission).toHaveBeenCalledWith(id, { reply: expected }, expect.anything()),
+      );
+    };
+    await reply("per_2", "once");
+    runner.setPermissionMode("plan");
+    await reply("per_3", "reject");
+    expect(draftsOf("permission.requested")).toHaveLength(1);
+    runner.setPermissionMode("full");
+    permission(view, "per_4", "rm -rf /");
+    expect(draftsOf("permission.requested")).toHaveLength(2);
+  });
+
+  it("end as cancelled with the turn", async () => {
+    const { runner, begin, draftsOf } = makeRunner();
+    const view = await begin("Hello");
+    permission(view, "per_1", "git push");
+    runner.interrupt();
+    expect(draftsOf("permission.resolved")).toMatchObject([
+      { payload: { requestId: "per_1", cancelled: true } },
+    ]);
+  });
+});
+
+describe("recovery", () => {
+  const failure = (message: string) => ({ error: { name: "APIError", data: { message } } });
+
+  it("sends the prompt once more after a passing failure, and only once", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Try");
+    view.engineSays("session.error", failure("bad gateway"));
+    view.engineSays("session.idle", {});
+    await expect.poll(() => view.prompts).toEqual(["Try", "Try"]);
+    view.engineSays("session.error", failure("bad gateway"));
+    expect(typeof (await nextEnd())).toBe("string");
+    expect(view.prompts).toHaveLength(2);
+  });
+
+  it.each([
+    { what: "text was shown", part: { type: "text", text: "Half an answer" } },
+    {
+      what: "a command has run",
+      part: { type: "tool", tool: "bash", callID: "c", state: { status: "running" } },
+    },
+  ])("sends nothing again once $what", async ({ part }) => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Try");
+    view.message("assistant", [part]);
+    view.engineSays("session.error", failure("bad gateway"));
+    expect(typeof (await nextEnd())).toBe("string");
+    expect(view.prompts).toEqual(["Try"]);
+  });
+
+  it("gives an empty answer one more try", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Try");
+    view.answer("");
+    await expect.poll(() => view.prompts).toEqual(["Try", "Try"]);
+    view.answer("");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "" });
+  });
+
+  it("resends nothing while the engine does not say what it does", async () => {
+    const { runner, begin, ends } = makeRunner();
+    const view = await begin("Hello");
+    view.answer("Hi");
+    await expect.poll(() => ends.length).toBe(1);
+    view.getSessionStatus.mockResolvedValue("unknown");
+    view.sendPrompt.mockRejectedValueOnce(
+      new Error("promptAsync failed: OPENCODE_HTTP_TIMEOUT after 30000ms"),
+    );
+    runner.sendUserMessage("Send the mail");
+    await new Promise((resolve) => setTimeout(resolve, 150));
+    expect(view.sendPrompt).toHaveBeenCalledTimes(2);
+    view.getSessionStatus.mockResolvedValue("idle");
+    await expect.poll(() => view.prompts).toEqual(["Hello", "Send the mail"]);
+  });
+
+  it("a lost failure report does not make a success", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Try");
+    view.message("assistant", [{ type: "text", text: "Half" }], failure("quota exceeded"));
+    expect(typeof (await nextEnd())).toBe("string");
+  });
+});
+
+describe("between turns", () => {
+  it("shortens the engine's context, and takes no turn meanwhile", async () => {
+    const { runner, begin, nextEnd, sessionSummary } = makeRunner();
+    const view = await begin("Hello");
+    expect(await runner.compactContext({ auto: true, reason: "budget" })).toBe(false);
+    view.answer("Hi");
+    await nextEnd();
+    const compaction = runner.compactContext({ auto: true, reason: "budget" });
+    expect(runner.sendUserMessage("Too early")).toBe(false);
+    expect(await compaction).toBe(true);
+    expect(sessionSummary.markSessionCompacted.mock.lastCall?.[1]).toMatchObject({ reason: "budget" });
+
+    view.summarize.mockRejectedValue(new Error("summarize failed: OPENCODE_HTTP_TIMEOUT after 90000ms"));
+    expect(await runner.compactContext({ auto: true })).toBe(false);
+    expect(view.abort).toHaveBeenCalled();
+    expect(sessionSummary.markSessionCompactionFailed.mock.lastCall?.[1].error).toBe("COMPACTION_TIMEOUT");
+  });
+
+  it("rewinds and forks only then", async () => {
+    const { runner, begin, nextEnd } = makeRunner();
+    const view = await begin("Hello");
+    expect(await runner.revert("msg_1")).toBe(false);
+    expect(await runner.fork("msg_1")).toBeNull();
+    view.answer("Hi");
+    await nextEnd();
+    expect(await runner.revert("")).toBe(false);
+    expect(await runner.revert("msg_1")).toBe(true);
+    expect(await runner.unrevert()).toBe(true);
+    expect(await runner.fork("msg_1")).toEqual({ id: "ses_fork" });
+    expect((await runner.getConversationPage({ limit: 12.5 })).conversation).toHaveLength(2);
+  });
+});

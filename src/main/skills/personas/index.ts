@@ -1,0 +1,2 @@
+export * from "./guide-texts.ts";
+export * from "./personas.ts";

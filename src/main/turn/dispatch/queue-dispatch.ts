@@ -1,0 +1,182 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import {
+  clearTurnState,
+  type QueueItem,
+  STALE_RUNNER_BUSY_DISPATCHES,
+  type TurnCore,
+  type TurnQueueDispatchMethods,
+  type TurnStartRefusal,
+  type TurnStartResult,
+} from "../model/index.ts";
+import { friendlyStartFailureDetail } from "../start/index.ts";
+import { DispatchRetries } from "./dispatch-retries.ts";
+import { isSimulatedCrash } from "./durable-dispatch.ts";
+import { endOfRefusedItem, endUnstartedItem } from "./queue-refusal.ts";
+import { startQueuedItem } from "./queue-start.ts";
+
+const log = getLogger("turn-orchestrator");
+
+/**
+ * Starts waiting messages, the first one first. At most one pass of a conversation runs at a time; whoever asks
+ * meanwhile gets a pass of its own after it, so no request is lost.
+ */
+export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatchMethods {
+  const retries = new DispatchRetries(core);
+
+  const isReady = (sessionId: string): boolean => {
+    const { phase, startInFlight, queue } = core._state(sessionId);
+    return phase === "idle" && !startInFlight && queue.length > 0;
+  };
+
+  return {
+    async _dispatchNext(sessionId) {
+      const { dispatchInFlight, dispatchRetryTimers } = core;
+      retries.offerCapacity();
+      for (;;) {
+        const running = dispatchInFlight.get(sessionId);
+        if (!running) break;
+        await running;
+      }
+      const pass = core._dispatchNextUnlocked(sessionId).catch((error) => {
+        log.error("queue pass failed: session=%s error=%s", sessionId, errorMessage(error));
+        retries.schedule(sessionId);
+      });
+      dispatchInFlight.set(sessionId, pass);
+      await pass;
+      dispatchInFlight.delete(sessionId);
+      if (isReady(sessionId) && !dispatchRetryTimers.has(sessionId))
+        queueMicrotask(() => void core._dispatchNext(sessionId));
+    },
+
+    async _dispatchNextUnlocked(sessionId) {
+      const state = core._state(sessionId);
+      const [item] = state.queue;
+      if (!item || !isReady(sessionId) || retries.isResting(sessionId, item)) return;
+      core._clearDispatchRetry(sessionId);
+      const { turnId, ownerScope } = item.admittedTurnInput ?? {};
+      const selection = turnId && ownerScope ? core._captureQueueDispatchSelection(sessionId, item) : null;
+      const { turnGeneration } = state;
+      const result = await core
+        ._tryStartQueuedItem(sessionId, item, selection)
+        .catch((error) => afterThrownStart(core, sessionId, item, error));
+      await settle(core, retries, sessionId, item, result, state.turnGeneration !== turnGeneration);
+    },
+
+    _scheduleDispatchRetry: (sessionId) => retries.schedule(sessionId),
+    _clearDispatchRetry: (sessionId) => retries.clear(sessionId),
+    _tryStartQueuedItem: (...start) => startQueuedItem(core, ...start),
+  };
+}
+
+/** After a claim the engine may have the turn, so it counts as lost. Before one, nothing has happened yet. */
+function afterThrownStart(
+  core: TurnCore,
+  sessionId: string,
+  item: QueueItem,
+  error: unknown,
+): TurnStartRefusal {
+  log.error("_dispatchNext error: %s", error instanceof Error ? error.stack : errorMessage(error));
+  const state = core._state(sessionId);
+  const turnId = item.admittedTurnInput?.turnId;
+  const isCurrent = turnId !== undefined && state.turnId === turnId;
+  const wasClaimed = Boolean((isCurrent && state.dispatchAttemptId) || item.dispatchAttemptId);
+  if (!wasClaimed && !isSimulatedCrash(error))
+    return { ok: false, error: "QUEUE_DISPATCH_EXCEPTION", detail: friendlyStartFailureDetail(error) };
+  const row = turnId && core.services.sessionManager.turns.getTurnInputByTurnId(sessionId, turnId);
+  if (row) core._recordDispatchOutcomeUnknown(sessionId, row, "fault_injection");
+  if (isCurrent) clearTurnState(state);
+  return { ok: false, error: "DISPATCH_OUTCOME_UNKNOWN", outcomeUnknown: true };
+}
+
+/** Decides what becomes of the message after its start. `began`: its turn took the conversation. */
+async function settle(
+  core: TurnCore,
+  retries: DispatchRetries,
+  sessionId: string,
+  item: QueueItem,
+  result: TurnStartResult,
+  began: boolean,
+): Promise<void> {
+  const state = core._state(sessionId);
+  if (!result.ok && result.retry) {
+    retryLater(core, retries, sessionId, result.error);
+    return;
+  }
+  state.dispatchBusyRetries = 0;
+  if (result.ok) {
+    if (core._removeDispatchedQueueItem(state, item)) core._emitQueue(sessionId);
+  } else if (result.error === "NO_SESSION") {
+    core.forgetConversation(sessionId);
+  } else if (result.ownerPause) {
+    core._pauseQueuedItemInMemory(sessionId, item, result.error || "OWNER_SCOPE_MISMATCH");
+    // Its owner may have come back while it was on its way.
+    core.restorePendingTurns(sessionId);
+  } else if (result.outcomeUnknown || result.staleAdmission) {
+    const reason = result.outcomeUnknown ? "DISPATCH_OUTCOME_UNKNOWN" : "STALE_DURABLE_ADMISSION";
+    core._pauseQueuedItemInMemory(sessionId, item, reason);
+  } else if (state.queue.includes(item)) {
+    if (began) closeEndedItem(core, sessionId, item, result.error);
+    else await refuse(core, retries, sessionId, item, result);
+  }
+}
+
+function retryLater(core: TurnCore, retries: DispatchRetries, sessionId: string, error: string): void {
+  if (error === "SCHEDULE_CAPACITY") {
+    retries.waitForCapacity(sessionId);
+    return;
+  }
+  const state = core._state(sessionId);
+  if (error === "RUNNER_BUSY") state.dispatchBusyRetries += 1;
+  if (state.dispatchBusyRetries < STALE_RUNNER_BUSY_DISPATCHES) {
+    retries.schedule(sessionId);
+    return;
+  }
+  log.warn(
+    "queued dispatch: runner wedged busy while session idle (%d retries) — recycling: session=%s",
+    state.dispatchBusyRetries,
+    sessionId,
+  );
+  // Without a timer the next pass follows at once.
+  state.dispatchBusyRetries = 0;
+  try {
+    core.services.runnerPool.terminateSession(sessionId);
+  } catch (cause) {
+    log.warn("wedged-runner recycle failed: %s", errorMessage(cause));
+  }
+}
+
+/** The turn has shown its end. Tried again under the same id, it would run where nobody sees it. */
+function closeEndedItem(core: TurnCore, sessionId: string, item: QueueItem, error: string): void {
+  const closed = core._terminalizeQueuedItem(sessionId, item, error || "QUEUE_DISPATCH_FAILED");
+  if (!closed.ok) core._pauseQueuedItemInMemory(sessionId, item, closed.reason ?? "DISPATCH_OUTCOME_UNKNOWN");
+  else if (core._removeDispatchedQueueItem(core._state(sessionId), item)) core._emitQueue(sessionId);
+}
+
+/** Nothing has happened to the message yet: it waits until it can start, or ends with its words on show. */
+async function refuse(
+  core: TurnCore,
+  retries: DispatchRetries,
+  sessionId: string,
+  item: QueueItem,
+  refusal: TurnStartRefusal,
+): Promise<void> {
+  const state = core._state(sessionId);
+  const session = core.services.sessionManager.findById(sessionId);
+  const end = endOfRefusedItem(refusal);
+  // Another turn has started meanwhile: the message is looked at again when that one is over.
+  if (!session || state.phase !== "idle" || state.startInFlight) return;
+  if (end) {
+    await endUnstartedItem(core, session, item, end);
+    closeEndedItem(core, sessionId, item, refusal.error);
+    return;
+  }
+  const isFirst = retries.rest(sessionId, item);
+  if (!isFirst) return;
+  const { error, detail } = refusal;
+  core._emitEngineNotice(sessionId, {
+    code: "queuedMessageWaiting",
+    level: "warning",
+    panel: true,
+    detail: detail || error,
+  });
+}

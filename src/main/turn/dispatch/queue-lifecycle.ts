@@ -1,0 +1,123 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { ownerScopeFromPrincipal } from "../../identity/index.ts";
+import { isActiveTurnPhase, type TurnCore, type TurnQueueLifecycleMethods } from "../model/index.ts";
+import { cancelTurnStart } from "../start/index.ts";
+import { showQueuesOfOwner } from "./principal-change.ts";
+import { closeQueuedItem, removalRefusal } from "./queue-removal.ts";
+
+const CLAIM_MISMATCH = { ok: false, error: "TURN_CLAIM_MISMATCH" } as const;
+
+const log = getLogger("turn-orchestrator");
+
+/** Stops turns and takes messages out of the queue. A message leaves it only once its row says so. */
+export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecycleMethods {
+  return {
+    interrupt(sessionId, { clearQueue = true, ...expected } = {}) {
+      const state = core._state(sessionId);
+      const { turnId, dispatchAttemptId, admittedTurnInput, admittedSeq } = state;
+      const isMeant =
+        (expected.expectedTurnId ?? turnId) === turnId &&
+        (expected.expectedDispatchAttemptId ?? dispatchAttemptId) === dispatchAttemptId &&
+        (expected.expectedOwnerScope ?? admittedTurnInput?.ownerScope) === admittedTurnInput?.ownerScope;
+      if (!isMeant) return CLAIM_MISMATCH;
+      // First, so that the end of the turn finds nothing to start.
+      const refusal = clearQueue
+        ? removalRefusal(core._removeQueuedItemsDurably(sessionId, () => true, "USER_STOPPED"))
+        : null;
+      // A start that has not shown its turn yet would go on otherwise.
+      cancelTurnStart(core, sessionId);
+      if (admittedSeq) core.runCoordinator.interrupt(sessionId, admittedSeq);
+      stopRunner(core, sessionId);
+      if (state.phase !== "idle" && state.turnId && !state.terminalEmitted) {
+        const { assistantText: assistant } = state;
+        void core
+          ._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant })
+          .then(() => core._afterTurnFinalized(sessionId));
+      }
+      return refusal ?? { ok: true };
+    },
+
+    cancelQueuedMessage(sessionId, itemId) {
+      if (!core._state(sessionId).queue.some(({ id }) => id === itemId))
+        return { ok: false, error: "NOT_FOUND" };
+      const removal = core._removeQueuedItemsDurably(sessionId, ({ id }) => id === itemId, "QUEUE_CANCELLED");
+      return removalRefusal(removal) ?? { ok: true, sessionId, queueLength: removal.queueLength };
+    },
+
+    handlePrincipalChange: () => showQueuesOfOwner(core),
+
+    interruptScheduledRun({ id, sessionId, turnId, dispatchAttemptId, ownerPrincipal }) {
+      const state = core.states.get(sessionId);
+      const ownerScope = ownerScopeFromPrincipal(ownerPrincipal);
+      const isRunning =
+        state !== undefined &&
+        isActiveTurnPhase(state.phase) &&
+        !state.finalizing &&
+        state.scheduledTask?.runId === id;
+      if (!isRunning || !turnId || !dispatchAttemptId || !ownerScope) return CLAIM_MISMATCH;
+      return core.interrupt(sessionId, {
+        clearQueue: false,
+        expectedTurnId: turnId,
+        expectedDispatchAttemptId: dispatchAttemptId,
+        expectedOwnerScope: ownerScope,
+      });
+    },
+
+    cancelQueuedScheduledRun(sessionId, runId) {
+      const isOfRun = ({ options }: { options: { scheduledTaskRunId?: string | null } }) =>
+        Boolean(runId) && options.scheduledTaskRunId === runId;
+      if (!core._state(sessionId).queue.some(isOfRun)) return { ok: false, error: "NOT_FOUND" };
+      const removal = core._removeQueuedItemsDurably(sessionId, isOfRun, "ACCOUNT_CHANGED");
+      return removalRefusal(removal) ?? { ok: true, sessionId, queueLength: removal.queueLength };
+    },
+
+    forgetConversation(sessionId) {
+      core._clearDispatchRetry(sessionId);
+      core.recoveredQueueSessions.delete(sessionId);
+      const state = core.states.get(sessionId);
+      if (!state) return;
+      state.queue = [];
+      if (state.startInFlight) state.startInFlight.cancelled = true;
+    },
+
+    _terminalizeQueuedItem: (sessionId, item, errorCode) => closeQueuedItem(core, sessionId, item, errorCode),
+
+    _removeQueuedItemsDurably(sessionId, selects, errorCode) {
+      const state = core._state(sessionId);
+      const closed = state.queue.filter(selects).map((item) => ({
+        item,
+        result: core._terminalizeQueuedItem(sessionId, item, errorCode),
+      }));
+      const removed = closed.filter(({ result }) => result.ok).map(({ item }) => item);
+      if (removed.length > 0) {
+        state.queue = state.queue.filter((item) => !removed.includes(item));
+        core._emitQueue(sessionId);
+      }
+      const rejected = closed.filter(({ result }) => !result.ok);
+      return { removed, rejected, queueLength: state.queue.length };
+    },
+
+    _removeDispatchedQueueItem(state, item) {
+      const position = state.queue.indexOf(item);
+      if (position >= 0) state.queue.splice(position, 1);
+      return position >= 0;
+    },
+
+    _pauseQueuedItemInMemory(sessionId, item, reason) {
+      if (!core._removeDispatchedQueueItem(core._state(sessionId), item)) return false;
+      const { turnId } = item.admittedTurnInput ?? {};
+      log.warn("queued turn paused in memory: session=%s turn=%s reason=%s", sessionId, turnId, reason);
+      core._emitQueue(sessionId);
+      return true;
+    },
+  };
+}
+
+/** Whatever the runner makes of it, the turn ends here. */
+function stopRunner(core: TurnCore, sessionId: string): void {
+  try {
+    core.services.runnerPool.get(sessionId)?.interrupt();
+  } catch (error) {
+    log.warn("runner not interrupted: session=%s error=%s", sessionId, errorMessage(error));
+  }
+}

@@ -1,0 +1,171 @@
+import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import {
+  type FileRecord,
+  type OutcomeUnknownTurn,
+  type QueueItem,
+  queueDispatchOptions,
+  type SendOptions,
+  type TurnCore,
+  type TurnQueueRecoveryMethods,
+} from "../model/index.ts";
+
+const MAX_OUTCOME_UNKNOWN_TURNS = 100;
+const MAX_USER_TEXT_CHARS = 4000;
+
+const log = getLogger("turn-orchestrator");
+
+/**
+ * Rebuilds the queues from the ledger, after a restart or a sign-in. Whatever waited waits again; what was handed
+ * to the engine and has no end is reported, and never sent again by itself.
+ */
+export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecoveryMethods {
+  return {
+    _recordDispatchOutcomeUnknown(sessionId, turn, reason = "restart") {
+      const { turnId } = turn;
+      if (!turnId) return null;
+      const { outcomeUnknownTurns, outcomeUnknownTurnIds } = core._state(sessionId);
+      if (outcomeUnknownTurnIds.has(turnId))
+        return outcomeUnknownTurns.find((recorded) => recorded.turnId === turnId) ?? null;
+      const record = outcomeUnknownTurn(turn, reason);
+      outcomeUnknownTurns.push(record);
+      outcomeUnknownTurnIds.add(turnId);
+      if (outcomeUnknownTurns.length > MAX_OUTCOME_UNKNOWN_TURNS) outcomeUnknownTurns.shift();
+      const item = recoveredItem(core, sessionId, turn);
+      // The phone that sent it learns what became of it.
+      if (item?.options.externalCommand) core.externalCommandRuntime.restoreRecovered(sessionId, item);
+      core._emit(sessionId, "turn.dispatch_outcome_unknown", record, { turnId });
+      return record;
+    },
+
+    _restoreOutcomeUnknownIntoState(sessionId) {
+      const { outcomeUnknownTurnIds, turnId, phase } = core._state(sessionId);
+      let recorded = 0;
+      for (const turn of read(core, sessionId, "outcomeUnknownTurnInputs")) {
+        // The turn that runs right now has no end yet either.
+        const isOpen = phase !== "idle" && turn.turnId === turnId;
+        if (isOpen || outcomeUnknownTurnIds.has(turn.turnId)) continue;
+        if (core._recordDispatchOutcomeUnknown(sessionId, turn)) recorded += 1;
+      }
+      return recorded;
+    },
+
+    _restorePendingTurnsIntoState(sessionId, state) {
+      if (!core.services.sessionManager.findById(sessionId)) return 0;
+      core._restoreOutcomeUnknownIntoState(sessionId);
+      const held = new HeldTurns(state.turnId, state.queue);
+      const restored: QueueItem[] = [];
+      for (const turn of read(core, sessionId, "pendingTurnInputs")) {
+        const item = recoveredItem(core, sessionId, turn);
+        if (!item || !held.add(item)) continue;
+        state.queue.push(item);
+        restored.push(item);
+        core.externalCommandRuntime.restoreRecovered(sessionId, item);
+      }
+      if (restored.length === 0) return 0;
+      // One that was set aside for a while comes back to its old place.
+      state.queue.sort((one, other) => admittedSeqOf(one) - admittedSeqOf(other));
+      core.recoveredQueueSessions.add(sessionId);
+      core._emitQueue(sessionId);
+      return restored.length;
+    },
+
+    restorePendingTurns: (sessionId) => core._restorePendingTurnsIntoState(sessionId, core._state(sessionId)),
+
+    async startRecoveredTurns(sessionId) {
+      const sessionIds = sessionId ? [sessionId] : [...core.recoveredQueueSessions];
+      const passes = sessionIds.map((id) => {
+        core.restorePendingTurns(id);
+        return core._dispatchNext(id);
+      });
+      await Promise.all(passes);
+    },
+  };
+}
+
+/** A conversation whose rows can't be read now gets nothing back until the next time. */
+function read(
+  core: Pick<TurnCore, "services">,
+  sessionId: string,
+  rows: "pendingTurnInputs" | "outcomeUnknownTurnInputs",
+): readonly TurnInput[] {
+  try {
+    return core.services.sessionManager.turns[rows](sessionId);
+  } catch (error) {
+    log.warn("%s not readable: session=%s error=%s", rows, sessionId, errorMessage(error));
+    return [];
+  }
+}
+
+/** The waiting message as it was before the restart; null for a row that does not say enough to run it. */
+function recoveredItem(
+  core: Pick<TurnCore, "services">,
+  sessionId: string,
+  turn: TurnInput,
+): QueueItem | null {
+  const envelope = turn.metadata.queueRecovery;
+  if (!envelope) return null;
+  const options = envelope.options as SendOptions;
+  const { turns } = core.services.sessionManager;
+  const sourceTaskCore = options.sourceTurnId
+    ? turns.getTurnInputByTurnId(sessionId, options.sourceTurnId)?.taskCore
+    : null;
+  return {
+    id: envelope.queueItemId,
+    text: turn.userText,
+    files: turn.files as FileRecord[],
+    displayFiles: envelope.fileRefs,
+    options: queueDispatchOptions({ ...options, ...(sourceTaskCore && { sourceTaskCore }) }),
+    admittedTurnInput: turn,
+  };
+}
+
+const admittedSeqOf = ({ admittedTurnInput }: QueueItem): number => admittedTurnInput?.admittedSeq ?? 0;
+
+/** What the conversation has already, under every name that admits a message once. */
+class HeldTurns {
+  readonly #keys = new Set<string>();
+
+  constructor(turnId: string | null, queue: readonly QueueItem[]) {
+    if (turnId) this.#keys.add(`turn ${turnId}`);
+    for (const item of queue) this.add(item);
+  }
+
+  /** False for an item that is there. */
+  add({ admittedTurnInput, options }: QueueItem): boolean {
+    const { scheduledTaskRunId, externalCommand } = options;
+    const keys = [
+      admittedTurnInput && `turn ${admittedTurnInput.turnId}`,
+      scheduledTaskRunId && `run ${scheduledTaskRunId}`,
+      externalCommand?.commandId && `command ${externalCommand.commandId}`,
+    ].filter((key) => typeof key === "string");
+    if (keys.some((key) => this.#keys.has(key))) return false;
+    for (const key of keys) this.#keys.add(key);
+    return true;
+  }
+}
+
+function outcomeUnknownTurn(turn: TurnInput, reason: string): OutcomeUnknownTurn {
+  const envelope = turn.metadata.queueRecovery;
+  const { scheduledTaskId, scheduledTaskRunId, externalCommand } = (envelope?.options ?? {}) as SendOptions;
+  const commandId = externalCommand?.commandId;
+  return Object.freeze({
+    turnId: turn.turnId,
+    status: turn.status,
+    delivery: turn.delivery,
+    userText: turn.userText.slice(0, MAX_USER_TEXT_CHARS),
+    dispatchAttemptId: turn.dispatchAttemptId,
+    dispatchStartedAt: turn.dispatchStartedAt,
+    acceptedAt: turn.acceptedAt ?? turn.promotedAt,
+    queueItemId: envelope?.queueItemId ?? null,
+    scheduledTaskId: scheduledTaskId ?? null,
+    scheduledTaskRunId: scheduledTaskRunId ?? null,
+    commandId: typeof commandId === "string" ? commandId : null,
+    reason,
+    assistant: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+    errorCode: "DISPATCH_OUTCOME_UNKNOWN",
+    automaticReplay: false,
+    manualRecoveryRequired: true,
+  });
+}

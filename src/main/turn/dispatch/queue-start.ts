@@ -1,0 +1,78 @@
+import type { SessionRecord } from "../../sessions/index.ts";
+import type { QueueDispatchSelection, QueueItem, TurnCore, TurnStartResult } from "../model/index.ts";
+import { guardLocalAssistantTurn, guardTurnStart } from "../start/index.ts";
+import { dispatchInGate } from "./durable-dispatch.ts";
+import { checkOwner } from "./owner-check.ts";
+
+/** Starts a waiting message. Unless its skills must be read anew, the start is reserved before anyone else acts. */
+export async function startQueuedItem(
+  core: TurnCore,
+  sessionId: string,
+  item: QueueItem,
+  selection: QueueDispatchSelection | null,
+): Promise<TurnStartResult> {
+  const { sessionManager, schedules, runnerPool } = core.services;
+  const session = sessionManager.findById(sessionId);
+  if (!session) return { ok: false, error: "NO_SESSION" };
+  const owner = selection
+    ? core._revalidateQueueDispatchSelection(selection)
+    : checkOwner(core, sessionId, item.admittedTurnInput?.ownerScope);
+  if (owner && !owner.ok) return owner;
+  const { options, displayFiles, admittedTurnInput } = item;
+  if (options.localAssistant) return startLocalItem(core, session, item, selection);
+
+  if (options.scheduledTaskRunId && !schedules.canStartRun(options.scheduledTaskRunId))
+    return { ok: false, retry: true, error: "SCHEDULE_CAPACITY" };
+  const runner = runnerPool.get(sessionId);
+  if (runner?.isBusy()) return { ok: false, retry: true, error: "RUNNER_BUSY" };
+  if (options.reloadSkillsBeforeStart && runner?.isAlive()) {
+    if (!(await runner.reloadSkills())) runnerPool.terminateSession(sessionId);
+    if (core._state(sessionId).phase !== "idle") return { ok: false, retry: true, error: "TURN_START_BUSY" };
+  }
+  return guardTurnStart(core, session, item.text, item.files, {
+    ...options,
+    fromQueue: true,
+    spawnEngine: options.spawnEngine !== false,
+    displayFiles,
+    admittedTurnInput,
+    queueSelection: selection,
+  });
+}
+
+/** No engine dispatch follows, so the row is claimed here. */
+async function startLocalItem(
+  core: TurnCore,
+  session: SessionRecord,
+  item: QueueItem,
+  selection: QueueDispatchSelection | null,
+): Promise<TurnStartResult> {
+  const { id: sessionId } = session;
+  const admitted = item.admittedTurnInput;
+  if (!admitted) return { ok: false, error: "MISSING_ADMISSION", staleAdmission: true };
+  const claim = dispatchInGate(core, () => {
+    const owner = selection && core._revalidateQueueDispatchSelection(selection);
+    return owner && !owner.ok ? owner : core._claimTurnDispatch(session, admitted);
+  });
+  if (!claim.ok && "error" in claim) return claim;
+  if (!claim.ok) {
+    const { reason, outcomeUnknown, turn } = claim;
+    if (outcomeUnknown && turn) core._recordDispatchOutcomeUnknown(sessionId, turn, reason);
+    return { ok: false, error: reason, outcomeUnknown, staleAdmission: !outcomeUnknown };
+  }
+  const { attemptId: dispatchAttemptId, turn: admittedTurnInput } = claim;
+  item.admittedTurnInput = admittedTurnInput;
+  item.dispatchAttemptId = dispatchAttemptId;
+  const { turnId } = admittedTurnInput;
+  core._injectTurnDispatchFault("after_dispatch_claim", { sessionId, turnId, dispatchAttemptId });
+  const { localAssistant, modelSelection, recordUser } = item.options;
+  return guardLocalAssistantTurn(core, session, item.text, item.files, {
+    ...localAssistant,
+    fromQueue: true,
+    recordUser,
+    displayFiles: item.displayFiles,
+    admittedTurnInput,
+    dispatchAttemptId,
+    queueSelection: selection,
+    modelSelection,
+  });
+}

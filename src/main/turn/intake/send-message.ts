@@ -1,0 +1,149 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { SessionRecord } from "../../sessions/index.ts";
+import {
+  type FileRecord,
+  newTurnId,
+  type SendOptions,
+  type SendResult,
+  type TurnAdmissionMethods,
+  type TurnCore,
+  type TurnStartRefusal,
+} from "../model/index.ts";
+import { cancelTurnStart, guardTurnStart } from "../start/index.ts";
+import { createAdmission, createQueueItem, enqueueMessage } from "./turn-admission.ts";
+
+const log = getLogger("turn-orchestrator");
+
+export const NO_SESSION: TurnStartRefusal = { ok: false, error: "NO_SESSION" };
+export const EMPTY: TurnStartRefusal = { ok: false, error: "EMPTY" };
+
+/** The doors through which every message enters that may become a turn. */
+export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods {
+  return {
+    ...createAdmission(core),
+
+    async sendUserMessage(sessionId, rawText, files = [], options = {}) {
+      const session = core.services.sessionManager.findById(sessionId);
+      if (!session) return NO_SESSION;
+      const text = rawText.trim();
+      if (!text && files.length === 0) return EMPTY;
+      const assistant = localAnswer(core, text, files, options);
+      if (assistant)
+        return core.completeLocalAssistantTurn(sessionId, text, files, { ...options, assistant });
+
+      const isDurable = Boolean(options.scheduledTaskRunId || options.durableQueueKey);
+      if (options.fromQueue || (!isDurable && !isBusy(core, sessionId)))
+        return guardTurnStart(core, session, text, files, options);
+      if (isDurable || options.mode !== "steer")
+        return enqueueMessage(core, session, createQueueItem(core, text, files, options));
+      return steerOrQueue(core, session, text, files, options);
+    },
+
+    async interruptAndSend(sessionId, rawText, files = [], options = {}) {
+      const session = core.services.sessionManager.findById(sessionId);
+      if (!session) return NO_SESSION;
+      const text = rawText.trim();
+      if (!text && files.length === 0) return EMPTY;
+      return replaceQueue(core, session, text, files, options);
+    },
+
+    echoUserMessage(sessionId, rawText, files = [], displayFiles = null) {
+      const { sessionManager, attachments } = core.services;
+      const session = sessionManager.findById(sessionId);
+      const text = rawText.trim();
+      if (!session || (!text && files.length === 0)) return null;
+      const shown = attachments.mergeDisplayFileMetadata(files, displayFiles);
+      const turnId = newTurnId();
+      core._admitTurnInput(session, {
+        turnId,
+        delivery: "local",
+        status: "admitted",
+        userText: text,
+        files: shown,
+        metadata: { echoed: true, localAssistant: true },
+      });
+      try {
+        core.transcriptStore.commitUserMessage(sessionId, { text, files: shown, turnId });
+      } catch (error) {
+        log.warn("echo user message commit failed: %s", errorMessage(error));
+      }
+      core._emit(sessionId, "user.committed", { text, files: shown.length ? shown : null }, { turnId });
+      return turnId;
+    },
+  };
+}
+
+/** The fixed answer to who the assistant is; "" for messages that the engine must see. */
+function localAnswer(
+  core: TurnCore,
+  text: string,
+  files: readonly FileRecord[],
+  { engineText, recovery, scheduledTaskRunId, localAssistant }: SendOptions,
+): string {
+  const isPlain = !files.length && !engineText && !recovery && !scheduledTaskRunId && !localAssistant;
+  return isPlain ? core.services.tasks.localIdentityAssistantResponse(text) : "";
+}
+
+/** A runner that still ends a stopped turn would refuse the next one: that waits in the queue for it. */
+function isBusy(core: TurnCore, sessionId: string): boolean {
+  const { phase, startInFlight } = core._state(sessionId);
+  return (
+    phase !== "idle" || startInFlight !== null || core.services.runnerPool.get(sessionId)?.isBusy() === true
+  );
+}
+
+async function steerOrQueue(
+  core: TurnCore,
+  session: SessionRecord,
+  text: string,
+  files: readonly FileRecord[],
+  options: SendOptions,
+): Promise<SendResult> {
+  if (process.env.TOVIX_ENABLE_STEER !== "0") {
+    const steered = await core._trySteer(session, text, files, options);
+    if (steered.ok) return steered;
+  }
+  const result = enqueueMessage(core, session, createQueueItem(core, text, files, options));
+  return result.ok && result.queued ? { ...result, steerFellBack: true } : result;
+}
+
+/**
+ * Stops what runs and sends this message next, in place of those that wait. They are given up only once the new one
+ * is in the ledger, and the running turn only once they are gone.
+ */
+function replaceQueue(
+  core: TurnCore,
+  session: SessionRecord,
+  text: string,
+  files: readonly FileRecord[],
+  options: SendOptions,
+): SendResult {
+  const { id: sessionId } = session;
+  const state = core._state(sessionId);
+  const item = createQueueItem(core, text, files, options);
+  const admission = core._admitQueuedTurn(session, item);
+  if (!admission.ok) return admission;
+  if (admission.duplicate) return core._durableDuplicateResult(admission, state.queue.length);
+
+  const { rejected, queueLength } = core._removeQueuedItemsDurably(sessionId, () => true, "QUEUE_REPLACED");
+  if (rejected.length > 0) {
+    const closed = core._terminalizeQueuedItem(sessionId, item, "QUEUE_REPLACE_FAILED");
+    if (!closed.ok) log.warn("refused message stays in the ledger: session=%s %s", sessionId, closed.reason);
+    const queueOutcomeUnknown = rejected.some(({ result }) => result.outcomeUnknown === true);
+    const error = queueOutcomeUnknown ? "DISPATCH_OUTCOME_UNKNOWN" : "QUEUE_REPLACE_FAILED";
+    return { ok: false, error, queueOutcomeUnknown, queueLength };
+  }
+  state.queue.push(item);
+  core._emitQueue(sessionId);
+  cancelTurnStart(core, sessionId);
+  core.interrupt(sessionId, { clearQueue: false });
+  void core._dispatchNext(sessionId);
+  return {
+    ok: true,
+    queued: true,
+    priority: true,
+    queueLength: state.queue.length,
+    itemId: item.id,
+    turnId: admission.turn.turnId,
+  };
+}

@@ -1,0 +1,125 @@
+import { appendTimelineNotice } from "../../../shared/turn/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import {
+  type FileRecord,
+  isActiveTurnPhase,
+  type Preflight,
+  type TurnCore,
+  type TurnRunner,
+  type TurnState,
+  type TurnSteerMethods,
+} from "../model/index.ts";
+import { allowImageFileParts, engineTextOfUser } from "../start/index.ts";
+
+const log = getLogger("turn-orchestrator");
+
+const NOT_STEERED = { ok: false } as const;
+
+/** The turn, dispatch and runner that a message is aimed at. */
+interface SteerClaim {
+  readonly state: TurnState;
+  readonly turnId: string;
+  readonly runner: TurnRunner;
+  /** False once anything of it has changed: after a wait nothing may be recorded then. */
+  isActive(): boolean;
+}
+
+/** Puts a message into the turn that runs. What can't be put there is queued by the caller. */
+export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
+  return {
+    async _trySteer(session, text, files, options) {
+      const claim = claimRunningTurn(core, session.id);
+      if (!claim) return NOT_STEERED;
+      const { state, turnId, runner } = claim;
+      const nativeImages =
+        state.enginePayload?.allowImageFileParts ?? allowImageFileParts(core.services.models, { ok: true });
+      try {
+        const message = await readAttachments(core, claim, text, files, nativeImages);
+        if (!message || !claim.isActive()) return NOT_STEERED;
+        if (!(await runner.steer({ ...message, allowImageFileParts: nativeImages }))) return NOT_STEERED;
+      } catch (error) {
+        log.warn("steer failed: session=%s %s", session.id, errorMessage(error));
+        return NOT_STEERED;
+      }
+      if (!claim.isActive()) {
+        log.warn("steered turn ended meanwhile: session=%s turn=%s", session.id, turnId);
+        return { ok: true, steered: true, steerOrphaned: true, turnId };
+      }
+      const shown = core.services.attachments.mergeDisplayFileMetadata(files, options.displayFiles);
+      return { ok: true, steered: true, turnId, steerSeq: recordSteer(core, claim, text, shown) };
+    },
+  };
+}
+
+function claimRunningTurn(core: TurnCore, sessionId: string): SteerClaim | null {
+  const state = core._state(sessionId);
+  const runner = core.services.runnerPool.get(sessionId);
+  const { turnId, turnGeneration, dispatchAttemptId, characterWorldsSnapshot } = state;
+  const ownerScope = state.admittedTurnInput?.ownerScope;
+  if (!runner?.isBusy() || !turnId || !ownerScope || !dispatchAttemptId) return null;
+  const isActive = () =>
+    core._state(sessionId) === state &&
+    state.turnId === turnId &&
+    state.turnGeneration === turnGeneration &&
+    isActiveTurnPhase(state.phase) &&
+    !state.finalizing &&
+    !state.terminalEmitted &&
+    state.admittedTurnInput?.turnId === turnId &&
+    state.admittedTurnInput.ownerScope === ownerScope &&
+    state.dispatchAttemptId === dispatchAttemptId &&
+    core.services.runnerPool.get(sessionId) === runner &&
+    state.characterWorldsSnapshot === characterWorldsSnapshot;
+  return isActive() ? { state, turnId, runner, isActive } : null;
+}
+
+/** Null when the turn ended meanwhile. */
+async function readAttachments(
+  core: TurnCore,
+  claim: SteerClaim,
+  text: string,
+  files: readonly FileRecord[],
+  nativeVision: boolean,
+): Promise<{ text: string; files: readonly FileRecord[] } | null> {
+  const { engine } = core.services;
+  const { state } = claim;
+  let message = { text: engineTextOfUser(text), files };
+  if (files.length === 0) return message;
+  const emitNotice: Parameters<typeof engine.runDocumentPreflight>[2]["emitNotice"] = (notice) => {
+    if (claim.isActive()) core._emitEngineNotice(state.sessionId, notice);
+  };
+  const take = (answer: Preflight) => {
+    if (answer.ok) message = { text: answer.text, files: answer.files };
+  };
+
+  const images = await engine.runVisionPreflight(message.text, message.files, { emitNotice, nativeVision });
+  if (!claim.isActive()) return null;
+  if (images.visionEvidence) state.evidenceLedger?.recordVisionObservation(images.visionEvidence);
+  take(images);
+  const documents = await engine.runDocumentPreflight(message.text, message.files, { emitNotice });
+  if (!claim.isActive()) return null;
+  if (documents.documentEvidence) state.evidenceLedger?.recordDocumentExtraction(documents.documentEvidence);
+  take(documents);
+  return message;
+}
+
+/** Without a wait, so that two messages which were taken get numbers in that order. */
+function recordSteer(
+  core: TurnCore,
+  { state, turnId }: SteerClaim,
+  text: string,
+  files: readonly FileRecord[],
+): number {
+  const { sessionId } = state;
+  state.steerCount += 1;
+  const steerSeq = state.steerCount;
+  try {
+    core.transcriptStore.commitUserMessage(sessionId, { text, files, turnId, steer: true, steerSeq });
+  } catch (error) {
+    log.warn("steer not in the transcript: session=%s %s", sessionId, errorMessage(error));
+  }
+  appendTimelineNotice(state, { code: "turnSteered", level: "info", detail: text }, Date.now());
+  const committed = { text, files: files.length ? files : null, steer: true, steerSeq };
+  core._emit(sessionId, "user.committed", committed, { turnId });
+  core._emit(sessionId, "turn.steered", { text, steerSeq }, { turnId });
+  return steerSeq;
+}

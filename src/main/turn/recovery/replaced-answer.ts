@@ -1,0 +1,30 @@
+import type { MessageEnvelope } from "../../store/messages/index.ts";
+import type { SendResult, TurnCore } from "../model/index.ts";
+import { turnIdOf } from "./repeated-request.ts";
+
+type AnswerCore = Pick<TurnCore, "services" | "transcriptStore" | "_emit">;
+
+/** The answer at the conversation's end, which a repetition of its turn would replace. */
+export function answerToReplace(core: AnswerCore, sessionId: string): MessageEnvelope | null {
+  const last = core.services.sessionManager.getLastMessage(sessionId);
+  return last?.role === "assistant" && last.meta?.superseded !== true ? last : null;
+}
+
+/**
+ * Hides the old answer once the new turn is accepted. Exactly that one: the new turn may have stored its own
+ * already. It is marked rather than removed, since the engine keeps a copy that would show in its place.
+ */
+export function replaceAnswer(
+  core: AnswerCore,
+  sessionId: string,
+  answer: MessageEnvelope,
+  successor: SendResult,
+): void {
+  const { transcriptStore, services } = core;
+  const turnId = turnIdOf(answer);
+  const newTurnId = successor.turnId ?? "";
+  const marked = turnId && transcriptStore.supersedeAssistantTurn(sessionId, turnId, newTurnId);
+  if (!marked && services.sessionManager.getLastMessage(sessionId)?.id === answer.id)
+    transcriptStore.removeLastAssistantMessage(sessionId);
+  if (turnId) core._emit(sessionId, "assistant.supersedes", { supersedes: turnId }, { turnId });
+}

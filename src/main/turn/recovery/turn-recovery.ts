@@ -1,0 +1,134 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
+import { sessionGuideDir } from "../../config/index.ts";
+import type { ParentClosureRecovery, RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
+import { isReplaySafe, isStillLast, lastTurnOf } from "./failed-turn.ts";
+import { lastRequest } from "./repeated-request.ts";
+import { answerToReplace, replaceAnswer } from "./replaced-answer.ts";
+import { rescueFailedTurn } from "./rescue.ts";
+import { RescueAttempts } from "./rescue-attempts.ts";
+
+const log = getLogger("turn-recovery");
+
+/** Sends a request again: for the user, or silently after a failure that a second attempt plausibly mends. */
+export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
+  const attempts = new RescueAttempts();
+  let parentClosures: ParentClosureRecovery | undefined;
+  const parentClosure = () => {
+    parentClosures ??= createParentClosures(core);
+    return parentClosures;
+  };
+  return {
+    async retryLastMessage(sessionId, options = {}) {
+      if (!core.services.sessionManager.findById(sessionId)) return { ok: false, error: "NO_SESSION" };
+      const request = lastRequest(core, sessionId);
+      if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
+      const answer = answerToReplace(core, sessionId);
+      const { text, files } = request;
+      const result = await core.sendUserMessage(sessionId, text, files, { ...request.options, ...options });
+      if (result.ok && answer) replaceAnswer(core, sessionId, answer, result);
+      return result;
+    },
+
+    async _maybeSelfHealAndRetry(sessionId, failure) {
+      try {
+        if (failure) await selfHeal(core, sessionId, failure);
+      } catch (error) {
+        log.warn("model self-heal failed open: %s", errorMessage(error));
+      }
+    },
+
+    async _maybeToolCallRescueRetry(sessionId, failure) {
+      try {
+        return failure ? await rescueFailedTurn(core, attempts, sessionId, failure) : false;
+      } catch (error) {
+        log.warn("turn rescue failed open: %s", errorMessage(error));
+        return false;
+      }
+    },
+
+    async _afterParentClosureTerminal(sessionId, source, steps) {
+      const { selfHeal = core._maybeSelfHealAndRetry, afterFinalize = core._afterTurnFinalized } = steps;
+      const ended = lastTurnOf(core, sessionId);
+      try {
+        const closure = source
+          ? await parentClosure().maybeParentClosureRecovery(sessionId, source)
+          : { attempted: false };
+        const isNewest = lastTurnOf(core, sessionId).generation === ended.generation;
+        if (!closure.attempted && steps.failed && isNewest) await selfHeal(sessionId, steps.failure);
+        return closure;
+      } finally {
+        afterFinalize(sessionId);
+      }
+    },
+
+    _prepareParentClosureRecovery: (sessionId, source) =>
+      parentClosure().prepareParentClosureRecovery(sessionId, source),
+
+    _resumePendingParentClosures: (sessionIds) =>
+      parentClosure().resumePendingParentClosuresForSessions(sessionIds),
+
+    _rescueRetryNotice(sessionId, wasRescueAttempt) {
+      if (!wasRescueAttempt) return "";
+      const count = Math.max(1, attempts.rescueAttemptCount(sessionId));
+      return `\n\n（平台已自动修复重试 ${count} 次仍未恢复，判定为持续性故障。服务恢复后可随时继续。）`;
+    },
+
+    _modelRecipes() {
+      try {
+        const recipes: unknown = JSON.parse(
+          core.services.models.resolveTovixEnv().TOVIX_MODEL_RECIPES ?? "{}",
+        );
+        return isPlainRecord(recipes) ? recipes : {};
+      } catch {
+        // A model that was never probed has none, and an unreadable record is as good as none.
+        return {};
+      }
+    },
+
+    _selfHealProbeText(sessionId) {
+      const { documents, longTasks } = core.services;
+      try {
+        const file = path.join(sessionGuideDir(sessionId), "AGENT.md");
+        const guide = existsSync(file) ? readFileSync(file, "utf8") : "";
+        if (!guide.trim()) return "";
+        return longTasks.appendProcessJobProtocolGuidance(documents.appendLargeInputProtocolGuidance(guide));
+      } catch (error) {
+        log.warn("session guide not readable: %s", errorMessage(error));
+        return "";
+      }
+    },
+  };
+}
+
+function createParentClosures(core: TurnCore): ParentClosureRecovery {
+  return core.services.tasks.createParentClosureRecoveryRuntime({
+    emit: (...event) => core._emit(...event),
+    emitNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
+    sendUserMessage: (...message) => core.sendUserMessage(...message),
+  });
+}
+
+/** Rescues the turn, or finds out whether the active model has changed, and repeats the turn if it has. */
+async function selfHeal(core: TurnCore, sessionId: string, failure: RescueRequest): Promise<void> {
+  const { models, engine } = core.services;
+  const { code } = failure;
+  const failed = lastTurnOf(core, sessionId);
+  if (await core._maybeToolCallRescueRetry(sessionId, failure)) return;
+  if (!models.isHealableFailureCode(code)) return;
+  const systemPromptProbeText = core._selfHealProbeText(sessionId);
+  const { attempted, healed } = await models.attemptModelSelfHeal({ code, systemPromptProbeText });
+  if (attempted && !healed)
+    core._emit(sessionId, "turn.self_heal_notice", { kind: "probe_no_change", errorCode: code });
+  if (!healed || !isStillLast(core, sessionId, failed)) return;
+  if (!isReplaySafe(core, sessionId)) {
+    log.info("model self-heal retry skipped (non-read-only tools ran): session=%s", sessionId);
+    return;
+  }
+  // They start again with what the probe found out.
+  engine.terminateIdleRunners();
+  core._emit(sessionId, "turn.self_heal_retry", { errorCode: code });
+  const result = await core.retryLastMessage(sessionId);
+  if (!result.ok) log.warn("model self-heal retry not sent: %s", result.error);
+}

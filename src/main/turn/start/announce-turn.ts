@@ -1,0 +1,70 @@
+import { defuseLayerTags } from "../../engine-text/index.ts";
+import type { EnginePayload } from "../model/index.ts";
+import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
+import { listOf, recordOf } from "./values.ts";
+
+/** Tells everyone that the turn runs, and what shaped it. */
+export function announceTurn({ core, session, state }: StartingTurn, payload: EnginePayload): void {
+  const { trace, turnPolicy, rawText } = payload;
+  const memory = recordOf(trace.contextMemory);
+  const { taskType, rigor, requiresFreshness, requiresSourceCoverage } = turnPolicy;
+  core._emit(session.id, "turn.started", {
+    text: rawText,
+    queueLength: state.queue.length,
+    engine: {
+      textChanged: payload.text !== rawText,
+      preflightTextChanged: trace.preflightTextChanged,
+      customEngineText: trace.customEngineText,
+      rehydrated: trace.rehydrated,
+      shortFollowupContext: trace.shortFollowupContext,
+      contextMemory: memory && {
+        injected: memory.injected,
+        itemCount: listOf(memory.items).length,
+        skippedCount: listOf(memory.skipped).length,
+        diagnostics: memory.diagnostics,
+        fingerprint: memory.fingerprint,
+        contextEpoch: memory.contextEpoch,
+        deduped: memory.deduped,
+        totalChars: memory.totalChars,
+      },
+      dependencyAdvisory: trace.dependencyAdvisory,
+      capabilityReadiness: trace.capabilityReadiness,
+      capabilityContext: trace.capabilityContext && {
+        ...trace.capabilityContext,
+        error: trace.capabilityContext.error ?? "",
+      },
+      taskContract: trace.taskContract,
+      ...(trace.preTurnCompaction && { preTurnCompaction: trace.preTurnCompaction }),
+    },
+    taskContract: core.services.tasks.taskContractEventPayload(state),
+    turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
+  });
+}
+
+const DENIED = "A configured security hook denied this turn.";
+
+/** The user's own programs have the last word before the engine gets the turn. */
+export async function askDispatchHooks(turn: StartingTurn, payload: EnginePayload): Promise<void> {
+  if (process.env.TOVIX_PUBLIC_HOOKS_V1 === "0") return;
+  const { core, session, turnId, admitted } = turn;
+  const outcome = await core.services.hooks.run("turn.before_dispatch", {
+    sessionId: session.id,
+    turnId,
+    taskRunId: payload.taskRunId,
+    principalId: admitted.ownerScope ?? "",
+    text: payload.text,
+    files: payload.displayFiles,
+  });
+  mustBeCurrent(turn);
+  if (!outcome.allow) {
+    const code = "PUBLIC_HOOK_DENIED";
+    const error = outcome.reason || DENIED;
+    await failTurn(
+      turn,
+      { assistant: "", code, errorCode: code, error },
+      { error: code, hookDecision: outcome },
+    );
+  }
+  // A program's words must not read as a layer of ours.
+  if (outcome.contextAppend) payload.text += `\n\n${defuseLayerTags(outcome.contextAppend)}`;
+}

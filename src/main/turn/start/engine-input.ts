@@ -1,0 +1,131 @@
+import { addLayersToEngineText } from "../../engine-text/index.ts";
+import { normalizeRequiredTools } from "../../runtime/runner/index.ts";
+import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
+import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
+import { compileCharacterContext } from "./character-context.ts";
+import { recallContextMemory, type TurnMemory } from "./context-memory.ts";
+import { routeTrace } from "./model-route.ts";
+import type { TurnAbilities } from "./plan-turn.ts";
+import { buildPlatformContext } from "./platform-context.ts";
+import type { ReadyRunner } from "./prepare-runner.ts";
+import type { ReadableMessage } from "./read-attachments.ts";
+import { engineTextOfUser, type StartingTurn } from "./starting-turn.ts";
+import type { TurnIntelligence } from "./turn-intelligence.ts";
+
+export interface EngineInputParts {
+  readonly message: ReadableMessage;
+  readonly intelligence: TurnIntelligence;
+  readonly abilities: TurnAbilities;
+  readonly ensured: ReadyRunner;
+}
+
+export interface EngineInput {
+  readonly payload: EnginePayload;
+  readonly memory: TurnMemory;
+}
+
+type TextTrace = Omit<EnginePayloadTrace, "dependencyAdvisory" | "capabilityReadiness" | "modelRoute">;
+
+/** Builds what the engine gets for the turn, and keeps it as the turn's payload. */
+export async function buildEngineInput(turn: StartingTurn, parts: EngineInputParts): Promise<EngineInput> {
+  const { options, state, route, rawText, turnId, displayFiles, allowImageFileParts } = turn;
+  const { message, intelligence, abilities, ensured } = parts;
+  const { text, trace, memory } = await buildEngineText(turn, parts);
+  const { advisory } = abilities;
+  const payload: EnginePayload = {
+    rawText,
+    text,
+    turnId,
+    taskRunId: state.taskRun?.id ?? "",
+    files: [...message.files],
+    displayFiles: [...displayFiles],
+    allowImageFileParts,
+    model: route.model ?? null,
+    taskContract: state.taskContract,
+    turnPolicy: intelligence.turnPolicy,
+    nonInteractive:
+      options.nonInteractive === true || state.wasRescueAttempt || state.documentDeliveryRecovery,
+    requiredSuccessfulTools: normalizeRequiredTools(options.requiredSuccessfulTools),
+    trace: {
+      ...trace,
+      dependencyAdvisory: advisory && {
+        injected: Boolean(advisory.text),
+        requiredPackIds: [...advisory.requiredPackIds],
+        missingPackIds: [...advisory.missingPackIds],
+        installingPackIds: [...advisory.installingPackIds],
+      },
+      capabilityReadiness: abilities.readiness,
+      modelRoute: routeTrace(route),
+    },
+  };
+  state.enginePayload = payload;
+  await compileCharacterContext(turn, ensured.runner, payload);
+  return { payload, memory };
+}
+
+async function buildEngineText(
+  turn: StartingTurn,
+  parts: EngineInputParts,
+): Promise<{ text: string; trace: TextTrace; memory: TurnMemory }> {
+  const { core, options, state, rawText } = turn;
+  const { message, intelligence } = parts;
+  const { taskContract, turnPolicy } = intelligence;
+  const { tasks } = core.services;
+  const given = options.engineText?.trim() || message.text;
+
+  const continued = continueConversation(turn, parts, given);
+  const { rehydrated, shortFollowup } = continued;
+  const coldStart = parts.ensured.coldStart === true;
+  const memory = await recallContextMemory(turn, intelligence, { coldStart, rehydrated, shortFollowup });
+  const platform = buildPlatformContext(turn, { ...parts, memory });
+  let text = addLayersToEngineText(continued.text, { platformContext: platform.text });
+
+  const isolation = tasks.buildSubagentIsolationHint({ text: rawText, turnPolicy, taskContract });
+  text = addLayersToEngineText(text, { executionConstraints: isolation });
+  text = applyInternalRecoveryLayer(text, options.recovery);
+  text = tasks.withTaskContractPrefix(text, taskContract);
+
+  const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;
+  const trace: TextTrace = {
+    preflightTextChanged: message.text !== engineTextOfUser(rawText),
+    customEngineText: given !== message.text,
+    rehydrated,
+    shortFollowupContext: shortFollowup,
+    subagentIsolation: isolation
+      ? { enabled: true, reason: covers ? "coverage_policy" : "broad_research_task" }
+      : null,
+    capabilityContext: platform.capabilityContext,
+    contextMemory: memory.trace,
+    taskContract: state.taskContract !== null,
+  };
+  return { text, trace, memory };
+}
+
+/** Reminds the engine of the conversation where its own memory doesn't reach. */
+function continueConversation(
+  { core, session, project, state, turnId, rawText }: StartingTurn,
+  { intelligence, ensured }: EngineInputParts,
+  given: string,
+): { text: string; rehydrated: boolean; shortFollowup: boolean } {
+  const { context } = core.services;
+  const { committedMessages, sessionSummary: summary } = intelligence;
+  const messages = committedMessages.filter((message) => message.turnId !== turnId);
+  const resumed = context.withSessionRehydratePrefix({
+    coldStart: ensured.coldStart === true,
+    usedResume: ensured.usedResume === true,
+    session: { ...session, messages },
+    project,
+    userText: given,
+    summary,
+  });
+  state.legacyContextHydrated = resumed.legacyContextHydrated;
+  if (resumed.rehydrated)
+    core._emit(session.id, "session.hydrated", { source: "local-bootstrap" }, { turnId: null });
+  const followup = context.withShortFollowupContext({
+    userText: rawText,
+    engineText: resumed.text,
+    messages,
+    summary,
+  });
+  return { text: followup.text, rehydrated: resumed.rehydrated, shortFollowup: followup.applied };
+}

@@ -1,0 +1,125 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { SessionRecord } from "../../sessions/index.ts";
+import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import {
+  beginTurnState,
+  newTurnId,
+  type TurnCore,
+  type TurnStartRefusal,
+  type TurnState,
+  type UserCommitted,
+} from "../model/index.ts";
+import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
+import { routeMetadata, routeTrace } from "./model-route.ts";
+import { mustBeCurrent, type RoutedRequest, StartEnded, type StartingTurn } from "./starting-turn.ts";
+
+const log = getLogger("turn-orchestrator");
+
+/**
+ * Takes the conversation for the turn and writes the message into the ledger, without a wait between: from here on
+ * a stop finds a turn that it can end.
+ */
+export function openTurn(request: RoutedRequest): StartingTurn {
+  const { core, session, options, rawText, attachments, files, route } = request;
+  const { attachments: attachmentServices, evidence, tasks } = core.services;
+  const state = core._state(session.id);
+  const turnId = request.admitted?.turnId ?? (options.turnId || newTurnId());
+  const startedAt = Date.now();
+  const generation = beginTurnState(state, {
+    turnId,
+    options,
+    modelRoute: routeTrace(route),
+    now: startedAt,
+  });
+  initializeTurnEvidenceState(evidence, state, options.recovery);
+  state.workspaceVersionBaseline = null;
+  state.legalKnowledge = null;
+  state.scheduledTask = options.scheduledTaskRunId
+    ? {
+        id: options.scheduledTaskId ?? null,
+        runId: options.scheduledTaskRunId,
+        title: options.scheduledTaskTitle ?? "",
+      }
+    : null;
+  const displayFiles = attachmentServices.mergeDisplayFileMetadata(attachments, options.displayFiles);
+  state.currentPayload = {
+    rawText,
+    text: rawText,
+    files,
+    displayFiles,
+    parentClosureRecovery: options.recovery?.kind === "parent_task_closure",
+  };
+  const opened = { ...request, state, turnId, generation, startedAt, displayFiles };
+  const admitted = request.admitted ?? admit(opened);
+  tasks.bindTurnAdmission(core, session, state, admitted, "direct");
+  return { ...opened, admitted };
+}
+
+function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
+  const { core, session, options, state, turnId, rawText, displayFiles, route, startedAt } = turn;
+  const admitted = core._admitTurnInput(session, {
+    turnId,
+    delivery: options.fromQueue ? "queue" : "direct",
+    status: "admitted",
+    userText: rawText,
+    files: displayFiles,
+    metadata: {
+      fromQueue: options.fromQueue === true,
+      ...routeMetadata(route),
+      scheduledTaskId: options.scheduledTaskId ?? null,
+      scheduledTaskRunId: options.scheduledTaskRunId ?? null,
+    },
+    createdAt: startedAt,
+    ...("sourceTurnId" in options && { sourceTurnId: options.sourceTurnId ?? null }),
+  });
+  const known = refuseKnownTurn(core, session, state, admitted);
+  if (known) throw new StartEnded(known);
+  return admitted;
+}
+
+/**
+ * For a turn id that the ledger had already: its message has run, or may have. The claim says which, shows it and
+ * frees the conversation. Null for a message that may go on.
+ */
+export function refuseKnownTurn(
+  core: TurnCore,
+  session: SessionRecord,
+  state: TurnState,
+  admitted: TurnInput,
+): TurnStartRefusal | null {
+  if (admitted.status === "admitted") return null;
+  state.admittedTurnInput = admitted;
+  const claim = core._prepareTurnDispatch(session, state, {});
+  return claim.ok ? null : claim.result;
+}
+
+/** Notes what the workspace looks like, so that a version can be saved of what the turn changes. */
+export async function captureWorkspaceBaseline(turn: StartingTurn): Promise<void> {
+  const { core, project, state } = turn;
+  if (!project?.path) return;
+  let baseline: typeof state.workspaceVersionBaseline = null;
+  try {
+    baseline = await core.services.workspace.captureWorkspaceVersionBaseline(project.path);
+  } catch (error) {
+    log.warn("workspace version baseline not captured: %s", errorMessage(error));
+  }
+  mustBeCurrent(turn);
+  state.workspaceVersionBaseline = baseline;
+}
+
+/** Puts the message into the transcript. Null for a turn that has no message of the user's. */
+export function commitUserMessage(turn: StartingTurn): UserCommitted | null {
+  const { core, session, options, turnId, rawText, displayFiles } = turn;
+  if (options.recordUser === false) return null;
+  const committed = { text: rawText, files: displayFiles.length ? displayFiles : null };
+  if (options.fromQueue && isInTranscript(turn)) return committed;
+  core.transcriptStore.commitUserMessage(session.id, { text: rawText, files: displayFiles, turnId });
+  core._emit(session.id, "user.committed", committed);
+  return committed;
+}
+
+/** A waiting message may start more than once before the engine gets it: its owner may have been away. */
+function isInTranscript({ core, session, turnId }: StartingTurn): boolean {
+  const messages = core.services.sessionManager.getConversation(session.id);
+  return messages.some((message) => message.role === "user" && message.turnId === turnId);
+}

@@ -1,0 +1,131 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { TurnPolicy } from "../model/index.ts";
+import { currentDateTimeLine } from "./clock-line.ts";
+import type { TurnMemory } from "./context-memory.ts";
+import type { TurnAbilities } from "./plan-turn.ts";
+import type { ReadableMessage } from "./read-attachments.ts";
+import type { StartingTurn } from "./starting-turn.ts";
+import type { TurnIntelligence } from "./turn-intelligence.ts";
+
+export type CapabilityContextTrace = {
+  readonly injected: boolean;
+  readonly recommendedSkillIds: readonly string[];
+  readonly requiredRuntimePackIds: readonly string[];
+  readonly error?: string;
+};
+
+export interface PlatformContextInput {
+  readonly message: ReadableMessage;
+  readonly intelligence: TurnIntelligence;
+  readonly abilities: TurnAbilities;
+  readonly memory: TurnMemory;
+}
+
+export interface PlatformContext {
+  readonly text: string;
+  /** Null when the request asks for no ability in particular. */
+  readonly capabilityContext: CapabilityContextTrace | null;
+}
+
+const log = getLogger("turn-orchestrator");
+
+const MAX_RECOMMENDED_SKILLS = 8;
+const CAPABILITY_CONTEXT_MAX_CHARS = 1800;
+const MAX_NAMED_PACKS = 5;
+
+const NO_BROWSER =
+  "Capability readiness: live browser evidence is unavailable for this turn. Continue once using static code " +
+  "inspection, state the evidence limitation, and do not claim browser verification.";
+
+/** What the application tells the model besides the user's words: the time, its memory, its abilities. */
+export function buildPlatformContext(turn: StartingTurn, input: PlatformContextInput): PlatformContext {
+  const { abilities, memory, intelligence } = input;
+  const capabilities = describeCapabilities(turn, input);
+  const parts = [
+    currentDateTimeLine(),
+    memory.trace.deduped ? "" : memory.memory.text,
+    retrieveFromWorkspace(turn, intelligence.turnPolicy),
+    abilities.advisory?.text,
+    limitationOf(abilities),
+    capabilities.text,
+    recallProcedure(turn, intelligence),
+  ];
+  return { text: parts.filter(Boolean).join("\n\n"), capabilityContext: capabilities.trace };
+}
+
+function retrieveFromWorkspace({ core, project, rawText }: StartingTurn, policy: TurnPolicy): string {
+  const wanted = process.env.TOVIX_WORKSPACE_AUTOINJECT === "1" && policy.rigor !== "fast";
+  if (!wanted || !project?.path) return "";
+  try {
+    const found = core.services.capabilities.retrieveWorkspaceContext({
+      workspacePath: project.path,
+      query: rawText,
+    });
+    return found?.text ?? "";
+  } catch (error) {
+    log.debug("workspace context not retrieved: %s", errorMessage(error));
+    return "";
+  }
+}
+
+function limitationOf({ readiness }: TurnAbilities): string {
+  if (readiness?.status !== "degraded") return "";
+  const missing = [...readiness.unavailablePackIds, ...readiness.failedPackIds];
+  return missing.includes("web-automation")
+    ? NO_BROWSER
+    : `Capability readiness: optional task tooling could not be prepared (${missing.slice(0, MAX_NAMED_PACKS).join(", ")}). ` +
+        "Continue once with the listed fallback capabilities and state any verification limitation.";
+}
+
+function describeCapabilities(
+  { core, rawText }: StartingTurn,
+  { message, intelligence, abilities }: PlatformContextInput,
+): { text: string; trace: CapabilityContextTrace | null } {
+  const { capabilities } = core.services;
+  const question = {
+    text: rawText,
+    files: message.files,
+    dependencyAdvisory: abilities.advisory,
+    turnPolicy: intelligence.turnPolicy,
+  };
+  try {
+    if (!capabilities.shouldInjectCapabilityContext(question)) return { text: "", trace: null };
+    const skills = capabilities.recommendSkillCapabilityGraph({
+      ...question,
+      maxSkills: MAX_RECOMMENDED_SKILLS,
+    });
+    const text = capabilities.compactCapabilityContext({
+      ...question,
+      maxChars: CAPABILITY_CONTEXT_MAX_CHARS,
+    });
+    const trace = {
+      injected: Boolean(text),
+      recommendedSkillIds: skills.map(({ id }) => id),
+      requiredRuntimePackIds: [
+        ...new Set(skills.flatMap(({ requiredRuntimePacks }) => requiredRuntimePacks ?? [])),
+      ],
+    };
+    return { text, trace };
+  } catch (error) {
+    log.warn("capability context left out: %s", errorMessage(error));
+    const none = { injected: false, recommendedSkillIds: [], requiredRuntimePackIds: [] };
+    return { text: "", trace: { ...none, error: errorMessage(error) } };
+  }
+}
+
+function recallProcedure(
+  { core, session, rawText }: StartingTurn,
+  { taskContract }: TurnIntelligence,
+): string {
+  try {
+    return core.services.context.buildProcedureCardContext({
+      projectId: session.projectId,
+      text: rawText,
+      relation: taskContract.intentContract?.relation ?? "new",
+      requireExplicitReuse: true,
+    });
+  } catch (error) {
+    log.warn("procedure card left out: %s", errorMessage(error));
+    return "";
+  }
+}

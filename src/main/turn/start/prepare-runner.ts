@@ -1,0 +1,72 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { verifyRunnerResumeContinuity } from "../../sessions/index.ts";
+import type { EnsuredRunner, TurnRunner } from "../model/index.ts";
+import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
+
+export interface ReadyRunner extends EnsuredRunner {
+  readonly runner: TurnRunner;
+}
+
+const log = getLogger("turn-orchestrator");
+
+const NO_RUNNER_DETAIL =
+  "Unable to start the assistant process. Please check the terminal logs or restart the application.";
+
+/** Gives the conversation's runner, set up for this turn's model and limits. */
+export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
+  const { core, session, options } = turn;
+  const { sessionManager, runnerPool } = core.services;
+  const ensured = await ensureRunner(turn);
+  const continues = !options.skipPreflight && ensured.usedResume && session.agentResumeId;
+  if (!continues || (await isSameConversation(turn, ensured.runner))) return ensured;
+  sessionManager.clearAgentResumeId(session.id);
+  runnerPool.terminateSession(session.id);
+  return ensureRunner(turn);
+}
+
+async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
+  const { core, session, options, route, turnId } = turn;
+  const { runnerPool, engine } = core.services;
+  const ensured: EnsuredRunner = options.skipPreflight
+    ? { runner: runnerPool.get(session.id) }
+    : await engine.ensureSessionRunner(session.id, {
+        spawn: options.spawnEngine !== false,
+        ...(options.permissionMode && { permissionMode: options.permissionMode }),
+        ...(options.disallowedTools && { disallowedTools: options.disallowedTools }),
+        modelExecution: route.execution ?? null,
+        turnId,
+      });
+  mustBeCurrent(turn);
+  const { runner } = ensured;
+  return runner ? { ...ensured, runner } : failWithoutRunner(turn, ensured);
+}
+
+async function failWithoutRunner(turn: StartingTurn, { error, detail }: EnsuredRunner): Promise<never> {
+  const { core, session, options } = turn;
+  const code = error || "RUNNER_ERROR";
+  // The page has its own words for an engine that isn't there.
+  const reason = detail || (code === "OPENCODE_NOT_READY" ? "" : NO_RUNNER_DETAIL);
+  await core._finalize(session.id, "turn.failed", { failed: true, assistant: reason || code, code });
+  if (!options.rescueAttempt) void core._maybeSelfHealAndRetry(session.id, { code, retryable: true });
+  throw new StartEnded({ ok: false, error: code, ...(reason && { detail: reason }) });
+}
+
+/** Whether the engine's history belongs to this conversation. Only a definite "no" costs the engine its memory. */
+async function isSameConversation(turn: StartingTurn, runner: TurnRunner): Promise<boolean> {
+  const { core, session } = turn;
+  const { sessionManager } = core.services;
+  const answer = await verifyRunnerResumeContinuity({ runner, sessionManager, sessionId: session.id }).catch(
+    (error: unknown) => {
+      log.warn("resume continuity not checked: %s", errorMessage(error));
+      return null;
+    },
+  );
+  mustBeCurrent(turn);
+  if (!answer || answer.ok) return true;
+  log.warn(
+    "engine history is another conversation's, started anew: session=%s reason=%s",
+    session.id,
+    answer.reason,
+  );
+  return false;
+}

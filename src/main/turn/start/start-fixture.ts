@@ -1,0 +1,181 @@
+import { vi } from "vitest";
+import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
+import { createTurnDispatchMethods } from "../dispatch/durable-dispatch.ts";
+import { createTurnAdmissionMethods } from "../intake/index.ts";
+import {
+  clearTurnState,
+  type EnginePayload,
+  type EvidenceLedger,
+  type TurnCore,
+  type TurnRunner,
+  type TurnServices,
+} from "../model/index.ts";
+import { turnCoreFixture } from "../turn-core-fixture.ts";
+import { createTurnStartMethods } from "./turn-start.ts";
+
+type Overrides = { readonly [Area in keyof TurnServices]?: Partial<TurnServices[Area]> };
+
+export interface StartFixture {
+  readonly core: TurnCore;
+  readonly session: SessionRecord;
+  readonly events: RuntimeEvent[];
+  readonly runner: TurnRunner & { readonly sent: EnginePayload[]; busy: boolean };
+  /** Types of the events so far, without the notices. */
+  eventTypes(): string[];
+  statusOf(turnId: string): string | undefined;
+}
+
+/**
+ * A conversation with its real ledger, transcript, admission, start and dispatch. The engine takes every turn and
+ * the other areas agree to everything; a test changes the one answer that it is about.
+ */
+export function startFixture(
+  sessionManager: SessionManager,
+  overrides: Overrides = {},
+  members: Partial<TurnCore> = {},
+): StartFixture {
+  const session = sessionManager.iterateSessions()[0] ?? sessionManager.create("p");
+  const runner = fakeRunner(session.id);
+  const defaults = neighbours(runner);
+  const services = Object.fromEntries(
+    [...new Set([...Object.keys(defaults), ...Object.keys(overrides)])].map((area) => [
+      area,
+      { ...Reflect.get(defaults, area), ...Reflect.get(overrides, area) },
+    ]),
+  );
+  const { core, events } = turnCoreFixture({ services: { ...services, sessionManager }, core: members });
+  Object.assign(
+    core,
+    createTurnStartMethods(core),
+    createTurnAdmissionMethods(core),
+    createTurnDispatchMethods(core),
+    {
+      transcriptStore: {
+        commitUserMessage: (id: string, message: { text: string; turnId: string }) =>
+          sessionManager.pushMessageTo(id, "user", message.text, null, { turnId: message.turnId }),
+      },
+      contextCompactionRuntime: { maybeCompactBeforeTurn: async () => null },
+      _dispatchNext: vi.fn(async () => undefined),
+      _afterTurnFinalized: vi.fn(),
+      _maybeSelfHealAndRetry: vi.fn(async () => undefined),
+      _recordDispatchOutcomeUnknown: vi.fn(() => null),
+      _finalize: finalizer(core),
+    },
+    members,
+  );
+  return {
+    core,
+    session,
+    events,
+    runner,
+    eventTypes: () => events.map(({ type }) => type).filter((type) => type !== "engine.notice"),
+    statusOf: (turnId) => sessionManager.turns.getTurnInputByTurnId(session.id, turnId)?.status,
+  };
+}
+
+/** Ends turns as the real one does towards the ledger, the state and the page. */
+function finalizer(core: TurnCore): TurnCore["_finalize"] {
+  return async (sessionId, type, payload = {}) => {
+    const state = core._state(sessionId);
+    const { turnId, terminalEmitted, admittedTurnInput, dispatchAttemptId } = state;
+    if (!turnId || terminalEmitted) return;
+    const claim = { ownerScope: admittedTurnInput?.ownerScope ?? "", sessionId, turnId, dispatchAttemptId };
+    const fromStatuses = dispatchAttemptId ? ["dispatching", "promoted"] : ["admitted"];
+    core.services.sessionManager.turns.markTurnInputTerminal({ ...claim, fromStatuses } as never, type);
+    state.terminalEmitted = true;
+    core._emit(sessionId, type, payload);
+    clearTurnState(state);
+  };
+}
+
+function fakeRunner(sessionId: string): StartFixture["runner"] {
+  const runner = {
+    sessionId,
+    sent: [] as EnginePayload[],
+    busy: false,
+    isBusy: () => runner.busy,
+    isAlive: () => true,
+    sendUserMessage: (payload: EnginePayload) => {
+      runner.busy = true;
+      return runner.sent.push(payload) > 0;
+    },
+  };
+  return runner as unknown as StartFixture["runner"];
+}
+
+function neighbours(runner: TurnRunner): Overrides {
+  const pass = async (text: string, files: readonly object[]) => ({ ok: true, text, files });
+  return {
+    projectManager: { find: () => null },
+    runnerPool: { get: () => runner, terminateSession: vi.fn() },
+    engine: {
+      diagnoseSendBlocker: () => null,
+      ensureSessionRunner: async () => ({ runner }),
+      refreshRemoteConfigForSend: vi.fn(async () => ({ ok: true })),
+      runVisionPreflight: pass,
+      runDocumentPreflight: pass,
+    },
+    models: { resolveTurnModel: () => ({ ok: true, model: null }), activePresetSupportsVision: () => false },
+    tasks: {
+      buildTaskContract: () => ({ active: false, taskType: "chat" }),
+      shouldBeginTaskRunAtTurnStart: () => false,
+      bindTurnAdmission: (_core, _session, state, admitted) => {
+        state.admittedTurnInput = admitted;
+        state.admittedSeq = admitted.admittedSeq;
+      },
+      captureAndPersistTaskCore: () => ({ ok: true, taskCore: null }),
+      buildSubagentIsolationHint: () => "",
+      withTaskContractPrefix: (text) => text,
+      taskContractEventPayload: () => null,
+      localIdentityAssistantResponse: () => "",
+    },
+    evidence: {
+      createEvidenceLedger: () =>
+        ({ recordTool: () => null, summary: () => ({}) }) as unknown as EvidenceLedger,
+      documentDeliveryTurnIntelligence: (intelligence) => intelligence,
+    },
+    context: {
+      estimateTokensForText: () => ({ tokens: 1, source: "test" }),
+      readSessionSummary: () => null,
+      readMemoryPreferences: () => ({ disabledKinds: [] }),
+      buildContextMemoryAsync: async () => ({
+        items: [],
+        skipped: [],
+        text: "",
+        fingerprint: "",
+        totalChars: 0,
+      }),
+      buildProcedureCardContext: () => "",
+      withSessionRehydratePrefix: ({ userText }) => ({
+        text: userText,
+        rehydrated: false,
+        legacyContextHydrated: false,
+      }),
+      withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
+    },
+    capabilities: {
+      planCapabilityReadiness: () => ({}),
+      resolveCapabilityReadiness: () => ({
+        status: "ready",
+        readyPackIds: [],
+        missingRequiredPackIds: [],
+        missingEnhancementPackIds: [],
+        installingPackIds: [],
+        unavailablePackIds: [],
+        refreshRequired: false,
+      }),
+      shouldInjectCapabilityContext: () => false,
+    },
+    runtimePacks: {
+      installedRuntimePackIds: () => new Set(),
+      installingRuntimePackIds: () => new Set(),
+      preflightRuntimePacks: () => null,
+    },
+    documents: { prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }) },
+    attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
+    hooks: { run: async () => ({ allow: true }) },
+    characterWorlds: { compileTurnContext: async () => null },
+    usage: { recordUserSend: vi.fn() },
+  };
+}

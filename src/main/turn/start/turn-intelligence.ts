@@ -1,0 +1,97 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { ProjectRecord } from "../../projects/index.ts";
+import type { SessionRecord } from "../../sessions/index.ts";
+import type { MessageEnvelope } from "../../store/messages/index.ts";
+import {
+  buildTurnPolicy,
+  type FileRecord,
+  type IntentContract,
+  type SessionSummaryRecord,
+  type TaskContract,
+  type TurnPolicy,
+  type TurnServices,
+} from "../model/index.ts";
+
+/** What a turn is about, and how thorough it must be. */
+export interface TurnIntelligence {
+  readonly taskContract: TaskContract;
+  readonly turnPolicy: TurnPolicy;
+  readonly committedMessages: readonly MessageEnvelope[];
+  readonly sessionSummary: SessionSummaryRecord | null;
+  readonly continuitySource: "conversation" | "summary" | "current_turn" | "baseline";
+  readonly error?: string;
+}
+
+export interface TurnQuestion {
+  readonly session: SessionRecord;
+  readonly project: ProjectRecord | null;
+  readonly text: string;
+  readonly files: readonly FileRecord[];
+  readonly turnId: string;
+  readonly previousIntentContract: IntentContract | null;
+}
+
+type History = Pick<TurnIntelligence, "committedMessages" | "sessionSummary">;
+
+const log = getLogger("turn-orchestrator");
+
+/** Never throws: without an answer the turn goes on with a contract that demands nothing. */
+export function resolveTurnIntelligence(
+  services: Pick<TurnServices, "sessionManager" | "context" | "tasks">,
+  question: TurnQuestion,
+): TurnIntelligence {
+  const { session, project, text, files, turnId } = question;
+  const history = readHistory(services, session.id);
+  const { committedMessages, sessionSummary } = history;
+  const lastIntentContract = sessionSummary?.lastIntentContract ?? null;
+  try {
+    const taskContract = services.tasks.buildTaskContract({
+      text,
+      files,
+      session,
+      project,
+      messages: committedMessages.filter((message) => message.turnId !== turnId),
+      previousIntentContract: question.previousIntentContract ?? lastIntentContract,
+    });
+    return {
+      ...history,
+      taskContract,
+      turnPolicy: buildTurnPolicy({ text, taskContract }),
+      continuitySource: committedMessages.length
+        ? "conversation"
+        : lastIntentContract
+          ? "summary"
+          : "current_turn",
+    };
+  } catch (error) {
+    log.warn("task contract failed open to baseline: %s", errorMessage(error));
+    return {
+      ...history,
+      taskContract: {
+        active: false,
+        kind: "general",
+        taskType: "general",
+        categories: [],
+        intentContract: null,
+      },
+      turnPolicy: buildTurnPolicy({ text }),
+      continuitySource: "baseline",
+      error: errorMessage(error),
+    };
+  }
+}
+
+function readHistory(
+  { sessionManager, context }: Pick<TurnServices, "sessionManager" | "context">,
+  sessionId: string,
+): History {
+  try {
+    return {
+      committedMessages: sessionManager.getConversation(sessionId),
+      sessionSummary: context.readSessionSummary(sessionId),
+    };
+  } catch (error) {
+    log.warn("intent continuity failed open: %s", errorMessage(error));
+    return { committedMessages: [], sessionSummary: null };
+  }
+}

@@ -1,0 +1,63 @@
+import type { SessionRecord } from "../../sessions/index.ts";
+import type {
+  FileRecord,
+  TurnCore,
+  TurnStarted,
+  TurnStartMethods,
+  TurnStartOptions,
+} from "../model/index.ts";
+import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
+import { checkRequest } from "./check-request.ts";
+import { dispatchTurn } from "./dispatch-turn.ts";
+import { buildEngineInput } from "./engine-input.ts";
+import { captureWorkspaceBaseline, commitUserMessage, openTurn } from "./open-turn.ts";
+import { planTurn, prepareAbilities, prepareLegalKnowledge, trustedSourceTaskCore } from "./plan-turn.ts";
+import { prepareRunner } from "./prepare-runner.ts";
+import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
+import { StartEnded } from "./starting-turn.ts";
+import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
+
+export function createTurnStartMethods(core: TurnCore): TurnStartMethods {
+  return {
+    async _startTurn(session, text, files, options) {
+      try {
+        return await startTurn(core, session, text, files, options);
+      } catch (error) {
+        if (error instanceof StartEnded) return error.result;
+        throw error;
+      }
+    },
+  };
+}
+
+/** Turns a user message into a running engine turn. A step that can't go on ends the turn and throws its answer. */
+async function startTurn(
+  core: TurnCore,
+  session: SessionRecord,
+  text: string,
+  files: readonly FileRecord[],
+  options: TurnStartOptions,
+): Promise<TurnStarted> {
+  const request = await checkRequest(core, session, text, files, options);
+  const turn = openTurn(request);
+  await captureWorkspaceBaseline(turn);
+  await prepareLegalKnowledge(turn);
+  const userCommitted = commitUserMessage(turn);
+
+  const sourceTaskCore = trustedSourceTaskCore(turn);
+  const intelligence = planTurn(turn, sourceTaskCore);
+  const abilities = await prepareAbilities(turn, intelligence);
+  const ensured = await prepareRunner(turn);
+
+  const message = await readAttachments(turn);
+  await findWorkspaceCandidates(turn, intelligence.turnPolicy);
+  const input = await buildEngineInput(turn, { message, intelligence, abilities, ensured });
+  captureTaskCore(turn, { message, abilities, input, sourceTaskCore });
+  await compactBeforeTurn(turn, ensured.runner, input.payload);
+
+  announceTurn(turn, input.payload);
+  const textChanged = input.payload.text !== turn.rawText;
+  await askDispatchHooks(turn, input.payload);
+  await dispatchTurn(turn, ensured.runner, input, textChanged);
+  return { ok: true, turnId: turn.turnId, userCommitted };
+}

@@ -1,0 +1,259 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "./testing/bench.ts";
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    answers: { getLocale: { ok: true, locale: "en" } },
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(() => bench.load('<div id="page"><input id="behind"><button id="opener">Open</button></div>'));
+
+const focused = () =>
+  bench.page.evaluate(() => document.activeElement?.id || document.activeElement?.className);
+
+/** Opens a dialog from the page; its answer is read with `answer()`. */
+const ask = (kind: "confirm" | "choose", title = "Sure?") =>
+  bench.page.evaluate(
+    ([which, text]) => {
+      const { confirmDialog, chooseDialog } = globalThis.base;
+      const options = [
+        { value: "queue", label: "Queue" },
+        { value: "steer", label: "Steer" },
+      ];
+      const answer =
+        which === "confirm" ? confirmDialog({ title: text }) : chooseDialog({ title: text, options });
+      const log = globalThis as { answers?: unknown[] };
+      void (answer as Promise<unknown>).then((value) => {
+        log.answers = [...(log.answers ?? []), value];
+      });
+    },
+    [kind, title] as const,
+  );
+const answers = () => bench.page.evaluate(() => (globalThis as { answers?: unknown[] }).answers ?? []);
+
+test("a confirmation is answered by keys and clicks, and gives the focus back", async () => {
+  const { page } = bench;
+  const ways: [() => Promise<unknown>, boolean][] = [
+    [() => page.keyboard.press("Enter"), true],
+    [() => page.keyboard.press("Shift+Tab").then(() => page.keyboard.press("Enter")), false],
+    [() => page.keyboard.press("Escape"), false],
+    [
+      () =>
+        page
+          .locator(".name-prompt-title")
+          .click()
+          .then(() => page.mouse.click(5, 5)),
+      false,
+    ],
+    [() => page.locator(".confirm-dialog-confirm").click(), true],
+  ];
+  for (const [act] of ways) {
+    await page.focus("#behind");
+    await ask("confirm");
+    await act();
+    expect(await focused()).toBe("behind");
+  }
+  expect(await answers()).toEqual(ways.map(([, expected]) => expected));
+});
+
+test("the next dialog takes the place of the open one, and Enter answers only the next", async () => {
+  await ask("confirm", "First");
+  await ask("confirm", "Second");
+  expect(await bench.page.locator(".modal-panel").allInnerTexts()).toEqual([
+    expect.stringContaining("Second"),
+  ]);
+  await bench.page.keyboard.press("Enter");
+  await ask("choose");
+  await bench.page.keyboard.press("Escape");
+  await ask("choose");
+  await bench.page.getByRole("button", { name: "Steer" }).click();
+  expect(await answers()).toEqual([false, true, null, "steer"]);
+});
+
+test("keys that belong to an input method, and an Enter held down from before, answer nothing", async () => {
+  await ask("confirm");
+  await bench.page.evaluate(() => {
+    const press = (init: KeyboardEventInit) =>
+      document.activeElement?.dispatchEvent(
+        new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...init }),
+      );
+    press({ key: "Escape", isComposing: true });
+    press({ key: "Enter", isComposing: true });
+    press({ key: "Enter", repeat: true });
+  });
+  expect(await answers()).toEqual([]);
+  expect(await bench.page.locator(".modal-card").count()).toBe(1);
+});
+
+test("behind a dialog nothing can be used; only the top layer gets Escape", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    const { addShortcut, openPopover, openLayer, el } = globalThis.base;
+    const log: string[] = [];
+    Object.assign(globalThis, { log });
+    addShortcut({ key: "f", command: true, run: () => log.push("find") });
+    const sheet = el("section", "", { id: "sheet" });
+    sheet.append(el("button", "", { id: "inSheet", textContent: "More" }));
+    document.body.append(sheet);
+    const layer = openLayer({
+      element: sheet,
+      modal: true,
+      onDismiss: (reason) => {
+        log.push(`sheet ${reason}`);
+        layer.close();
+      },
+    });
+    const anchor = document.getElementById("inSheet") as HTMLElement;
+    anchor.focus();
+    openPopover({
+      anchor,
+      element: el("div", "", { textContent: "Popover" }),
+      onClose: () => log.push("popover"),
+    });
+  });
+  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate(() => document.getElementById("page")?.inert)).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Control+f");
+  expect(await page.evaluate(() => (globalThis as unknown as { log: string[] }).log)).toEqual([
+    "popover",
+    "sheet escape",
+    "find",
+  ]);
+  expect(await page.evaluate(() => document.getElementById("page")?.inert)).toBe(false);
+});
+
+test("a toast shows its message as text; a failed action can be tried again", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    let tries = 0;
+    globalThis.base.showToast("<b>bold</b>", "error", 60);
+    globalThis.base.showActionToast(
+      "Moved",
+      "Undo",
+      async () => ({ ok: ++tries > 1, error: "BUSY" }),
+      "success",
+      300,
+    );
+  });
+  expect(await page.locator(".toast-error").innerText()).toBe("<b>bold</b>");
+  await page.locator(".toast-error").waitFor({ state: "detached" });
+  const toast = page.locator(".toast-success");
+  await toast.getByRole("button").click();
+  await page.locator('[data-action-state="failed"]').waitFor();
+  await page.waitForTimeout(500);
+  expect(await toast.count()).toBe(1);
+  await toast.getByRole("button").click();
+  await toast.waitFor({ state: "detached" });
+});
+
+test("a select added later gets a list that works by keyboard and tells of one change", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    globalThis.base.initCustomSelects();
+    document.body.insertAdjacentHTML(
+      "beforeend",
+      `<select id="size" class="settings-select" aria-label="Size"><option value="s">Small</option>
+       <option value="m" disabled>Medium</option><option value="l">Large</option></select>`,
+    );
+    const log: string[] = [];
+    Object.assign(globalThis, { log });
+    document.addEventListener("change", (event) => log.push((event.target as HTMLSelectElement).value));
+  });
+  const button = page.locator("#sizeCustomButton");
+  await button.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  expect([await button.innerText(), await focused()]).toEqual(["Large", "sizeCustomButton"]);
+  await button.click();
+  await page.keyboard.press("ArrowDown");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Small");
+  await page.evaluate(() => document.getElementById("size")?.setAttribute("disabled", ""));
+  await page.locator(".tovix-select-menu").waitFor({ state: "hidden" });
+  expect(await page.evaluate(() => (globalThis as unknown as { log: string[] }).log)).toEqual(["l"]);
+  expect(await button.isDisabled()).toBe(true);
+});
+
+test("the language follows the saved one, mirrors the page and tells its listeners once", async () => {
+  const { page } = bench;
+  await page.evaluate(async () => {
+    const { initI18n, onLocaleChange, setLocale } = globalThis.base;
+    document.body.insertAdjacentHTML("beforeend", '<button id="marked" data-i18n="prompt.cancel"></button>');
+    await initI18n();
+    const log: string[] = [];
+    Object.assign(globalThis, { log });
+    onLocaleChange((locale) => log.push(locale));
+    await setLocale("fr");
+    await Promise.all([setLocale("zh-CN"), setLocale("ar")]);
+  });
+  expect(
+    await page.evaluate(() => {
+      const { dir, lang } = document.documentElement;
+      const marked = document.getElementById("marked")?.textContent;
+      return [dir, lang, document.body.className, marked, (globalThis as unknown as { log: string[] }).log];
+    }),
+  ).toEqual(["rtl", "ar", "locale-ar", "إلغاء", ["ar"]]);
+  expect(await bench.calls("setLocale")).toEqual([["ar"]]);
+  await page.evaluate(() => globalThis.base.setLocale("en"));
+  expect(await page.evaluate(() => [document.documentElement.dir, document.body.className])).toEqual([
+    "ltr",
+    "",
+  ]);
+});
+
+test("a panel follows new content until the reader moves up, and again once back at the end", async () => {
+  const { page } = bench;
+  await bench.load(`
+    <div class="session-messages is-active" style="position:fixed;inset:0 0 100px;overflow:auto">
+      <div id="text" style="block-size:2000px"></div></div>
+    <button id="scrollToBottomBtn" style="position:fixed;bottom:0" hidden>Latest</button>`);
+  const grow = async (pixels: number) => {
+    await page.evaluate((by) => {
+      const text = document.getElementById("text") as HTMLElement;
+      text.style.blockSize = `${text.offsetHeight + by}px`;
+      globalThis.base.scrollToBottomAfterLayout();
+    }, pixels);
+    await page.waitForTimeout(100);
+  };
+  const distance = () =>
+    page.evaluate(() => {
+      const panel = globalThis.base.getActiveMessagesEl() as HTMLElement;
+      return Math.round(panel.scrollHeight - panel.scrollTop - panel.clientHeight);
+    });
+  await page.evaluate(() => {
+    globalThis.base.bindPanelScroll(globalThis.base.getActiveMessagesEl() as HTMLElement);
+    globalThis.base.initScrollToBottom();
+    globalThis.base.scrollToBottom();
+  });
+  await grow(50);
+  expect(await distance()).toBe(0);
+
+  await page.mouse.move(300, 200);
+  await page.mouse.wheel(0, -120);
+  await expect.poll(distance).toBeGreaterThan(100);
+  await grow(50);
+  expect(await distance()).toBeGreaterThan(150);
+  expect(await page.locator("#scrollToBottomBtn").isVisible()).toBe(true);
+
+  await page.mouse.wheel(0, 400);
+  await expect.poll(distance).toBeLessThan(72);
+  await page.locator("#scrollToBottomBtn").waitFor({ state: "hidden" });
+  await grow(10);
+  expect(await distance()).toBe(0);
+
+  await page.mouse.click(300, 200);
+  await page.keyboard.press("PageUp");
+  await expect.poll(distance).toBeGreaterThan(100);
+  await page.waitForTimeout(200);
+  expect(await distance()).toBeGreaterThan(100);
+  await page.locator("#scrollToBottomBtn").click();
+  expect(await distance()).toBe(0);
+});

@@ -1,0 +1,55 @@
+import { $, el } from "./dom.ts";
+
+export interface Proposal {
+  title: string;
+  /** Exactly what would be agreed to. */
+  message: string;
+  acceptText: string;
+  refuseText: string;
+}
+
+export interface OpenProposal {
+  /** Settles once the person has pressed one of the two buttons. */
+  readonly answer: Promise<boolean>;
+  /** Takes the card away unanswered. */
+  close(): void;
+}
+
+function proposalList(): HTMLElement {
+  const existing = $("proposalList");
+  if (existing) return existing;
+  const list = el("div", "proposal-list", { id: "proposalList", role: "log" });
+  document.body.append(list);
+  return list;
+}
+
+/**
+ * Asks something that the person did not start. The card waits in a corner: it takes neither the focus nor any
+ * key from whoever is typing, and no dialog that opens meanwhile answers it.
+ */
+export function showProposal(proposal: Proposal): OpenProposal {
+  const card = el("section", "proposal-card", { "aria-label": proposal.title });
+  const answer = new Promise<boolean>((resolve) => {
+    const button = (className: string, text: string, value: boolean) =>
+      el("button", className, {
+        type: "button",
+        textContent: text,
+        onClick: () => {
+          card.remove();
+          resolve(value);
+        },
+      });
+    const actions = el("div", "proposal-actions");
+    actions.append(
+      button("dialog-btn", proposal.refuseText, false),
+      button("dialog-btn dialog-btn--primary", proposal.acceptText, true),
+    );
+    card.append(
+      el("h2", "proposal-title", { textContent: proposal.title }),
+      el("p", "proposal-message", { textContent: proposal.message }),
+      actions,
+    );
+  });
+  proposalList().append(card);
+  return { answer, close: () => card.remove() };
+}

@@ -1,0 +1,36 @@
+import en from "./en.json";
+import { registerTexts } from "./locale.ts";
+
+registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
+
+export { fileErrorMessage, skillErrorMessage } from "./errors.ts";
+export {
+  type AreaTexts,
+  applyDomI18n,
+  getLocale,
+  initI18n,
+  isRtl,
+  LOCALE_STORAGE_KEY,
+  LOCALES,
+  type LocaleId,
+  onLocaleChange,
+  registerSkillTexts,
+  registerTexts,
+  type SkillTable,
+  setLocale,
+  type TextTable,
+  t,
+} from "./locale.ts";
+export {
+  type Named,
+  type NamedSkill,
+  tModel,
+  tModelDesc,
+  tPermission,
+  tPermissionDesc,
+  tSearchProvider,
+  tSearchProviderDesc,
+  tSkillCategory,
+  tSkillDesc,
+  tSkillName,
+} from "./names.ts";

@@ -1,0 +1,195 @@
+import { client } from "../client.ts";
+import { createLatest } from "../latest.ts";
+
+export const LOCALES = ["zh-CN", "en", "ar"] as const;
+export type LocaleId = (typeof LOCALES)[number];
+
+export type TextTable = Readonly<Record<string, string>>;
+type Loader<Table> = () => Promise<{ default: Table }>;
+
+/** The texts of one area. English comes with the page, since it stands in for whatever is missing. */
+export interface AreaTexts<Table = TextTable> {
+  en: Table;
+  "zh-CN": Loader<Table>;
+  ar: Loader<Table>;
+}
+
+/** Names and descriptions of skills by their id. */
+export type SkillTable = Readonly<Record<string, { name?: string; description?: string }>>;
+
+/** Known from the last run, so that the page need not wait for the main process to speak the right language. */
+export const LOCALE_STORAGE_KEY = "tovix.lastLocale";
+const FALLBACK: LocaleId = "en";
+
+const areas: AreaTexts[] = [];
+const skillAreas: AreaTexts<SkillTable>[] = [];
+const listeners = new Set<(locale: LocaleId) => void>();
+const changes = createLatest();
+
+let locale: LocaleId = FALLBACK;
+let english: TextTable = {};
+let table: TextTable = {};
+let englishSkills: SkillTable = {};
+let skills: SkillTable = {};
+/** False until a locale was applied to the document. */
+let isApplied = false;
+
+/** Each area registers its texts once, when its modules are loaded and before the page starts. */
+export function registerTexts(texts: AreaTexts): void {
+  areas.push(texts);
+  english = { ...english, ...texts.en };
+}
+
+export function registerSkillTexts(texts: AreaTexts<SkillTable>): void {
+  skillAreas.push(texts);
+  englishSkills = { ...englishSkills, ...texts.en };
+}
+
+const hasOwn = (record: object, key: string): boolean => Object.hasOwn(record, key);
+
+/** The text of a key in the current language, else in English, else the key itself. */
+export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
+  const text = (hasOwn(table, key) ? table[key] : english[key]) ?? key;
+  if (!values) return text;
+  return text.replace(/\{(\w+)\}/g, (written, name: string) =>
+    hasOwn(values, name) ? String(values[name]) : written,
+  );
+}
+
+export const hasText = (key: string): boolean => t(key) !== key;
+export const getLocale = (): LocaleId => locale;
+export const isRtl = (): boolean => locale === "ar";
+export const skillEntry = (id: string) => skills[id] ?? englishSkills[id];
+
+/** Calls the listener after every change of language. Answers a function that removes it. */
+export function onLocaleChange(listener: (locale: LocaleId) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+async function load<Table extends object>(
+  registered: readonly AreaTexts<Table>[],
+  id: LocaleId,
+): Promise<Table> {
+  const tables = await Promise.all(
+    registered.map((texts) => (id === "en" ? texts.en : texts[id]().then((module) => module.default))),
+  );
+  return Object.assign({}, ...tables);
+}
+
+const normalize = (id: unknown): LocaleId => LOCALES.find((known) => known === id) ?? FALLBACK;
+
+/**
+ * Switches the language and answers the one that now holds; an unknown one gives English. Of two changes in a
+ * row the later one wins, however long its texts take. Fails when they cannot be loaded, and then changes nothing.
+ */
+export async function setLocale(wanted: string, options: { persist?: boolean } = {}): Promise<LocaleId> {
+  const id = normalize(wanted);
+  const isCurrent = changes.begin();
+  if (id === locale && isApplied) {
+    applyToDocument();
+    return id;
+  }
+  const [loaded, loadedSkills] = await Promise.all([
+    load(areas, id).catch((cause: unknown) => {
+      throw new Error(`Failed to load locale: ${id}`, { cause });
+    }),
+    // Without them, skills keep the names that they bring themselves.
+    load(skillAreas, id).catch((): SkillTable => ({})),
+  ]);
+  if (!isCurrent()) return locale;
+  locale = id;
+  table = loaded;
+  skills = loadedSkills;
+  applyToDocument();
+  await remember(id, options.persist ?? true);
+  announce(id);
+  return id;
+}
+
+async function remember(id: LocaleId, persist: boolean): Promise<void> {
+  try {
+    localStorage.setItem(LOCALE_STORAGE_KEY, id);
+    if (persist) await client.setLocale?.(id);
+  } catch (error) {
+    console.error("[i18n] the language could not be saved:", error);
+  }
+}
+
+function announce(id: LocaleId): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(id);
+    } catch (error) {
+      console.error("[i18n] localechange listener failed:", error);
+    }
+  }
+}
+
+function applyToDocument(): void {
+  isApplied = true;
+  const root = document.documentElement;
+  root.lang = locale;
+  root.dir = isRtl() ? "rtl" : "ltr";
+  root.dataset.locale = locale;
+  document.body.classList.toggle("locale-ar", locale === "ar");
+  applyDomI18n();
+}
+
+/** Writes the texts of all marked elements of the page, and the window's title. */
+export function applyDomI18n(): void {
+  const label = (mark: string, write: (element: HTMLElement, text: string) => void) => {
+    for (const element of document.querySelectorAll<HTMLElement>(`[${mark}]`)) {
+      const key = element.getAttribute(mark);
+      if (key) write(element, t(key));
+    }
+  };
+  label("data-i18n", (element, text) => {
+    element.textContent = text;
+  });
+  label("data-i18n-placeholder", (element, text) => {
+    if ("placeholder" in element) element.placeholder = text;
+  });
+  label("data-i18n-title", (element, text) => {
+    element.title = text;
+  });
+  label("data-i18n-aria-label", (element, text) => element.setAttribute("aria-label", text));
+  document.title = t("app.title");
+}
+
+async function savedLocale(): Promise<LocaleId | null> {
+  try {
+    const answer = await client.getLocale?.();
+    return answer?.ok ? (LOCALES.find((known) => known === answer.locale) ?? null) : null;
+  } catch {
+    return null;
+  }
+}
+
+function lastLocale(): LocaleId | null {
+  try {
+    return LOCALES.find((known) => known === localStorage.getItem(LOCALE_STORAGE_KEY)) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+const start = (id: LocaleId): Promise<LocaleId> =>
+  setLocale(id, { persist: false }).catch((error: unknown) => {
+    console.error("[i18n] English stands in:", error);
+    return setLocale(FALLBACK, { persist: false });
+  });
+
+/** Applies the language of the last run at once, and the saved one where the two differ. */
+export async function initI18n(): Promise<void> {
+  const last = lastLocale();
+  if (!last) {
+    await start((await savedLocale()) ?? FALLBACK);
+    return;
+  }
+  await start(last);
+  const isUnchanged = changes.begin();
+  void savedLocale().then((saved) => {
+    if (saved && saved !== locale && isUnchanged()) void start(saved);
+  });
+}

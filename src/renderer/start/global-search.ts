@@ -1,0 +1,43 @@
+import { $, addShortcut, pageElement, shortcutLabel } from "../base/index.ts";
+
+const SHORTCUT = { key: "k", command: true };
+
+const textOf = (root: Element, selector: string): string =>
+  root.querySelector(selector)?.textContent?.toLowerCase() ?? "";
+
+/** Shows only what fits in the tree: a workspace by its name with all it holds, a conversation by its title. */
+export function filterTree(tree: HTMLElement, query: string): void {
+  tree.dataset.filterActive = String(query !== "");
+  tree.dispatchEvent(new CustomEvent("workspace-filter-change", { detail: { query } }));
+  for (const group of tree.querySelectorAll<HTMLElement>(".project-group")) {
+    const isGroupWanted = textOf(group, ".project-name").includes(query);
+    let hasWanted = false;
+    for (const item of group.querySelectorAll<HTMLElement>(".session-item")) {
+      const isWanted = isGroupWanted || textOf(item, ".session-title").includes(query);
+      item.hidden = !isWanted;
+      hasWanted ||= isWanted;
+    }
+    group.hidden = !isGroupWanted && !hasWanted;
+  }
+}
+
+/** Wires the search field. Answers a function that applies the query again to a tree that was redrawn. */
+export function initGlobalSearch(): () => void {
+  const field = pageElement("globalSearch", HTMLInputElement);
+  const tree = pageElement("projectTree", HTMLElement);
+  const search = () => filterTree(tree, field.value.trim().toLowerCase());
+  field.addEventListener("input", search);
+  search();
+
+  const hint = $("searchShortcut");
+  if (hint) hint.textContent = shortcutLabel(SHORTCUT);
+  addShortcut({
+    ...SHORTCUT,
+    run: () => {
+      $("appShell")?.classList.remove("left-collapsed");
+      field.select();
+      field.focus();
+    },
+  });
+  return search;
+}

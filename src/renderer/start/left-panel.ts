@@ -1,0 +1,73 @@
+import { $ } from "../base/index.ts";
+
+interface ResizeOptions {
+  handleId: string;
+  /** The style variable of the shell that holds the width. */
+  widthVariable: string;
+  /** The class of the shell while the panel is away. */
+  collapsedClass: string;
+  min: number;
+  max: number;
+}
+
+const KEY_STEP = 16;
+
+export function initPanelToggles(): void {
+  const shell = $("appShell");
+  const button = $("leftToggleBtn");
+  button?.addEventListener("click", () => {
+    const isCollapsed = shell?.classList.toggle("left-collapsed") ?? false;
+    button.setAttribute("aria-expanded", String(!isCollapsed));
+  });
+}
+
+export function initResizeHandles(): void {
+  initResizeHandle({
+    handleId: "leftResizeHandle",
+    widthVariable: "--left-w",
+    collapsedClass: "left-collapsed",
+    min: 180,
+    max: 450,
+  });
+}
+
+function initResizeHandle({ handleId, widthVariable, collapsedClass, min, max }: ResizeOptions): void {
+  const shell = $("appShell");
+  const handle = $(handleId);
+  if (!shell || !handle) return;
+  const width = () => Number.parseFloat(getComputedStyle(shell).getPropertyValue(widthVariable)) || min;
+  /** The panel grows towards the page's end. */
+  const direction = () => (document.documentElement.dir === "rtl" ? -1 : 1);
+  const setWidth = (wanted: number) => {
+    const next = Math.min(max, Math.max(min, wanted));
+    shell.style.setProperty(widthVariable, `${next}px`);
+    handle.setAttribute("aria-valuenow", String(Math.round(next)));
+  };
+  handle.setAttribute("aria-valuemin", String(min));
+  handle.setAttribute("aria-valuemax", String(max));
+
+  let drag: { startX: number; startWidth: number } | null = null;
+  handle.addEventListener("pointerdown", (event) => {
+    if (event.button !== 0 || shell.classList.contains(collapsedClass)) return;
+    event.preventDefault();
+    // The handle gets the movements wherever the pointer goes, also outside the window.
+    handle.setPointerCapture(event.pointerId);
+    drag = { startX: event.clientX, startWidth: width() };
+    handle.classList.add("active");
+    document.body.classList.add("is-resizing");
+  });
+  handle.addEventListener("pointermove", (event) => {
+    if (drag) setWidth(drag.startWidth + (event.clientX - drag.startX) * direction());
+  });
+  handle.addEventListener("lostpointercapture", () => {
+    drag = null;
+    handle.classList.remove("active");
+    document.body.classList.remove("is-resizing");
+  });
+  handle.addEventListener("keydown", (event) => {
+    const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];
+    if (step === undefined) return;
+    event.preventDefault();
+    setWidth(width() + step * direction());
+  });
+}

@@ -1,0 +1,54 @@
+import close from "lucide-static/icons/x.svg?raw";
+import { client, el, icon, t } from "../base/index.ts";
+
+interface HealthIssue {
+  message?: string;
+}
+
+let banner: HTMLElement | null = null;
+
+/**
+ * Shows what the main process found broken at its start, before a message fails because of it. The button leads to
+ * the diagnostics, where there are any.
+ */
+export function initStartupHealth(openDiagnostics?: () => void): void {
+  client.onStartupHealth?.((push: { issues?: readonly HealthIssue[] }) => {
+    const [first] = Array.isArray(push?.issues) ? push.issues : [];
+    if (first) showBanner(first, openDiagnostics);
+  });
+}
+
+function showBanner(issue: HealthIssue, openDiagnostics?: () => void): void {
+  banner?.remove();
+  const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });
+  banner = shown;
+  const detail = issue.message ?? "";
+  const text = el("div", "startup-health-text");
+  text.append(
+    el("strong", "startup-health-title", { textContent: t("startupHealth.title") }),
+    el("span", "startup-health-detail", { textContent: detail, title: detail, dir: "auto" }),
+  );
+  shown.append(text);
+  if (openDiagnostics) {
+    const onClick = () => {
+      shown.remove();
+      openDiagnostics();
+    };
+    shown.append(
+      el("button", "btn btn-edged startup-health-action", {
+        type: "button",
+        textContent: t("startupHealth.action"),
+        onClick,
+      }),
+    );
+  }
+  const dismiss = el("button", "icon-btn startup-health-close", {
+    type: "button",
+    title: t("settings.close"),
+    "aria-label": t("settings.close"),
+    onClick: () => shown.remove(),
+  });
+  dismiss.append(icon(close));
+  shown.append(dismiss);
+  document.body.append(shown);
+}

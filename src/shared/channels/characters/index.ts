@@ -1,0 +1,13 @@
+import { characterAuthoringMembers } from "./authoring.ts";
+import { characterConversationMembers } from "./conversation.ts";
+import { characterLibraryMembers } from "./library.ts";
+
+export type * from "./authoring.ts";
+export type * from "./conversation.ts";
+export type * from "./library.ts";
+
+export const characterWorldsMembers = {
+  ...characterConversationMembers,
+  ...characterLibraryMembers,
+  ...characterAuthoringMembers,
+};

@@ -1,0 +1,131 @@
+import type { LooseRecord } from "../runtime-events/index.ts";
+import type { PermissionOverview } from "./engine-settings.ts";
+import { call, inOrder, plain, value } from "./member.ts";
+import type { IpcResult, Refusal } from "./result.ts";
+import type { SessionSummary } from "./workspaces.ts";
+
+/** Stands for a text or data that was too large to be kept in the message itself. */
+export interface BlobReference {
+  /** SHA-256 of the bytes, in hex. */
+  __blobRef: string;
+  mime: string | null;
+  bytes: number;
+}
+
+/** A stored message as far as the page shows it. */
+export interface ShownMessage {
+  id?: string;
+  role?: string;
+  content?: string | BlobReference;
+  text?: string;
+  files?: readonly unknown[];
+  turnId?: string | null;
+  /** ISO 8601. */
+  timestamp?: string;
+  failed?: boolean;
+  engineMessageId?: string | null;
+  steer?: boolean;
+  steerSeq?: string | number | null;
+  meta?: LooseRecord | null;
+  /** What an assistant's turn left behind. */
+  record?: LooseRecord | null;
+}
+
+export interface ConversationPageOptions {
+  /** The `nextBefore` of the newer page; without it the newest page is read. */
+  before?: number | null;
+  limit?: number;
+  /** Answer from what is stored unless the engine runs already. */
+  preferLocal?: boolean;
+  /** False for reads in passing: starting the engine takes seconds. */
+  allowEngineSpawn?: boolean;
+}
+
+/** One stretch of a conversation, oldest message first. */
+export interface ConversationPage {
+  sessionId: string;
+  projectId: string;
+  conversation: ShownMessage[];
+  total: number;
+  hasMore: boolean;
+  before: number | null;
+  nextBefore: number | null;
+  source?: string;
+  /** A later read may bring what only the engine knows. */
+  officialRefreshRecommended?: boolean;
+  warning?: string;
+  detail?: string;
+}
+
+export type ConversationAnswer = IpcResult<ConversationPage, "SESSION_ID_REQUIRED" | "NOT_FOUND">;
+
+/** A conversation's permission mode, and whether it is its own or the global one. */
+export interface SessionPermission extends Pick<PermissionOverview, "modes"> {
+  sessionId: string;
+  /** Null when the conversation follows the global mode. */
+  modeId: string | null;
+  effectiveModeId: string;
+  inherited: boolean;
+  globalModeId: string;
+}
+
+export const conversationMembers = {
+  listSessions: value<{ sessions: SessionSummary[]; activeSessionId: string | null }>("session:list"),
+  /** Without a workspace the active one gets the conversation. */
+  createSession: call<
+    [title?: string | null, projectId?: string | null],
+    IpcResult<{ session: { id: string; title: string; projectId: string } }, "NO_PROJECT">
+  >("session:create", inOrder),
+  switchSession: call<
+    [sessionId: string],
+    IpcResult<
+      { sessionId: string; projectId: string; runnerActive: boolean; runnerWarmupPending: boolean },
+      "NOT_FOUND"
+    >
+  >("session:switch", plain),
+  getSessionConversation: call<
+    [sessionId: string, options?: ConversationPageOptions & { sessionId?: string }],
+    ConversationAnswer
+  >("session:get-conversation", (sessionId, options) => [{ sessionId, ...options }]),
+  renameSession: call<[sessionId: string, title: string], IpcResult<object, "INVALID" | "NOT_FOUND">>(
+    "session:rename",
+    inOrder,
+  ),
+  deleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND" | "LAST_SESSION">>(
+    "session:delete",
+    plain,
+  ),
+  archiveSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND">>("session:archive", plain),
+  /** Removes a turn and all that came after it, in the engine and in what is stored. */
+  rewindSession: call<
+    [sessionId: string, turnId: string, engineMessageId?: string | null],
+    IpcResult<
+      { sessionId: string; turnId: string; removed: number; conversation: ShownMessage[] },
+      "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY" | "REWIND_ENGINE_FAILED"
+    >
+  >("session:rewind", (sessionId, turnId, engineMessageId = null) => [
+    { sessionId, turnId, engineMessageId },
+  ]),
+  getSessionPermission: call<
+    [sessionId: string],
+    IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND">
+  >("session:get-permission", plain),
+  /** "inherit", an empty text or null let the conversation follow the global mode. */
+  setSessionPermission: call<
+    [sessionId: string, modeId: string | null],
+    IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY">
+  >("session:set-permission", (sessionId, modeId) => [{ sessionId, modeId }]),
+
+  /** The slash commands of the conversation's workspace. */
+  listCommands: call<
+    [sessionId: string],
+    | { ok: true; commands: { name: string; description: string; argHint: string }[] }
+    | (Refusal<"SESSION_ID_REQUIRED"> & { commands: [] })
+  >("commands:list", plain),
+  /** Null for a text that is no command: it is sent as it is. */
+  expandCommand: call<
+    [sessionId: string, input: string],
+    | { ok: true; expanded: { name: string; prompt: string } | null }
+    | (Refusal<"SESSION_ID_REQUIRED"> & { expanded: null })
+  >("commands:expand", (sessionId, input) => [{ sessionId, input }]),
+};

@@ -1,0 +1,81 @@
+import { call, inOrder, plain } from "./member.ts";
+import type { Canceled, IpcResult } from "./result.ts";
+
+/** A file or folder that waits to be sent. Data that was pasted has none of the optional fields. */
+export interface StagedFile {
+  id: string;
+  name: string;
+  /** The copy in the staging folder, or the file itself when it was not copied. */
+  path: string;
+  type: string;
+  size: number;
+  mtimeMs: number;
+  /** "sha256:" and the digest; null when nothing was copied. */
+  contentHash: string | null;
+  isImage: boolean;
+  sourcePath?: string;
+  extension?: string;
+  kind?: "directory" | "archive" | "image" | "file" | "binary";
+  staged?: boolean;
+  pathOnly?: boolean;
+  readable?: boolean;
+  isDirectory?: boolean;
+}
+
+/** What was staged, and what could not be: one file that fails does not stop the others. */
+export interface StagedFiles {
+  files: StagedFile[];
+  errors: { path: string; error: string }[];
+}
+
+export interface TextPreviewOptions {
+  maxBytes?: number;
+}
+
+/** Where a path in an answer leads. A generated file that was moved is found again where that is possible. */
+export interface LocalMediaStatus {
+  path: string;
+  originalPath?: string;
+  artifactId?: string;
+  recovered: boolean;
+  exists: true;
+  authorized: true;
+  byteSize: number;
+  mime: string;
+  /** Loads the file in an image or player. */
+  url: string;
+}
+
+const pasted = call<[bytes: Uint8Array | ArrayBuffer, fileName?: string], IpcResult<{ file: StagedFile }>>(
+  "files:paste",
+  inOrder,
+);
+
+export const fileMembers = {
+  /** Asks for files or folders. */
+  pickFiles: call<({ ok: true } & StagedFiles) | Canceled>("files:pick"),
+  stageFile: call<[filePath: string, fileName?: string], IpcResult<{ file: StagedFile }>>(
+    "files:stage",
+    inOrder,
+  ),
+  pasteFile: pasted,
+  pasteImage: pasted,
+  /** `empty` when the clipboard holds no file. */
+  pasteClipboardFiles: call<IpcResult<StagedFiles & { empty: boolean }>>("files:paste-clipboard"),
+  /** Takes the `path` of a staged file; the data URL is null for what is no image. */
+  getFileThumbnail: call<[path: string], { ok: true; dataUrl: string | null }>("files:thumbnail", plain),
+  getImageDimensions: call<[path: string], { ok: true; width: number; height: number } | { ok: false }>(
+    "files:dimensions",
+    plain,
+  ),
+  /** `bytes` is the size of the whole file. */
+  readTextFile: call<
+    [filePath: string, options?: TextPreviewOptions],
+    IpcResult<{ text: string; bytes: number; truncated: boolean }>
+  >("files:read-text", (filePath, options) => [{ ...options, filePath }]),
+  clearStagingCache: call<IpcResult>("files:clear-staging"),
+  localMediaStatus: call<
+    [filePath: string],
+    IpcResult<LocalMediaStatus, "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED">
+  >("files:local-media-status", (filePath) => [{ filePath }]),
+};

@@ -1,0 +1,19 @@
+/** Why a channel did not do what it was asked for. `detail` is a text for the user. */
+export interface Refusal<Code extends string = string> {
+  ok: false;
+  error: Code;
+  detail?: string;
+  canceled?: undefined;
+}
+
+/** The user closed the dialog that the channel opened. */
+export interface Canceled {
+  ok: false;
+  canceled: true;
+  error?: undefined;
+  detail?: undefined;
+}
+
+/** The answer of nearly every channel: nothing ever throws across the connection. */
+export type IpcResult<Fields extends object = object, Code extends string = string> =
+  ({ ok: true } & Fields) | Refusal<Code>;

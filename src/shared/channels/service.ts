@@ -1,0 +1,178 @@
+import type { LooseRecord } from "../runtime-events/index.ts";
+import type { ClientPolicy } from "./application.ts";
+import { call, plain, plainOrEmpty, push } from "./member.ts";
+import type { IpcResult, Refusal } from "./result.ts";
+
+/** An answer of the maker's service. */
+type ServiceAnswer<Body extends object = LooseRecord> =
+  { ok: true; json: Body } | (Refusal & { status?: number });
+
+export interface AccountUser {
+  id: string;
+  phoneE164?: string;
+  [field: string]: unknown;
+}
+
+export interface AccountStatus {
+  loggedIn: boolean;
+  user?: AccountUser | null;
+  /** Accounts are switched off. */
+  disabled?: true;
+}
+
+/** What the update pill and the update page show. Every change pushes the whole record. */
+export interface UpdateState {
+  ok: boolean;
+  phase:
+    | "idle"
+    | "checking"
+    | "available"
+    | "downloading"
+    | "downloaded"
+    | "restart_pending"
+    | "installing"
+    | "error";
+  currentVersion: string;
+  latestVersion: string;
+  platformKey: string;
+  hasUpdate: boolean;
+  source: "service" | "static" | null;
+  package: { url: string; sha256: string; size: number | null } | null;
+  notes: string;
+  force: boolean;
+  feedUrl: string;
+  canAutoInstall: boolean;
+  canManualDownload: boolean;
+  /** The installation waits until no conversation is being answered. */
+  waitingForIdle: boolean;
+  progress: { percent: number; transferred: number; total: number; bytesPerSecond: number } | null;
+  error: { code: string; detail: string } | null;
+  updatedAt: string;
+}
+
+export interface UsageTotals {
+  inputTokens: number;
+  outputTokens: number;
+  totalTokens: number;
+  messageCount: number;
+  costRmb: number;
+}
+
+export interface UsageDay extends UsageTotals {
+  date: string;
+  turnCount: number;
+}
+
+export interface UsageSummary {
+  today: UsageDay;
+  /** Newest first, without today. */
+  history: UsageDay[];
+  rangeTotals: UsageTotals;
+  historyDays: number;
+}
+
+export interface ContactRequest {
+  name?: string;
+  email?: string;
+  company?: string;
+  phone?: string;
+  subject?: string;
+  message?: string;
+  source?: string;
+}
+
+export interface FeedbackImage {
+  name: string;
+  mimeType: string;
+  sizeBytes: number;
+  width?: number;
+  height?: number;
+  data: Uint8Array | ArrayBuffer;
+}
+
+type CheckStatus = "ok" | "warning" | "error";
+
+export interface DiagnosticsReport {
+  ok: true;
+  generatedAt: string;
+  summary: { status: CheckStatus; title: string; issueCount: number };
+  checks: { id: string; status: CheckStatus; label: string; detail: string; action: string }[];
+  recommendedActions: { id: string; label: string }[];
+  context: LooseRecord;
+}
+
+type SubmitAnswer = IpcResult<{ id: string | null }>;
+type LoginInput = { phone: string; code: string };
+
+export const serviceMembers = {
+  getAccountStatus: call<IpcResult<AccountStatus>>("account:status"),
+  sendAccountSmsCode: call<[phone: string], ServiceAnswer>("account:sms-send", (phone) => [{ phone }]),
+  /** A failed refresh of the model configuration does not undo the login. */
+  loginAccountWithSms: call<
+    [phoneOrInput: string | LoginInput, code?: string],
+    | { ok: true; user: AccountUser; modelConfigReady: boolean; modelConfigError: string }
+    | (Refusal & { status?: number })
+  >("account:sms-login", (phoneOrInput, code) => [
+    typeof phoneOrInput === "object" ? phoneOrInput : { phone: phoneOrInput, code },
+  ]),
+  logoutAccount: call<IpcResult>("account:logout"),
+  fetchAccountOrganizations:
+    call<IpcResult<{ organizations: { id: string; name: string; [field: string]: unknown }[] }>>(
+      "account:organizations",
+    ),
+  /** Empty for the personal account. */
+  getCurrentOrganizationId: call<IpcResult<{ organizationId: string }>>("account:current-organization"),
+  setCurrentOrganizationId: call<[organizationId: string], IpcResult<{ organizationId: string }>>(
+    "account:set-current-organization",
+    plain,
+  ),
+
+  getServiceSettings:
+    call<IpcResult<{ apiBaseUrl: string; configurable: false; policy: ClientPolicy }>>(
+      "service:get-settings",
+    ),
+  testServiceConnection: call<ServiceAnswer>("service:test-connection"),
+
+  getUpdateSettings:
+    call<
+      IpcResult<{ manifestUrl: string; autoUpdateBaseUrl: string; autoFeedUrl: string; configurable: false }>
+    >("updates:get-settings"),
+  getUpdateState: call<UpdateState>("updates:get-state"),
+  checkForUpdates: call<UpdateState>("updates:check"),
+  /** Joins a check that runs already. */
+  kickUpdateCheck: call<UpdateState>("updates:kick-check"),
+  downloadUpdate: call<UpdateState>("updates:download"),
+  /** Waits until no conversation is being answered, unless `force` is set. */
+  installUpdate: call<[options?: { force?: boolean }], UpdateState>("updates:install", plainOrEmpty),
+  openUpdateDownload: call<[url: string], IpcResult<object, "INVALID_URL" | "UNTRUSTED_DOWNLOAD_ORIGIN">>(
+    "updates:open-download",
+    (url) => [{ url }],
+  ),
+  onUpdateState: push<UpdateState>("updates:state"),
+
+  getUsageSummary:
+    call<
+      IpcResult<{
+        deviceId: string;
+        source: "server" | "local";
+        serverError?: string | null;
+        summary: UsageSummary;
+      }>
+    >("usage:get-summary"),
+
+  submitFeedback: call<
+    [
+      feedback: Pick<ContactRequest, "name" | "email" | "subject" | "message"> & {
+        category?: string;
+        attachments?: readonly FeedbackImage[];
+      },
+    ],
+    SubmitAnswer
+  >("support:submit-feedback", plain),
+  submitContact: call<[request: ContactRequest], SubmitAnswer>("support:submit-contact", plain),
+  runSupportDiagnostics: call<DiagnosticsReport>("support:run-diagnostics"),
+  submitDiagnosticsFeedback: call<
+    [feedback?: { message?: string; diagnostic?: DiagnosticsReport }],
+    SubmitAnswer
+  >("support:submit-diagnostics-feedback", plain),
+};

@@ -1,0 +1,25 @@
+import { call, plain, push, send } from "./member.ts";
+import type { IpcResult } from "./result.ts";
+
+export type VoiceDictationEvent =
+  | { kind: "ready" | "finished" | "closed" }
+  /** `text` is settled, `stash` may still change. */
+  | { kind: "partial"; text: string; stash: string; itemId: string }
+  | { kind: "final"; transcript: string; itemId: string }
+  | { kind: "vad"; speaking: boolean }
+  | { kind: "reconnecting"; attempt: number }
+  | { kind: "error"; code: string; message: string };
+
+export const voiceMembers = {
+  voiceDictationStart:
+    call<
+      IpcResult<
+        { transport?: "relay" },
+        "MIC_PERMISSION_DENIED" | "VOICE_DICTATION_DISABLED" | "NO_DASHSCOPE_KEY"
+      >
+    >("voice:start"),
+  voiceDictationStop: call<{ ok: true; idle?: true }>("voice:stop"),
+  /** 16-bit mono samples at 16 kHz, in Base64. */
+  voiceDictationAudio: send<[base64Audio: string]>("voice:audio", plain),
+  onVoiceDictationEvent: push<VoiceDictationEvent>("voice:event"),
+};

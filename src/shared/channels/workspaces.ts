@@ -1,0 +1,117 @@
+import type { LooseRecord } from "../runtime-events/index.ts";
+import { call, inOrder, plain, value } from "./member.ts";
+import type { Canceled, IpcResult } from "./result.ts";
+
+export interface WorkspaceSummary {
+  id: string;
+  name: string;
+  path: string;
+  /** Set when the folder is a workspace app. */
+  workspaceApp?: { appId: string; name: string; version: string; [field: string]: unknown };
+}
+
+/** The workspaces in their order. Every change of them answers the new list. */
+export interface WorkspaceState {
+  activeProjectId: string | null;
+  projects: WorkspaceSummary[];
+}
+
+/** A conversation as the tree lists it. */
+export interface SessionSummary {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  messageCount: number;
+  status: string;
+  skillCustomized: boolean;
+  permissionModeId: string | null;
+  permissionCustomized: boolean;
+}
+
+type Changed<Code extends string> = IpcResult<{ state: WorkspaceState }, Code>;
+
+/** "git" keeps versions in a private repository, "local" keeps copies of the files. */
+export type VersionMode = "git" | "local";
+
+export interface WorkspaceVersion {
+  id: string;
+  /** Milliseconds since the epoch. */
+  timestamp: number;
+  /** What a repository says of the version; copies have a reason in its place. */
+  subject?: string;
+  reason?: string;
+  fileCount?: number;
+  totalBytes?: number;
+}
+
+export interface VersionStatus {
+  mode: VersionMode;
+  active: true;
+  hasVersion: boolean;
+  latest: WorkspaceVersion | null;
+  protectedFileCount: number;
+  /** Changed, added or removed since the latest version. */
+  unprotectedFiles: { path: string; kind: string; code?: string }[];
+  unprotectedCount: number;
+  currentFileCount?: number;
+}
+
+/** What bringing a version back would change; `files` holds the first hundred. */
+export interface VersionPreview {
+  mode: VersionMode;
+  revision: string;
+  counts: { added: number; modified: number; deleted: number };
+  total: number;
+  truncated: boolean;
+  files: { path: string; kind: string }[];
+}
+
+export interface RestoredVersion {
+  mode: VersionMode;
+  restoredRevision: string;
+  /** The version that holds what was there before. */
+  restorePoint: WorkspaceVersion | LooseRecord | null;
+  fileCount: number;
+  version?: WorkspaceVersion;
+}
+
+export const workspaceMembers = {
+  listProjects: value<WorkspaceState>("project:list"),
+  /** Asks for a folder. One that is a workspace already becomes the active one. */
+  addProject: call<
+    IpcResult<{ state: WorkspaceState; existed: boolean; projectId: string }, "INVALID_WORKDIR"> | Canceled
+  >("project:add"),
+  switchProject: call<
+    [projectId: string],
+    IpcResult<{ state: WorkspaceState; sessions: SessionSummary[] }, "NOT_FOUND">
+  >("project:switch", plain),
+  renameProject: call<[projectId: string, name: string], Changed<"INVALID">>("project:rename", inOrder),
+  /** Takes every workspace once, in the new order. */
+  reorderProjects: call<[projectIds: readonly string[]], Changed<string>>("project:reorder", plain),
+  /** Shows the folder in the system's file manager. */
+  openProject: call<[projectId: string], IpcResult>("project:open", plain),
+  /** Removes the workspace with its conversations; the folder stays. */
+  removeProject: call<[projectId: string], Changed<"NOT_FOUND">>("project:remove", plain),
+
+  getProjectVersionStatus: call<[projectId: string], IpcResult<VersionStatus>>(
+    "project:version-status",
+    plain,
+  ),
+  getProjectVersionHistory: call<
+    [projectId: string, limit?: number],
+    IpcResult<{ mode: VersionMode; versions: WorkspaceVersion[] }>
+  >("project:version-history", (projectId, limit = 50) => [projectId, limit]),
+  getProjectVersionPreview: call<[projectId: string, revision: string], IpcResult<VersionPreview>>(
+    "project:version-preview",
+    inOrder,
+  ),
+  saveProjectVersion: call<[projectId: string], IpcResult<{ mode: VersionMode; version: WorkspaceVersion }>>(
+    "project:version-save",
+    plain,
+  ),
+  restoreProjectVersion: call<[projectId: string, revision: string], IpcResult<RestoredVersion>>(
+    "project:version-restore",
+    inOrder,
+  ),
+};
