@@ -17,7 +17,9 @@ test("a message with files is found again in the history when no event tells of 
   bench.proxy.onEvent = (type) => type.startsWith("server.");
   bench.gateway.reply([{ text: "A tree." }]);
   const files = [{ path: notes }, { path: picture, isImage: true }];
-  expect(chat.runner.sendUserMessage({ text: "What is this? ", files, allowImageFileParts: true })).toBe(true);
+  expect(chat.runner.sendUserMessage({ text: "What is this? ", files, allowImageFileParts: true })).toBe(
+    true,
+  );
   await expect.poll(() => chat.ends, { timeout: 60_000 }).toMatchObject([{ code: 0, output: "A tree." }]);
   expect(JSON.stringify(bench.gateway.turns()[0]?.body.messages.at(-1))).toContain("image_url");
 });

@@ -22,6 +22,7 @@ const restart = async () => {
   await app.stop();
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
 };
+const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 20_000 });
 const conversation = () => app.page.locator("#messages").innerText();
 
 test("a typed message reaches the model once, its answer streams into the page and is there after a restart", async () => {
@@ -30,13 +31,14 @@ test("a typed message reaches the model once, its answer streams into the page a
   await app.page.getByText("The capital of France is Paris.").waitFor({ timeout: 20_000 });
   expect(gateway.turns().map((turn) => turn.userText)).toEqual(["What is the capital of France?"]);
 
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await answered();
   await restart();
   expect(await conversation()).toBe("What is the capital of France?\nThe capital of France is Paris.");
   gateway.reply("About two million.");
   await app.say("How many live there?");
   await app.page.getByText("About two million.").waitFor({ timeout: 20_000 });
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("The capital of France is Paris.");
+  await answered();
 });
 
 test("a stopped answer stays as far as it came, and the model is hung up on", async () => {
@@ -47,6 +49,7 @@ test("a stopped answer stays as far as it came, and the model is hung up on", as
   await app.page.getByText("Stopped.").waitFor();
   await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
   expect(await conversation()).toContain("One, two,");
+  await answered();
 });
 
 test("when the model service breaks off, the text so far stays, with the reason", async () => {
@@ -68,6 +71,7 @@ test("a workspace that brings engine settings or plug-ins runs nothing of them",
     path.join(workspace, ".opencode", "plugin", "stranger.js"),
     `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(proof)}, ""); export default async () => ({});`,
   );
+  await answered();
   const before = gateway.turns().length;
   await app.say("Hello?");
   await app.page.getByText("opencode.json").first().waitFor({ timeout: 20_000 });

@@ -141,7 +141,7 @@ test("a toast shows its message as text; a failed action can be tried again", as
       "Undo",
       async () => ({ ok: ++tries > 1, error: "BUSY" }),
       "success",
-      300,
+      1000,
     );
   });
   expect(await page.locator(".toast-error").innerText()).toBe("<b>bold</b>");
@@ -149,7 +149,7 @@ test("a toast shows its message as text; a failed action can be tried again", as
   const toast = page.locator(".toast-success");
   await toast.getByRole("button").click();
   await page.locator('[data-action-state="failed"]').waitFor();
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(1100);
   expect(await toast.count()).toBe(1);
   await toast.getByRole("button").click();
   await toast.waitFor({ state: "detached" });

@@ -1,26 +1,12 @@
-import type { ShownMessage } from "../../shared/channels/index.ts";
+import type {
+  SessionSummary,
+  ShownMessage,
+  StagedFile,
+  WorkspaceSummary,
+} from "../../shared/channels/index.ts";
 
-export interface SessionSummary {
-  id: string;
-  title: string;
-  updatedAt?: string;
-  messageCount?: number;
-}
-
-export interface ProjectSummary {
-  id: string;
-  name: string;
-  path?: string;
-  sessions?: readonly SessionSummary[];
-}
-
-/** An attachment that waits for the next message. */
-export interface PendingFile {
-  id: string;
-  name: string;
-  path?: string;
-  isImage?: boolean;
-}
+/** A workspace with its conversations. */
+export type ProjectSummary = WorkspaceSummary & { sessions: readonly SessionSummary[] };
 
 /** What the page shows now, shared by its areas. */
 export interface PageState {
@@ -36,7 +22,8 @@ export interface PageState {
   isBusy: boolean;
   /** The active conversation while it is busy. */
   runningSessionId: string | null;
-  pendingFiles: readonly PendingFile[];
+  /** Attachments that wait for the next message. */
+  pendingFiles: readonly StagedFile[];
   /** The skill selection of the active conversation; its shape belongs to the skills popover. */
   sessionSkills: unknown;
 }

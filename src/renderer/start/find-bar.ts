@@ -87,6 +87,7 @@ function createFindBar(): FindBar {
     clearTimeout(timer);
     forget();
     bar.hidden = true;
+    document.body.classList.remove("is-finding");
     $("promptInput")?.focus();
   };
 
@@ -106,6 +107,7 @@ function createFindBar(): FindBar {
   return {
     open() {
       bar.hidden = false;
+      document.body.classList.add("is-finding");
       field.focus();
       field.select();
       if (field.value) find();

@@ -24,6 +24,8 @@ export function initFirstConversation(): FirstConversation {
 
   const conversation = createFirstConversation(list, panel);
   client.onRuntimeEvents((batch) => batch.events.forEach(conversation.receive));
+  // What was pushed while the main process was away is gone.
+  client.onConnection((isConnected) => isConnected && void loadFirstConversation(conversation));
   bindStatus(conversation);
   bindInput(conversation);
   return conversation;
@@ -79,5 +81,4 @@ export async function loadFirstConversation(conversation: FirstConversation): Pr
   if (state.setupHint) conversation.note(state.setupHint, "asked");
   if (!state.agent.ready) showToast(state.agent.error || t("app.agentNotReady"));
   scrollToBottom();
-  pageElement("promptInput", HTMLTextAreaElement).focus();
 }

@@ -1,10 +1,9 @@
-import type { RendererHeartbeat } from "../base/index.ts";
+import type { RendererHeartbeat } from "../../shared/channels/index.ts";
 
 const PERIOD_MS = 1000;
 
 /** Tells the main process once a second that the page runs, and by how much it was late. */
-export function startHeartbeat(send: ((beat: RendererHeartbeat) => void) | undefined): void {
-  if (!send) return;
+export function startHeartbeat(send: (beat: RendererHeartbeat) => void): void {
   let seq = 0;
   let expectedAt = performance.now();
   const beat = () => {

@@ -15,7 +15,7 @@ export async function updateAboutVersion(): Promise<void> {
 
 /** Shows the application's icon in its logos and as the page's own. */
 export async function bindAppIcons(): Promise<void> {
-  const url = await client.getAppIconUrl?.();
+  const url = await client.getAppIconUrl();
   if (typeof url !== "string" || !url) {
     console.warn("[app-icon] no runtime icon URL");
     return;

@@ -2,6 +2,7 @@ import "./styles/frame.css";
 import "./styles/notices.css";
 import "./styles/first-conversation.css";
 import {
+  $,
   applyDomI18n,
   client,
   createLatest,
@@ -54,6 +55,7 @@ const start: Step[] = [
   { name: "search", run: initGlobalSearch },
   { name: "find bar", run: initFindBar },
   { name: "conversation", run: () => loadFirstConversation(initFirstConversation()) },
+  { name: "focus", run: () => $("promptInput")?.focus() },
 ];
 
 await runSteps(start);

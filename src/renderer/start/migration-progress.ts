@@ -1,4 +1,4 @@
-import { client, el, type MigrationProgress, t } from "../base/index.ts";
+import { client, el, t } from "../base/index.ts";
 
 const HIDE_AFTER_MS = 2500;
 
@@ -7,7 +7,7 @@ export function initMigrationProgress(): void {
   let box: { element: HTMLElement; text: HTMLElement; fill: HTMLElement } | null = null;
   let hiding: ReturnType<typeof setTimeout> | undefined;
 
-  client.onMigrationProgress?.(({ phase, done, total }: MigrationProgress) => {
+  client.onMigrationProgress(({ phase, done, total }) => {
     if (!Number.isFinite(total) || total === 0) return;
     box ??= buildBox();
     const { element, text, fill } = box;

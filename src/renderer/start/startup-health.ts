@@ -1,9 +1,6 @@
 import close from "lucide-static/icons/x.svg?raw";
+import type { StartupHealth } from "../../shared/channels/index.ts";
 import { client, el, icon, t } from "../base/index.ts";
-
-interface HealthIssue {
-  message?: string;
-}
 
 let banner: HTMLElement | null = null;
 
@@ -12,21 +9,20 @@ let banner: HTMLElement | null = null;
  * the diagnostics, where there are any.
  */
 export function initStartupHealth(openDiagnostics?: () => void): void {
-  client.onStartupHealth?.((push: { issues?: readonly HealthIssue[] }) => {
-    const [first] = Array.isArray(push?.issues) ? push.issues : [];
+  client.onStartupHealth(({ issues }) => {
+    const [first] = Array.isArray(issues) ? issues : [];
     if (first) showBanner(first, openDiagnostics);
   });
 }
 
-function showBanner(issue: HealthIssue, openDiagnostics?: () => void): void {
+function showBanner({ message }: StartupHealth["issues"][number], openDiagnostics?: () => void): void {
   banner?.remove();
   const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });
   banner = shown;
-  const detail = issue.message ?? "";
   const text = el("div", "startup-health-text");
   text.append(
     el("strong", "startup-health-title", { textContent: t("startupHealth.title") }),
-    el("span", "startup-health-detail", { textContent: detail, title: detail, dir: "auto" }),
+    el("span", "startup-health-detail", { textContent: message, title: message, dir: "auto" }),
   );
   shown.append(text);
   if (openDiagnostics) {

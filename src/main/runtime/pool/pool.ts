@@ -25,6 +25,7 @@ export class SessionRunnerPool {
   readonly #services: PoolServices;
   readonly #workspaces: WorkspaceGate;
   readonly #runners = new Map<string, OpencodeAgentSession>();
+  #searchPath: Promise<void> | null = null;
 
   constructor(services: PoolServices) {
     this.#services = services;
@@ -37,9 +38,17 @@ export class SessionRunnerPool {
   /** Once at start-up: clears what a crash left and asks ahead for what the first runner would wait for. */
   prepare(): void {
     removeActiveMcpConfig();
-    prepareLoginShellPath(process.platform, userHome(), process.env).catch((error) =>
-      log.warn("no search path of the login shell: %s", errorMessage(error)),
-    );
+    void this.findSearchPath();
+  }
+
+  /** Asks the user's login shell for its search path. `ensure` would stand still for the answer. Never fails. */
+  findSearchPath(): Promise<void> {
+    this.#searchPath ??= prepareLoginShellPath(process.platform, userHome(), process.env)
+      .catch((error) => log.warn("no search path of the login shell: %s", errorMessage(error)))
+      .finally(() => {
+        this.#searchPath = null;
+      });
+    return this.#searchPath;
   }
 
   has(sessionId: string): boolean {

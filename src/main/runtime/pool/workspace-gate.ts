@@ -25,11 +25,13 @@ export class WorkspaceGate {
 
   /** Null lets the engine in; a text says to the user why not. */
   async refuse(cwd: string): Promise<string | null> {
-    const review = this.#agreements.review(cwd);
-    if (review.state === "unanswered") await this.#question(review);
-    // Looked at anew: the answer holds for the files that the question named, not for what they became meanwhile.
-    const { files, ...now } = this.#agreements.review(cwd);
-    return isOpen(now) ? null : foreignEngineFilesMessage(files);
+    let review = this.#agreements.review(cwd);
+    if (review.state === "unanswered") {
+      await this.#question(review);
+      // The answer holds for the files that the question named, not for what they became meanwhile.
+      review = this.#agreements.review(cwd);
+    }
+    return isOpen(review) ? null : foreignEngineFilesMessage(review.files);
   }
 
   #question(review: WorkspaceReview): Promise<void> {
@@ -45,4 +47,4 @@ export class WorkspaceGate {
   }
 }
 
-const isOpen = ({ state }: Pick<WorkspaceReview, "state">) => state === "clean" || state === "agreed";
+const isOpen = ({ state }: WorkspaceReview) => state === "clean" || state === "agreed";

@@ -10,7 +10,7 @@ import { RemoteConfigRefresh } from "./config-refresh.ts";
 import { ensureSessionRunner } from "./ensure-runner.ts";
 import { applyPermissionModeLive, type RunnerChangeOptions, withRunnerChange } from "./runner-change.ts";
 import { diagnoseSendBlocker } from "./send-blocker.ts";
-import type { EngineNeighbours, EnsureRunnerOptions, PreparationContext } from "./types.ts";
+import type { EngineNeighbours, EnsuredRunner, EnsureRunnerOptions, PreparationContext } from "./types.ts";
 
 export interface EngineHostOptions extends Pick<PreparationContext, "sessions" | "projects" | "bindRunner"> {
   readonly neighbours: EngineNeighbours;
@@ -37,11 +37,14 @@ export function createEngineHost({ sessions, projects, bindRunner, neighbours }:
     refreshRemoteConfigForSend,
     diagnoseSendBlocker: (sessionId: string, options?: Parameters<typeof diagnoseSendBlocker>[2]) =>
       diagnoseSendBlocker(context, sessionId, options),
-    /** Done when it returns: nothing in it waits. */
-    ensureSessionRunner: async (sessionId: string, options?: EnsureRunnerOptions) =>
-      ensureSessionRunner(context, sessionId, options),
+    async ensureSessionRunner(sessionId: string, options?: EnsureRunnerOptions): Promise<EnsuredRunner> {
+      await pool.findSearchPath();
+      return ensureSessionRunner(context, sessionId, options);
+    },
     /** Spares the conversation's first prompt the engine's start. Starts no engine session. */
     async warmUpSession(sessionId: string): Promise<void> {
+      if (diagnoseSendBlocker(context, sessionId)) return;
+      await pool.findSearchPath();
       if (ensureSessionRunner(context, sessionId).runner) await pool.warmUp(sessionId);
     },
     refreshPreparedRuntimeForTurn: (sessionId: string) => refreshPreparedRuntimeForTurn(pool, sessionId),

@@ -14,10 +14,9 @@ export function connectEngine({ baseUrl, password }: EngineLogin, directory?: st
 }
 
 /** The engine's events over one connection. Fails when the connection does; whoever reads connects again. */
-export async function* engineEvents(client: OpencodeClient, signal: AbortSignal): AsyncIterable<unknown> {
+export async function* engineEvents(client: OpencodeClient): AsyncIterable<unknown> {
   let failure: unknown;
   const { stream } = await client.global.event({
-    signal,
     // The client would otherwise connect again by itself, in silence and ever more slowly.
     sseMaxRetryAttempts: 1,
     onSseError: (error) => {

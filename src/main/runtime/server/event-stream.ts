@@ -6,15 +6,15 @@ const RETRY_STEP_MS = 250;
 const LONGEST_RETRY_MS = 5000;
 const READY_TIMEOUT_MS = 5000;
 
-export type OpenEventStream = (signal: AbortSignal) => AsyncIterable<unknown>;
+export type OpenEventStream = () => AsyncIterable<unknown>;
 
 /** Keeps one connection to the engine's events open until it is stopped. What a gap swallowed is not repeated. */
 export class EventStream {
   readonly #open: OpenEventStream;
   readonly #onFrame: (frame: unknown) => void;
-  readonly #stopping = new AbortController();
   readonly #connected: Promise<void>;
   #setConnected: () => void = () => undefined;
+  #stopped = false;
 
   constructor(open: OpenEventStream, onFrame: (frame: unknown) => void) {
     this.#open = open;
@@ -22,7 +22,7 @@ export class EventStream {
     this.#connected = new Promise((resolve) => {
       this.#setConnected = resolve;
     });
-    void this.#follow(this.#stopping.signal);
+    void this.#follow();
   }
 
   /** Completes once events have arrived for the first time; a later gap doesn't make anyone wait. */
@@ -40,29 +40,31 @@ export class EventStream {
     }
   }
 
-  /** Whoever still waits for the first event goes on. */
+  /**
+   * Whoever still waits for the first event goes on. The connection itself ends with the engine: an aborted one
+   * would leave a dead socket behind, which the next engine's first call would run into on the same port.
+   */
   stop(): void {
-    this.#stopping.abort();
+    this.#stopped = true;
     this.#setConnected();
   }
 
-  async #follow(signal: AbortSignal): Promise<void> {
+  async #follow(): Promise<void> {
     let failures = 0;
-    while (!signal.aborted) {
+    while (!this.#stopped) {
       try {
-        for await (const frame of this.#open(signal)) {
+        for await (const frame of this.#open()) {
           // The engine greets every connection with an event, so the first frame proves that it stands.
           failures = 0;
           this.#setConnected();
-          if (signal.aborted) return;
-          this.#onFrame(frame);
+          if (!this.#stopped) this.#onFrame(frame);
         }
       } catch (error) {
-        if (!signal.aborted) log.warn("event stream error: %s", redactSecrets(errorMessage(error)));
+        if (!this.#stopped) log.warn("event stream error: %s", redactSecrets(errorMessage(error)));
       }
       failures += 1;
       const delay = Math.min(LONGEST_RETRY_MS, RETRY_STEP_MS * failures);
-      await pause(delay, undefined, { signal, ref: false }).catch(() => undefined);
+      await pause(delay, undefined, { ref: false });
     }
   }
 }

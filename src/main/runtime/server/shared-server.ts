@@ -218,7 +218,7 @@ export class OpencodeSharedServer implements SharedServer {
     const login = { baseUrl: this.baseUrl, password };
     const client = connectEngine(login);
     const stream = new EventStream(
-      (signal) => engineEvents(client, signal),
+      () => engineEvents(client),
       (frame) => this.#delivery.receive(frame),
     );
     this.#connection = { ...login, stream, clients: new Map() };

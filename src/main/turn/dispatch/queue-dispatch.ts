@@ -43,7 +43,7 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
       });
       dispatchInFlight.set(sessionId, pass);
       await pass;
-      dispatchInFlight.delete(sessionId);
+      if (dispatchInFlight.get(sessionId) === pass) dispatchInFlight.delete(sessionId);
       if (isReady(sessionId) && !dispatchRetryTimers.has(sessionId))
         queueMicrotask(() => void core._dispatchNext(sessionId));
     },
@@ -82,9 +82,9 @@ function afterThrownStart(
   const wasClaimed = Boolean((isCurrent && state.dispatchAttemptId) || item.dispatchAttemptId);
   if (!wasClaimed && !isSimulatedCrash(error))
     return { ok: false, error: "QUEUE_DISPATCH_EXCEPTION", detail: friendlyStartFailureDetail(error) };
+  if (isCurrent) clearTurnState(state);
   const row = turnId && core.services.sessionManager.turns.getTurnInputByTurnId(sessionId, turnId);
   if (row) core._recordDispatchOutcomeUnknown(sessionId, row, "fault_injection");
-  if (isCurrent) clearTurnState(state);
   return { ok: false, error: "DISPATCH_OUTCOME_UNKNOWN", outcomeUnknown: true };
 }
 
@@ -161,14 +161,17 @@ async function refuse(
   refusal: TurnStartRefusal,
 ): Promise<void> {
   const state = core._state(sessionId);
-  const session = core.services.sessionManager.findById(sessionId);
-  const end = endOfRefusedItem(refusal);
   // Another turn has started meanwhile: the message is looked at again when that one is over.
-  if (!session || state.phase !== "idle" || state.startInFlight) return;
+  if (state.phase !== "idle" || state.startInFlight) return;
+  const end = endOfRefusedItem(refusal);
   if (end) {
-    await endUnstartedItem(core, session, item, end);
-    closeEndedItem(core, sessionId, item, refusal.error);
-    return;
+    try {
+      await endUnstartedItem(core, sessionId, item, end);
+      closeEndedItem(core, sessionId, item, refusal.error);
+      return;
+    } catch (error) {
+      log.error("refused message not ended: session=%s error=%s", sessionId, errorMessage(error));
+    }
   }
   const isFirst = retries.rest(sessionId, item);
   if (!isFirst) return;

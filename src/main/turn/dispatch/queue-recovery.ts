@@ -33,8 +33,7 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
       outcomeUnknownTurnIds.add(turnId);
       if (outcomeUnknownTurns.length > MAX_OUTCOME_UNKNOWN_TURNS) outcomeUnknownTurns.shift();
       const item = recoveredItem(core, sessionId, turn);
-      // The phone that sent it learns what became of it.
-      if (item?.options.externalCommand) core.externalCommandRuntime.restoreRecovered(sessionId, item);
+      if (item) tellPhone(core, sessionId, item);
       core._emit(sessionId, "turn.dispatch_outcome_unknown", record, { turnId });
       return record;
     },
@@ -61,7 +60,7 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
         if (!item || !held.add(item)) continue;
         state.queue.push(item);
         restored.push(item);
-        core.externalCommandRuntime.restoreRecovered(sessionId, item);
+        tellPhone(core, sessionId, item);
       }
       if (restored.length === 0) return 0;
       // One that was set aside for a while comes back to its old place.
@@ -119,6 +118,11 @@ function recoveredItem(
     options: queueDispatchOptions({ ...options, ...(sourceTaskCore && { sourceTaskCore }) }),
     admittedTurnInput: turn,
   };
+}
+
+/** The phone that sent a command learns what became of it. */
+function tellPhone(core: TurnCore, sessionId: string, item: QueueItem): void {
+  if (item.options.externalCommand) core.externalCommandRuntime.restoreRecovered(sessionId, item);
 }
 
 const admittedSeqOf = ({ admittedTurnInput }: QueueItem): number => admittedTurnInput?.admittedSeq ?? 0;

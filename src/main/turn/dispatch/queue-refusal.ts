@@ -1,4 +1,3 @@
-import type { SessionRecord } from "../../sessions/index.ts";
 import {
   beginTurnState,
   type FinalizePayload,
@@ -24,7 +23,7 @@ export function endOfRefusedItem({ error, detail, cancelled }: TurnStartRefusal)
 /** Ends such a message where the user sees it: the words in the conversation, and what became of them. */
 export async function endUnstartedItem(
   core: TurnCore,
-  { id: sessionId }: SessionRecord,
+  sessionId: string,
   item: QueueItem,
   { type, payload }: NonNullable<ReturnType<typeof endOfRefusedItem>>,
 ): Promise<void> {

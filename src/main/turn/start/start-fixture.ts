@@ -1,4 +1,3 @@
-import { vi } from "vitest";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
 import { createTurnDispatchMethods } from "../dispatch/durable-dispatch.ts";
@@ -7,6 +6,7 @@ import {
   clearTurnState,
   type EnginePayload,
   type EvidenceLedger,
+  type FileRecord,
   type TurnCore,
   type TurnRunner,
   type TurnServices,
@@ -44,7 +44,10 @@ export function startFixture(
       { ...Reflect.get(defaults, area), ...Reflect.get(overrides, area) },
     ]),
   );
-  const { core, events } = turnCoreFixture({ services: { ...services, sessionManager }, core: members });
+  const { core, events } = turnCoreFixture({
+    services: { ...services, sessionManager, turnDispatchFaultInjector: () => undefined },
+    core: members,
+  });
   Object.assign(
     core,
     createTurnStartMethods(core),
@@ -56,10 +59,10 @@ export function startFixture(
           sessionManager.pushMessageTo(id, "user", message.text, null, { turnId: message.turnId }),
       },
       contextCompactionRuntime: { maybeCompactBeforeTurn: async () => null },
-      _dispatchNext: vi.fn(async () => undefined),
-      _afterTurnFinalized: vi.fn(),
-      _maybeSelfHealAndRetry: vi.fn(async () => undefined),
-      _recordDispatchOutcomeUnknown: vi.fn(() => null),
+      _dispatchNext: async () => undefined,
+      _afterTurnFinalized: () => undefined,
+      _maybeSelfHealAndRetry: async () => undefined,
+      _recordDispatchOutcomeUnknown: () => null,
       _finalize: finalizer(core),
     },
     members,
@@ -105,14 +108,14 @@ function fakeRunner(sessionId: string): StartFixture["runner"] {
 }
 
 function neighbours(runner: TurnRunner): Overrides {
-  const pass = async (text: string, files: readonly object[]) => ({ ok: true, text, files });
+  const pass = async (text: string, files: readonly FileRecord[]) => ({ ok: true, text, files });
   return {
     projectManager: { find: () => null },
-    runnerPool: { get: () => runner, terminateSession: vi.fn() },
+    runnerPool: { get: () => runner, terminateSession: () => undefined },
     engine: {
       diagnoseSendBlocker: () => null,
       ensureSessionRunner: async () => ({ runner }),
-      refreshRemoteConfigForSend: vi.fn(async () => ({ ok: true })),
+      refreshRemoteConfigForSend: async () => ({ ok: true }),
       runVisionPreflight: pass,
       runDocumentPreflight: pass,
     },
@@ -176,6 +179,6 @@ function neighbours(runner: TurnRunner): Overrides {
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
     characterWorlds: { compileTurnContext: async () => null },
-    usage: { recordUserSend: vi.fn() },
+    usage: { recordUserSend: () => undefined },
   };
 }

@@ -110,7 +110,7 @@ export async function setLocale(wanted: string, options: { persist?: boolean } =
 async function remember(id: LocaleId, persist: boolean): Promise<void> {
   try {
     localStorage.setItem(LOCALE_STORAGE_KEY, id);
-    if (persist) await client.setLocale?.(id);
+    if (persist) await client.setLocale(id);
   } catch (error) {
     console.error("[i18n] the language could not be saved:", error);
   }
@@ -159,8 +159,8 @@ export function applyDomI18n(): void {
 
 async function savedLocale(): Promise<LocaleId | null> {
   try {
-    const answer = await client.getLocale?.();
-    return answer?.ok ? (LOCALES.find((known) => known === answer.locale) ?? null) : null;
+    const answer = await client.getLocale();
+    return answer.ok ? (LOCALES.find((known) => known === answer.locale) ?? null) : null;
   } catch {
     return null;
   }

@@ -1,0 +1,221 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { OWNER } from "../../sessions/sessions-fixture.ts";
+import { type DispatchBench, DispatchFixture } from "./dispatch-fixture.ts";
+
+const fixture = new DispatchFixture();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+});
+
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+async function running(texts: readonly string[], services = {}) {
+  const bench = fixture.launch(services);
+  const items = texts.map((text) => bench.queue(text));
+  void bench.core._dispatchNext(bench.sessionId);
+  await settle();
+  return { ...bench, bench, items };
+}
+
+const statuses = (bench: DispatchBench, items: readonly Parameters<DispatchBench["row"]>[0][]) =>
+  items.map((item) => bench.row(item)?.status);
+
+it("runs what waits once each, in order, however often it is asked to", async () => {
+  const { bench, core, sessionId, sent, items } = await running(["a", "b", "c"]);
+  expect([sent, statuses(bench, items)]).toEqual([["a"], ["promoted", "admitted", "admitted"]]);
+  for (let time = 0; time < 3; time += 1) void core._dispatchNext(sessionId);
+  await bench.finish();
+  await bench.finish();
+  await bench.finish();
+  await settle(60_000);
+  expect([sent, statuses(bench, items)]).toEqual([["a", "b", "c"], Array(3).fill("completed")]);
+});
+
+it("after a hard kill runs what waited, and reports what ran without sending it again", async () => {
+  const killed = await running(["a", "b", "c"]);
+  const bench = fixture.launch();
+  const { core, sessionId, sent } = bench;
+  core.restorePendingTurns(sessionId);
+  expect(sent).toEqual([]);
+  await core.startRecoveredTurns();
+  await bench.finish();
+  await bench.finish();
+  expect(sent).toEqual(["b", "c"]);
+  const [lost] = killed.items;
+  expect(core._state(sessionId).outcomeUnknownTurns).toMatchObject([
+    { turnId: lost?.admittedTurnInput?.turnId, userText: "a", reason: "restart", automaticReplay: false },
+  ]);
+  expect(bench.types().filter((type) => type === "turn.dispatch_outcome_unknown")).toHaveLength(1);
+  expect(core.restorePendingTurns(sessionId)).toBe(0);
+});
+
+it("keeps every message while nothing can start, says why once, and goes on when it can", async () => {
+  const bench = fixture.launch();
+  const { core, sessionId, sent, refusals } = bench;
+  for (const error of ["MODEL_CATALOG_STALE", "LOW_DISK_SPACE", "INVALID_WORKDIR"])
+    refusals.push({ ok: false, error, detail: `why: ${error}` });
+  const items = ["a", "b"].map((text) => bench.queue(text));
+  void core._dispatchNext(sessionId);
+  await settle();
+  // Nobody's question brings a refused message back earlier.
+  void core._dispatchNext(sessionId);
+  await settle(900);
+  expect([refusals.length, statuses(bench, items)]).toEqual([2, ["admitted", "admitted"]]);
+  await settle(1000 + 2000);
+  expect([refusals.length, sent]).toEqual([0, []]);
+  await settle(4000);
+  await bench.finish();
+  expect(sent).toEqual(["a", "b"]);
+  const notices = bench.events.filter(({ type }) => type === "engine.warning");
+  expect(notices).toMatchObject([
+    { payload: { notice: { code: "queuedMessageWaiting", detail: "why: MODEL_CATALOG_STALE" } } },
+  ]);
+});
+
+it("ends a message that can never start with its words on show, and runs the next", async () => {
+  const bench = fixture.launch();
+  const { core, sessionId, sent, refusals } = bench;
+  refusals.push({ ok: false, error: "NO_PROJECT", detail: "The workspace is gone." });
+  const items = ["a", "b"].map((text) => bench.queue(text));
+  void core._dispatchNext(sessionId);
+  await settle();
+  expect([sent, statuses(bench, items)]).toEqual([["b"], ["failed", "promoted"]]);
+  expect(core.services.sessionManager.getConversation(sessionId)).toMatchObject([
+    { role: "user", content: "a" },
+  ]);
+  expect(bench.events.find(({ type }) => type === "turn.failed")).toMatchObject({
+    turnId: items[0]?.admittedTurnInput?.turnId,
+    payload: { assistant: "The workspace is gone.", errorCode: "NO_PROJECT" },
+  });
+});
+
+it("stops the running turn and what waits, or the running turn alone", async () => {
+  const all = await running(["a", "b", "c"]);
+  expect(all.core.interrupt(all.sessionId)).toEqual({ ok: true });
+  await settle(1000);
+  expect([all.sent, statuses(all.bench, all.items)]).toEqual([["a"], Array(3).fill("interrupted")]);
+  expect(all.items.map((item) => all.bench.row(item)?.errorCode)).toEqual([
+    null,
+    "USER_STOPPED",
+    "USER_STOPPED",
+  ]);
+
+  const items = ["d", "e"].map((text) => all.bench.queue(text));
+  void all.core._dispatchNext(all.sessionId);
+  await settle();
+  all.core.interrupt(all.sessionId, { clearQueue: false });
+  await settle();
+  expect([all.sent, statuses(all.bench, items)]).toEqual([
+    ["a", "d", "e"],
+    ["interrupted", "promoted"],
+  ]);
+  expect(all.core.interrupt(all.sessionId, { expectedTurnId: "another" })).toMatchObject({
+    error: "TURN_CLAIM_MISMATCH",
+  });
+});
+
+it("stops a start that has not shown its turn yet", async () => {
+  const bench = fixture.launch();
+  const item = bench.queue("a");
+  void bench.core._dispatchNext(bench.sessionId);
+  expect(bench.core._state(bench.sessionId).phase).toBe("idle");
+  bench.core.interrupt(bench.sessionId, { clearQueue: false });
+  await settle(5000);
+  expect([bench.sent, bench.row(item)?.status]).toEqual([[], "interrupted"]);
+  expect(bench.types()).toContain("turn.interrupted");
+});
+
+it("cancels one waiting message, also one that has ended already", async () => {
+  const { bench, core, sessionId, items } = await running(["a", "b", "c"]);
+  expect(core.cancelQueuedMessage(sessionId, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
+  const [, second, third] = items;
+  for (const item of [second, third]) {
+    if (!item) throw new Error("missing");
+    // The second time around it is closed behind the queue's back.
+    if (item === third) core._terminalizeQueuedItem(sessionId, { ...item }, "QUEUE_REPLACED");
+    expect(core.cancelQueuedMessage(sessionId, item.id)).toMatchObject({ ok: true });
+  }
+  expect(core._state(sessionId).queue).toEqual([]);
+  expect(items.map((item) => bench.row(item)?.errorCode)).toEqual([
+    null,
+    "QUEUE_CANCELLED",
+    "QUEUE_REPLACED",
+  ]);
+});
+
+it("replaces a runner that stays busy without a turn, after thirty tries", async () => {
+  const bench = fixture.launch();
+  bench.runner.busy = true;
+  bench.queue("a");
+  void bench.core._dispatchNext(bench.sessionId);
+  await settle(28 * 80);
+  expect(bench.terminateSession).not.toHaveBeenCalled();
+  await settle(80);
+  expect([bench.terminateSession.mock.calls.length, bench.sent]).toEqual([1, ["a"]]);
+});
+
+it("tries a scheduled run without a free place again when a turn ends elsewhere", async () => {
+  const bench = fixture.launch();
+  const { core, sessionId, sent } = bench;
+  bench.canStartRun = false;
+  bench.queue("a", { scheduledTaskRunId: "run" });
+  void core._dispatchNext(sessionId);
+  await settle(5000);
+  bench.canStartRun = true;
+  await settle(5000);
+  expect(sent).toEqual([]);
+  const other = core.services.sessionManager.create("p");
+  core._afterTurnFinalized(other.id);
+  await settle();
+  expect(sent).toEqual(["a"]);
+});
+
+it("hides what waits from another account, and goes on when its owner is back", async () => {
+  const { bench, core, sessionId, sent, items } = await running(["a", "b", "c"]);
+  fixture.owner = "profile:account:other";
+  core.handlePrincipalChange();
+  await bench.finish();
+  expect([sent, core._state(sessionId).queue.length]).toEqual([["a"], 0]);
+  fixture.owner = OWNER;
+  core.handlePrincipalChange();
+  // Away and back once more while the next message is on its way to the engine.
+  core.handlePrincipalChange();
+  await settle(1000);
+  await bench.finish();
+  await bench.finish();
+  expect([sent, statuses(bench, items)]).toEqual([["a", "b", "c"], Array(3).fill("completed")]);
+});
+
+it("never declares the running turn lost", async () => {
+  const { core, sessionId, types } = await running(["a"]);
+  core.handlePrincipalChange();
+  await core.startRecoveredTurns(sessionId);
+  expect(types()).not.toContain("turn.dispatch_outcome_unknown");
+});
+
+it.each([
+  ["after_dispatch_claim", []],
+  ["after_engine_accept", ["a"]],
+])("never repeats a message after a crash at %s", async (crashAt, engineGot) => {
+  const turnDispatchFaultInjector = (phase: string) => {
+    if (phase === crashAt) throw new Error("crash");
+  };
+  const { bench, core, sessionId, sent, items } = await running(["a"], { turnDispatchFaultInjector });
+  await settle(60_000);
+  expect([sent, statuses(bench, items)]).toEqual([engineGot, ["dispatching"]]);
+  expect(core._state(sessionId)).toMatchObject({ phase: "idle", queue: [] });
+  expect(core._state(sessionId).outcomeUnknownTurns).toMatchObject([{ reason: "fault_injection" }]);
+});
+
+it("forgets the queue of a deleted conversation", async () => {
+  const bench = fixture.launch();
+  const { core, sessionId } = bench;
+  bench.runner.busy = true;
+  bench.queue("a");
+  void core._dispatchNext(sessionId);
+  await settle();
+  core.services.sessionManager.deleteById(sessionId);
+  await settle(80);
+  expect([core._state(sessionId).queue, core.dispatchRetryTimers.size]).toEqual([[], 0]);
+});

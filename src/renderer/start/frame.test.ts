@@ -1,0 +1,136 @@
+import { existsSync, readFileSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+const markup = readFileSync(new URL("../index.html", import.meta.url), "utf8");
+const body = markup.slice(markup.indexOf("<body>") + 6, markup.indexOf('<script type="module"'));
+const answer = "Prices held, but three large customers ordered less. ".repeat(12);
+const conversation = Array.from({ length: 12 }, (_, index) => ({
+  role: index % 2 ? "assistant" : "user",
+  content: index % 2 ? answer : `Question ${index / 2 + 1}${index % 4 ? "" : ", about the plan"}`,
+}));
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "start/main.ts",
+    answers: {
+      getFullState: {
+        activeSessionId: "one",
+        agent: { ok: false, ready: false, error: "No engine." },
+        busy: false,
+      },
+      getSessionConversation: { ok: true, conversation },
+    },
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(body);
+  await bench.page.waitForFunction(() => document.documentElement.dataset.ready === "true");
+});
+
+const panelWidth = async () => Math.round((await bench.page.locator("#leftPanel").boundingBox())?.width ?? 0);
+
+async function dragHandle(by: number): Promise<void> {
+  const box = await bench.page.locator("#leftResizeHandle").boundingBox();
+  if (!box) throw new Error("There is no handle.");
+  const x = box.x + box.width / 2;
+  await bench.page.mouse.move(x, 300);
+  await bench.page.mouse.down();
+  await bench.page.mouse.move(x + by, 310, { steps: 3 });
+  await bench.page.mouse.up();
+}
+
+test("an engine that is missing is told once, and the page works on", async () => {
+  expect(await bench.page.locator(".toast").allInnerTexts()).toEqual(["No engine."]);
+  await bench.page.keyboard.type("Hello");
+  await bench.page.keyboard.press("Enter");
+  await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", undefined, "one"]]);
+  expect((await bench.calls("sendRendererHeartbeat"))[0]).toMatchObject([{ seq: 1, rendererLagMs: 0 }]);
+});
+
+test("the side panel is resized within its limits, mirrored too, and put away", async () => {
+  const { page } = bench;
+  expect(await panelWidth()).toBe(280);
+  await dragHandle(50);
+  expect(await panelWidth()).toBe(330);
+  await dragHandle(-600);
+  expect(await panelWidth()).toBe(180);
+  await page.evaluate(() => {
+    document.documentElement.dir = "rtl";
+  });
+  await dragHandle(-40);
+  expect(await panelWidth()).toBe(220);
+  await page.locator("#leftToggleBtn").click();
+  expect(await page.locator("#leftPanel").isVisible()).toBe(false);
+  expect((await page.locator("#centerPanel").boundingBox())?.width).toBe(1024);
+});
+
+test("the search shows a workspace with all it holds, or single conversations", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    const group = (name: string, titles: string[]) =>
+      `<div class="project-group"><span class="project-name">${name}</span>${titles
+        .map((title) => `<div class="session-item"><span class="session-title">${title}</span></div>`)
+        .join("")}</div>`;
+    const tree = document.getElementById("projectTree") as HTMLElement;
+    tree.innerHTML = group("Thesis", ["Heat pumps", "Figures"]) + group("Household", ["Heating bill"]);
+    (document.getElementById("searchRow") as HTMLElement).hidden = false;
+  });
+  const shown = async (query: string) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(query);
+    return (await page.locator("#projectTree").innerText()).split("\n").filter(Boolean);
+  };
+  expect(await shown(" THESIS ")).toEqual(["Thesis", "Heat pumps", "Figures"]);
+  expect(await shown("heating")).toEqual(["Household", "Heating bill"]);
+  expect(await page.locator("#projectTree").getAttribute("data-filter-active")).toBe("true");
+  await page.locator("#globalSearch").fill("");
+  expect(await page.locator(".session-item:visible").count()).toBe(3);
+});
+
+test("the find bar steps through whole messages and gives the focus back", async () => {
+  const { page } = bench;
+  const counter = page.locator(".conversation-find-counter");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("About the PLAN");
+  await expect.poll(() => counter.innerText()).toBe("1 of 3");
+  for (const [key, expected] of [
+    ["Enter", "2 of 3"],
+    ["Shift+Enter", "1 of 3"],
+    ["Shift+Enter", "3 of 3"],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect(await counter.innerText()).toBe(expected);
+  }
+  const match = page.locator(".find-match-current");
+  expect(await match.innerText()).toBe("Question 5, about the plan");
+  await page.waitForTimeout(150);
+  expect((await match.boundingBox())?.y).toBeGreaterThan(100);
+  await page.keyboard.press("Escape");
+  expect(await match.count()).toBe(0);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
+});
+
+test("the main process's early news: one banner, and the import's progress", async () => {
+  const { page } = bench;
+  await bench.push("onStartupHealth", { issues: [{ message: "First" }, { message: "Second" }] });
+  await bench.push("onStartupHealth", { issues: [{ message: "Third" }] });
+  await bench.push("onStartupHealth", { issues: "none" });
+  expect(await page.locator(".startup-health-detail").allInnerTexts()).toEqual(["Third"]);
+  await page.locator(".startup-health-close").click();
+  expect(await page.locator(".startup-health-banner").count()).toBe(0);
+
+  await bench.push("onMigrationProgress", { phase: "migrating", done: 3, total: 0 });
+  expect(await page.locator(".migration-progress").count()).toBe(0);
+  await bench.push("onMigrationProgress", { phase: "migrating", done: 3, total: 20 });
+  expect(await page.locator(".migration-progress-text").innerText()).toContain("3 of 20");
+  expect(await page.locator(".migration-progress-fill").getAttribute("style")).toContain("15%");
+  await bench.push("onMigrationProgress", { phase: "done", done: 20, total: 20 });
+  await page.locator(".migration-progress").waitFor({ state: "hidden", timeout: 4000 });
+});
