@@ -34,7 +34,7 @@ function memberFunction(page: ShellPage, member: Member): (...args: never[]) => 
     case "call":
       return (...args) => page.invoke(channel, ...member.pack(...args));
     case "value":
-      return async (...args) => plainValue(channel, await page.invoke(channel, ...member.pack(...args)));
+      return async () => plainValue(channel, await page.invoke(channel));
     case "send":
       return (...args) => page.send(channel, ...member.pack(...args));
     case "push":

@@ -22,7 +22,7 @@ import { type EngineProxy, startEngineProxy } from "./engine-proxy.ts";
 export interface EngineBench {
   readonly gateway: ScriptedGateway;
   readonly proxy: EngineProxy;
-  /** Two folders below the same root. */
+  /** A folder of that name; made when it is not there. */
   folder(name: string): string;
   /** Opens a conversation; its folder is made when it isn't there. */
   open(id: string, options?: ConversationOptions): Conversation;

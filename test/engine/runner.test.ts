@@ -106,7 +106,7 @@ describe("permissions", () => {
   test("are asked of the user by mode, and an always is kept for this conversation alone", async () => {
     const chat = bench.open("asks", { spawn: { permissionMode: "ask" } });
     const push = [{ tool: "bash", input: { command: "git push --dry-run", description: "Publish" } }];
-    bench.gateway.reply(push, "Tried.", push, "Tried again.", push, "Not tried.");
+    bench.gateway.reply(push, "Tried.", push, "Tried again.", push);
     chat.send("Publish it");
     const { payload } = await chat.draft("permission.requested");
     expect(payload).toMatchObject({ toolName: "bash", input: { command: "git push --dry-run" } });

@@ -1,10 +1,11 @@
+import { isPlainRecord } from "../base/index.ts";
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
 import * as engineTexts from "../engine-text/index.ts";
 import { engineNeighbours } from "../pending/engine-neighbours.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
 import { createEngineHost, type EngineHost } from "../runtime/provision/index.ts";
-import type { OpencodeAgentSession } from "../runtime/runner/index.ts";
+import type { OpencodeAgentSession, QuestionResponse } from "../runtime/runner/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { FirstTurns } from "../turn/first-turns.ts";
 import { RuntimeEventBus } from "../turn/index.ts";
@@ -60,8 +61,30 @@ export function registerFirstChannels(
     turns.interrupt(String((input as { sessionId?: unknown }).sessionId));
     return { ok: true };
   });
+  channels.handle("assistant:permission-response", (answer) => {
+    const { sessionId, requestId, allow, remember, message } = readAnswer(answer);
+    const decision = {
+      allow: allow === true,
+      remember: remember === true,
+      message: typeof message === "string" ? message : undefined,
+    };
+    const runner = turns.runnerOf(String(sessionId));
+    return runner?.respondPermission(String(requestId), decision) ? { ok: true } : NOT_PENDING;
+  });
+  channels.handle("assistant:question-response", (answer) => {
+    const { sessionId, requestId, answers, response } = readAnswer(answer);
+    const runner = turns.runnerOf(String(sessionId));
+    const given: QuestionResponse = {
+      answers: isPlainRecord(answers) || Array.isArray(answers) ? answers : null,
+      response: typeof response === "string" ? response : undefined,
+    };
+    return runner?.respondUserQuestion(String(requestId), given) ? { ok: true } : NOT_PENDING;
+  });
   return engine;
 }
+
+const NOT_PENDING = { ok: false, error: "NOT_PENDING" };
+const readAnswer = (answer: unknown): Record<string, unknown> => (isPlainRecord(answer) ? answer : {});
 
 /** Called again for a runner that is connected already. */
 function bindRunner(runner: OpencodeAgentSession, turns: FirstTurns, sessions: SessionManager): void {

@@ -45,7 +45,7 @@ export const engineNeighbours: Omit<EngineNeighbours, "askAboutWorkspace"> = {
   getEffectiveRuntimePackDir: () => "",
   getSearchSpawnEnv: noEnv,
   getMediaProviderSpawnEnv: noEnv,
-  getDisallowedTools: () => [],
+  getDisallowedTools: () => ["WebSearch", "WebFetch"],
   resolveSessionSkillIds: () => [],
 
   buildOpencodeRuntimeIdentityConfig: () => null,

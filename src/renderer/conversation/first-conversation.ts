@@ -1,4 +1,6 @@
 import type { RuntimeEvent, ShownMessage } from "../../shared/channels/index.ts";
+import { noticeVisibleInPanel } from "../../shared/turn/index.ts";
+import { drawPermissionRequest, drawUserQuestion, removeRequest } from "./first-requests.ts";
 
 /** The plain view of one conversation: what was said, what was done, how it ended. */
 export interface FirstConversation {
@@ -29,7 +31,12 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
     listener(next);
   };
 
-  const handlers: Record<string, (payload: Record<string, unknown>) => void> = {
+  const fail = (reason: unknown) => {
+    note(String(reason), "failed");
+    setBusy(false);
+  };
+
+  const handlers: Record<string, (payload: Record<string, unknown>, sessionId: string) => void> = {
     "user.committed": ({ text }) => add("message user", String(text)),
     "turn.started": () => setBusy(true),
     "assistant.delta": ({ text }) => {
@@ -40,16 +47,22 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
       answer = null;
       note(`Running ${String(name)}`);
     },
-    "engine.notice": ({ notice }) => note(String((notice as { detail: unknown }).detail), "asked"),
+    "engine.notice": ({ notice }) => {
+      if (noticeVisibleInPanel(notice)) note(String((notice as { detail: unknown }).detail), "asked");
+    },
+    "permission.requested": (request, sessionId) =>
+      drawPermissionRequest(list, sessionId, request as unknown as Parameters<typeof drawPermissionRequest>[2]),
+    "permission.resolved": ({ requestId }) => removeRequest(list, String(requestId)),
+    "user_question.requested": (request, sessionId) =>
+      drawUserQuestion(list, sessionId, request as unknown as Parameters<typeof drawUserQuestion>[2]),
+    "user_question.resolved": ({ requestId }) => removeRequest(list, String(requestId)),
     "turn.completed": () => setBusy(false),
     "turn.interrupted": () => {
       note("Stopped.");
       setBusy(false);
     },
-    "turn.failed": ({ reason }) => {
-      note(String(reason), "failed");
-      setBusy(false);
-    },
+    "turn.failed": ({ reason }) => fail(reason),
+    "turn.stalled": ({ reason }) => fail(reason),
   };
 
   return {
@@ -65,7 +78,7 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
     },
     receive(event) {
       const atEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 80;
-      handlers[event.type]?.(event.payload);
+      handlers[event.type]?.(event.payload, event.sessionId);
       if (atEnd) scroller.scrollTop = scroller.scrollHeight;
     },
     note,

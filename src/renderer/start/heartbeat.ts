@@ -3,7 +3,7 @@ import type { RendererHeartbeat } from "../../shared/channels/index.ts";
 const PERIOD_MS = 1000;
 
 /** Tells the main process once a second that the page runs, and by how much it was late. */
-export function startHeartbeat(send: (beat: RendererHeartbeat) => void): void {
+export function initRendererHeartbeat(send: (beat: RendererHeartbeat) => void): void {
   let seq = 0;
   let expectedAt = performance.now();
   const beat = () => {

@@ -17,7 +17,7 @@ import { initFindBar } from "./find-bar.ts";
 import { initFirstConversation, loadFirstConversation } from "./first-composer.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
 import { initGlobalSearch } from "./global-search.ts";
-import { startHeartbeat } from "./heartbeat.ts";
+import { initRendererHeartbeat } from "./heartbeat.ts";
 import { bindAppIcons, updateAboutVersion } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
 import { initMigrationProgress } from "./migration-progress.ts";
@@ -34,17 +34,18 @@ const afterLanguageChange: Step[] = [
   { name: "select lists", run: () => syncCustomSelects() },
 ];
 
+function wireLocaleRefresh(): void {
+  onLocaleChange(() => void runSteps(afterLanguageChange, languageChanges.begin()));
+}
+
 /** Everything that listens is there before the first state is read, so that it reaches all of it. */
 const start: Step[] = [
   { name: "icons", run: drawFrameIcons },
   { name: "theme", run: initAppearance },
   { name: "language", run: initI18n },
-  { name: "heartbeat", run: () => startHeartbeat(client.sendRendererHeartbeat) },
+  { name: "heartbeat", run: () => initRendererHeartbeat(client.sendRendererHeartbeat) },
   { name: "version", run: updateAboutVersion, background: true },
-  {
-    name: "language changes",
-    run: () => onLocaleChange(() => void runSteps(afterLanguageChange, languageChanges.begin())),
-  },
+  { name: "language changes", run: wireLocaleRefresh },
   { name: "application icon", run: bindAppIcons, background: true },
   { name: "scrolling", run: initScrollToBottom },
   { name: "migration progress", run: initMigrationProgress },

@@ -8,14 +8,17 @@ let banner: HTMLElement | null = null;
  * Shows what the main process found broken at its start, before a message fails because of it. The button leads to
  * the diagnostics, where there are any.
  */
-export function initStartupHealth(openDiagnostics?: () => void): void {
+export function initStartupHealth(openSettingsPage?: (page: string) => void): void {
   client.onStartupHealth(({ issues }) => {
     const [first] = Array.isArray(issues) ? issues : [];
-    if (first) showBanner(first, openDiagnostics);
+    if (first) showBanner(first, openSettingsPage);
   });
 }
 
-function showBanner({ message }: StartupHealth["issues"][number], openDiagnostics?: () => void): void {
+function showBanner(
+  { message }: StartupHealth["issues"][number],
+  openSettingsPage?: (page: string) => void,
+): void {
   banner?.remove();
   const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });
   banner = shown;
@@ -25,10 +28,10 @@ function showBanner({ message }: StartupHealth["issues"][number], openDiagnostic
     el("span", "startup-health-detail", { textContent: message, title: message, dir: "auto" }),
   );
   shown.append(text);
-  if (openDiagnostics) {
+  if (openSettingsPage) {
     const onClick = () => {
       shown.remove();
-      openDiagnostics();
+      openSettingsPage("diagnostics");
     };
     shown.append(
       el("button", "btn btn-edged startup-health-action", {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startHeartbeat } from "./heartbeat.ts";
+import { initRendererHeartbeat } from "./heartbeat.ts";
 import { runSteps } from "./steps.ts";
 
 beforeEach(() => {
@@ -48,7 +48,7 @@ test("a newer run ends the older one", async () => {
 
 test("the heartbeat counts from 1 and reports by how much the page was late", () => {
   const beats: object[] = [];
-  startHeartbeat((beat) => beats.push(beat));
+  initRendererHeartbeat((beat) => beats.push(beat));
   vi.advanceTimersByTime(1000);
   const now = performance.now();
   vi.spyOn(performance, "now").mockReturnValue(now + 4000);

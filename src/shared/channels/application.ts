@@ -1,10 +1,11 @@
 import type { LooseRecord } from "../runtime-events/index.ts";
+import type { SessionSummary } from "./conversations.ts";
 import type { PermissionOverview } from "./engine-settings.ts";
 import { call, plain, plainOrEmpty, push, send, value } from "./member.ts";
 import type { ModelOverview } from "./models.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 import type { RuntimeSnapshot } from "./turns.ts";
-import type { SessionSummary, WorkspaceSummary } from "./workspaces.ts";
+import type { WorkspaceSummary } from "./workspaces.ts";
 
 /** All that the page needs to draw itself. */
 export interface FullState {
@@ -18,6 +19,7 @@ export interface FullState {
   runnerSessionIds: string[];
   /** Whether the engine can answer, as found now. */
   agent: { ok: boolean; ready: boolean; cliPath: string | null; error?: string };
+  /** An empty list while there is no overview of them. */
   models: ModelOverview | [];
   permissions: PermissionOverview;
   /** What to do before a message can be answered; null when all is there. */

@@ -2,7 +2,19 @@ import type { LooseRecord } from "../runtime-events/index.ts";
 import type { PermissionOverview } from "./engine-settings.ts";
 import { call, inOrder, plain, value } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
-import type { SessionSummary } from "./workspaces.ts";
+
+/** A conversation as the tree lists it. */
+export interface SessionSummary {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  messageCount: number;
+  status: string;
+  skillCustomized: boolean;
+  permissionModeId: string | null;
+  permissionCustomized: boolean;
+}
 
 /** Stands for a text or data that was too large to be kept in the message itself. */
 export interface BlobReference {

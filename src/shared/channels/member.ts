@@ -16,10 +16,9 @@ export interface CallMember<Args extends unknown[] = never[], Answer = unknown> 
 }
 
 /** A call whose answer is no result record, so that only a rejection can tell of a failure. */
-export interface ValueMember<Args extends unknown[] = never[], Value = unknown> {
+export interface ValueMember<Value = unknown> {
   kind: "value";
   channel: string;
-  pack: Pack<Args>;
   answer?: Value;
 }
 
@@ -61,8 +60,8 @@ export function call(channel: string, pack: Pack<never[]> = nothing): CallMember
   return { kind: "call", channel, pack };
 }
 
-export function value<Value>(channel: string): ValueMember<[], Value> {
-  return { kind: "value", channel, pack: nothing };
+export function value<Value>(channel: string): ValueMember<Value> {
+  return { kind: "value", channel };
 }
 
 export function send<Args extends unknown[]>(channel: string, pack: Pack<Args>): SendMember<Args> {
@@ -89,8 +88,8 @@ export type ConnectionFailure = "CONNECTION_LOST" | "UNKNOWN_CHANNEL" | "INTERNA
 type ClientMember<Entry> =
   Entry extends CallMember<infer Args, infer Answer>
     ? (...args: Args) => Promise<Answer | Refusal<ConnectionFailure>>
-    : Entry extends ValueMember<infer Args, infer Value>
-      ? (...args: Args) => Promise<Value>
+    : Entry extends ValueMember<infer Value>
+      ? () => Promise<Value>
       : Entry extends SendMember<infer Args>
         ? (...args: Args) => void
         : Entry extends PushMember<infer Payload>
@@ -100,14 +99,3 @@ type ClientMember<Entry> =
             : ClientOf<Entry>;
 
 export type ClientOf<Table> = { readonly [Name in keyof Table]: ClientMember<Table[Name]> };
-
-/** What the handler of a member answers. */
-export type AnswerOf<Entry extends CallMember | ValueMember> = Entry extends { answer?: infer Answer }
-  ? Answer
-  : never;
-
-export type PayloadOf<Entry extends PushMember | RemovablePushMember> = Entry extends {
-  payload?: infer Payload;
-}
-  ? Payload
-  : never;

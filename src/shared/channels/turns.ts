@@ -122,6 +122,10 @@ export interface RuntimeSnapshot {
   taskLifecycles: LooseRecord[];
 }
 
+type Answer = string | readonly string[];
+/** By position, or by a question's header or text. */
+export type QuestionAnswers = readonly Answer[] | Readonly<Record<string, Answer>>;
+
 /** The answer to a request that a running turn made of the user. */
 type ReplyAnswer = IpcResult<
   { sessionId: string; requestId: string },
@@ -161,9 +165,9 @@ export const turnMembers = {
   >("assistant:permission-response", (sessionId, requestId, allow, options) => [
     { sessionId, requestId, allow, remember: Boolean(options?.remember), message: options?.message },
   ]),
-  /** One list of answers for each question, in their order. */
+  /** `response` answers the questions that `answers` leaves open. */
   respondUserQuestion: call<
-    [sessionId: string, requestId: string, answers: unknown, response?: unknown],
+    [sessionId: string, requestId: string, answers: QuestionAnswers, response?: string],
     ReplyAnswer
   >("assistant:question-response", (sessionId, requestId, answers, response) => [
     { sessionId, requestId, answers, response },

@@ -1,7 +1,8 @@
 import type { LooseRecord } from "../runtime-events/index.ts";
+import type { SessionSummary } from "./conversations.ts";
 import { call, plain } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
-import type { SessionSummary, WorkspaceState } from "./workspaces.ts";
+import type { WorkspaceState } from "./workspaces.ts";
 
 export interface PackExportOptions {
   includeCharacterWorlds?: boolean;

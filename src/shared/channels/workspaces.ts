@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../runtime-events/index.ts";
+import type { SessionSummary } from "./conversations.ts";
 import { call, inOrder, plain, value } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
 
@@ -14,19 +15,6 @@ export interface WorkspaceSummary {
 export interface WorkspaceState {
   activeProjectId: string | null;
   projects: WorkspaceSummary[];
-}
-
-/** A conversation as the tree lists it. */
-export interface SessionSummary {
-  id: string;
-  title: string;
-  createdAt: string;
-  updatedAt: string;
-  messageCount: number;
-  status: string;
-  skillCustomized: boolean;
-  permissionModeId: string | null;
-  permissionCustomized: boolean;
 }
 
 type Changed<Code extends string> = IpcResult<{ state: WorkspaceState }, Code>;

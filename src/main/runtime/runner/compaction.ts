@@ -28,14 +28,16 @@ export async function compactEngineSession(
   },
   body: CompactionBody,
 ): Promise<boolean> {
-  const { providerID = "", modelID = "", reason = "" } = body;
+  const { reason = "" } = body;
+  // The engine summarizes only with a model that the call names.
+  const { providerID = "", modelID = "" } = body.modelID ? body : (engine.spawnOptions?.model ?? {});
   const marks = { runtime: "opencode", mode: "native", reason } as const;
   const timeoutMs = compactionTimeoutMs();
   try {
     const view = await engine.ensureStarted();
     try {
       // Told that this is automatic, the engine would go on with work of its own after the summary.
-      const summary = { ...body, auto: false };
+      const summary = { providerID, modelID, auto: false };
       await runWithTimeout(() => view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
     } catch (error) {
       // The next prompt must not queue behind a summary that nobody waits for any more.

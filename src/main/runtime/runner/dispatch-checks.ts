@@ -11,6 +11,7 @@ import { refreshManagedModelConfigForRetry, restartEngineSessionForSafeReplay } 
 import { postTurnPrompt, promptForRetry } from "./post-prompt.ts";
 import { tracePrompt } from "./prompt-trace.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import { armIdleProbe } from "./settle.ts";
 
 const NOT_STARTED = "The assistant engine accepted the message but did not start the turn. Please retry.";
 const BROKEN_OFF = "The assistant engine stopped before it answered. Please retry.";
@@ -31,11 +32,19 @@ export function armPromptDispatchPendingCheck(run: RunningTurn): void {
       }
       const status = await run.getSessionStatus();
       if (!isPending()) return;
-      if (status === "busy") run.markAccepted("official_busy");
+      if (status === "busy") noteWorkingEngine(run);
       else armPromptDispatchPendingCheck(run);
     };
     inBackground(confirm(), "prompt dispatch check failed");
   });
+}
+
+/** The engine works, so it has the prompt. Should no event tell of the end, the idle probe finds it. */
+function noteWorkingEngine(run: RunningTurn): void {
+  run.turn.pendingDispatchFailure = null;
+  run.turn.sawEngineEvent = true;
+  run.markAccepted("official_busy");
+  armIdleProbe(run);
 }
 
 /** For a prompt that the engine has taken. */
@@ -138,8 +147,7 @@ async function lookForPrompt(run: RunningTurn): Promise<"settled" | "unknown" | 
   const status = await run.getSessionStatus();
   if (!isUnproven(run)) return "settled";
   if (status === "busy") {
-    run.turn.pendingDispatchFailure = null;
-    run.markAccepted("official_busy");
+    noteWorkingEngine(run);
     return "settled";
   }
   if (status === "unknown") return "unknown";

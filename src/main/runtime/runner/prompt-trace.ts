@@ -11,6 +11,8 @@ export interface PromptTrace {
   readonly arrived: boolean;
   /** The model has begun to work on it. */
   readonly worked: boolean;
+  /** The newest message is the user's: the engine has yet to begin on it. */
+  readonly isWaiting: boolean;
   /** A tool ran that must not run twice. */
   readonly ranUnsafeTool: boolean;
   /** What the engine noted as the reason why its latest reply broke off; empty without one. */
@@ -32,6 +34,7 @@ export async function tracePrompt(run: RunningTurn): Promise<PromptTrace | null>
     return {
       arrived: messages.some((message) => infoOf(message).role === "user"),
       worked: replies.length > 0,
+      isWaiting: infoOf(messages.at(-1)).role === "user",
       // A page full of the turn's messages hides what ran before them.
       ranUnsafeTool: messages.length >= HISTORY_LIMIT || replies.some(ranUnsafeTool),
       failure: failureOf(replies.at(-1)),

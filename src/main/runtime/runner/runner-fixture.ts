@@ -33,10 +33,16 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
     if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
     this.lastPromptText = prompt.text;
     this.prompts.push(prompt.text);
+    this.works = true;
     this.message("user", [{ type: "text", text: prompt.text }]);
   });
-  getSessionStatus = vi.fn(async (): Promise<"idle" | "busy" | "unknown"> => "idle");
-  abort = vi.fn(async () => true);
+  /** From a prompt until its end or failure, as the engine's status tells it. */
+  works = false;
+  getSessionStatus = vi.fn(async (): Promise<"idle" | "busy" | "unknown"> => (this.works ? "busy" : "idle"));
+  abort = vi.fn(async () => {
+    this.works = false;
+    return true;
+  });
   respondPermission = vi.fn(async (): Promise<unknown> => true);
   respondQuestion = vi.fn(async (): Promise<unknown> => true);
   summarize = vi.fn(async (): Promise<unknown> => true);
@@ -64,6 +70,7 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
   diagnostics = () => ({});
 
   engineSays(type: string, properties: object): void {
+    if (type === "session.idle" || type === "session.error") this.works = false;
     this.emit("event", { type, properties: { sessionID: this.sessionID, ...properties } });
   }
 

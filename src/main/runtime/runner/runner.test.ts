@@ -250,6 +250,7 @@ describe("recovery", () => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Try");
     view.message("assistant", [{ type: "text", text: "Half" }], failure("quota exceeded"));
+    view.works = false;
     expect(typeof (await nextEnd())).toBe("string");
   });
 });

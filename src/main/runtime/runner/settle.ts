@@ -70,8 +70,8 @@ async function probeOfficialIdleAndComplete(run: RunningTurn): Promise<void> {
   const status = turn.awaitsUser ? "busy" : await run.getSessionStatus();
   const trace = status === "idle" ? await tracePrompt(run) : null;
   if (!isDue()) return;
-  // Without progress so far, idle can also mean that the engine has yet to begin.
-  if (status !== "idle" || !(turn.sawActivity || trace?.worked)) {
+  // Idle can also mean that the engine has yet to begin.
+  if (status !== "idle" || trace?.isWaiting || !(turn.sawActivity || trace?.worked)) {
     armIdleProbe(run);
     return;
   }

@@ -52,7 +52,7 @@ export class Turn {
 
   /** The engine made progress. */
   sawActivity = false;
-  /** An event of this turn arrived, so the prompt has reached the engine. */
+  /** An event of this turn or the engine's status showed that the prompt has reached the engine. */
   sawEngineEvent = false;
   /** A tool ran that must not run twice. */
   sawUnsafeToolActivity = false;

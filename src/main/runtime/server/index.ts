@@ -1,6 +1,6 @@
 export * from "./client-adapter.ts";
-export * from "./leftovers.ts";
-export * from "./profile.ts";
+export { endLeftoverServers } from "./leftovers.ts";
+export { parseListeningPort, serveSignature } from "./profile.ts";
 export * from "./registry.ts";
 export * from "./session-work.ts";
 export type * from "./types.ts";

@@ -7,10 +7,10 @@ import type {
 } from "./types.ts";
 import {
   claimSessionUsage,
+  type EngineUsageState,
   type MessageUsage,
   noteUsage,
   reportGrowth,
-  type SessionUsage,
 } from "./usage-ledger.ts";
 
 const log = getLogger("opencode-session-work");
@@ -137,7 +137,7 @@ class SessionWork implements OpencodeSessionWork {
   }
 
   /** Null for a session that is not this view's or that another conversation has claimed. */
-  #usageOf(sessionID: string | null): SessionUsage | null {
+  #usageOf(sessionID: string | null): EngineUsageState | null {
     const { view, ownerSessionId } = this.#options;
     if (this.#ended || !sessionID || !view.sessionID || !ownerSessionId) return null;
     if (sessionID !== view.sessionID && !view.childSessions.has(sessionID)) return null;

@@ -13,7 +13,7 @@ export interface MessageUsage {
   role: string;
 }
 
-export interface SessionUsage {
+export interface EngineUsageState {
   readonly ownerSessionId: string;
   readonly messages: Map<string, MessageUsage>;
 }
@@ -29,14 +29,14 @@ const NOTHING: UsageTotals = {
  * Kept for the application's whole life: the engine repeats what it reported, and a new view of an engine session
  * sees it again. A forgotten part would be counted twice.
  */
-const ledger = new Map<string, SessionUsage>();
+const ledger = new Map<string, EngineUsageState>();
 
 /** The usage of an engine session, which belongs to the first conversation that claimed it; null for any other. */
 export function claimSessionUsage(
   dataDir: string,
   engineSessionId: string,
   ownerSessionId: string,
-): SessionUsage | null {
+): EngineUsageState | null {
   const key = JSON.stringify([dataDir, engineSessionId]);
   const usage = ledger.get(key) ?? { ownerSessionId, messages: new Map() };
   ledger.set(key, usage);
@@ -45,7 +45,7 @@ export function claimSessionUsage(
 
 /** Takes in what a message or one of its finished steps says of tokens; null when it says nothing. */
 export function noteUsage(
-  usage: SessionUsage,
+  usage: EngineUsageState,
   messageID: string,
   properties: Readonly<Record<string, unknown>>,
 ): MessageUsage | null {

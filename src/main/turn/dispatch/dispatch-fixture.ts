@@ -65,6 +65,7 @@ export class DispatchFixture extends SessionsFixture {
       services: {
         sessionManager: sessionManager as never,
         runnerPool: { get: () => asRunner, terminateSession },
+        turnDispatchFaultInjector: () => undefined,
         schedules: { canStartRun: () => bench.canStartRun, markRunStarted: () => true },
         ...services,
       },

@@ -42,14 +42,14 @@ export class DispatchRetries {
     this.#resting.delete(sessionId);
   }
 
-  /** Leaves a refused message alone for a while, whoever asks for the next dispatch. True for its first refusal. */
-  rest(sessionId: string, item: QueueItem): boolean {
-    const refusals = this.#refusals.get(item) ?? 0;
-    this.#refusals.set(item, refusals + 1);
+  /** Leaves a refused message alone for a while, whoever asks for the next dispatch. Counts its refusals. */
+  rest(sessionId: string, item: QueueItem): number {
+    const refusals = (this.#refusals.get(item) ?? 0) + 1;
+    this.#refusals.set(item, refusals);
     this.clear(sessionId);
     this.#resting.set(sessionId, { item, generation: this.#core._state(sessionId).turnGeneration });
-    this.schedule(sessionId, Math.min(FIRST_REST_MS * 2 ** refusals, LONGEST_REST_MS));
-    return refusals === 0;
+    this.schedule(sessionId, Math.min(FIRST_REST_MS * 2 ** (refusals - 1), LONGEST_REST_MS));
+    return refusals;
   }
 
   /** Not once another turn has started since: whatever was in the way is gone. */

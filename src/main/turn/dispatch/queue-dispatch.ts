@@ -173,8 +173,8 @@ async function refuse(
       log.error("refused message not ended: session=%s error=%s", sessionId, errorMessage(error));
     }
   }
-  const isFirst = retries.rest(sessionId, item);
-  if (!isFirst) return;
+  // What is over within a second, as the saving of a version, is not worth a word.
+  if (retries.rest(sessionId, item) !== 2) return;
   const { error, detail } = refusal;
   core._emitEngineNotice(sessionId, {
     code: "queuedMessageWaiting",

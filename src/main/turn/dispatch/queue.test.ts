@@ -69,7 +69,7 @@ it("keeps every message while nothing can start, says why once, and goes on when
   expect(sent).toEqual(["a", "b"]);
   const notices = bench.events.filter(({ type }) => type === "engine.warning");
   expect(notices).toMatchObject([
-    { payload: { notice: { code: "queuedMessageWaiting", detail: "why: MODEL_CATALOG_STALE" } } },
+    { payload: { notice: { code: "queuedMessageWaiting", detail: "why: LOW_DISK_SPACE" } } },
   ]);
 });
 
@@ -187,6 +187,26 @@ it("hides what waits from another account, and goes on when its owner is back", 
   expect([sent, statuses(bench, items)]).toEqual([["a", "b", "c"], Array(3).fill("completed")]);
 });
 
+it("claims a message that is answered without the engine, and leaves one that has ended alone", async () => {
+  const bench = fixture.launch();
+  const { core, sessionId } = bench;
+  const starts: unknown[] = [];
+  core._startLocalAssistantTurn = async (_session, _text, _files, options) => {
+    starts.push([options.assistant, options.dispatchAttemptId]);
+    return { ok: true, turnId: "t", userCommitted: null, localAssistant: true };
+  };
+  const localAssistant = { assistant: "hello" };
+  const items = ["a", "b"].map((text) => bench.queue(text, { localAssistant }));
+  core._terminalizeQueuedItem(sessionId, { ...items[1] } as (typeof items)[number], "QUEUE_CANCELLED");
+  void core._dispatchNext(sessionId);
+  await settle(1000);
+  expect(starts).toEqual([["hello", items[0]?.dispatchAttemptId]]);
+  expect([statuses(bench, items), core._state(sessionId).queue]).toEqual([
+    ["dispatching", "interrupted"],
+    [],
+  ]);
+});
+
 it("never declares the running turn lost", async () => {
   const { core, sessionId, types } = await running(["a"]);
   core.handlePrincipalChange();
@@ -215,7 +235,8 @@ it("forgets the queue of a deleted conversation", async () => {
   bench.queue("a");
   void core._dispatchNext(sessionId);
   await settle();
-  core.services.sessionManager.deleteById(sessionId);
+  core.services.sessionManager.create("p");
+  expect(core.services.sessionManager.deleteById(sessionId)).toBe("OK");
   await settle(80);
   expect([core._state(sessionId).queue, core.dispatchRetryTimers.size]).toEqual([[], 0]);
 });

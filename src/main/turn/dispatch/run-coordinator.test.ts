@@ -1,12 +1,11 @@
+import { EventEmitter, once } from "node:events";
 import { expect, it, vi } from "vitest";
 import { createRunCoordinator } from "./run-coordinator.ts";
 
 it("runs one drain at a time, and of all that came meanwhile the latest", async () => {
   const coordinator = createRunCoordinator();
-  let release = () => undefined as void;
-  const released = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const gate = new EventEmitter();
+  const released = once(gate, "open");
   const drained: number[] = [];
   const drain = async ({ admittedSeq }: { admittedSeq: number }) => {
     drained.push(admittedSeq);
@@ -16,7 +15,7 @@ it("runs one drain at a time, and of all that came meanwhile the latest", async 
   await vi.waitFor(() => expect(drained).toEqual([1]));
   const others = [2, 3].map((seq) => coordinator.wake("s", seq, drain));
   expect(coordinator.isActive("s")).toBe(true);
-  release();
+  gate.emit("open");
   expect(await first).toEqual({ ok: true, ran: 2 });
   expect(await Promise.all(others)).toEqual(Array(2).fill({ ok: true, joined: true }));
   expect([drained, coordinator.isActive("s")]).toEqual([[1, 3], false]);

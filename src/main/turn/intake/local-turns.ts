@@ -58,7 +58,7 @@ export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
   };
 }
 
-/** Runs without a wait, so the conversation is free again when it returns. */
+/** Runs without a wait, so the conversation is free again when it returns. The guard then starts what waits. */
 function startLocalTurn(
   core: TurnCore,
   session: SessionRecord,
@@ -101,8 +101,6 @@ function startLocalTurn(
   const scheduledDraft = options.scheduledDraft ?? null;
   state.assistantText = assistant;
   void core._finalize(sessionId, "turn.completed", { assistant, scheduledDraft, resultFromCli: false });
-  // A waiting message is followed by the queue's own next pass.
-  if (!options.fromQueue) void core._dispatchNext(sessionId);
   return { ok: true, turnId, userCommitted, localAssistant: true };
 }
 

@@ -14,14 +14,17 @@ const trimmed = (value: unknown): string => (typeof value === "string" ? value.t
  * Corrects a model that took a guide of ours for a skill of the engine, once a guide in each conversation. The user
  * sees the notice that the engine's reports bring; this message is for the model alone.
  */
-export function createRuntimeControl(core: TurnCore): Pick<LocalTurnMethods, "_handleRuntimeControl"> {
+export function createRuntimeControl(
+  core: TurnCore,
+  hasGuide: (skillId: string) => boolean = hasBundledGuide,
+): Pick<LocalTurnMethods, "_handleRuntimeControl"> {
   return {
     _handleRuntimeControl(sessionId, control) {
       const skillId = trimmed(control.skillId);
       const text = trimmed(control.text);
       const isKnown = control.action === "steer" && FALLBACK_REASONS.includes(control.reason);
       if (!isKnown || process.env.TOVIX_ENABLE_STEER === "0" || !text) return;
-      if (!SKILL_ID.test(skillId) || !hasBundledGuide(skillId)) return;
+      if (!SKILL_ID.test(skillId) || !hasGuide(skillId)) return;
       const state = core._state(sessionId);
       const { platformCapabilitySkillFallbackSteers: sent } = state;
       if (!state.turnId || state.terminalEmitted || sent.has(skillId)) return;

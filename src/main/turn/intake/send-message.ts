@@ -9,7 +9,7 @@ import {
   type TurnCore,
   type TurnStartRefusal,
 } from "../model/index.ts";
-import { cancelTurnStart, guardTurnStart } from "../start/index.ts";
+import { guardTurnStart } from "../start/index.ts";
 import { createAdmission, createQueueItem, enqueueMessage } from "./turn-admission.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -135,7 +135,6 @@ function replaceQueue(
   }
   state.queue.push(item);
   core._emitQueue(sessionId);
-  cancelTurnStart(core, sessionId);
   core.interrupt(sessionId, { clearQueue: false });
   void core._dispatchNext(sessionId);
   return {

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { FileRecord, RescueRequest, SendOptions, TurnCore, TurnRecovery } from "../model/index.ts";
 import { correctiveHintFor, instructionLanguage } from "./corrective-hints.ts";
@@ -9,6 +8,8 @@ import type { RescueAttempts } from "./rescue-attempts.ts";
 import { type RescueStrategy, rescueStrategyFor } from "./rescue-strategies.ts";
 
 const log = getLogger("turn-recovery");
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref());
 
 interface Rescue {
   readonly text: string;

@@ -30,7 +30,6 @@ export async function checkRequest(
   const plain = { core, session, options, rawText: text.trim(), admitted, project, attachments };
   const request = { ...plain, files: await withMentionedDocuments({ ...plain, files: attachments }) };
   const route = await routeRequest(request);
-  mustNotBeCancelled(request);
   return { ...request, route, allowImageFileParts: allowImageFileParts(models, route) };
 }
 

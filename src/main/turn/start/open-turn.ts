@@ -11,7 +11,13 @@ import {
 } from "../model/index.ts";
 import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
 import { routeMetadata, routeTrace } from "./model-route.ts";
-import { mustBeCurrent, type RoutedRequest, StartEnded, type StartingTurn } from "./starting-turn.ts";
+import {
+  mustBeCurrent,
+  mustNotBeCancelled,
+  type RoutedRequest,
+  StartEnded,
+  type StartingTurn,
+} from "./starting-turn.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -20,6 +26,7 @@ const log = getLogger("turn-orchestrator");
  * a stop finds a turn that it can end.
  */
 export function openTurn(request: RoutedRequest): StartingTurn {
+  mustNotBeCancelled(request);
   const { core, session, options, rawText, attachments, files, route } = request;
   const { attachments: attachmentServices, evidence, tasks } = core.services;
   const state = core._state(session.id);

@@ -1,7 +1,17 @@
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
-import { createTurnDispatchMethods } from "../dispatch/durable-dispatch.ts";
-import { createTurnAdmissionMethods } from "../intake/index.ts";
+import {
+  createRunCoordinator,
+  createTurnDispatchMethods,
+  createTurnQueueDispatchMethods,
+  createTurnQueueLifecycleMethods,
+  createTurnQueueRecoveryMethods,
+} from "../dispatch/index.ts";
+import {
+  createLocalTurnMethods,
+  createTurnAdmissionMethods,
+  createTurnSteerMethods,
+} from "../intake/index.ts";
 import {
   clearTurnState,
   type EnginePayload,
@@ -24,11 +34,13 @@ export interface StartFixture {
   /** Types of the events so far, without the notices. */
   eventTypes(): string[];
   statusOf(turnId: string): string | undefined;
+  /** The engine is done with the running turn. */
+  finish(): Promise<void>;
 }
 
 /**
- * A conversation with its real ledger, transcript, admission, start and dispatch. The engine takes every turn and
- * the other areas agree to everything; a test changes the one answer that it is about.
+ * A conversation with its real ledger, transcript, queue, admission, start and dispatch. The engine takes every turn
+ * and the other areas agree to everything; a test changes the one answer that it is about.
  */
 export function startFixture(
   sessionManager: SessionManager,
@@ -52,17 +64,22 @@ export function startFixture(
     core,
     createTurnStartMethods(core),
     createTurnAdmissionMethods(core),
+    createLocalTurnMethods(core),
+    createTurnSteerMethods(core),
     createTurnDispatchMethods(core),
+    createTurnQueueDispatchMethods(core),
+    createTurnQueueLifecycleMethods(core),
+    createTurnQueueRecoveryMethods(core),
     {
+      runCoordinator: createRunCoordinator(),
       transcriptStore: {
         commitUserMessage: (id: string, message: { text: string; turnId: string }) =>
           sessionManager.pushMessageTo(id, "user", message.text, null, { turnId: message.turnId }),
       },
       contextCompactionRuntime: { maybeCompactBeforeTurn: async () => null },
-      _dispatchNext: async () => undefined,
-      _afterTurnFinalized: () => undefined,
+      _afterTurnFinalized: (id: string) => void core._dispatchNext(id),
+      _completeQueuedScheduledRun: () => undefined,
       _maybeSelfHealAndRetry: async () => undefined,
-      _recordDispatchOutcomeUnknown: () => null,
       _finalize: finalizer(core),
     },
     members,
@@ -73,6 +90,11 @@ export function startFixture(
     events,
     runner,
     eventTypes: () => events.map(({ type }) => type).filter((type) => type !== "engine.notice"),
+    finish: async () => {
+      runner.busy = false;
+      await core._finalize(session.id, "turn.completed");
+      core._afterTurnFinalized(session.id);
+    },
     statusOf: (turnId) => sessionManager.turns.getTurnInputByTurnId(session.id, turnId)?.status,
   };
 }
@@ -99,6 +121,11 @@ function fakeRunner(sessionId: string): StartFixture["runner"] {
     busy: false,
     isBusy: () => runner.busy,
     isAlive: () => true,
+    interrupt: () => {
+      runner.busy = false;
+    },
+    steer: async () => true,
+    respondPermission: () => true,
     sendUserMessage: (payload: EnginePayload) => {
       runner.busy = true;
       return runner.sent.push(payload) > 0;
@@ -179,6 +206,7 @@ function neighbours(runner: TurnRunner): Overrides {
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
     characterWorlds: { compileTurnContext: async () => null },
+    schedules: { canStartRun: () => true, markRunStarted: () => true },
     usage: { recordUserSend: () => undefined },
   };
 }

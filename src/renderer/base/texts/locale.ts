@@ -45,21 +45,24 @@ export function registerSkillTexts(texts: AreaTexts<SkillTable>): void {
   englishSkills = { ...englishSkills, ...texts.en };
 }
 
-const hasOwn = (record: object, key: string): boolean => Object.hasOwn(record, key);
+/** A record's own entry: an id or a key may be any text, "constructor" included. */
+function own<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
+  return Object.hasOwn(record, key) ? record[key] : undefined;
+}
 
 /** The text of a key in the current language, else in English, else the key itself. */
 export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
-  const text = (hasOwn(table, key) ? table[key] : english[key]) ?? key;
+  const text = own(table, key) ?? own(english, key) ?? key;
   if (!values) return text;
   return text.replace(/\{(\w+)\}/g, (written, name: string) =>
-    hasOwn(values, name) ? String(values[name]) : written,
+    Object.hasOwn(values, name) ? String(values[name]) : written,
   );
 }
 
 export const hasText = (key: string): boolean => t(key) !== key;
 export const getLocale = (): LocaleId => locale;
 export const isRtl = (): boolean => locale === "ar";
-export const skillEntry = (id: string) => skills[id] ?? englishSkills[id];
+export const skillEntry = (id: string) => own(skills, id) ?? own(englishSkills, id);
 
 /** Calls the listener after every change of language. Answers a function that removes it. */
 export function onLocaleChange(listener: (locale: LocaleId) => void): () => void {

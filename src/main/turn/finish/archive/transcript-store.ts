@@ -1,0 +1,55 @@
+import { randomUUID } from "node:crypto";
+import type { SessionManager } from "../../../sessions/index.ts";
+import type { MessageEnvelope } from "../../../store/messages/index.ts";
+import type { CommittedMessage, Transcript, TurnServices } from "../../model/index.ts";
+
+type Messages = Pick<
+  SessionManager,
+  "pushMessageTo" | "popLastAssistantMessage" | "getConversation" | "updateMessageMeta"
+>;
+
+export const createTranscriptStore = ({ sessionManager }: TurnServices): Transcript =>
+  new TranscriptStore(sessionManager);
+
+export class TranscriptStore implements Transcript {
+  readonly #messages: Messages;
+
+  constructor(messages: Messages) {
+    this.#messages = messages;
+  }
+
+  commitUserMessage(
+    sessionId: string,
+    { text, files, turnId, steer, steerSeq }: Parameters<Transcript["commitUserMessage"]>[1],
+  ): CommittedMessage {
+    const extra = {
+      id: `msg_${randomUUID()}`,
+      turnId,
+      // Keeps the message apart from the one that began its turn.
+      ...(steer && { meta: { steer: true, steerSeq: steerSeq ?? null } }),
+    };
+    this.#messages.pushMessageTo(sessionId, "user", text, files, extra);
+    return extra;
+  }
+
+  removeLastAssistantMessage(sessionId: string): boolean {
+    return this.#messages.popLastAssistantMessage(sessionId);
+  }
+
+  supersedeAssistantTurn(sessionId: string, turnId: string, supersedingTurnId = ""): MessageEnvelope | null {
+    const answer = this.getCommittedMessages(sessionId).findLast(
+      (message) =>
+        message.role === "assistant" && message.turnId === turnId && message.meta?.superseded !== true,
+    );
+    if (!answer) return null;
+    return this.#messages.updateMessageMeta(sessionId, answer.id, (meta) => ({
+      ...meta,
+      superseded: true,
+      supersededByTurnId: supersedingTurnId,
+    }));
+  }
+
+  getCommittedMessages(sessionId: string): MessageEnvelope[] {
+    return this.#messages.getConversation(sessionId);
+  }
+}

@@ -1,0 +1,82 @@
+import { randomUUID } from "node:crypto";
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../../../base/index.ts";
+import type { CommittedMessage, TurnArchiveRecord, TurnArchiving, TurnServices } from "../../model/index.ts";
+import { later } from "./later.ts";
+import { buildTurnRecord } from "./turn-record.ts";
+import { workspaceFolderOf } from "./workspace-folder.ts";
+import { WorkspaceIndexUpkeep } from "./workspace-index-upkeep.ts";
+
+const log = getLogger("turn-archive");
+
+/** Where the engine keeps the answer itself, the stored message stands beside it. */
+const KEPT_BY_ENGINE = { canonicalSource: "opencode", tovixStorageRole: "metadata" } as const;
+
+export function createTurnArchive(services: TurnServices): TurnArchiving {
+  const index = new WorkspaceIndexUpkeep(services.capabilities);
+  return {
+    buildRecord: (state, type, payload) => buildTurnRecord(services, state, type, payload),
+
+    commit(sessionId, record) {
+      if (!record) return null;
+      const message = answerOf(record);
+      services.sessionManager.pushMessageTo(sessionId, "assistant", record.assistantText, null, message);
+      followUp(services, index, sessionId, record);
+      return message;
+    },
+  };
+}
+
+function answerOf(record: TurnArchiveRecord): CommittedMessage {
+  const meta: LooseRecord = { ...record.meta, ...(record.engineMessageId && KEPT_BY_ENGINE) };
+  return {
+    id: `msg_${randomUUID()}`,
+    turnId: record.turnId,
+    record: record.engineMessageId ? { ...record, meta } : record,
+    ...(record.terminal === "turn.failed" && { failed: true }),
+    meta,
+  };
+}
+
+/** What others learn from the turn. The answer is stored, so none of this can fail it. */
+function followUp(
+  services: TurnServices,
+  index: WorkspaceIndexUpkeep,
+  sessionId: string,
+  record: TurnArchiveRecord,
+): void {
+  const { context, workspace } = services;
+  attempt("[session-memory] update failed:", () => context.updateSessionSummaryFromRecord(sessionId, record));
+  attempt("[auto-memory] proposal failed:", () => proposeMemory(services, sessionId, record));
+
+  const workspacePath = workspaceFolderOf(services, sessionId);
+  if (!workspacePath) return;
+  index.afterTurn(workspacePath, record.fileChanges);
+  const baseline = record.meta.workspaceVersionBaseline as LooseRecord | null;
+  if (record.terminal !== "turn.completed" || !baseline) return;
+  const changedPaths = record.fileChanges.map(({ filePath }) => String(filePath));
+  later("[workspace-version] automatic snapshot failed:", () =>
+    workspace.autoSaveTurn({ workspacePath, baseline, changedPaths, terminal: record.terminal }),
+  );
+}
+
+function proposeMemory(services: TurnServices, sessionId: string, record: TurnArchiveRecord): void {
+  const { sessionManager, context, eventBus } = services;
+  const projectId = sessionManager.findById(sessionId)?.projectId;
+  const answer = projectId ? context.promoteMemoryProposalsFromRecord(projectId, record) : null;
+  if (answer?.status !== "proposed" || !answer.proposal) return;
+  eventBus.emit(sessionId, {
+    type: "memory.proposal",
+    turnId: record.turnId,
+    source: "turn_archive",
+    payload: { projectId, proposal: answer.proposal },
+  });
+}
+
+function attempt(failure: string, action: () => unknown): void {
+  try {
+    action();
+  } catch (error) {
+    log.warn("%s %s", failure, errorMessage(error));
+  }
+}

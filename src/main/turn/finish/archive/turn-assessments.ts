@@ -1,0 +1,39 @@
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../../../base/index.ts";
+import type { TurnArchiveRecord, TurnServices, TurnState } from "../../model/index.ts";
+
+const log = getLogger("turn-archive");
+
+/** What other areas make of the finished turn. Each sees what stands there already; one that fails adds null. */
+export function addAssessments(services: TurnServices, state: TurnState, record: TurnArchiveRecord): void {
+  const { skills, tasks, evidence, context, sessionManager } = services;
+  const assess = (field: string, make: () => LooseRecord | null): LooseRecord | null => {
+    let assessment: LooseRecord | null = null;
+    try {
+      assessment = make();
+    } catch (error) {
+      log.warn("%s of a finished turn left out: %s", field, errorMessage(error));
+    }
+    record.meta[field] = assessment;
+    return assessment;
+  };
+  assess("skillUsageAudit", () =>
+    skills.buildSkillUsageAudit({
+      userText: record.user?.text ?? "",
+      session: sessionManager.findById(record.sessionId),
+      tools: [...state.tools.values()],
+    }),
+  );
+  const telemetry = assess("subagentTelemetry", () => tasks.buildSubagentTelemetry(record));
+  assess("evidenceGraph", () => evidence.buildEvidenceGraph(record));
+  assess("evidenceReplayBundle", () => evidence.buildEvidenceReplayBundle(record));
+  assess("contextOsScorecard", () => context.evaluateContextOsScorecard(record));
+  assess("memoryUsage", () => context.summarizeMemoryUsage(state.enginePayload?.trace?.contextMemory));
+
+  const breaches = Number(telemetry?.nestedTaskBreaches) || 0;
+  if (breaches > 0)
+    log.warn(
+      "[subagent] depth-1 nesting cap BREACHED: %d subagent(s) spawned nested Task children",
+      breaches,
+    );
+}

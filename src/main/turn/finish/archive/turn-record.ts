@@ -1,0 +1,112 @@
+import type { LooseRecord, TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
+import type {
+  FinalizePayload,
+  ToolRecord,
+  TurnArchiveRecord,
+  TurnServices,
+  TurnState,
+} from "../../model/index.ts";
+import {
+  buildTurnArtifacts,
+  buildTurnResultBlocks,
+  declaredBlocks,
+  RESULT_BLOCK_SCHEMA_VERSION,
+} from "../artifacts/index.ts";
+import { addAssessments } from "./turn-assessments.ts";
+import { turnMeta } from "./turn-meta.ts";
+import { workspaceFolderOf } from "./workspace-folder.ts";
+
+/* The record goes into every stored answer and out with every end of a turn, so its lists have limits. */
+const MAX_BLOCKS = 20;
+const MAX_NOTICES = 20;
+const MAX_PROCESS_EVENTS = 100;
+export const MAX_TIMELINE = 100;
+
+/** Everything that a finished turn leaves behind. */
+export function buildTurnRecord(
+  services: TurnServices,
+  state: TurnState,
+  terminal: TerminalEventType,
+  payload: FinalizePayload,
+): TurnArchiveRecord {
+  const { sessionId, currentPayload } = state;
+  const turnId = state.turnId ?? "";
+  const endedAt = Date.now();
+  const startedAt = state.startedAt || endedAt;
+  const assistantText = (payload.assistant ?? state.assistantText).trim();
+  const fileChanges = services.workspace.getDiffsForTurn(sessionId, turnId).map((change) => ({
+    ...change,
+    toolId: change.toolId ?? null,
+    stats: change.stats ?? null,
+  }));
+  const tools = [...state.tools.values()].map(archivedTool);
+  const contentBlocks = state.contentBlocks.slice(-MAX_BLOCKS);
+  const artifacts = buildTurnArtifacts(
+    {
+      assistantText,
+      fileChanges,
+      tools,
+      workspacePath: workspaceFolderOf(services, sessionId),
+      startedAt,
+      expectedArtifactPaths: state.expectedArtifactPaths,
+    },
+    (...artifact) => services.workspace.registerArtifactPath(...artifact),
+  );
+  const record: TurnArchiveRecord = {
+    turnId,
+    sessionId,
+    startedAt,
+    endedAt,
+    terminal,
+    user: currentPayload && {
+      text: currentPayload.rawText || currentPayload.text,
+      files: currentPayload.displayFiles,
+    },
+    assistantText,
+    thinkingText: state.thinkingText,
+    contentBlocks,
+    protocolUnknown: state.protocolUnknown.slice(-MAX_BLOCKS),
+    tools,
+    fileChanges,
+    artifacts,
+    artifactSchemaVersion: ARTIFACT_SCHEMA_VERSION,
+    resultBlocks: buildTurnResultBlocks({
+      artifacts,
+      contentBlocks,
+      extraBlocks: [...state.tools.values()].flatMap(declaredBlocks),
+    }),
+    resultBlockSchemaVersion: RESULT_BLOCK_SCHEMA_VERSION,
+    timeline: state.timeline.slice(-MAX_TIMELINE),
+    activityLabel: state.activityLabel,
+    durationMs: numberOr(payload.durationMs) ?? state.durationMs,
+    totalCostUsd: numberOr(payload.totalCostUsd) ?? state.totalCostUsd,
+    engineMessageId: typeof payload.engineMessageId === "string" ? payload.engineMessageId || null : null,
+    processEvents: state.processEvents.slice(-MAX_PROCESS_EVENTS),
+    notices: state.notices.slice(-MAX_NOTICES),
+    usage: state.usage,
+    meta: {},
+  };
+  record.meta = turnMeta(services, { state, record, payload });
+  addAssessments(services, state, record);
+  return record;
+}
+
+function archivedTool(tool: ToolRecord): LooseRecord {
+  return {
+    id: tool.id,
+    name: tool.name || "unknown",
+    input: tool.input ?? {},
+    ...(tool.partialJson && { partialJson: tool.partialJson }),
+    result: tool.result ?? null,
+    status: tool.status || "done",
+    parentToolUseId: tool.parentToolUseId ?? null,
+    startedAt: numberOr(tool.startedAt),
+    endedAt: numberOr(tool.endedAt),
+    durationMs: numberOr(tool.durationMs),
+  };
+}
+
+function numberOr(value: unknown): number | null {
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
+}

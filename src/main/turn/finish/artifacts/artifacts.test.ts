@@ -1,0 +1,121 @@
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { buildTurnArtifacts, buildTurnResultBlocks, declaredBlocks, type FinishedTurn } from "./index.ts";
+import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
+
+let folder: string;
+const startedAt = Date.now();
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "artifacts-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+function write(name: string, ageMs = 0): string {
+  const file = path.join(folder, name);
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, "x");
+  const time = new Date(Date.now() - ageMs);
+  utimesSync(file, time, time);
+  return file;
+}
+
+const register = () => ({ ok: false, artifactId: "", path: "" });
+const found = (turn: FinishedTurn) =>
+  buildTurnArtifacts({ workspacePath: folder, startedAt, ...turn }, register).map(
+    ({ relativePath, source }) => `${relativePath} ${source}`,
+  );
+
+const HOUR = 3_600_000;
+
+describe("the files of a turn", () => {
+  it("are those that it wrote and those that it names and that are new, pictures first", () => {
+    write("song.mp3");
+    write("out/chart.png");
+    write("out/报告.docx");
+    write("old.pdf", HOUR);
+    const assistantText = "See ./song.mp3, out/chart.png，and old.pdf or ./old.pdf; also /etc/x.pdf";
+    expect(found({ assistantText, fileChanges: [{ filePath: "out/报告.docx" }] })).toEqual([
+      "out/chart.png assistant_text",
+      "song.mp3 assistant_text",
+      "out/报告.docx file_change",
+    ]);
+  });
+
+  it("do not include what it only read, nor guides, unless it wrote them", () => {
+    const guide = write("guide.md");
+    write("AGENTS.md");
+    const reads = { name: "read", input: { filePath: guide }, result: `${guide}` };
+    const assistantText = "From ./guide.md and ./AGENTS.md";
+    expect(found({ assistantText, tools: [reads] })).toEqual([]);
+    const writes = ["guide.md", "AGENTS.md"].map((filePath) => ({ name: "write", input: { filePath } }));
+    expect(found({ assistantText, tools: [reads, ...writes] })).toEqual([
+      "AGENTS.md tool_write,assistant_text",
+      "guide.md tool_write,assistant_text",
+    ]);
+  });
+
+  it("count for a command only when they changed since it began", () => {
+    write("a.png");
+    write("b.png", HOUR);
+    const tool = { name: "bash", input: { command: "render ./a.png ./b.png" }, result: "", startedAt };
+    expect(found({ tools: [tool] })).toEqual(["a.png tool_output"]);
+  });
+
+  it("leave out the system's own skills, unless the turn changed them", () => {
+    const file = write("resources/skills/x/readme.md");
+    expect(found({ tools: [{ name: "bash", result: file }] })).toEqual([]);
+    expect(found({ fileChanges: [{ filePath: file }] })).toHaveLength(1);
+  });
+});
+
+describe("paths in a text", () => {
+  it.each([
+    ["C:\\work\\a.docx.", ["C:\\work\\a.docx"]],
+    ["见/tmp/甲.pdf和out/b.png。", ["/tmp/甲.pdf", "out/b.png"]],
+    ["https://example.com/a.png file:///tmp/b.png", ["file:///tmp/b.png"]],
+    ["a.png 1/2 x/y.mdx", []],
+  ])("of %j are %j", (text, paths) => {
+    expect([...collectPathLikeStrings(text)]).toEqual(paths);
+  });
+
+  it("are few, and found fast in whatever a tool answers", () => {
+    const many = Array.from({ length: 100 }, (_, index) => ({ deep: [`out/${index}.png`] }));
+    expect(collectPathLikeStrings(many).size).toBe(64);
+    const started = performance.now();
+    for (const piece of ["a/", ".md", "a.md", "/", "ab"]) collectPathLikeStrings(piece.repeat(60_000));
+    expect(performance.now() - started).toBeLessThan(500);
+  });
+
+  it("lead to files of the workspace", () => {
+    expect(resolveCandidatePath(" out/a.pdf),", "/w")).toBe(path.resolve("/w/out/a.pdf"));
+    expect(resolveCandidatePath("file:///w/a%20b.pdf", "")).toBe(path.resolve("/w/a b.pdf"));
+    expect(resolveCandidatePath("out/a.pdf", "")).toBe("");
+  });
+});
+
+describe("result blocks", () => {
+  it("put what tools declared first, and show a file once", () => {
+    const blocks = buildTurnResultBlocks({
+      extraBlocks: [{ type: " table ", rows: [] }, { type: "html", path: "/w/a.html" }, { rows: [] }, null],
+      artifacts: [{ id: "1", path: "/w/a.html" }, { id: "2", path: "/w/b.PDF" }, { id: "3" }],
+      contentBlocks: [{ blockType: "text" }, { blockType: "image", data: "QQ==", mediaType: "image/jpeg" }],
+    });
+    expect(blocks).toMatchObject([
+      { type: "table", id: expect.stringMatching(/^block:table:\d+$/) },
+      { type: "html", id: "artifact:/w/a.html" },
+      { type: "artifact", id: "2", artifactType: "pdf", ext: ".pdf" },
+      { id: "content:image:1", artifactType: "image", mimeType: "image/jpeg", alt: "Assistant image" },
+    ]);
+  });
+
+  it("are read from the text of our own tool servers only", () => {
+    const text = JSON.stringify({ ok: true, blocks: [{ type: "chart" }] });
+    const result = { content: "{cut", truncated: true, fullText: text };
+    expect(declaredBlocks({ id: "1", name: "tovix_tool_broker_chart", result })).toEqual([{ type: "chart" }]);
+    expect(declaredBlocks({ id: "1", name: "webfetch", result })).toEqual([]);
+    expect(declaredBlocks({ id: "1", name: "other", result: { resultBlocks: [1] } })).toEqual([1]);
+  });
+});

@@ -1,0 +1,36 @@
+import { isPlainRecord } from "../../../base/index.ts";
+import type { ToolRecord } from "../../model/index.ts";
+
+/** The engine puts a server's name before the names of its tools. */
+const OWN_TOOL_SERVERS = ["tovix_tool_broker_", "tovix_file_intelligence_", "tovix_process_jobs_"] as const;
+
+/**
+ * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers that text
+ * is read. Anyone else's may be a web page or a mail that poses as a result of ours.
+ */
+export function declaredBlocks({ name = "", result }: ToolRecord): readonly unknown[] {
+  const isOwn = OWN_TOOL_SERVERS.some((server) => name.toLowerCase().startsWith(server));
+  return blocksOf(result) ?? (isOwn ? blocksOf(parsed(textOf(result))) : null) ?? [];
+}
+
+function blocksOf(value: unknown): readonly unknown[] | null {
+  if (!isPlainRecord(value)) return null;
+  return [value.blocks, value.resultBlocks].find(Array.isArray) ?? null;
+}
+
+/** Of a long text the page gets a shortened copy beside the whole. */
+function textOf(result: unknown): string {
+  if (!isPlainRecord(result)) return typeof result === "string" ? result : "";
+  return (
+    ([result.fullText, result.content].find((text) => typeof text === "string") as string | undefined) ?? ""
+  );
+}
+
+function parsed(text: string): unknown {
+  if (!text.trimStart().startsWith("{")) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

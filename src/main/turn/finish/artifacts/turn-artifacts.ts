@@ -1,0 +1,200 @@
+import { createHash } from "node:crypto";
+import { type Stats, statSync } from "node:fs";
+import path from "node:path";
+import { TOOL_INPUT_KEYS } from "../../../../shared/turn/index.ts";
+import { isPlainRecord } from "../../../base/index.ts";
+import { resolveToolSemantics } from "../../../tools/index.ts";
+import type { WorkspaceServices } from "../../model/index.ts";
+import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
+import { collectPathLikeStrings, isInsidePath, resolveCandidatePath } from "./path-scan.ts";
+
+/** One file that a turn produced. */
+export type TurnArtifact = {
+  id: string;
+  artifactId: string;
+  kind: ArtifactKind;
+  path: string;
+  /** Within the workspace, with "/"; the absolute path of a file outside of it. */
+  relativePath: string;
+  fileName: string;
+  ext: string;
+  mimeType: string;
+  bytes: number;
+  updatedAt: number;
+  /** Where the file was found, comma-separated. */
+  source: string;
+};
+
+/** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */
+export interface FinishedTurn {
+  readonly assistantText?: string;
+  readonly fileChanges?: readonly unknown[];
+  readonly tools?: readonly unknown[];
+  readonly workspacePath?: string;
+  readonly startedAt?: number;
+  /** Files that the turn was to check: they are its own even if it left them as they were. */
+  readonly expectedArtifactPaths?: readonly string[];
+}
+
+type Source = "inherited_delivery" | "file_change" | "tool_write" | "tool_output" | "assistant_text";
+
+interface CandidateRules {
+  /** The file must have changed since: an older one was only mentioned. */
+  readonly since?: number;
+  readonly insideWorkspace?: boolean;
+  readonly allowSupportFiles?: boolean;
+}
+
+/** File systems keep times less exactly than clocks. */
+const MTIME_TOLERANCE_MS = 2000;
+
+const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set(["write", "edit", "multiedit", "notebookedit"]);
+const PRODUCES_FILES = /^bash$|write|edit|generate|render|export/;
+
+const NEVER_ARTIFACT_BASENAMES: ReadonlySet<string> = new Set(["agents.md", "agent.md", "claude.md"]);
+const SUPPORT_FILES = /\/resources\/skills(?:-catalog|-registry)?\/|\/\.(?:codex|agents)\/skills\//;
+
+const KIND_ORDER: Readonly<Record<ArtifactKind, number>> = { image: 0, video: 1, audio: 1, file: 2 };
+
+/**
+ * The files that a finished turn produced: what it wrote, and what its tools and its answer name, as long as that
+ * exists and is as new as the turn.
+ */
+export function buildTurnArtifacts(
+  turn: FinishedTurn,
+  registerArtifactPath: WorkspaceServices["registerArtifactPath"],
+): TurnArtifact[] {
+  return new ArtifactSearch(turn, registerArtifactPath).run();
+}
+
+class ArtifactSearch {
+  readonly #turn: FinishedTurn;
+  readonly #register: WorkspaceServices["registerArtifactPath"];
+  readonly #workspacePath: string;
+  readonly #produced = new Set<string>();
+  readonly #onlyRead = new Set<string>();
+  /** Null for a path that is no artifact, so that it is looked up once. */
+  readonly #artifacts = new Map<string, TurnArtifact | null>();
+
+  constructor(turn: FinishedTurn, register: WorkspaceServices["registerArtifactPath"]) {
+    this.#turn = turn;
+    this.#register = register;
+    this.#workspacePath = turn.workspacePath ? path.resolve(turn.workspacePath) : "";
+  }
+
+  run(): TurnArtifact[] {
+    const { expectedArtifactPaths = [], fileChanges = [], tools = [], assistantText = "" } = this.#turn;
+    const since = timeFloor(this.#turn.startedAt);
+    for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
+    for (const change of fileChanges)
+      if (isPlainRecord(change) && typeof change.filePath === "string")
+        this.#addProduced("file_change", change.filePath);
+    for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
+    for (const mentioned of collectPathLikeStrings(assistantText))
+      this.#add("assistant_text", mentioned, { since, insideWorkspace: true });
+    return [...this.#artifacts.values()]
+      .filter((artifact): artifact is TurnArtifact => artifact !== null && this.#isResult(artifact))
+      .sort(
+        (left, right) =>
+          KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
+          left.relativePath.localeCompare(right.relativePath),
+      );
+  }
+
+  #isResult({ path: filePath, fileName }: TurnArtifact): boolean {
+    if (this.#produced.has(filePath)) return true;
+    return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
+  }
+
+  #addTool(tool: Record<string, unknown>, turnSince: number): void {
+    const { readOnly } = resolveToolSemantics(tool);
+    const name = String(tool.name ?? "").toLowerCase();
+    const writes = FILE_WRITE_TOOLS.has(name);
+    for (const named of pathsInInput(tool.input)) {
+      if (writes) this.#addProduced("tool_write", named);
+      else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));
+    }
+    // What reading tools answer is full of paths that the turn had no part in.
+    if (readOnly) return;
+    const mentioned = collectPathLikeStrings(tool.result);
+    if (!writes && PRODUCES_FILES.test(name)) collectPathLikeStrings(tool.input, mentioned);
+    const since = timeFloor(tool.startedAt) || turnSince;
+    for (const candidate of mentioned) this.#add("tool_output", candidate, { since });
+  }
+
+  #addProduced(source: Source, candidate: string): void {
+    this.#produced.add(resolveCandidatePath(candidate, this.#workspacePath));
+    this.#add(source, candidate, { allowSupportFiles: true });
+  }
+
+  #add(source: Source, candidate: string, rules: CandidateRules): void {
+    const filePath = resolveCandidatePath(candidate, this.#workspacePath);
+    if (!filePath) return;
+    if (rules.insideWorkspace && this.#workspacePath && !isInsidePath(this.#workspacePath, filePath)) return;
+    if (!rules.allowSupportFiles && SUPPORT_FILES.test(filePath.replaceAll("\\", "/"))) return;
+    const known = this.#artifacts.get(filePath);
+    if (!known) {
+      // An old file that was only mentioned can still turn out to be one that the turn wrote.
+      if (known === undefined || rules.allowSupportFiles)
+        this.#artifacts.set(filePath, this.#read(filePath, source, rules.since ?? 0));
+      return;
+    }
+    const sources = known.source.split(",");
+    if (!sources.includes(source)) known.source = [...sources, source].join(",");
+  }
+
+  #read(filePath: string, source: Source, since: number): TurnArtifact | null {
+    const ext = extensionOf(filePath);
+    const fileKind = fileKindOf(ext);
+    const stats = fileKind && fileStats(filePath);
+    if (!fileKind || !stats || stats.mtimeMs < since) return null;
+    const { kind, mimeType } = fileKind;
+    const facts = { kind, mimeType, bytes: stats.size, updatedAt: Math.round(stats.mtimeMs) };
+    const id = this.#registeredId(filePath, { ...facts, source }) || artifactId(filePath);
+    return {
+      id,
+      artifactId: id,
+      path: filePath,
+      relativePath: relativeTo(this.#workspacePath, filePath),
+      fileName: path.basename(filePath),
+      ext,
+      ...facts,
+      source,
+    };
+  }
+
+  #registeredId(filePath: string, facts: Record<string, unknown>): string {
+    if (!this.#workspacePath) return "";
+    const registered = this.#register(filePath, { workspacePath: this.#workspacePath, ...facts });
+    return registered.ok ? registered.artifactId : "";
+  }
+}
+
+function pathsInInput(input: unknown): string[] {
+  if (!isPlainRecord(input)) return [];
+  return TOOL_INPUT_KEYS.filePath
+    .map((key) => input[key])
+    .filter((value): value is string => typeof value === "string" && value.trim() !== "");
+}
+
+function timeFloor(startedAt: unknown): number {
+  return typeof startedAt === "number" && startedAt > 0 ? startedAt - MTIME_TOLERANCE_MS : 0;
+}
+
+function fileStats(filePath: string): Stats | null {
+  try {
+    const stats = statSync(filePath);
+    return stats.isFile() ? stats : null;
+  } catch {
+    // What looked like a path names nothing.
+    return null;
+  }
+}
+
+function relativeTo(workspacePath: string, filePath: string): string {
+  if (!workspacePath || !isInsidePath(workspacePath, filePath)) return filePath;
+  return path.relative(workspacePath, filePath).split(path.sep).join("/");
+}
+
+const artifactId = (filePath: string): string =>
+  `artifact_${createHash("sha1").update(filePath).digest("hex").slice(0, 16)}`;

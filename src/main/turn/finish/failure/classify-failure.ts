@@ -1,0 +1,148 @@
+import { classifyAssistantError } from "../../../runtime/policy/index.ts";
+import type { RunnerDone, TurnFailure, TurnState } from "../../model/index.ts";
+import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
+import { looksLikeLeakedToolCallText } from "./leaked-tool-call.ts";
+import { isText, joinLines } from "./values.ts";
+
+/** A report of the runner, with the answer that the user would get and the state of the turn. */
+interface Ending {
+  readonly payload: RunnerDone;
+  readonly answer: string;
+  readonly state: TurnState;
+}
+
+const retryable = true;
+
+const CHARACTER_NOT_SAVED = "CHARACTER_DRAFT_PERSISTENCE_FAILED";
+
+const MALFORMED_TOOL_CALL: TurnFailure = {
+  code: "MALFORMED_TOOL_CALL_TEXT",
+  category: "protocol",
+  message:
+    "The model returned an incomplete tool-call fragment instead of a final answer. Please retry; if it repeats, refresh the model configuration or start a fresh conversation.",
+  retryable,
+};
+const TRUNCATED_END: TurnFailure = {
+  code: "TRUNCATED_TURN_END",
+  category: "model",
+  message:
+    "模型响应流在中途被截断，本轮工作没有完成（已完成的步骤结果已保留）。常见原因是模型网关连接不稳定。可以直接重试，或继续提问让我接着做。",
+  retryable,
+};
+const MICRO_COMPLETION: TurnFailure = {
+  code: "MICRO_COMPLETION",
+  category: "model",
+  message:
+    "模型只返回了一个不完整的句子片段，本轮没有形成有效回答。常见原因是网关的思考模式处理异常吞掉了正文。可以直接重试。",
+  retryable,
+};
+const EMPTY_COMPLETION: TurnFailure = {
+  code: "EMPTY_ASSISTANT_COMPLETION",
+  category: "protocol",
+  message:
+    "当前模型不可用或没有返回可用内容。本轮没有形成回答。常见原因：模型网关对本次请求返回了错误页（内容不是模型输出，多见于自建/代理网关处理不了携带工具的请求）、模型服务状态/模型名称/API 地址/密钥/兼容参数有问题。可在模型设置里重新保存该模型触发兼容性检测。",
+  retryable,
+  suppressIncompleteSummary: true,
+};
+const ENGINE_INTERRUPTED: TurnFailure = {
+  code: "ENGINE_INTERRUPTED",
+  message: "The assistant engine interrupted this response. Please retry.",
+  retryable,
+};
+const PROCESS_EXITED =
+  "Assistant process exited unexpectedly. Please retry. If this persists, restart the application.";
+
+/**
+ * Whether a turn that nobody stopped has failed, and why. Null when it hasn't. The first rule that holds decides:
+ * what the turn itself says of its failure goes before what its answer looks like.
+ */
+export function classifyTurnFailure(
+  payload: RunnerDone,
+  finalOutput: string,
+  state: TurnState,
+): TurnFailure | null {
+  const ending = { payload, answer: (finalOutput || state.assistantText).trim(), state };
+  const reported = joinLines(payload.error, payload.errorText, payload.message);
+  // An engine that recovered from a warning and went on to answer has not failed.
+  const endedWell = payload.code === 0 && !reported && ending.answer !== "";
+  const raw = joinLines(reported, payload.resultSubtype, !endedWell && collectFailureTextFromState(state));
+
+  if (payload.failureCode === CHARACTER_NOT_SAVED) return characterNotSaved(payload, finalOutput);
+  const known = classifyAssistantError(raw);
+  if (known) return known;
+  if (hasLeakedToolCall(finalOutput, state)) return MALFORMED_TOOL_CALL;
+  if (process.env.TOVIX_TRUNCATED_END_GUARD !== "0" && wasCutOff(ending)) return TRUNCATED_END;
+  if (process.env.TOVIX_MICRO_COMPLETION_GUARD !== "0" && isMicroCompletion(ending)) return MICRO_COMPLETION;
+  if (isEmptyAssistantCompletion(payload, finalOutput, state)) return EMPTY_COMPLETION;
+  if (payload.engineInterrupted) return ENGINE_INTERRUPTED;
+  return (payload.code ?? 0) === 0 ? null : engineFailed(payload, raw);
+}
+
+function characterNotSaved({ errorMessage, error }: RunnerDone, finalOutput: string): TurnFailure {
+  return {
+    code: CHARACTER_NOT_SAVED,
+    category: "workflow",
+    message: errorMessage || error || finalOutput || "角色没有保存到角色库，请重试创建。",
+    retryable,
+    suppressIncompleteSummary: true,
+  };
+}
+
+function engineFailed({ source }: RunnerDone, raw: string): TurnFailure {
+  const detail = compactFailureDetail(raw);
+  return {
+    code: source === "process.close" ? "ENGINE_PROCESS_EXITED" : "ENGINE_RESULT_FAILED",
+    message: detail ? `Assistant engine returned failure: ${detail}` : PROCESS_EXITED,
+    retryable,
+  };
+}
+
+/** Answer and stream mostly hold the same fragment, which joined may pass for a longer text: so each alone, too. */
+function hasLeakedToolCall(finalOutput: string, { assistantText, thinkingText }: TurnState): boolean {
+  const texts = [joinLines(finalOutput, assistantText), finalOutput, assistantText, thinkingText];
+  return texts.some(looksLikeLeakedToolCallText);
+}
+
+const wasInterrupted = (payload: RunnerDone): boolean =>
+  Boolean(
+    payload.interruptedByUser || payload.userInterrupted || payload.stalled || payload.engineInterrupted,
+  );
+
+/** The model's stream broke off between two steps: it had given its reasons to stop until then. */
+const wasCutOff = ({ payload, state }: Ending): boolean =>
+  state.lastStopReason === "unknown" &&
+  state.sawRecognizedStopReason &&
+  state.tools.size > 0 &&
+  !wasInterrupted(payload);
+
+export const isEmptyAssistantCompletion = (
+  payload: RunnerDone,
+  finalOutput: string,
+  { assistantText }: Pick<TurnState, "assistantText">,
+): boolean => !isText(finalOutput || assistantText) && !wasInterrupted(payload) && (payload.code ?? 0) === 0;
+
+const MICRO_TOKENS = 24;
+const VERY_SHORT_TOKENS = 12;
+/** From here on a question deserves more than a word. */
+const REQUEST_CHARS = 8;
+const SENTENCE_END = /[。．.!?！？…"”』」)）\]】:：]$/;
+
+/** What is left of an answer when a gateway swallows its beginning. */
+function isMicroCompletion({ payload, answer, state }: Ending): boolean {
+  const tokens = state.usage?.output_tokens;
+  if (typeof tokens !== "number" || !(tokens > 0 && tokens <= MICRO_TOKENS)) return false;
+  if (!answer || state.tools.size > 0 || SENTENCE_END.test(answer) || wasInterrupted(payload)) return false;
+  const request = state.enginePayload?.rawText.trim() ?? "";
+  return (
+    isCodeFragment(answer) ||
+    (/^[a-z]/.test(answer) && /[,;]/.test(answer)) ||
+    answer.split("**").length % 2 === 0 ||
+    // The model recites its instructions in place of answering.
+    (/\btovix-[a-z0-9]/i.test(answer) && !/tovix-/i.test(request)) ||
+    (tokens <= VERY_SHORT_TOKENS && request.length >= REQUEST_CHARS)
+  );
+}
+
+const isCodeFragment = (text: string): boolean =>
+  !text.includes("```") &&
+  (/[;{}]$/.test(text) || ["));", "=>", "\\n"].some((piece) => text.includes(piece)));

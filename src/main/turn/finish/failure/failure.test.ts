@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  beginTurnState,
+  createTurnState,
+  type RunnerDone,
+  type ToolRecord,
+  type TurnState,
+} from "../../model/index.ts";
+import { classifyTurnFailure } from "./classify-failure.ts";
+import { compactDiagnosticValue } from "./failure-diagnostics.ts";
+import { appendIncompleteTurnSummary, compactToolResultPreview } from "./incomplete-summary.ts";
+import { looksLikeLeakedToolCallText } from "./leaked-tool-call.ts";
+
+let state: TurnState;
+
+beforeEach(() => {
+  state = createTurnState("s");
+  beginTurnState(state, { turnId: "t", options: {}, modelRoute: null });
+});
+afterEach(() => void vi.unstubAllEnvs());
+
+const clean: RunnerDone = { code: 0 };
+const warn = (detail: string) =>
+  state.notices.push({
+    type: "engine.warning",
+    turnId: "t",
+    source: "",
+    ts: 1,
+    payload: { notice: { level: "warning", detail } },
+  });
+const addTool = (tool: Partial<ToolRecord> = {}) => {
+  const id = tool.id ?? `tool${state.tools.size}`;
+  state.tools.set(id, { id, name: "bash", status: "done", ...tool });
+};
+const ask = (rawText: string, outputTokens: number) => {
+  state.enginePayload = { rawText } as TurnState["enginePayload"];
+  state.usage = { output_tokens: outputTokens };
+};
+const codeOf = (payload: RunnerDone, output: string) => classifyTurnFailure(payload, output, state)?.code;
+
+describe("why a turn failed", () => {
+  it("forgives a warning that the engine recovered from, but not one that nothing came after", () => {
+    warn("fetch failed: ECONNRESET");
+    state.processEvents.push({ rawType: "error", event: { message: "read ECONNRESET" } });
+    expect(codeOf(clean, "Here is the whole answer.")).toBeUndefined();
+    expect(codeOf(clean, "")).toBe("MODEL_CONNECTION_FAILED");
+    expect(codeOf({ ...clean, error: "stream ended" }, "Half an answer.")).toBe("MODEL_CONNECTION_FAILED");
+    expect(codeOf({ code: 1 }, "Half an answer.")).toBe("MODEL_CONNECTION_FAILED");
+  });
+
+  it("tells a character that was not saved from everything else", () => {
+    const payload = { code: 1, failureCode: "CHARACTER_DRAFT_PERSISTENCE_FAILED", error: "ECONNRESET" };
+    expect(classifyTurnFailure(payload, "", state)).toMatchObject({
+      code: "CHARACTER_DRAFT_PERSISTENCE_FAILED",
+      message: "ECONNRESET",
+      suppressIncompleteSummary: true,
+    });
+  });
+
+  it.each([
+    ["an empty answer", clean, "  ", "EMPTY_ASSISTANT_COMPLETION"],
+    ["an engine that interrupted itself", { code: 0, engineInterrupted: true }, "", "ENGINE_INTERRUPTED"],
+    ["an engine that ended", { code: 1, source: "process.close" }, "x.", "ENGINE_PROCESS_EXITED"],
+    ["any other bad end", { code: 3, resultSubtype: "odd" }, "x.", "ENGINE_RESULT_FAILED"],
+    ["a call written as text", clean, '<tool_call>{"name":"read"}', "MALFORMED_TOOL_CALL_TEXT"],
+  ])("names %s", (_, payload, output, code) => {
+    expect(codeOf(payload, output)).toBe(code);
+  });
+
+  it("finds a leaked call in the thoughts alone", () => {
+    state.thinkingText = '<invoke name="a"><parameter name="b">';
+    expect(codeOf(clean, "All is well.")).toBe("MALFORMED_TOOL_CALL_TEXT");
+  });
+
+  it("knows a stream that broke off between two steps", () => {
+    state.lastStopReason = "unknown";
+    state.sawRecognizedStopReason = true;
+    expect(codeOf(clean, "Now I will")).toBeUndefined();
+    addTool();
+    expect(codeOf(clean, "Now I will")).toBe("TRUNCATED_TURN_END");
+    vi.stubEnv("TOVIX_TRUNCATED_END_GUARD", "0");
+    expect(codeOf(clean, "Now I will")).toBeUndefined();
+  });
+
+  it.each([
+    ["好", "请总结一下这份文件的内容", 2, true],
+    ["好？", "请总结一下这份文件的内容", 2, false],
+    ["hi", "hello", 2, false],
+    ["and so on, he said", "hello", 20, true],
+    ["**Result", "hello", 20, true],
+    ["Use tovix-docs here", "hello", 20, true],
+    ["Use tovix-docs here", "tovix-", 20, false],
+    ["});", "hello", 20, true],
+    ["Yes", "a request of some length", 40, false],
+  ])("judges the short answer %j to %j", (answer, request, tokens, isFragment) => {
+    ask(request, tokens);
+    expect(codeOf(clean, answer)).toBe(isFragment ? "MICRO_COMPLETION" : undefined);
+    state.usage = null;
+    expect(codeOf(clean, answer)).toBeUndefined();
+  });
+});
+
+it.each([
+  ["<｜DSML｜function_calls>", true],
+  ["<|tool_call begin|>", true],
+  ["<tool_call>read</tool_call>", true],
+  [`An <invoke tag and a <parameter tag. ${"word ".repeat(40)}`, true],
+  [`The element <function is explained here. ${"word ".repeat(40)}`, false],
+  ["a | b | c", false],
+  ["", false],
+])("takes %j for a leaked call: %s", (text, isLeak) => {
+  expect(looksLikeLeakedToolCallText(text)).toBe(isLeak);
+});
+
+describe("the summary of an unfinished turn", () => {
+  it("lists what was left, what was done, and what went wrong last, once", () => {
+    for (let count = 0; count < 7; count += 1)
+      addTool({ status: "running", input: { command: `step ${count}` } });
+    addTool({ result: { content: "42", truncated: false }, input: { description: "  " } });
+    state.pendingQuestions.set("q", {});
+    warn("Claude  is\noverloaded");
+    const text = appendIncompleteTurnSummary("So far", state, {});
+    expect(text).toMatch(/^So far\n\n---\n\n本轮没有形成完整最终回答/);
+    expect(text).toContain("仍在等待你确认");
+    expect(text).toContain("最后错误/提示：assistant is overloaded");
+    expect(text).toContain("- step 5（bash）\n- 另外 1 个");
+    expect(text).toContain("- 工具（bash）\n  42");
+    expect(appendIncompleteTurnSummary(text, state, {})).toBe(text);
+  });
+
+  it("says that nothing came when nothing did", () => {
+    expect(appendIncompleteTurnSummary("", state, {})).toMatch(/^当前模型没有返回任何可用内容/);
+  });
+
+  it.each([
+    [{ size: 1 }, '{"size":1}'],
+    [["a", { b: 1 }], 'a\n{"b":1}'],
+    [7, ""],
+    ["x\r\n\n\n\ny", "x\n\ny"],
+    ["abcdef", "abcd…"],
+  ])("previews the result %j", (result, preview) => {
+    expect(compactToolResultPreview(result, 4 + preview.length * Number(!preview.endsWith("…")))).toBe(
+      preview,
+    );
+  });
+});
+
+it("sends no secret and no endless text to the service", () => {
+  const sent = compactDiagnosticValue({
+    rawError: `Authorization: Basic dXNlcjpwYXNz\nBearer abcdef123456 ${'{"password":"hunter22"}'} access_token=zzz9`,
+    url: "https://ann:pw123@host/x",
+    accessToken: "abc",
+    emptyToken: "",
+    long: "x".repeat(5000),
+    deep: [[[[[[[1]]]]]]],
+  }) as Record<string, unknown>;
+  expect(JSON.stringify(sent)).not.toMatch(/dXNl|abcdef|hunter22|zzz9|pw123|"abc"/);
+  expect(sent).toMatchObject({ accessToken: "[redacted]", emptyToken: "" });
+  expect(sent.rawError).toContain("Bearer [redacted]");
+  expect(sent.long).toHaveLength(4000);
+  expect(JSON.stringify(sent.deep)).toContain("[truncated]");
+});

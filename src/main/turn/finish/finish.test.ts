@@ -1,0 +1,288 @@
+import { describe, expect, it, vi } from "vitest";
+import type { AnswerJudgement, TurnRunner } from "../model/index.ts";
+import { clearTurnState } from "../model/index.ts";
+import { FinishFixture } from "./finish-fixture.ts";
+
+const fixture = new FinishFixture();
+
+describe("the end of a turn", () => {
+  it("is the same in ledger, transcript and events, and frees the conversation without a wait", async () => {
+    const { core, sessionId, state, run, row, answers, types, last, followed, done } = fixture.bench();
+    const turnId = run("a");
+    state.tools.set("1", { id: "1", name: "bash", status: "running" });
+    const ended = done({ code: 0, output: " Done. ", engineMessageId: "m1", durationMs: 5 });
+    expect(state).toMatchObject({ phase: "idle", turnId: null });
+    expect(row(turnId)).toMatchObject({ status: "completed", terminalType: "turn.completed" });
+    expect(answers()).toEqual(["Done."]);
+    expect(types()).toEqual(["assistant.final", "turn.completed"]);
+    const stored = core.services.sessionManager.getLastMessage(sessionId);
+    expect(last()).toMatchObject({ assistant: "Done.", messageId: stored?.id, durationMs: 5 });
+    expect(stored).toMatchObject({
+      meta: { canonicalSource: "opencode" },
+      record: { tools: [{ status: "done" }] },
+    });
+    await ended;
+    expect(followed).toEqual(["closure", "next"]);
+  });
+
+  it("happens once, whoever else reports one", async () => {
+    const { core, sessionId, run, done, row, types } = fixture.bench();
+    const turnId = run("a");
+    void core._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant: "Half" });
+    await core._finalize(sessionId, "turn.failed");
+    await done();
+    expect(types()).toEqual(["assistant.final", "turn.interrupted"]);
+    expect(row(turnId)?.status).toBe("interrupted");
+  });
+
+  it("is not that of the next turn when the stopped one reports late", async () => {
+    const { core, sessionId, state, run, done, answers } = fixture.bench();
+    run("a");
+    void core._finalize(sessionId, "turn.interrupted", { interrupted: true });
+    run("b");
+    await done({ interruptedByUser: true, output: "Half", attemptId: "attempt_a" });
+    await core._handleError(sessionId, "boom", "attempt_a");
+    expect(state).toMatchObject({ turnId: "turn_b", phase: "running" });
+    await done({ code: 0, output: "Whole.", attemptId: "attempt_b" });
+    expect(answers()).toEqual(["Whole."]);
+  });
+
+  it("shows the end that the ledger has already", async () => {
+    const { core, state, run, done, types, last } = fixture.bench();
+    const turnId = run("a");
+    const { sessionId, dispatchAttemptId } = state;
+    const claim = {
+      ownerScope: state.admittedTurnInput?.ownerScope ?? "",
+      sessionId,
+      turnId,
+      dispatchAttemptId,
+    };
+    core.services.sessionManager.turns.markTurnInputTerminal(
+      { ...claim, fromStatuses: ["dispatching"] },
+      "turn.stalled",
+    );
+    await done();
+    expect(types()).toEqual(["turn.stalled"]);
+    expect(last()).toMatchObject({ assistant: "" });
+  });
+
+  it("is unknown, and stays open in the ledger, when nobody can tell what was stored", async () => {
+    const { core, run, done, row, types, last } = fixture.bench();
+    const turnId = run("a");
+    vi.spyOn(core.services.sessionManager.turns, "markTurnInputTerminal").mockImplementation(() => {
+      throw new Error("disk I/O error");
+    });
+    await done();
+    expect(types()).toEqual(["turn.dispatch_outcome_unknown", "assistant.final", "turn.failed"]);
+    expect(last()).toMatchObject({ errorCode: "DISPATCH_OUTCOME_UNKNOWN", retryable: false });
+    expect(row(turnId)?.status).toBe("dispatching");
+  });
+
+  it("names its own reason for a message that never got into the ledger", async () => {
+    const { core, sessionId, state, run, types, last } = fixture.bench();
+    run("a");
+    Object.assign(state, { admittedTurnInput: null, dispatchAttemptId: null });
+    await core._finalize(sessionId, "turn.failed", { assistant: "The disk is full." });
+    expect(types()).toEqual(["assistant.final", "turn.failed"]);
+    expect(last()).toMatchObject({ assistant: "The disk is full." });
+  });
+
+  it("reaches the page also when it can't be put together or stored", async () => {
+    const { core, sessionId, state, run, types, last } = fixture.bench();
+    run("a");
+    vi.spyOn(core.services.sessionManager, "pushMessageTo").mockImplementationOnce(() => {
+      throw new Error("disk full");
+    });
+    await core._finalize(sessionId, "turn.completed", { assistant: "Kept by the engine." });
+    expect(last()).toMatchObject({ assistant: "Kept by the engine.", messageId: "" });
+    run("b");
+    Object.assign(core, { turnArchive: {} });
+    await core._finalize(sessionId, "turn.completed", { assistant: "Hm." });
+    expect(last()).toMatchObject({ assistant: "Hm.", finalizationRecovered: true });
+    run("c");
+    await core._finalize(sessionId, "assistant.final" as never);
+    expect(types().filter((type) => type.startsWith("turn."))).toEqual([
+      "turn.completed",
+      "turn.completed",
+      "turn.failed",
+    ]);
+    expect(state.phase).toBe("idle");
+  });
+
+  it("leaves no message for a turn that said and did nothing, unless it failed", async () => {
+    const { core, sessionId, run, answers, last } = fixture.bench();
+    run("a");
+    await core._finalize(sessionId, "turn.interrupted");
+    expect(last()).toMatchObject({ record: null, messageId: "" });
+    run("b");
+    await core._finalize(sessionId, "turn.failed");
+    expect(answers()).toEqual([""]);
+  });
+});
+
+describe("an answer that needs evidence", () => {
+  function judged() {
+    let answer = (_: AnswerJudgement): void => undefined;
+    const evaluateAnswerEvidenceWithJudge = () =>
+      new Promise<AnswerJudgement>((resolve) => {
+        answer = resolve;
+      });
+    const bench = fixture.bench({ evidence: { evaluateAnswerEvidenceWithJudge } });
+    bench.run("a");
+    bench.state.taskContract = { evidencePolicy: { required: true } };
+    const judgement: AnswerJudgement = {
+      assistant: "Checked.",
+      assessment: { reason: "no_source" },
+      triggerVerifyRetry: false,
+      triggerDocumentVerifyRetry: true,
+      documentDelivery: null,
+      evidenceSummary: null,
+    };
+    return { ...bench, judge: () => answer(judgement) };
+  }
+
+  it("is shown as the check left it, and gone over once more when it asks for that", async () => {
+    const { core, state, done, judge, answers, types, rescues } = judged();
+    const ended = done();
+    expect([state.phase, types()]).toEqual(["finalizing", []]);
+    await core._finalize(state.sessionId, "turn.interrupted");
+    judge();
+    await ended;
+    expect([answers(), types()]).toEqual([["Checked."], ["assistant.final", "turn.completed"]]);
+    expect(rescues).toMatchObject([
+      {
+        code: "DOCUMENT_DELIVERY_UNVERIFIED",
+        supersedesTurnId: "turn_a",
+        evidenceReason: "no_source",
+        userText: "a",
+      },
+    ]);
+  });
+
+  it("is not put into a newer turn when the old one was given up meanwhile", async () => {
+    const { state, run, done, judge, answers } = judged();
+    const ended = done();
+    clearTurnState(state);
+    run("b");
+    judge();
+    await ended;
+    expect(state).toMatchObject({ turnId: "turn_b", phase: "running" });
+    expect(answers()).toEqual([]);
+  });
+
+  it("is not lost to a check that hangs", async () => {
+    const { done, answers } = judged();
+    vi.useFakeTimers();
+    const ended = done();
+    await vi.advanceTimersByTimeAsync(119_000);
+    await ended;
+    expect(answers()).toEqual(["Done."]);
+  });
+});
+
+describe("a runner's report", () => {
+  it.each([
+    ["turn.interrupted", { interruptedByUser: true, output: "Half" }, "Half"],
+    ["turn.stalled", { stalled: true, output: "Half" }, "Half\n\n---\n\n"],
+    ["turn.failed", { code: 0, output: "" }, "当前模型不可用"],
+  ] as const)("ends the turn as %s", async (type, payload, text) => {
+    const { run, done, types, answers } = fixture.bench();
+    run("a");
+    await done(payload);
+    expect(types().at(-1)).toBe(type);
+    expect(answers()[0]?.startsWith(text)).toBe(true);
+  });
+
+  it("of a complete answer doesn't complete a turn whose program still writes its files", async () => {
+    const { run, done, last } = fixture.bench({
+      longTasks: { findBlockingRunningProcessJobs: () => [{ jobId: "1" }] },
+    });
+    run("a");
+    await done();
+    expect(last()).toMatchObject({ stalled: true, blockingProcessJobs: [{ jobId: "1" }] });
+    expect(last().assistant).toMatch(/^Done\.\n\nIt still runs\.\n\n---/);
+  });
+
+  it("ends the turn also when it can't be made sense of", async () => {
+    const { core, sessionId, state, run, types, followed } = fixture.bench({
+      longTasks: {
+        findBlockingRunningProcessJobs: () => {
+          throw new Error("odd");
+        },
+      },
+    });
+    run("a");
+    core.notifyRunnerDone(sessionId, { code: 0, output: "Done." });
+    await vi.waitFor(() => expect(followed).toEqual(["next"]));
+    expect([state.phase, types().at(-1)]).toEqual(["idle", "turn.failed"]);
+  });
+
+  it("of a failure names the reason and is told to the service", async () => {
+    const reportRuntimeDiagnostic = vi.fn(async () => undefined);
+    const { core, sessionId, run, last } = fixture.bench({ support: { reportRuntimeDiagnostic } });
+    run("a");
+    await core._handleError(sessionId, "429 Too Many Requests");
+    expect(last()).toMatchObject({ errorCode: "RATE_LIMITED", errorCategory: "model", retryable: true });
+    expect(reportRuntimeDiagnostic).toHaveBeenCalledWith(
+      expect.objectContaining({ normalizedKind: "RATE_LIMITED", severity: "warning" }),
+    );
+  });
+});
+
+describe("an engine session", () => {
+  function twoConversations(isAlive: boolean) {
+    const terminateSession = vi.fn();
+    const other = { isAlive: () => isAlive, isBusy: () => true } as TurnRunner;
+    const bench = fixture.bench({ runnerPool: { get: () => other, terminateSession } });
+    const { sessionManager } = bench.core.services;
+    const holder = sessionManager.create("p").id;
+    sessionManager.claimAgentResumeId(holder, "ses_1");
+    const listeners = new Map<string, (value: never) => void>();
+    const runner = {
+      sessionId: bench.sessionId,
+      bindOrchestrator: vi.fn(),
+      on: (event: string, listener: (value: never) => void) => listeners.set(event, listener),
+    } as unknown as TurnRunner;
+    bench.core.bindRunner(runner);
+    bench.core.bindRunner(runner);
+    expect(runner.bindOrchestrator).toHaveBeenCalledOnce();
+    const tell = (event: string, value: unknown) => listeners.get(event)?.(value as never);
+    return { ...bench, terminateSession, holder, tell };
+  }
+
+  it("stays with a conversation that uses it; a turn that claims it ends", async () => {
+    const { core, sessionId, run, types, terminateSession, tell, holder } = twoConversations(true);
+    run("a");
+    tell("agent-resume-id", "ses_1");
+    expect(terminateSession.mock.calls).toEqual([[sessionId]]);
+    expect(types()).toEqual(["assistant.final", "turn.failed"]);
+    expect(core.services.sessionManager.findById(holder)?.agentResumeId).toBe("ses_1");
+  });
+
+  it("moves away from one that doesn't, and is forgotten when the engine gives it up", () => {
+    const { core, sessionId, types, terminateSession, tell, holder } = twoConversations(false);
+    tell("agent-resume-id", "ses_1");
+    expect(types()).toEqual(["session.hydrated", "resume.updated"]);
+    expect(terminateSession.mock.calls).toEqual([[holder]]);
+    const session = core.services.sessionManager.findById(sessionId);
+    expect(session?.agentResumeId).toBe("ses_1");
+    tell("engine-session-invalidated", { resetResume: true });
+    expect(session?.agentResumeId).toBeUndefined();
+    expect(terminateSession).toHaveBeenLastCalledWith(sessionId);
+  });
+});
+
+it("marks a steer's message, and the answer that a newer turn replaces", async () => {
+  const { core, sessionId, run, done } = fixture.bench();
+  const turnId = run("a");
+  const store = core.transcriptStore;
+  store.commitUserMessage(sessionId, { text: "and", turnId, steer: true, steerSeq: 2 });
+  await done();
+  expect(store.supersedeAssistantTurn(sessionId, turnId, "turn_b")?.meta).toMatchObject({
+    superseded: true,
+    supersededByTurnId: "turn_b",
+  });
+  expect(store.supersedeAssistantTurn(sessionId, turnId)).toBeNull();
+  const [first, steer] = store.getCommittedMessages(sessionId);
+  expect([first?.meta, steer?.meta]).toEqual([undefined, { steer: true, steerSeq: 2 }]);
+});

@@ -1,0 +1,61 @@
+import { appendTimelineText, closeStreamingBlocks } from "../../../../shared/turn/index.ts";
+import type { AnswerJudgement, TurnArchiveRecord } from "../../model/index.ts";
+import { MAX_TIMELINE } from "../archive/index.ts";
+import { attempt, type Ending } from "./ending.ts";
+
+/** An answer that was held back until it was checked is not in the timeline yet. */
+export function showBufferedAnswer({ core, state }: Ending, text: string, record: TurnArchiveRecord): void {
+  if (!text || !core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
+  appendTimelineText(state, text);
+  closeStreamingBlocks(state);
+  record.timeline = state.timeline.slice(-MAX_TIMELINE);
+}
+
+/** Says how the task of the turn ended. True when its result was stored. */
+export function completeTask(
+  { core, sessionId, state, turnId, type, payload }: Ending,
+  record: TurnArchiveRecord,
+  judgement: AnswerJudgement | null,
+): boolean {
+  const { tasks } = core.services;
+  tasks.completeShortTurnLifecycle(sessionId, state, type, payload);
+  core.taskRunRuntime.complete(sessionId, type, {
+    evidenceGateAssessment: judgement?.assessment ?? null,
+    evidenceSummary: judgement ? judgement.evidenceSummary : (state.evidenceLedger?.summary() ?? null),
+    fileChangeCount: record.fileChanges.length,
+    artifactCount: record.artifacts.length,
+    outcomeUnknown: payload.errorCode === "DISPATCH_OUTCOME_UNKNOWN",
+  });
+  if (state.taskRun) record.meta.taskRun = tasks.compactTaskRun(state.taskRun);
+  return tasks.persistTerminalTaskResult({ sessionId, turnId, type, state });
+}
+
+export interface ArchivedAnswer {
+  /** Null when the turn left nothing to keep. */
+  readonly record: TurnArchiveRecord | null;
+  /** "" when nothing was stored. */
+  readonly messageId: string;
+}
+
+/** Puts the answer into the transcript. */
+export function archiveAnswer(
+  { core, sessionId, state, type, payload }: Ending,
+  text: string,
+  record: TurnArchiveRecord,
+): ArchivedAnswer {
+  const hasResult =
+    text !== "" || state.tools.size > 0 || record.fileChanges.length > 0 || record.resultBlocks.length > 0;
+  if (!hasResult && type !== "turn.failed" && type !== "turn.stalled") return { record: null, messageId: "" };
+  if (text) {
+    const { scheduledDraft } = payload;
+    core._emit(sessionId, "assistant.final", {
+      assistant: text,
+      failed: type === "turn.failed",
+      ...(scheduledDraft && { scheduledDraft }),
+    });
+  }
+  const committed = attempt("turn archive commit failed: %s", () =>
+    core.turnArchive.commit(sessionId, record),
+  );
+  return { record, messageId: committed?.id ?? "" };
+}

@@ -1,0 +1,19 @@
+import { appendTimelineNotice } from "../../../../shared/turn/index.ts";
+import { workspaceFolderOf } from "../archive/index.ts";
+import { attempt, type Ending } from "./ending.ts";
+
+/** Takes over the skills that the engine wrote down in this turn, so that the next one can use them. */
+export function collectLearnedSkills({ core, sessionId, state }: Ending): void {
+  const { sessionManager, context, skills } = core.services;
+  attempt("learned skill collection failed: %s", () => {
+    const session = sessionManager.findById(sessionId);
+    const workspacePath = workspaceFolderOf(core.services, sessionId);
+    const projectId = session?.projectId ?? "";
+    if (context.collectLearnedSkillDrafts({ sessionId, projectId, workspacePath }).length === 0) return;
+    if (session)
+      attempt("learned skill guide refresh failed: %s", () =>
+        skills.writeSessionAgentGuide(sessionId, session, workspacePath),
+      );
+    appendTimelineNotice(state, { code: "learnedSkillDraft", level: "info", panel: true, done: true });
+  });
+}

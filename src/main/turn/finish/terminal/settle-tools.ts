@@ -1,0 +1,12 @@
+import { upsertTimelineTool } from "../../../../shared/turn/index.ts";
+import type { Ending } from "./ending.ts";
+
+/** Whatever still ran when the turn ended is not heard of again. */
+export function settleTools({ core, state, type }: Ending): void {
+  const mediaLabels = core.services.mediaPreviewLabels();
+  for (const tool of state.tools.values()) {
+    if (tool.status !== "running") continue;
+    tool.status = type === "turn.completed" ? "done" : "failed";
+    upsertTimelineTool(state, tool, mediaLabels);
+  }
+}

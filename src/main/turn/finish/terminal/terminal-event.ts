@@ -1,0 +1,52 @@
+import type { ArchivedAnswer } from "./completion.ts";
+import { attempt, type Ending } from "./ending.ts";
+
+/** The turn's end as everyone sees it. Nothing more is said of the turn after this. */
+export function announceEnd(
+  { core, sessionId, state, turnId, type, payload }: Ending,
+  assistant: string,
+  { record, messageId }: ArchivedAnswer,
+  persisted: boolean,
+): void {
+  state.terminalEmitted = true;
+  core.services.tasks.markTerminalTaskResultDelivered({
+    sessionId,
+    turnId,
+    type,
+    messageId,
+    persisted,
+    state,
+  });
+  try {
+    const toolsSummary = { count: state.tools.size };
+    core._emit(sessionId, type, { ...payload, assistant, record, messageId, toolsSummary });
+  } catch (error) {
+    // The page still waits for an end.
+    state.terminalEmitted = false;
+    throw error;
+  }
+}
+
+/** Those who act on ended turns. The turn has ended, whatever they make of it. */
+export function tellFollowers(ending: Ending, assistant: string): void {
+  const { core, sessionId, state, turnId, type, payload, isProven } = ending;
+  const { hooks, schedules, characterWorlds } = core.services;
+  attempt("public terminal hook failed open: %s", () =>
+    hooks.observePublicTerminalHook(type, sessionId, turnId, state, assistant),
+  );
+  const runId = state.scheduledTask?.runId;
+  if (runId)
+    attempt("scheduled task completeRun failed: %s", () =>
+      schedules.completeRunById(runId, type, { ...payload, assistant }),
+    );
+  attempt("sub-agent watches not cleared: %s", () => core.subagentRuntime.clearAllWatches(sessionId));
+  if (type !== "turn.completed" || !isProven) return;
+  attempt("scene memory advance failed open: %s", () =>
+    characterWorlds.advanceMemoryOnCompleted(sessionId, state, turnId),
+  );
+  const checkpoint = state.pendingWorldBookCheckpoint;
+  if (checkpoint)
+    attempt("world book checkpoint persist failed open: %s", () =>
+      characterWorlds.persistTurnWorldBookCheckpoint({ ...checkpoint, sessionId }),
+    );
+}

@@ -1,0 +1,58 @@
+import type { TextEntry, TimelineEntry } from "../../../../shared/turn/index.ts";
+
+const TODO_TOOL_NAMES: ReadonlySet<string> = new Set(["todowrite"]);
+
+const MIN_SUBSTANTIVE_CHARS = 400;
+const MIN_STRUCTURED_CHARS = 240;
+
+const HEADING = /^#{1,6}\s+\S/m;
+const TABLE = /^\|[^\n]*\|[ \t]*\n\|?[ \t]*:?-{3}/m;
+const CODE_FENCE = /^(?:`{3,}|~{3,})[^\n]*\n/m;
+
+export interface TerminalNarrative {
+  readonly assistant: string;
+  readonly timeline: TimelineEntry[];
+  readonly promoted: boolean;
+}
+
+/**
+ * A model often gives its answer, ticks off its to-do list, and closes with a line such as "done". The engine then
+ * takes that line for the answer; this joins both again.
+ */
+export function promoteTerminalNarrative(timeline: TimelineEntry[], finalText: string): TerminalNarrative {
+  const unchanged = { assistant: finalText.trim(), timeline, promoted: false };
+  const [delivery, closing] = timeline.filter(isSpokenText).slice(-2);
+  if (!delivery || !closing) return unchanged;
+  const between = timeline.slice(timeline.indexOf(delivery) + 1, timeline.indexOf(closing));
+  const tools = between.filter((entry) => entry.kind === "tool");
+  if (tools.length === 0 || !tools.every(isTodoToolEntry) || !looksLikeSubstantiveDelivery(delivery.text))
+    return unchanged;
+  const assistant = joinMarkdownBlocks(delivery.text, closing.text);
+  return {
+    assistant,
+    timeline: timeline
+      .filter((entry) => entry !== delivery)
+      .map((entry) => (entry === closing ? { ...closing, text: assistant } : { ...entry })),
+    promoted: true,
+  };
+}
+
+const isSpokenText = (entry: TimelineEntry): entry is TextEntry =>
+  entry.kind === "text" && entry.text.trim() !== "";
+
+export const isTodoToolEntry = (entry: TimelineEntry): boolean =>
+  entry.kind === "tool" && TODO_TOOL_NAMES.has(entry.name.trim().toLowerCase());
+
+export function looksLikeSubstantiveDelivery(given: string): boolean {
+  const text = given.trim();
+  if (text.length >= MIN_SUBSTANTIVE_CHARS) return true;
+  return (
+    HEADING.test(text) && (text.length >= MIN_STRUCTURED_CHARS || TABLE.test(text) || CODE_FENCE.test(text))
+  );
+}
+
+export const joinMarkdownBlocks = (...blocks: readonly string[]): string =>
+  blocks
+    .map((block) => block.trim())
+    .filter(Boolean)
+    .join("\n\n");

@@ -1,0 +1,124 @@
+import type { TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
+import { errorMessage } from "../../../base/index.ts";
+import { isTerminalType } from "../../events/index.ts";
+import {
+  clearTurnState,
+  type Finalize,
+  type FinalizePayload,
+  type TurnArchiveRecord,
+  type TurnCore,
+  type TurnState,
+} from "../../model/index.ts";
+import { archiveAnswer, completeTask, showBufferedAnswer } from "./completion.ts";
+import { attempt, type Ending, log } from "./ending.ts";
+import { judgeAnswer, needsEvidence, recoveryContextOf, retryUnverifiedAnswer } from "./evidence-gate.ts";
+import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
+import { recoverFinalizationFailure } from "./finalize-fallback.ts";
+import { collectLearnedSkills } from "./learned-skills.ts";
+import { settleTools } from "./settle-tools.ts";
+import { claimTerminal } from "./terminal-claim.ts";
+import { announceEnd, tellFollowers } from "./terminal-event.ts";
+
+/**
+ * Ends turns, each once. Everything happens before `finalize` returns, unless the answer must be checked against its
+ * evidence: callers rely on a conversation that is free again.
+ */
+export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize: Finalize } {
+  return {
+    async finalize(sessionId, type, payload = {}) {
+      const state = attempt("no state for the end of a turn: %s", () => core._state(sessionId));
+      if (!state?.turnId || state.terminalEmitted || state.finalizing) return;
+      const { turnId, turnGeneration } = state;
+      const isCurrent = () =>
+        state.finalizing && state.turnId === turnId && state.turnGeneration === turnGeneration;
+      state.finalizing = true;
+      let shown: Pick<Ending, "type" | "payload"> = { type, payload };
+      try {
+        const ending = beginEnd(core, state, turnId, type, payload);
+        shown = ending;
+        await endTurn(ending, isCurrent);
+      } catch (error) {
+        log.warn("turn finalize failed open: %s", errorMessage(error));
+        if (state.turnGeneration === turnGeneration) recoverFinalizationFailure(core, state, shown);
+      }
+    },
+  };
+}
+
+function beginEnd(
+  core: TurnCore,
+  state: TurnState,
+  turnId: string,
+  type: TerminalEventType,
+  payload: FinalizePayload,
+): Ending {
+  if (!isTerminalType(type)) throw new Error(`Invalid terminal event ${type}`);
+  const { sessionId } = state;
+  const outcome = claimTerminal(core, state, turnId, type, payload);
+  state.phase = "finalizing";
+  state.updatedAt = Date.now();
+  return { core, sessionId, state, turnId, ...outcome };
+}
+
+/** No `await` but the one that is there: see `createTurnTerminalFinalizer`. */
+async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> {
+  const { core, sessionId, state, type } = ending;
+  settleTools(ending);
+  if (type === "turn.completed") collectLearnedSkills(ending);
+  closeStreamingBlocks(state);
+  const answer = finalAnswerOf(ending);
+  const record = buildRecord(ending, answer);
+
+  const judgement = needsEvidence(ending) ? await judgeAnswer(ending, answer.text, record) : null;
+  if (!isCurrent()) {
+    log.warn("turn was given up while its answer was checked: session=%s turn=%s", sessionId, ending.turnId);
+    return;
+  }
+  const text = judgement?.assistant ?? answer.text;
+  if (judgement) {
+    const { assessment, documentDelivery, evidenceSummary } = judgement;
+    record.assistantText = text;
+    Object.assign(
+      record.meta,
+      assessment && { evidenceGate: assessment },
+      documentDelivery && { documentDelivery },
+      { evidenceSummary },
+    );
+  }
+  const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
+  const userText = state.enginePayload?.rawText ?? "";
+  const verificationPlan = state.taskContract?.externalFactPolicy?.verificationPlan ?? null;
+
+  showBufferedAnswer(ending, text, record);
+  const isResultStored = completeTask(ending, record, judgement);
+  const archived = archiveAnswer(ending, text, record);
+  announceEnd(ending, text, archived, isResultStored);
+  tellFollowers(ending, text);
+  clearTurnState(state);
+
+  if (judgement)
+    attempt("evidence verify retry dispatch failed open: %s", () =>
+      retryUnverifiedAnswer(ending, judgement, { userText, verificationPlan, evidenceRecoveryContext }),
+    );
+  if (type === "turn.completed")
+    attempt("background compaction not scheduled: %s", () =>
+      core.contextCompactionRuntime.scheduleBackgroundCompaction(sessionId),
+    );
+}
+
+function buildRecord(ending: Ending, { text, marks }: FinalAnswer): TurnArchiveRecord {
+  const { core, sessionId, state, turnId, type, payload } = ending;
+  const built = core.turnArchive.buildRecord(state, type, { ...payload, assistant: text });
+  const record =
+    type === "turn.completed"
+      ? core.services.characterWorlds.attachDraftReceipts({
+          record: built,
+          sessionId,
+          turnId,
+          evidence: state.requiredToolResults,
+        })
+      : built;
+  Object.assign(record.meta, marks);
+  return record;
+}

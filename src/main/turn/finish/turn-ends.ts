@@ -1,0 +1,214 @@
+import type { TerminalEventType } from "../../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import {
+  classifyAssistantError,
+  normalizeAssistantOutput,
+  sanitizeError,
+} from "../../runtime/policy/index.ts";
+import type {
+  FinalizePayload,
+  RunnerDone,
+  TurnCore,
+  TurnFailure,
+  TurnFinishMethods,
+  TurnState,
+} from "../model/index.ts";
+import { captureParentClosureSource } from "./closure-source.ts";
+import { classifyTurnFailure } from "./failure/classify-failure.ts";
+import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
+import { collectFailureTextFromState } from "./failure/failure-text.ts";
+import { appendIncompleteTurnSummary } from "./failure/incomplete-summary.ts";
+
+type TurnEnds = Pick<
+  TurnFinishMethods,
+  "notifyRunnerDone" | "notifyRunnerError" | "_handleDone" | "_handleError"
+>;
+
+interface RunnerEnd {
+  readonly type: TerminalEventType;
+  readonly payload: FinalizePayload;
+  readonly failure: TurnFailure | null;
+}
+
+const log = getLogger("turn-orchestrator");
+
+/** What the runner's two reports do: each ends the turn that it is about, and what follows an end comes after. */
+export function createTurnEnds(core: TurnCore): TurnEnds {
+  return {
+    notifyRunnerDone: (sessionId, payload) =>
+      void core._handleDone(sessionId, payload).catch((error) => endAnyway(core, sessionId, error)),
+
+    notifyRunnerError: (sessionId, message, attemptId) =>
+      void core
+        ._handleError(sessionId, message, attemptId)
+        .catch((error) => endAnyway(core, sessionId, error)),
+
+    async _handleDone(sessionId, payload) {
+      const state = core._state(sessionId);
+      if (!isAboutOpenTurn(state, payload.attemptId)) {
+        // The runner is free now, which a waiting message may have been waiting for.
+        void core._dispatchNext(sessionId);
+        return;
+      }
+      const { turnId, legacyContextHydrated } = state;
+      state.requiredToolResults = payload.requiredToolResults ?? [];
+      const output = normalizeAssistantOutput(payload.output || state.assistantText).text;
+      const end = runnerEndOf(core, state, payload, output);
+      const { type, failure } = end;
+      const source = captureParentClosureSource(state, {
+        ...payload,
+        failed: type === "turn.failed",
+        stalled: type === "turn.stalled",
+        errorCode: failure?.code ?? "",
+      });
+      core._prepareParentClosureRecovery(sessionId, source);
+      const raw =
+        collectFailureTextFromState(state) ||
+        output ||
+        payload.error ||
+        payload.message ||
+        end.payload.assistant;
+      const procedure = { rawText: state.enginePayload?.rawText ?? "", tools: [...state.tools.values()] };
+
+      const ended = core._finalize(sessionId, type, { ...end.payload, ...terminalMeta(state, payload) });
+      if (failure) {
+        const { source, exitCode, engineMessageId } = payload;
+        const about = { source, exitCode, engineMessageId };
+        reportModelFailureDiagnostic(core, sessionId, {
+          source: "terminal_failed",
+          turnId,
+          raw: raw ?? "",
+          classified: failure,
+          payload: about,
+        });
+      }
+      if (type === "turn.completed") void core._maybeRecordProcedureCard(sessionId, procedure);
+      if (legacyContextHydrated && payload.engineMessageId) noteHydration(core, sessionId);
+      await ended;
+      await core._afterParentClosureTerminal(sessionId, source, { failed: failure !== null, failure });
+    },
+
+    async _handleError(sessionId, message, attemptId) {
+      const state = core._state(sessionId);
+      if (!isAboutOpenTurn(state, attemptId)) return;
+      const { turnId } = state;
+      const classified = classifyAssistantError(message);
+      const failure: TurnFailure = classified ?? {
+        code: "ENGINE_ERROR",
+        message: sanitizeError(message),
+        retryable: true,
+      };
+      const { code: errorCode, category: errorCategory = "", retryable } = failure;
+      const source = captureParentClosureSource(state, { failed: true, errorCode, error: message });
+      core._prepareParentClosureRecovery(sessionId, source);
+      reportModelFailureDiagnostic(core, sessionId, {
+        source: "runner_error",
+        turnId,
+        raw: message,
+        classified,
+      });
+      await core._finalize(sessionId, "turn.failed", {
+        failed: true,
+        assistant: failure.message,
+        errorCode,
+        errorCategory,
+        retryable,
+        error: message,
+      });
+      await core._afterParentClosureTerminal(sessionId, source, { failed: true, failure });
+    },
+  };
+}
+
+/** A stopped turn's own report may come only when the next turn runs already. */
+function isAboutOpenTurn(state: TurnState, attemptId: string | undefined): boolean {
+  if (!state.turnId || state.terminalEmitted) return false;
+  return !attemptId || attemptId === state.dispatchAttemptId;
+}
+
+/** The runner is done with the turn: whatever went wrong here, no other report will end it. */
+async function endAnyway(core: TurnCore, sessionId: string, error: unknown): Promise<void> {
+  const message = errorMessage(error);
+  log.error("the end of a turn went wrong: session=%s %s", sessionId, message);
+  await core._finalize(sessionId, "turn.failed", {
+    failed: true,
+    assistant: sanitizeError(message),
+    errorCode: "TURN_END_FAILED",
+    error: message,
+  });
+  core._afterTurnFinalized(sessionId);
+}
+
+function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
+  const assistant = output || state.assistantText;
+  if (payload.interruptedByUser || payload.userInterrupted)
+    return { type: "turn.interrupted", payload: { interrupted: true, assistant }, failure: null };
+  if (payload.stalled) {
+    const text = appendIncompleteTurnSummary(assistant, state, payload);
+    return { type: "turn.stalled", payload: { stalled: true, assistant: text }, failure: null };
+  }
+  const failure = classifyTurnFailure(payload, output, state);
+  return failure
+    ? failedEnd(core, state, payload, output, failure)
+    : finishedEnd(core, state, payload, assistant);
+}
+
+function failedEnd(
+  core: TurnCore,
+  state: TurnState,
+  payload: RunnerDone,
+  output: string,
+  failure: TurnFailure,
+): RunnerEnd {
+  const text = failure.message || output || sanitizeError(collectFailureTextFromState(state));
+  const told = text + core._rescueRetryNotice(state.sessionId, state.wasRescueAttempt);
+  return {
+    type: "turn.failed",
+    failure,
+    payload: {
+      failed: true,
+      assistant: failure.suppressIncompleteSummary ? told : appendIncompleteTurnSummary(told, state, payload),
+      errorCode: failure.code,
+      errorCategory: failure.category ?? "",
+      retryable: failure.retryable,
+      source: payload.source ?? "",
+      exitCode: payload.exitCode ?? null,
+    },
+  };
+}
+
+/** A turn that left a program running whose files are still to come is not complete. */
+function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assistant: string): RunnerEnd {
+  const { longTasks } = core.services;
+  const blockingProcessJobs = longTasks.findBlockingRunningProcessJobs([...state.tools.values()]);
+  if (blockingProcessJobs.length === 0) {
+    const resultFromCli = payload.resultFromCli === true;
+    return { type: "turn.completed", payload: { assistant, resultFromCli }, failure: null };
+  }
+  const notice = longTasks.runningProcessJobNotice(blockingProcessJobs);
+  const text = [assistant, notice].filter(Boolean).join("\n\n");
+  return {
+    type: "turn.stalled",
+    failure: null,
+    payload: {
+      stalled: true,
+      assistant: appendIncompleteTurnSummary(text, state, payload),
+      blockingProcessJobs,
+    },
+  };
+}
+
+function terminalMeta(state: TurnState, { durationMs, totalCostUsd, engineMessageId }: RunnerDone) {
+  if (Number.isFinite(durationMs)) state.durationMs = durationMs ?? null;
+  if (Number.isFinite(totalCostUsd)) state.totalCostUsd = totalCostUsd ?? null;
+  return {
+    durationMs: state.durationMs,
+    totalCostUsd: state.totalCostUsd,
+    engineMessageId: engineMessageId ?? null,
+  };
+}
+
+function noteHydration({ services }: TurnCore, sessionId: string): void {
+  const engineSessionId = services.runnerPool.get(sessionId)?.agentResumeId ?? null;
+  services.sessionManager.markLegacyContextHydrated(sessionId, engineSessionId);
+}

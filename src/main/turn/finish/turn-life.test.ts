@@ -1,0 +1,107 @@
+import { expect, it, vi } from "vitest";
+import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import { createTurnRecoveryMethods } from "../recovery/index.ts";
+import { type StartFixture, startFixture } from "../start/start-fixture.ts";
+import { createTranscriptStore, createTurnArchive, createTurnFinishMethods } from "./index.ts";
+
+const fixture = new SessionsFixture();
+
+/** A conversation whose turns are started, run, ended and followed by the real thing; only the engine is played. */
+function conversation(): StartFixture & { report(text: string): void } {
+  const none = () => null;
+  const nothing = () => undefined;
+  const bench = startFixture(fixture.start(), {
+    tasks: {
+      completeShortTurnLifecycle: nothing,
+      persistTerminalTaskResult: () => false,
+      markTerminalTaskResultDelivered: nothing,
+      buildSubagentTelemetry: none,
+      createParentClosureRecoveryRuntime: () => ({
+        maybeParentClosureRecovery: async () => ({ attempted: false }),
+        prepareParentClosureRecovery: nothing,
+        resumePendingParentClosures: async () => undefined,
+        resumePendingParentClosuresForSessions: async () => undefined,
+      }),
+    },
+    evidence: {
+      shouldBufferAssistantAnswer: () => false,
+      buildEvidenceGraph: none,
+      buildEvidenceReplayBundle: none,
+    },
+    context: {
+      collectLearnedSkillDrafts: () => [],
+      evaluateContextOsScorecard: none,
+      summarizeMemoryUsage: none,
+      updateSessionSummaryFromRecord: none,
+      promoteMemoryProposalsFromRecord: none,
+    },
+    skills: { buildSkillUsageAudit: none },
+    workspace: { getDiffsForTurn: () => [] },
+    hooks: { observePublicTerminalHook: nothing },
+    longTasks: { findBlockingRunningProcessJobs: () => [] },
+    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceMemoryOnCompleted: nothing },
+    usage: { flush: async () => undefined },
+    support: { reportRuntimeDiagnostic: async () => undefined },
+    models: { isHealableFailureCode: () => false },
+  });
+  const { core, session, runner } = bench;
+  Object.assign(core, createTurnRecoveryMethods(core), createTurnFinishMethods(core), {
+    transcriptStore: createTranscriptStore(core.services),
+    turnArchive: createTurnArchive(core.services),
+    contextCompactionRuntime: {
+      maybeCompactBeforeTurn: async () => null,
+      scheduleBackgroundCompaction: nothing,
+    },
+  });
+  return {
+    ...bench,
+    report(text) {
+      const attemptId = runner.sent.at(-1)?.attemptId;
+      runner.busy = false;
+      core.notifyRunnerDone(session.id, { code: 0, output: text, attemptId });
+    },
+  };
+}
+
+it("answers messages in order, and one that was sent right after Stop", async () => {
+  const { core, session, runner, report } = conversation();
+  const { id } = session;
+  const texts = () => core.transcriptStore.getCommittedMessages(id).map(({ content }) => content);
+  await core.sendUserMessage(id, "A");
+  await core.sendUserMessage(id, "B");
+  report("To A.");
+  await vi.waitFor(() => expect(runner.sent).toHaveLength(2));
+  const stoppedAttempt = runner.sent[1]?.attemptId;
+  core.interrupt(id);
+  const sent = core.sendUserMessage(id, "C");
+  core.notifyRunnerDone(id, { interruptedByUser: true, output: "Half", attemptId: stoppedAttempt });
+  await sent;
+  await vi.waitFor(() => expect(runner.sent).toHaveLength(3));
+  report("To C.");
+  await vi.waitFor(() => expect(texts()).toEqual(["A", "To A.", "B", "C", "To C."]));
+  expect(core._state(id)).toMatchObject({ phase: "idle", queue: [] });
+});
+
+it("gives every turn one end, the same everywhere, whenever it is stopped", async () => {
+  const { core, session, events, runner, statusOf, report } = conversation();
+  const { id } = session;
+  for (let round = 0; round < 20; round += 1) {
+    const before = runner.sent.length;
+    const result = await core.sendUserMessage(id, `message ${round}`);
+    const turnId = (result.ok && result.turnId) || "";
+    await vi.waitFor(() => expect(runner.sent.length).toBe(before + 1));
+    const steps = [() => report("Done."), () => void core.interrupt(id)];
+    if (round % 2) steps.reverse();
+    for (const step of steps) {
+      step();
+      for (let tick = 0; tick < round % 5; tick += 1) await Promise.resolve();
+    }
+    await vi.waitFor(() => expect(core._state(id).phase).toBe("idle"));
+    const ends = events.filter(
+      (event) => event.turnId === turnId && ["turn.completed", "turn.interrupted"].includes(event.type),
+    );
+    expect(ends.map(({ type }) => type)).toEqual([`turn.${statusOf(turnId)}`]);
+    const answer = core.services.sessionManager.getLastMessage(id);
+    expect(answer?.role === "assistant").toBe(statusOf(turnId) === "completed");
+  }
+});

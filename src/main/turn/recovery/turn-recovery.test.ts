@@ -1,0 +1,255 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import {
+  beginTurnState,
+  clearTurnState,
+  type SendOptions,
+  type SendResult,
+  type ToolRecord,
+  type TurnCore,
+} from "../model/index.ts";
+import { turnCoreFixture } from "../turn-core-fixture.ts";
+import { createTurnRecoveryMethods } from "./index.ts";
+
+const fixture = new SessionsFixture();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+});
+afterEach(() => vi.unstubAllEnvs());
+
+interface Turn {
+  readonly turnId: string;
+  readonly text: string;
+  readonly options?: SendOptions;
+  readonly steers?: readonly string[];
+  readonly answer?: string;
+  readonly tools?: readonly ToolRecord[];
+}
+
+function createBench() {
+  const manager = fixture.start();
+  const { id: sessionId } = manager.create("p");
+  let answerNext: SendResult | null = null;
+  const sends: { text: string; options: SendOptions }[] = [];
+  const runner = { busy: false, isBusy: () => runner.busy, recycleIdleEngine: vi.fn() };
+  const { core, events } = turnCoreFixture({
+    services: {
+      sessionManager: manager as never,
+      runnerPool: { get: () => runner as never },
+      models: {
+        resolveTovixEnv: () => ({ TOVIX_MODEL_RECIPES: '{"instructionLanguage":"zh"}' }),
+        isHealableFailureCode: (code) => code === "RESPONSE_ERROR",
+        attemptModelSelfHeal: async () => ({ attempted: true, healed: true }),
+      },
+      engine: {
+        buildLiveEngineEnvPatch: () => ({}),
+        applyLiveEnvToPool: () => undefined,
+        terminateIdleRunners: () => undefined,
+      },
+      evidence: {
+        buildEvidenceRecoveryHint: ({ reason }) => `look again: ${reason}`,
+        prepareDocumentDeliveryRecovery: () => ({ paths: ["/r.docx"], content: "check /r.docx" }),
+      },
+    },
+    core: {
+      transcriptStore: {
+        supersedeAssistantTurn: (id: string, turnId: string) => {
+          const old = manager
+            .getConversation(id)
+            .findLast((m) => m.role === "assistant" && m.turnId === turnId);
+          return old ? manager.updateMessageMeta(id, old.id, { superseded: true }) : null;
+        },
+      } as never,
+      _selfHealProbeText: () => "",
+      async sendUserMessage(id, text, _files, options = {}) {
+        sends.push({ text, options });
+        const result = answerNext;
+        if (result) return result;
+        const turnId = `retry ${sends.length}`;
+        beginTurnState(core._state(id), { turnId, options, modelRoute: null });
+        return { ok: true, turnId, userCommitted: null };
+      },
+    },
+  });
+  Object.assign(core, createTurnRecoveryMethods(core), { _selfHealProbeText: () => "" });
+
+  /** A turn from its admission to its end. */
+  const play = ({ turnId, text, options = {}, steers = [], answer, tools = [] }: Turn) => {
+    manager.turns.admitTurnInput(sessionId, { turnId, delivery: "direct", userText: text });
+    const state = core._state(sessionId);
+    beginTurnState(state, { turnId, options, modelRoute: null });
+    if (options.recordUser !== false) manager.pushMessageTo(sessionId, "user", text, null, { turnId });
+    for (const steer of steers)
+      manager.pushMessageTo(sessionId, "user", steer, null, { turnId, meta: { steer: true } });
+    for (const tool of tools) state.tools.set(tool.id, tool);
+    if (answer) manager.pushMessageTo(sessionId, "assistant", answer, null, { turnId });
+    state.terminalEmitted = true;
+    clearTurnState(state);
+  };
+  const shown = () => manager.getConversation(sessionId).filter(({ meta }) => !meta?.superseded);
+  const refuseSends = (error: string) => {
+    answerNext = { ok: false, error };
+  };
+  return {
+    core,
+    sessionId,
+    events,
+    sends,
+    runner,
+    play,
+    refuseSends,
+    shown: () => shown().map((m) => m.content),
+  };
+}
+
+const rescue = async (core: TurnCore, sessionId: string, code: string, waitMs = 0) => {
+  const rescued = core._maybeToolCallRescueRetry(sessionId, { code });
+  await vi.advanceTimersByTimeAsync(waitMs);
+  return rescued;
+};
+
+it("repeats the failed request itself: its words, what joined it, and its limits", async () => {
+  const { core, sessionId, sends, play, shown, events } = createBench();
+  const options = {
+    engineText: "expanded",
+    permissionMode: "plan",
+    disallowedTools: ["bash"],
+    nonInteractive: true,
+  };
+  play({ turnId: "t1", text: "earlier", answer: "fine" });
+  play({ turnId: "t2", text: "report", steers: ["add a table"], answer: "broken", options });
+  expect(await rescue(core, sessionId, "MALFORMED_TOOL_CALL_TEXT")).toBe(true);
+  expect(sends).toMatchObject([
+    {
+      text: "report\n\nadd a table",
+      options: {
+        ...options,
+        engineText: "expanded\n\nadd a table",
+        recordUser: false,
+        rescueAttempt: true,
+        skipPreflight: true,
+        sourceTurnId: "t2",
+        recovery: { kind: "tool_call_rescue", guidance: expect.stringContaining("系统纠正") },
+      },
+    },
+  ]);
+  expect(shown()).toEqual(["earlier", "fine", "report", "add a table"]);
+  expect(events.map(({ type, turnId }) => [type, turnId])).toEqual([
+    ["turn.self_heal_retry", null],
+    ["assistant.supersedes", "t2"],
+  ]);
+});
+
+it("records words that a start lost before they reached the conversation", async () => {
+  const { core, sessionId, sends, play } = createBench();
+  play({ turnId: "t1", text: "earlier", answer: "fine" });
+  const state = core._state(sessionId);
+  core.services.sessionManager.turns.admitTurnInput(sessionId, {
+    turnId: "t2",
+    delivery: "direct",
+    userText: "new",
+  });
+  beginTurnState(state, { turnId: "t2", options: {}, modelRoute: null });
+  clearTurnState(state);
+  await rescue(core, sessionId, "RUNNER_ERROR", 2000);
+  expect(sends).toMatchObject([{ text: "new", options: { recordUser: true, skipPreflight: false } }]);
+});
+
+it.each<[string, (bench: ReturnType<typeof createBench>) => void]>([
+  ["has finished a newer turn", ({ play }) => play({ turnId: "t2", text: "newer", answer: "new answer" })],
+  [
+    "is starting one",
+    ({ core, sessionId }) => {
+      core._state(sessionId).startInFlight = { cancelled: false };
+    },
+  ],
+  [
+    "still has a busy runner",
+    ({ runner }) => {
+      runner.busy = true;
+    },
+  ],
+])("drops a delayed rescue when the conversation meanwhile %s", async (_, meanwhile) => {
+  const bench = createBench();
+  const { core, sessionId, sends, play, shown } = bench;
+  play({ turnId: "t1", text: "a", answer: "failed" });
+  const rescued = core._maybeToolCallRescueRetry(sessionId, { code: "MODEL_CONNECTION_FAILED" });
+  await vi.advanceTimersByTimeAsync(1000);
+  meanwhile(bench);
+  const before = shown();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([await rescued, sends, shown()]).toEqual([false, [], before]);
+});
+
+it("never repeats a turn that may have changed something", async () => {
+  const { core, sessionId, sends, play } = createBench();
+  const tools = [{ id: "1", name: "bash", input: { command: "rm -r ." } }];
+  play({ turnId: "t1", text: "a", answer: "failed", tools });
+  expect(await rescue(core, sessionId, "TRUNCATED_TURN_END")).toBe(false);
+  await core._maybeSelfHealAndRetry(sessionId, { code: "RESPONSE_ERROR" });
+  expect(sends).toEqual([]);
+});
+
+it("keeps the old answer when a retry is refused, and replaces it when one is accepted", async () => {
+  const { core, sessionId, sends, play, refuseSends, shown } = createBench();
+  expect(await core.retryLastMessage("unknown")).toMatchObject({ error: "NO_SESSION" });
+  expect(await core.retryLastMessage(sessionId)).toMatchObject({ error: "NO_USER_MESSAGE" });
+  play({ turnId: "t1", text: "a", answer: "good" });
+  refuseSends("WORKSPACE_VERSION_BUSY");
+  expect(await core.retryLastMessage(sessionId)).toMatchObject({ error: "WORKSPACE_VERSION_BUSY" });
+  expect(shown()).toEqual(["a", "good"]);
+
+  const next = createBench();
+  next.play({ turnId: "t2", text: "b", answer: "good" });
+  expect(await next.core.retryLastMessage(next.sessionId, { engineText: "B" })).toMatchObject({ ok: true });
+  expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
+});
+
+it("repeats what the user asked for, not what the system asked itself", async () => {
+  const { core, sessionId, sends, play } = createBench();
+  play({ turnId: "t1", text: "write it", answer: "written" });
+  const failure = { code: "DOCUMENT_DELIVERY_UNVERIFIED", supersedesTurnId: "t1" };
+  await core._maybeToolCallRescueRetry(sessionId, failure);
+  expect(sends[0]).toMatchObject({
+    text: "check /r.docx",
+    options: { expectedArtifactPaths: ["/r.docx"], documentDeliveryRecovery: true, skipPreflight: false },
+  });
+  clearTurnState(core._state(sessionId));
+  play({ turnId: "t2", text: "check /r.docx", answer: "checked", options: sends[0]?.options });
+  await core.retryLastMessage(sessionId);
+  expect(sends[1]?.text).toBe("write it");
+});
+
+it("gives up after the attempts of one episode, and says so", async () => {
+  const { core, sessionId, play } = createBench();
+  const results: boolean[] = [];
+  for (let turn = 0; turn < 4; turn += 1) {
+    play({ turnId: `t${turn}`, text: "a", options: { rescueAttempt: turn > 0 } });
+    results.push(await rescue(core, sessionId, "MODEL_CONNECTION_FAILED", 3000));
+    clearTurnState(core._state(sessionId));
+    await vi.advanceTimersByTimeAsync(2000);
+  }
+  expect(results).toEqual([true, true, true, false]);
+  expect(core._rescueRetryNotice(sessionId, true)).toContain("自动修复重试 3 次");
+  expect(core._rescueRetryNotice(sessionId, false)).toBe("");
+  // A rescue that has one attempt is not tried on a rescue.
+  expect(await rescue(core, sessionId, "TRUNCATED_TURN_END")).toBe(false);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(await rescue(core, sessionId, "MODEL_CONNECTION_FAILED", 3000)).toBe(true);
+});
+
+it("lets the queue move on only after the decision, and whatever happens", async () => {
+  const { core, sessionId, play } = createBench();
+  const steps: string[] = [];
+  const afterFinalize = () => void steps.push("queue");
+  play({ turnId: "t1", text: "a" });
+  const selfHeal = async () => {
+    steps.push("self-heal");
+    await Promise.reject(new Error("broken"));
+  };
+  const end = { failed: true, failure: { code: "X" }, selfHeal, afterFinalize };
+  await expect(core._afterParentClosureTerminal(sessionId, null, end)).rejects.toThrow();
+  await core._afterParentClosureTerminal(sessionId, null, { ...end, failed: false });
+  expect(steps).toEqual(["self-heal", "queue", "queue"]);
+});

@@ -1,0 +1,153 @@
+import { expect, it, vi } from "vitest";
+import { extractLayerText, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
+import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import type { ContextServices, TurnStartOptions } from "../model/index.ts";
+import { currentDateTimeLine } from "./clock-line.ts";
+import { startFixture } from "./start-fixture.ts";
+import { guardTurnStart } from "./start-guard.ts";
+
+const sessions = new SessionsFixture();
+
+/** What the engine gets of one message, by layer. */
+async function send(overrides: Parameters<typeof startFixture>[1], options: TurnStartOptions = {}) {
+  const fixture = startFixture(sessions.start(), overrides);
+  await guardTurnStart(fixture.core, fixture.session, "hello", [], options);
+  const [payload] = fixture.runner.sent;
+  if (!payload) throw new Error("nothing was sent");
+  const layer = (title: Parameters<typeof extractLayerText>[1]) => extractLayerText(payload.text, title);
+  return { ...fixture, payload, layer };
+}
+
+const memory = (text: string) => ({
+  buildContextMemoryAsync: async () => ({ items: [], skipped: [], text, fingerprint: "f", totalChars: 1 }),
+  explainContextMemory: () => ({}),
+  markContextMemoryInjected: vi.fn(),
+});
+
+it("reminds the engine of what it doesn't remember, and only of that", async () => {
+  const first = memory("The user likes tea.");
+  const told = await send({ context: first });
+  expect(told.layer("platform_context")).toContain("The user likes tea.");
+  expect(first.markContextMemoryInjected).toHaveBeenCalledTimes(1);
+
+  const again = memory("The user likes tea.");
+  const readSessionSummary = () => ({ lastContextMemoryFingerprint: "f" });
+  const known = await send({ context: { ...again, readSessionSummary } });
+  expect(known.layer("platform_context")).not.toContain("likes tea");
+  expect(known.payload.trace.contextMemory).toMatchObject({ injected: true, deduped: true });
+  expect(again.markContextMemoryInjected).not.toHaveBeenCalled();
+});
+
+it("keeps the task before out of a task of its own", async () => {
+  const buildContextMemoryAsync = vi.fn<ContextServices["buildContextMemoryAsync"]>(
+    memory("").buildContextMemoryAsync,
+  );
+  await send({
+    context: { buildContextMemoryAsync },
+    tasks: {
+      buildTaskContract: () => ({ active: true, taskType: "code" }),
+      taskContractEventPayload: () => ({}),
+    },
+  });
+  expect(buildContextMemoryAsync.mock.lastCall?.[0]).toMatchObject({
+    includeSessionSummary: false,
+    disabledKinds: ["session_summary", "evidence_gap", "compaction_state"],
+  });
+});
+
+it("marks a continuation of its own, and replays history for an engine that starts cold", async () => {
+  const { payload, layer, events } = await send(
+    {
+      context: {
+        withSessionRehydratePrefix: ({ userText }) => ({
+          text: userText,
+          rehydrated: true,
+          legacyContextHydrated: true,
+        }),
+      },
+    },
+    {
+      engineText: "Go on.",
+      recovery: { kind: "tool_call_rescue", guidance: "Call the tool." },
+      recordUser: false,
+    },
+  );
+  expect(isInternalRecoveryPromptText(payload.text)).toBe(true);
+  expect(layer("execution_constraints")).toContain("Call the tool.");
+  expect(layer("user_original_request")).toBe("Go on.");
+  expect(payload).toMatchObject({
+    rawText: "hello",
+    nonInteractive: true,
+    trace: { customEngineText: true },
+  });
+  expect(events[0]).toMatchObject({ type: "session.hydrated", turnId: null });
+});
+
+const missing = (pack: string) => ({
+  capabilities: {
+    resolveCapabilityReadiness: () => ({
+      status: "preparing" as const,
+      readyPackIds: [],
+      missingRequiredPackIds: [pack],
+      missingEnhancementPackIds: [],
+      installingPackIds: [pack],
+      unavailablePackIds: [],
+      refreshRequired: false,
+    }),
+  },
+});
+
+it.each([
+  [
+    "web-automation",
+    { ok: false, unavailablePackIds: ["web-automation"] },
+    "do not claim browser verification",
+  ],
+  ["python", { ok: true, readyPackIds: ["python"], refreshRequired: true }, "could not be prepared (python)"],
+])("says what it can't do without %s", async (pack, prepared, line) => {
+  const publishRuntimePackProgress = vi.fn();
+  const prepare = vi.fn(async () => prepared);
+  const { layer, payload } = await send({
+    ...missing(pack),
+    runtimePacks: { prepare, publishRuntimePackProgress },
+    engine: {
+      refreshPreparedRuntimeForTurn: () => {
+        throw new Error("RUNNER_ALREADY_BUSY_BEFORE_DISPATCH");
+      },
+    },
+  });
+  expect(prepare).toHaveBeenCalledWith(expect.objectContaining({ requiredPackIds: [pack] }));
+  expect(payload.trace.capabilityReadiness).toMatchObject({ status: "degraded" });
+  expect(layer("platform_context")).toContain(line);
+  expect(publishRuntimePackProgress.mock.calls.map(([{ phase }]) => phase)).toEqual(
+    "refreshRequired" in prepared ? ["refreshing", "failed"] : [],
+  );
+});
+
+it("starts the engine anew when its history is another conversation's", async () => {
+  const manager = sessions.start();
+  const session = manager.create("p");
+  manager.pushMessageTo(session.id, "user", "about the garden");
+  manager.setAgentResumeId(session.id, "ses_other");
+  const terminateSession = vi.fn();
+  const fixture = startFixture(manager, { runnerPool: { terminateSession } });
+  const { runner } = fixture;
+  runner.getConversationPage = async () => ({
+    conversation: [{ role: "user", content: "about the tax return" }],
+  });
+  fixture.core.services.engine.ensureSessionRunner = async () => ({ runner, usedResume: true });
+  await guardTurnStart(fixture.core, session, "hello", [], {});
+  expect(terminateSession).toHaveBeenCalledTimes(1);
+  expect(manager.findById(session.id)?.agentResumeId).toBeUndefined();
+  expect(runner.sent).toHaveLength(1);
+});
+
+it.each([
+  [-330, "2026-03-03 09:05 (UTC+5:30)."],
+  [480, "2026-03-03 09:05 (UTC-8)."],
+  [0, "2026-03-03 09:05 (UTC+0)."],
+])("tells the time where the user is: offset %d", (offset, text) => {
+  const now = new Date(2026, 2, 3, 9, 5);
+  now.getTimezoneOffset = () => offset;
+  expect(currentDateTimeLine(now)).toContain(`Current date/time: ${text} When a question`);
+});

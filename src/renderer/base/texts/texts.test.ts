@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { fileErrorMessage, registerTexts, skillErrorMessage, t, tModel, tSkillName } from "./index.ts";
+
+const noTexts = async () => ({ default: {} });
+registerTexts({
+  en: { "test.count": "{count} of {total}", "model.fast.label": "Fast" },
+  "zh-CN": noTexts,
+  ar: noTexts,
+});
+
+test("placeholders are filled with what was given and stay where nothing was", () => {
+  expect(t("test.count", { count: 0 })).toBe("0 of {total}");
+  expect(t("test.count")).toBe("{count} of {total}");
+  expect([t("test.missing"), t("constructor")]).toEqual(["test.missing", "constructor"]);
+});
+
+test("what has no text of ours keeps its own name", () => {
+  expect([tModel({ id: "fast", label: "f" }), tModel({ id: "other", label: "Other" })]).toEqual([
+    "Fast",
+    "Other",
+  ]);
+  expect([tSkillName({ id: "x", name: "Mine" }), tSkillName({})]).toEqual(["Mine", ""]);
+});
+
+test("failures are told by their code, with the file or the detail where there is one", () => {
+  expect(fileErrorMessage("FILE_TOO_LARGE", "a.zip")).toBe("a.zip: The file is too large.");
+  expect(fileErrorMessage("ODD")).toContain("ODD");
+  expect(skillErrorMessage("NETWORK", "No route to host")).toBe("No route to host");
+  expect(skillErrorMessage("INVALID_MANIFEST", "line 3")).toBe(`${t("errors.INVALID_MANIFEST")} line 3`);
+  expect([skillErrorMessage("ODD", "Why"), skillErrorMessage("ODD")]).toEqual(["Why", t("errors.GENERIC")]);
+});
