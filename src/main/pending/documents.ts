@@ -1,0 +1,14 @@
+import type { DocumentServices, EngineServices } from "../turn/index.ts";
+
+/** Documents and pictures go to the engine as they are. */
+export const documents: DocumentServices = {
+  persistDocumentQueryIndex: () => undefined,
+  prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }),
+  appendLargeInputProtocolGuidance: (guide) => guide,
+};
+
+export const runPreflight: EngineServices["runDocumentPreflight"] = async (text, files) => ({
+  ok: true,
+  text,
+  files,
+});

@@ -1,0 +1,2 @@
+/** Dictation has no channels yet. */
+export const registerVoiceDictation = (): void => undefined;

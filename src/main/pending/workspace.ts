@@ -1,0 +1,15 @@
+import type { WorkspaceServices } from "../turn/index.ts";
+
+/** Changed files are not compared, kept as versions or searched. */
+export const workspace: WorkspaceServices = {
+  captureBeforeSnapshot: () => undefined,
+  emitDiffForTool: () => undefined,
+  getDiffsForTurn: () => [],
+  rejectIfWorkspaceVersionBusy: () => null,
+  captureWorkspaceVersionBaseline: () => null,
+  autoSaveTurn: async () => null,
+  resolveMentionedDocumentFiles: () => ({ files: [] }),
+  mergeMentionedDocumentFiles: (files) => [...files],
+  searchWorkspaceIndex: () => [],
+  registerArtifactPath: (path) => ({ ok: false, artifactId: "", path }),
+};
