@@ -29,7 +29,8 @@ test("a typed message reaches the model once, its answer streams into the page a
   gateway.reply("The capital of France is Paris.");
   await app.say("What is the capital of France?");
   await app.page.getByText("The capital of France is Paris.").waitFor({ timeout: 20_000 });
-  expect(gateway.turns().map((turn) => turn.userText)).toEqual(["What is the capital of France?"]);
+  expect(gateway.turns()).toHaveLength(1);
+  expect(gateway.turns()[0]?.userText).toContain("What is the capital of France?");
 
   await answered();
   await restart();

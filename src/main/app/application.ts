@@ -27,7 +27,8 @@ export interface RunningServices {
   watchdog?: { stop(): void };
   projects?: ProjectManager;
   sessions?: SessionManager;
-  runners?: { terminateAll(): unknown; diagnostics(sessionId: string): unknown };
+  turns?: { close(): void };
+  runners?: { terminateAll(): unknown };
   controlServer?: { stop(): unknown };
   hookBridge?: { stop(): unknown };
   characterWorlds?: { close(): unknown };

@@ -17,6 +17,7 @@ export function runQuitSequence({ services }: Application): void {
     ["runtime pack repair", () => services.runtimePackRepair?.cancel()],
     ["schedules", () => services.schedules?.close()],
     ["watchdog", () => services.watchdog?.stop()],
+    ["turns", () => services.turns?.close()],
     ["runners", () => services.runners?.terminateAll()],
     ["conversation index", () => services.sessions?.saveImmediate()],
     ["control server", () => services.controlServer?.stop()],

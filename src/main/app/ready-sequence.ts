@@ -4,15 +4,16 @@ import { resolveCharacterOwnerScope } from "../identity/index.ts";
 import { runDataMigrations } from "../migration/index.ts";
 import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
 import { ensureConnectorBridgeStarted } from "../pending/connectors.ts";
-import { registerMobilePairing, registerVoiceDictation } from "../pending/doors.ts";
 import { startLongTasks } from "../pending/long-tasks.ts";
 import { installMediaSchemes } from "../pending/media.ts";
 import { clearSessionSummary } from "../pending/memory.ts";
+import { registerMobilePairing } from "../pending/phone.ts";
 import { getRuntimeSummary, scheduleRuntimePackAutoRepair } from "../pending/runtime-packs.ts";
 import { startSchedules } from "../pending/schedules.ts";
 import { refreshRemoteConfig, registerDevice } from "../pending/service.ts";
 import { runDiagnostics } from "../pending/support.ts";
 import { startBackgroundUpdateChecks } from "../pending/updates.ts";
+import { registerVoiceDictation } from "../pending/voice.ts";
 import { getLocale } from "../preferences/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { endLeftoverServers } from "../runtime/server/index.ts";
@@ -22,6 +23,7 @@ import { registerFirstChannels } from "./first-channels.ts";
 import { maybeHealLegacyInstallsMac } from "./legacy-installs-mac.ts";
 import { createMainWindow } from "./main-window.ts";
 import { scheduleStartupHealthCheck } from "./startup-health.ts";
+import { createTurns } from "./turns.ts";
 import { startAppWatchdog } from "./watchdog.ts";
 
 const engineLog = getLogger("engine");
@@ -47,6 +49,9 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   services.projects = projects;
   const sessions = loadSessions(projects);
   services.sessions = sessions;
+  const { engine, orchestrator } = createTurns(app, projects, sessions);
+  services.turns = orchestrator;
+  services.runners = engine.pool;
   services.schedules = startSchedules();
   services.watchdog = startAppWatchdog({
     channels: shell.channels,
@@ -54,7 +59,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
       const active = sessions.getActive();
       return active && { sessionId: active.id, projectId: active.projectId };
     },
-    engineDiagnostics: (sessionId) => services.runners?.diagnostics(sessionId) ?? null,
+    engineDiagnostics: (sessionId) => engine.pool.diagnostics(sessionId),
   });
   await guarded("connector-bridge", async () => {
     services.connectorBridge = await ensureConnectorBridgeStarted();
@@ -63,7 +68,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   const window = createMainWindow(app, onLastWindowClosed);
   sessions.setProgressNotifier((progress) => shell.channels.push("sessions:migration-progress", progress));
   void guarded("device-register", introduceDevice);
-  const engine = registerFirstChannels(app, projects, sessions);
+  registerFirstChannels(app, projects, sessions, { engine, orchestrator });
   await guarded("long-task", () => {
     services.longTasks = startLongTasks();
   });
@@ -81,6 +86,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
     push: (channel, report) => shell.channels.push(channel, report),
   });
   scheduleLegacyInstallCheck(app);
+  await guarded("turns", () => orchestrator.startRecoveredTurns());
   const active = sessions.getActive();
   if (active && app.agentBootstrap.ok) void guarded("engine", () => engine.warmUpSession(active.id));
 }

@@ -27,7 +27,9 @@ export const engineNeighbours: Omit<EngineNeighbours, "askAboutWorkspace"> = {
   }),
   getCurrentOrganizationId: () => "",
   getActiveModelConnectionStatus: (env) =>
-    env.TOVIX_API_BASE_URL && env.TOVIX_API_KEY && env.TOVIX_MODEL ? { ok: true } : { ok: false, error: "NO_API_KEY" },
+    env.TOVIX_API_BASE_URL && env.TOVIX_API_KEY && env.TOVIX_MODEL
+      ? { ok: true }
+      : { ok: false, error: "NO_API_KEY" },
   runtimeModelPool: () => [],
   refreshModelExecution: (execution) => execution,
   hasRemoteModelCatalogSync: () => false,

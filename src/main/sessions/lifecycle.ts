@@ -55,7 +55,7 @@ export class ConversationLifecycle {
     return own ?? this.#introduce(createSession(projectId, title || "Automation", fields), "listed");
   }
 
-  switchTo(sessionId: string): void {
+  switchTo(sessionId: string | null): void {
     this.#context.catalogue.activeSessionId = sessionId;
     this.#saveAtOnce();
   }

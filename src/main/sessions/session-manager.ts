@@ -184,7 +184,7 @@ export class SessionManager {
     return forkAtTurn(this.#context, sourceSessionId, title, turnId);
   }
 
-  switchTo(sessionId: string): void {
+  switchTo(sessionId: string | null): void {
     this.#lifecycle.switchTo(sessionId);
   }
 

@@ -7,5 +7,7 @@ export {
   RuntimeEventBus,
   type RuntimeEventBusOptions,
 } from "./events/index.ts";
+export { createTurnResultBuilder } from "./finish/index.ts";
 export type * from "./model/index.ts";
 export { createTurnOrchestrator, type TurnOrchestrator, type TurnParts } from "./turn-orchestrator.ts";
+export { turnParts } from "./turn-parts.ts";

@@ -61,8 +61,8 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
       note("Stopped.");
       setBusy(false);
     },
-    "turn.failed": ({ reason }) => fail(reason),
-    "turn.stalled": ({ reason }) => fail(reason),
+    "turn.failed": ({ assistant }) => fail(assistant),
+    "turn.stalled": ({ assistant }) => fail(assistant),
   };
 
   return {

@@ -22,6 +22,8 @@ export function createRunner(
     refuseWorkspace: (cwd) => workspaces.refuse(cwd),
     sessionSummary: services.sessionSummary,
     runtimeIdentity: services,
+    assessWorkspaceWrite: services.assessWorkspaceWrite,
+    workspaceAccessCheck: services.workspaceAccessCheck,
     observePublicHook: (...observed) => services.observePublicHook(...observed),
     characterApplicationForTrace: (...application) => services.characterApplicationForTrace(...application),
   });

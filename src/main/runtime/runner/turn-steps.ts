@@ -34,6 +34,7 @@ export interface TurnSurroundings {
 /** Joins the steps of a turn. */
 export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): RunningTurn {
   const { sessionId, timing, engine, stop, getOrchestrator } = surroundings;
+  const { attemptId } = turn.payload;
   const getServer = () => engine.view;
   const ingest = (drafts: readonly RuntimeDraft[]) => {
     if (drafts.length > 0) getOrchestrator()?.ingest(sessionId, drafts);
@@ -45,8 +46,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
     requiredTools: createRequiredToolCompletionState(turn.payload.requiredSuccessfulTools),
 
     ingest,
-    notifyDone: (payload) => getOrchestrator()?.notifyRunnerDone(sessionId, payload),
-    notifyError: (message) => getOrchestrator()?.notifyRunnerError(sessionId, message),
+    notifyDone: (payload) => getOrchestrator()?.notifyRunnerDone(sessionId, { ...payload, attemptId }),
+    notifyError: (message) => getOrchestrator()?.notifyRunnerError(sessionId, message, attemptId),
 
     async getSessionStatus() {
       try {

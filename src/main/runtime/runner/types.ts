@@ -65,6 +65,8 @@ export interface PromptPayload {
 
 /** How a turn ended. `notifyRunnerDone` carries it to the orchestrator. */
 export interface RunnerDonePayload {
+  /** The dispatch that this report is about. */
+  readonly attemptId?: string;
   readonly code?: number | null;
   readonly output?: string;
   readonly interrupted?: boolean;
@@ -84,7 +86,7 @@ export interface RunnerDonePayload {
 export interface RunnerOrchestrator {
   ingest(conversationId: string, drafts: readonly RuntimeDraft[]): void;
   notifyRunnerDone(conversationId: string, payload: RunnerDonePayload): void;
-  notifyRunnerError(conversationId: string, message: string): void;
+  notifyRunnerError(conversationId: string, message: string, attemptId?: string): void;
 }
 
 export interface ActiveTool {

@@ -1,0 +1,102 @@
+import {
+  assistantMembers,
+  type ClientPolicy,
+  type FullState,
+  type TaskDoneNotice,
+} from "../../shared/channels/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { appEdition, appVersion } from "../config/index.ts";
+import {
+  getNotificationSettings,
+  listLocalesPublic,
+  setLocale,
+  setNotificationSettings,
+} from "../preferences/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { fields, optionalText, record, serve, text } from "./serve.ts";
+
+/** What the maker's service allows. */
+export interface ClientPolicyServices {
+  /** What is stored, or what holds until the service was asked. */
+  getClientPolicy(): ClientPolicy;
+  /** Asks the service when that is due, which may take as long as the network likes. */
+  refreshClientBootstrap(options: { readonly force: boolean }): Promise<unknown>;
+}
+
+export interface ApplicationChannelContext extends ChannelContext {
+  /** A data address, or null while the icon cannot be loaded. */
+  getIconUrl(): string | null;
+  getFullState(): FullState;
+  readonly policy: ClientPolicyServices;
+}
+
+const TITLE_MAX = 120;
+const BODY_MAX = 220;
+const log = getLogger("app");
+
+/** What the page asks of the application as a whole. */
+export function registerApplicationChannels(context: ApplicationChannelContext): void {
+  const { channels } = context.shell;
+  const members = assistantMembers;
+
+  serve(channels, members.getAppIconUrl, [], () => context.getIconUrl());
+  serve(channels, members.getAppVersion, [], () => ({ ok: true, version: appVersion() }));
+  serve(channels, members.getAppEdition, [], () => {
+    const edition = appEdition();
+    return { ok: true, ...edition, features: switchesOf(edition.features) };
+  });
+  serve(channels, members.getAppPolicy, [], () => {
+    // The page starts with this answer, so nothing here waits for a network.
+    context.policy
+      .refreshClientBootstrap({ force: false })
+      .catch((error) => log.warn("client policy not refreshed: %s", errorMessage(error)));
+    return { ok: true, ...context.policy.getClientPolicy() };
+  });
+  serve(channels, members.getLocale, [], () => ({ ok: true, ...listLocalesPublic() }));
+  serve(channels, members.setLocale, [text], (requested) => {
+    const { locale } = setLocale(requested);
+    return { ok: true, locale, supported: listLocalesPublic().supported };
+  });
+  serve(channels, members.getFullState, [], () => context.getFullState());
+
+  serve(channels, members.getNotificationSettings, [], () => ({ ok: true, ...getNotificationSettings() }));
+  serve(channels, members.setNotificationSettings, [record.nullish()], (patch) => ({
+    ok: true,
+    ...setNotificationSettings(patch ?? {}),
+  }));
+  const notice = fields({ title: optionalText, body: optionalText, sessionId: optionalText });
+  serve(channels, members.notifyTaskDone, [notice], async (task) => {
+    try {
+      return { ok: true, shown: await showTaskDone(context, task) };
+    } catch (error) {
+      log.warn("end of a task not shown: %s", errorMessage(error));
+      return { ok: false };
+    }
+  });
+}
+
+/** Silent, since the page plays the sound. Whoever looks at the window sees the end there. */
+async function showTaskDone(
+  { shell, getWindow }: ChannelContext,
+  { title, body, sessionId }: TaskDoneNotice,
+): Promise<boolean> {
+  const window = getWindow();
+  if (!getNotificationSettings().notify || (await window?.isFocused())) return false;
+  const notification = {
+    title: title?.slice(0, TITLE_MAX) || "Tovix Workbench",
+    body: body?.slice(0, BODY_MAX) ?? "",
+    silent: true,
+  };
+  return shell.notifications.show(notification, () => {
+    if (!window || window.isDestroyed) return;
+    window.focus().catch((error) => log.warn("focus failed: %s", errorMessage(error)));
+    if (sessionId) shell.channels.push("assistant:focus-session", { sessionId });
+  });
+}
+
+function switchesOf(features: Readonly<Record<string, unknown>>): Record<string, boolean> {
+  const switches = Object.entries(features).filter(
+    (feature): feature is [string, boolean] => typeof feature[1] === "boolean",
+  );
+  return Object.fromEntries(switches);
+}

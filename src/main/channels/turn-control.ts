@@ -1,0 +1,65 @@
+import { z } from "zod";
+import { assistantMembers, type Refusal, type RuntimeSnapshot } from "../../shared/channels/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { fields, flag, optionalText, record, serve, text } from "./serve.ts";
+
+const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSION_ID_REQUIRED" };
+const NO_SESSION: Refusal<"NO_SESSION"> = { ok: false, error: "NO_SESSION" };
+const INVALID: Refusal<"INVALID_PAYLOAD"> = { ok: false, error: "INVALID_PAYLOAD" };
+
+const reply = { sessionId: text, requestId: text };
+const conversation = fields({ sessionId: text });
+
+/** The user's answers to what a running turn asks, and the hold that the user has on it and its queue. */
+export function registerTurnControlChannels({ shell, sessions, engine, turns }: ChannelContext): void {
+  const { channels } = shell;
+  const refuse = ({ sessionId, requestId }: { sessionId: string; requestId: string }) =>
+    (!sessionId && NO_SESSION_ID) || (!requestId && INVALID);
+
+  const permission = fields({ ...reply, allow: flag, remember: flag, message: optionalText });
+  serve(
+    channels,
+    assistantMembers.respondPermission,
+    [permission],
+    ({ sessionId, requestId, ...decision }) => {
+      return refuse({ sessionId, requestId }) || turns.respondPermission(sessionId, requestId, decision);
+    },
+  );
+  const answers = z.union([z.array(z.unknown()), record]).nullish();
+  const question = fields({ ...reply, answers, response: optionalText });
+  serve(
+    channels,
+    assistantMembers.respondUserQuestion,
+    [question],
+    ({ sessionId, requestId, ...response }) => {
+      return refuse({ sessionId, requestId }) || turns.respondUserQuestion(sessionId, requestId, response);
+    },
+  );
+  const hook = fields({ ...reply, allow: flag, message: optionalText, updatedInput: record.optional() });
+  serve(channels, assistantMembers.respondHook, [hook], ({ sessionId, requestId, ...decision }) => {
+    return refuse({ sessionId, requestId }) || turns.respondHook(sessionId, requestId, decision);
+  });
+
+  serve(channels, assistantMembers.getRuntimeSnapshot, [conversation], ({ sessionId }) =>
+    sessionId ? (turns.snapshot(sessionId) as RuntimeSnapshot) : NO_SESSION_ID,
+  );
+  serve(channels, assistantMembers.getEngineDiagnostics, [conversation], ({ sessionId }) => {
+    const session = sessions.findById(sessionId);
+    if (!session) return NO_SESSION;
+    const diagnostics = engine.pool.diagnostics(session.id);
+    return { ok: true, sessionId: session.id, projectId: session.projectId, diagnostics };
+  });
+  serve(channels, assistantMembers.interrupt, [conversation], ({ sessionId }) => {
+    if (!sessionId) return NO_SESSION_ID;
+    return sessions.findById(sessionId) ? turns.interrupt(sessionId) : NO_SESSION;
+  });
+  const queued = fields({ sessionId: text, itemId: text, id: text });
+  serve(channels, assistantMembers.cancelQueuedMessage, [queued], ({ sessionId, itemId, id }) => {
+    const wanted = itemId || id;
+    if (!sessionId) return NO_SESSION_ID;
+    if (!wanted) return INVALID;
+    if (!sessions.findById(sessionId)) return NO_SESSION;
+    const answer = turns.cancelQueuedMessage(sessionId, wanted);
+    return answer.ok ? { ok: true, sessionId, queueLength: answer.queueLength ?? 0 } : answer;
+  });
+}

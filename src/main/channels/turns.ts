@@ -1,0 +1,216 @@
+import { existsSync } from "node:fs";
+import { z } from "zod";
+import {
+  assistantMembers,
+  type Refusal,
+  type ScheduledDraftCard,
+  type ScheduledTaskDraft,
+  type SendAnswer,
+} from "../../shared/channels/index.ts";
+import type { SessionRecord } from "../sessions/index.ts";
+import type { FileRecord, SendOptions, SendResult } from "../turn/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { type MessageRouter, prepareLearningSkill, resolveRouting } from "./message-routing.ts";
+import { fields, optionalText, record, serve, text } from "./serve.ts";
+
+/** Finds messages that ask for a scheduled task. */
+export interface ScheduleDrafts {
+  /** By the words alone, at once. */
+  looksLikeScheduledTaskIntent(text: string, files: readonly FileRecord[]): boolean;
+  /** Asks a model, which takes seconds. */
+  parseDraftSmart(request: {
+    readonly text: string;
+    readonly sessionId: string;
+    readonly projectId: string;
+  }): Promise<{ readonly ok: true; readonly draft: ScheduledTaskDraft; readonly source?: string } | Refusal>;
+}
+
+export interface TurnChannelContext extends ChannelContext {
+  readonly router: MessageRouter;
+  readonly scheduleDrafts: ScheduleDrafts;
+}
+
+const DRAFT_ANSWER = "I understand this as an automated task. Please confirm to create it.";
+
+const sendRequest = fields({
+  text,
+  files: z
+    .array(record)
+    .nullish()
+    .transform((files): FileRecord[] => files ?? []),
+  sessionId: text,
+  displayFiles: z
+    .array(record)
+    .nullish()
+    .transform((files): FileRecord[] => files ?? []),
+  characterAuthoringKind: optionalText,
+  characterWorldsAdjustmentHandle: optionalText,
+  modelSelection: record.nullish().transform((selection) => selection ?? null),
+});
+type SendRequest = z.output<typeof sendRequest>;
+
+const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSION_ID_REQUIRED" };
+const NO_SESSION: Refusal<"NO_SESSION"> = { ok: false, error: "NO_SESSION" };
+
+/** How messages reach the turns of their conversations. */
+export function registerSendChannels(context: TurnChannelContext): void {
+  const { channels } = context.shell;
+  const { turns, router } = context;
+
+  /** Finds the conversation, and puts its ids beside whatever the turns answer. */
+  const sending =
+    (send: (session: SessionRecord, message: SendRequest) => Promise<SendResult | Refusal>) =>
+    async (message: SendRequest): Promise<SendAnswer> => {
+      if (!message.sessionId) return NO_SESSION_ID;
+      const session = context.sessions.findById(message.sessionId);
+      if (!session) return NO_SESSION;
+      const answer = await send(session, message);
+      return { sessionId: session.id, projectId: session.projectId, ...answer } as SendAnswer;
+    };
+
+  /** The options with which a message goes to the engine, or why it can't. */
+  const route = async (
+    session: SessionRecord,
+    message: SendRequest,
+  ): Promise<{ readonly ok: true; readonly options: SendOptions } | Refusal> => {
+    const routing = resolveRouting(router, session, message);
+    const available = await router.ensureRoutingAvailable(routing);
+    if (!available.ok) return available;
+    const skill = await prepareLearningSkill(router, session.id, routing);
+    if (!skill.ok) return skill;
+    const { engineText, requiredSuccessfulTools } = routing;
+    const { displayFiles, modelSelection } = message;
+    const { reloadSkillsBeforeStart } = skill;
+    const options = {
+      displayFiles,
+      engineText,
+      requiredSuccessfulTools,
+      reloadSkillsBeforeStart,
+      modelSelection,
+    };
+    return { ok: true, options };
+  };
+
+  const sendToEngine = async (session: SessionRecord, message: SendRequest, options: SendOptions = {}) => {
+    const routed = await route(session, message);
+    if (!routed.ok) return routed;
+    return turns.sendUserMessage(session.id, message.text, message.files, { ...routed.options, ...options });
+  };
+
+  serve(
+    channels,
+    assistantMembers.sendMessage,
+    [sendRequest],
+    sending((session, message) =>
+      context.scheduleDrafts.looksLikeScheduledTaskIntent(message.text, message.files)
+        ? offerScheduledTask(context, session, message, sendToEngine)
+        : sendToEngine(session, message, { spawnEngine: true }),
+    ),
+  );
+
+  serve(
+    channels,
+    assistantMembers.interruptAndSend,
+    [sendRequest],
+    sending(async (session, message) => {
+      const routed = await route(session, message);
+      if (!routed.ok) return routed;
+      return turns.interruptAndSend(session.id, message.text, message.files, routed.options);
+    }),
+  );
+
+  serve(
+    channels,
+    assistantMembers.steerMessage,
+    [sendRequest],
+    sending(async (session, message) => {
+      const { displayFiles, modelSelection } = message;
+      const routing = resolveRouting(router, session, message);
+      const { engineText, requiredSuccessfulTools } = routing;
+      if (requiredSuccessfulTools.length === 0) {
+        const options = { mode: "steer", displayFiles, modelSelection };
+        return turns.sendUserMessage(session.id, message.text, message.files, options);
+      }
+      // A running turn was not told which tool it must use, so this gets a turn of its own.
+      const available = await router.ensureRoutingAvailable(routing);
+      if (!available.ok) return available;
+      const options = { displayFiles, engineText, requiredSuccessfulTools, modelSelection };
+      return turns.sendUserMessage(session.id, message.text, message.files, options);
+    }),
+  );
+
+  serve(channels, assistantMembers.retryLastMessage, [sendRequest], (request) => retry(context, request));
+  serve(channels, assistantMembers.getFeatureFlags, [], () => ({
+    steer: process.env.TOVIX_ENABLE_STEER !== "0",
+  }));
+}
+
+/**
+ * Shows the message at once, since reading the schedule takes seconds, and answers with a card that offers the task.
+ * A message without a schedule goes to the engine like any other.
+ */
+async function offerScheduledTask(
+  { turns, sessions, scheduleDrafts }: TurnChannelContext,
+  session: SessionRecord,
+  message: SendRequest,
+  sendToEngine: (session: SessionRecord, message: SendRequest, options: SendOptions) => Promise<SendResult>,
+): Promise<SendResult> {
+  const { id: sessionId, projectId } = session;
+  const { text, files, displayFiles } = message;
+  const turnId = turns.echoUserMessage(sessionId, text, files, displayFiles);
+  let isTaken = false;
+  try {
+    const parsed = await scheduleDrafts.parseDraftSmart({ text, sessionId, projectId });
+    if (parsed.ok) {
+      const scheduledDraft: ScheduledDraftCard = {
+        status: "pending",
+        source: parsed.source || "model",
+        originalText: text,
+        draft: parsed.draft,
+        createdAt: new Date().toISOString(),
+      };
+      const options = { displayFiles, assistant: DRAFT_ANSWER, recordUser: false, turnId };
+      const answer = await turns.completeLocalAssistantTurn(sessionId, text, files, {
+        ...options,
+        scheduledDraft: { ...scheduledDraft },
+      });
+      isTaken = answer.ok;
+      return { ...answer, scheduledDraft: true };
+    }
+    const options = { spawnEngine: true, recordUser: turnId === null, sourceTurnId: turnId };
+    const answer = await sendToEngine(session, message, options);
+    isTaken = answer.ok || Boolean(answer.turnId || answer.outcomeUnknown);
+    return answer;
+  } finally {
+    // The composer gives a refused message back, and the next try would store it a second time. What others wrote
+    // in the meantime stands after it and stays.
+    if (!isTaken && turnId && sessions.getLastMessage(sessionId)?.turnId === turnId) {
+      sessions.deleteMessagesFromTurn(sessionId, turnId);
+    }
+  }
+}
+
+async function retry(
+  { sessions, turns, router }: TurnChannelContext,
+  request: SendRequest,
+): Promise<SendAnswer> {
+  if (!request.sessionId) return NO_SESSION_ID;
+  const session = sessions.findById(request.sessionId);
+  if (!session) return NO_SESSION;
+  const asked = sessions.getLastUserMessage(session.id);
+  if (!asked) return { ok: false, error: "NO_USER_MESSAGE" };
+  if (sessions.getLastMessage(session.id)?.role !== "assistant")
+    return { ok: false, error: "NOTHING_TO_RETRY" };
+  const files = (asked.files ?? []) as FileRecord[];
+  const missing = files.filter(({ path }) => !path || !existsSync(path));
+  if (missing.length > 0) {
+    const names = missing.map(({ name, path }) => name || path || "file").join(", ");
+    return { ok: false, error: "FILES_UNAVAILABLE", detail: `Attachments no longer available: ${names}` };
+  }
+  const content = typeof asked.content === "string" ? asked.content : "";
+  const routing = resolveRouting(router, session, { ...request, text: content, files });
+  const available = await router.ensureRoutingAvailable(routing);
+  if (!available.ok) return available;
+  const { engineText, requiredSuccessfulTools } = routing;
+  return (await turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools })) as SendAnswer;
+}

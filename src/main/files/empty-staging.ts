@@ -1,0 +1,69 @@
+import { readdirSync, rmSync } from "node:fs";
+import path from "node:path";
+import { errorCode, isPlainRecord } from "../base/index.ts";
+
+interface UnfinishedTurn {
+  readonly files: readonly unknown[];
+  readonly metadata: { readonly queueRecovery?: { readonly fileRefs: readonly unknown[] } };
+}
+
+/** The conversations and their ledger, as far as they tell which attachments are still to be sent. */
+export interface UnfinishedTurns {
+  iterateSessions(): readonly { readonly id: string }[];
+  stores(): {
+    readonly turnInputs: {
+      pendingTurnInputs(sessionId: string): readonly UnfinishedTurn[];
+      outcomeUnknownTurnInputs(sessionId: string): readonly UnfinishedTurn[];
+    };
+  };
+}
+
+/**
+ * Removes the copies of attachments, except those of messages that still wait or run: a queue survives a restart,
+ * and so must its files. Throws the first failure after everything else is removed; when the ledger cannot be
+ * read, nothing is.
+ */
+export function emptyStagingFolder(folder: string, turns: UnfinishedTurns): void {
+  const names = entriesOf(folder);
+  if (names.length === 0) return;
+  const needed = attachmentPaths(turns);
+  const failures: unknown[] = [];
+  for (const name of names) {
+    const entry = path.join(folder, name);
+    if (needed.has(entry)) continue;
+    try {
+      rmSync(entry, { recursive: true, force: true });
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+function entriesOf(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}
+
+function attachmentPaths(turns: UnfinishedTurns): Set<string> {
+  const { turnInputs } = turns.stores();
+  const unfinished = turns
+    .iterateSessions()
+    .flatMap(({ id }) => [...turnInputs.pendingTurnInputs(id), ...turnInputs.outcomeUnknownTurnInputs(id)]);
+  const files = unfinished.flatMap((turn) => [
+    ...turn.files,
+    ...(turn.metadata.queueRecovery?.fileRefs ?? []),
+  ]);
+  return new Set(files.flatMap(pathsOf));
+}
+
+function pathsOf(file: unknown): string[] {
+  if (!isPlainRecord(file)) return [];
+  return [file.path, file.filePath, file.sourcePath, file.stagedFallbackPath]
+    .filter((value) => typeof value === "string")
+    .map((value) => path.resolve(value));
+}

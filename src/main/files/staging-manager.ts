@@ -1,0 +1,179 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createReadStream, constants as fsConstants, type Stats } from "node:fs";
+import { access, copyFile, mkdir, open, rm, stat } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { StagedFile } from "../../shared/channels/index.ts";
+import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } from "./archive-format.ts";
+import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
+import { imageExtensionFromBuffer, imageExtensionFromFile } from "./first-bytes.ts";
+import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
+import { numberedNames, safeAttachmentName, withExtension } from "./staged-name.ts";
+
+export type StagingFailure = "FILE_NOT_FOUND" | "UNSUPPORTED_PATH" | "UNSUPPORTED_TYPE" | "FILE_TOO_LARGE";
+
+/** What staging refuses, with the code as its message and as its `code`. */
+export class StagingError extends Error {
+  readonly code: StagingFailure;
+
+  constructor(code: StagingFailure) {
+    super(code);
+    this.code = code;
+  }
+}
+
+/**
+ * Makes attachments of what the user picks, drops and pastes. Small files that a model can read are copied into
+ * the staging folder, so that the message carries what was attached; everything else stays where it lies. Nothing
+ * here deletes: `emptyStagingFolder` does.
+ */
+export class FileStagingManager {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  getStagingDir(): string {
+    return this.#folder;
+  }
+
+  async stageFromPath(sourcePath: string, displayName = ""): Promise<StagedFile> {
+    const stats = await statOf(sourcePath);
+    const isDirectory = stats.isDirectory();
+    if (!isDirectory && !stats.isFile()) throw new StagingError("UNSUPPORTED_PATH");
+
+    const requestedName = safeAttachmentName(displayName);
+    const extension =
+      extensionOf(sourcePath) ||
+      extensionOf(requestedName) ||
+      (isDirectory ? "" : imageExtensionFromFile(sourcePath));
+    const archive =
+      isDirectory || isSemanticZipContainerPath(sourcePath) ? "" : detectArchiveFormat(sourcePath);
+    const isSupported = !isDirectory && !archive && ALL_SUPPORTED.has(extension);
+    const isImage = isSupported && isImageExtension(extension);
+
+    const name = withExtension(requestedName || path.basename(sourcePath), extension);
+    const staged = isSupported && stats.size <= COPY_INTO_STAGING_MAX_BYTES;
+    const copy = staged ? await this.#copy(sourcePath, name, extension) : null;
+    return {
+      id: randomUUID(),
+      name,
+      path: copy ?? sourcePath,
+      sourcePath,
+      type: isDirectory ? "directory" : archive || extension.slice(1) || "file",
+      extension: archiveSuffixOf(sourcePath) || extension,
+      kind: kindOf({ isDirectory, archive, isImage, isSupported }),
+      size: isDirectory ? 0 : stats.size,
+      mtimeMs: stats.mtimeMs,
+      contentHash: copy && (await hashFile(copy)),
+      staged,
+      pathOnly: !isSupported,
+      readable: await isReadable(sourcePath),
+      isDirectory,
+      isImage,
+    };
+  }
+
+  /** For data without a file of its own, such as a copied picture. */
+  async stageFromBuffer(bytes: Uint8Array, name = ""): Promise<StagedFile> {
+    const requestedName = safeAttachmentName(name);
+    const extension = extensionOf(requestedName) || imageExtensionFromBuffer(bytes) || ".png";
+    if (!ALL_SUPPORTED.has(extension)) throw new StagingError("UNSUPPORTED_TYPE");
+    if (bytes.byteLength > MAX_PATHLESS_BUFFER_BYTES) throw new StagingError("FILE_TOO_LARGE");
+
+    const fullName = withExtension(requestedName || "pasted-image", extension);
+    const stagedPath = await this.#place(fullName, extension, (target) => writeNewFile(target, bytes));
+    const { size, mtimeMs } = await stat(stagedPath);
+    return {
+      id: randomUUID(),
+      name: fullName,
+      path: stagedPath,
+      type: extension.slice(1),
+      size,
+      mtimeMs,
+      contentHash: `sha256:${createHash("sha256").update(bytes).digest("hex")}`,
+      isImage: isImageExtension(extension),
+    };
+  }
+
+  #copy(sourcePath: string, name: string, extension: string): Promise<string> {
+    const mode = fsConstants.COPYFILE_EXCL | fsConstants.COPYFILE_FICLONE;
+    return this.#place(name, extension, (target) => copyFile(sourcePath, target, mode));
+  }
+
+  /** `create` fails for a name that is taken, so two attachments at the same time never share one. */
+  async #place(name: string, extension: string, create: (target: string) => Promise<void>): Promise<string> {
+    await mkdir(this.#folder, { recursive: true });
+    for (const candidate of numberedNames(name, extension)) {
+      const target = path.join(this.#folder, candidate);
+      try {
+        await create(target);
+        return target;
+      } catch (error) {
+        if (errorCode(error) !== "EEXIST") throw error;
+      }
+    }
+    throw new Error("Unreachable: the names never end.");
+  }
+}
+
+async function statOf(sourcePath: string): Promise<Stats> {
+  try {
+    return await stat(sourcePath);
+  } catch (error) {
+    if (["ENOENT", "ENOTDIR"].includes(errorCode(error))) throw new StagingError("FILE_NOT_FOUND");
+    throw error;
+  }
+}
+
+function kindOf(facts: {
+  isDirectory: boolean;
+  archive: string;
+  isImage: boolean;
+  isSupported: boolean;
+}): StagedFile["kind"] {
+  if (facts.isDirectory) return "directory";
+  if (facts.archive) return "archive";
+  if (facts.isImage) return "image";
+  return facts.isSupported ? "file" : "binary";
+}
+
+/** Shorter than the list by which archives are known: the other suffixes are extensions of their own. */
+const STAGED_ARCHIVE_SUFFIXES = ARCHIVE_SUFFIXES.slice(0, ARCHIVE_SUFFIXES.indexOf(".jar"));
+
+function archiveSuffixOf(sourcePath: string): string {
+  const name = sourcePath.toLowerCase();
+  return STAGED_ARCHIVE_SUFFIXES.find((suffix) => name.endsWith(suffix)) ?? "";
+}
+
+async function isReadable(sourcePath: string): Promise<boolean> {
+  return access(sourcePath, fsConstants.R_OK).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function hashFile(filePath: string): Promise<string | null> {
+  const hash = createHash("sha256");
+  try {
+    await pipeline(createReadStream(filePath), hash);
+    return `sha256:${hash.digest("hex")}`;
+  } catch (error) {
+    getLogger("files").warn("no digest of %s: %s", filePath, errorMessage(error));
+    return null;
+  }
+}
+
+async function writeNewFile(target: string, bytes: Uint8Array): Promise<void> {
+  const file = await open(target, "wx");
+  try {
+    await file.writeFile(bytes);
+  } catch (error) {
+    await rm(target, { force: true });
+    throw error;
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,91 @@
+import type { SessionSummary } from "../../shared/channels/index.ts";
+import { el, t } from "../base/index.ts";
+import type { SessionStatus } from "./surroundings.ts";
+
+export interface SessionRowActions {
+  onOpen(session: SessionSummary): void;
+  onRename(session: SessionSummary): void;
+  /** The system's own menu does not open. */
+  onMenu(event: MouseEvent, session: SessionSummary): void;
+}
+
+export interface SessionRow {
+  element: HTMLElement;
+  /** The row's one stop for the keyboard. */
+  title: HTMLButtonElement;
+  show(session: SessionSummary, projectId: string): void;
+  showCount(messageCount: number): void;
+  showStatus(status: SessionStatus): void;
+  markActive(isActive: boolean): void;
+}
+
+const STATES = {
+  running: "sidebar.processing",
+  done: "sidebar.sessionDone",
+  error: "sidebar.sessionFailed",
+  idle: "",
+};
+
+/** Work in progress says more than how the last one ended. */
+function stateOf({ running, attention }: SessionStatus): keyof typeof STATES {
+  if (running) return "running";
+  if (attention === "failed") return "error";
+  return attention === "done" ? "done" : "idle";
+}
+
+export function applySessionStatusDot(dot: HTMLElement, status: SessionStatus): void {
+  const state = stateOf(status);
+  const label = STATES[state] && t(STATES[state]);
+  // Setting a class anew would begin its animation again.
+  if (!dot.classList.contains(state)) dot.className = `session-status ${state}`;
+  if (dot.title !== label) dot.title = label;
+  dot.setAttribute("aria-label", label);
+  dot.ariaHidden = label ? null : "true";
+}
+
+/** A conversation in the tree. The row stays the same element for as long as the conversation is listed. */
+export function createSessionRow(first: SessionSummary, actions: SessionRowActions): SessionRow {
+  let session = first;
+  const dot = el("span", "session-status", { role: "img" });
+  const title = el("button", "session-title session-title-editable", {
+    type: "button",
+    dir: "auto",
+    onDblclick: (event) => {
+      event.stopPropagation();
+      actions.onRename(session);
+    },
+  });
+  const count = el("span", "session-meta");
+  const element = el("div", "session-item", {
+    role: "listitem",
+    onClick: () => actions.onOpen(session),
+    onContextmenu: (event) => {
+      event.preventDefault();
+      actions.onMenu(event, session);
+    },
+  });
+  element.append(dot, title, count);
+  const showCount = (messageCount: number) => {
+    const text = messageCount > 0 ? t("sidebar.messageCount", { count: messageCount }) : "";
+    if (count.textContent !== text) count.textContent = text;
+    count.title = text && t("sidebar.messageCountHint", { count: messageCount });
+  };
+  return {
+    element,
+    title,
+    showCount,
+    show(shown, projectId) {
+      session = shown;
+      element.dataset.sessionId = shown.id;
+      element.dataset.projectId = projectId;
+      if (title.textContent !== shown.title) title.textContent = shown.title;
+      title.title = t("sidebar.renameSessionHint");
+      showCount(shown.messageCount);
+    },
+    showStatus: (status) => applySessionStatusDot(dot, status),
+    markActive(isActive) {
+      element.classList.toggle("active", isActive);
+      title.ariaCurrent = isActive ? "true" : null;
+    },
+  };
+}
