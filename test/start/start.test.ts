@@ -47,8 +47,9 @@ test.runIf(process.platform === "linux")(
     let app = await startApplication(options);
     expect((await endOf(spawnApplication(folders))).code).toBe(0);
 
+    gateway.reply("It runs.", "It runs again.");
     await app.say("Start the engine, please.");
-    await app.page.getByText("Done.").waitFor({ timeout: 20_000 });
+    await app.page.getByText("It runs.").waitFor({ timeout: 20_000 });
     await app.kill();
     const orphans = processesOf(folders);
     app = await startApplication(options);
@@ -57,7 +58,7 @@ test.runIf(process.platform === "linux")(
       .toEqual([]);
 
     await app.say("And once more.");
-    await app.page.getByText("Done.").nth(1).waitFor({ timeout: 20_000 });
+    await app.page.getByText("It runs again.").waitFor({ timeout: 20_000 });
     await app.stop();
     await gateway.stop();
     await expect.poll(() => processesOf(folders), { timeout: 10_000 }).toEqual([]);

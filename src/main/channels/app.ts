@@ -39,33 +39,36 @@ export function registerApplicationChannels(context: ApplicationChannelContext):
   const { channels } = context.shell;
   const members = assistantMembers;
 
-  serve(channels, members.getAppIconUrl, [], () => context.getIconUrl());
-  serve(channels, members.getAppVersion, [], () => ({ ok: true, version: appVersion() }));
-  serve(channels, members.getAppEdition, [], () => {
+  serve(channels, members.getAppIconUrl, []).with(() => context.getIconUrl());
+  serve(channels, members.getAppVersion, []).with(() => ({ ok: true, version: appVersion() }));
+  serve(channels, members.getAppEdition, []).with(() => {
     const edition = appEdition();
     return { ok: true, ...edition, features: switchesOf(edition.features) };
   });
-  serve(channels, members.getAppPolicy, [], () => {
+  serve(channels, members.getAppPolicy, []).with(() => {
     // The page starts with this answer, so nothing here waits for a network.
     context.policy
       .refreshClientBootstrap({ force: false })
       .catch((error) => log.warn("client policy not refreshed: %s", errorMessage(error)));
     return { ok: true, ...context.policy.getClientPolicy() };
   });
-  serve(channels, members.getLocale, [], () => ({ ok: true, ...listLocalesPublic() }));
-  serve(channels, members.setLocale, [text], (requested) => {
+  serve(channels, members.getLocale, []).with(() => ({ ok: true, ...listLocalesPublic() }));
+  serve(channels, members.setLocale, [text]).with((requested) => {
     const { locale } = setLocale(requested);
     return { ok: true, locale, supported: listLocalesPublic().supported };
   });
-  serve(channels, members.getFullState, [], () => context.getFullState());
+  serve(channels, members.getFullState, []).with(() => context.getFullState());
 
-  serve(channels, members.getNotificationSettings, [], () => ({ ok: true, ...getNotificationSettings() }));
-  serve(channels, members.setNotificationSettings, [record.nullish()], (patch) => ({
+  serve(channels, members.getNotificationSettings, []).with(() => ({
+    ok: true,
+    ...getNotificationSettings(),
+  }));
+  serve(channels, members.setNotificationSettings, [record.nullish()]).with((patch) => ({
     ok: true,
     ...setNotificationSettings(patch ?? {}),
   }));
   const notice = fields({ title: optionalText, body: optionalText, sessionId: optionalText });
-  serve(channels, members.notifyTaskDone, [notice], async (task) => {
+  serve(channels, members.notifyTaskDone, [notice]).with(async (task) => {
     try {
       return { ok: true, shown: await showTaskDone(context, task) };
     } catch (error) {

@@ -1,11 +1,7 @@
 import { z } from "zod";
 import { assistantMembers, type ConversationAnswer, type Refusal } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
-import {
-  type ConversationPageOptions,
-  type EngineTextReader,
-  getConversationPageFromSource,
-} from "../conversation/index.ts";
+import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
 import { expandCommand, loadCommands } from "../runtime/commands.ts";
 import { isSessionBusy } from "../runtime/provision/index.ts";
@@ -46,16 +42,16 @@ export function registerConversationChannels(context: ConversationChannelContext
   const members = assistantMembers;
   const warmUp = createWarmUp(context);
 
-  serve(channels, members.listSessions, [], () => {
+  serve(channels, members.listSessions, []).with(() => {
     const project = projects.getActive();
     if (!project) return { sessions: [], activeSessionId: null };
     return { sessions: sessions.listForProject(project.id), activeSessionId: sessions.activeSessionId };
   });
-  serve(channels, members.getSessionConversation, [pageRequest], ({ sessionId, ...options }) =>
+  serve(channels, members.getSessionConversation, [pageRequest]).with(({ sessionId, ...options }) =>
     sessionId ? readPage(context, sessionId, options) : NO_SESSION_ID,
   );
 
-  serve(channels, members.createSession, [text, text], (title, projectId) => {
+  serve(channels, members.createSession, [text, text]).with((title, projectId) => {
     const project = projectId ? projects.find(projectId) : projects.getActive();
     if (!project) return { ok: false, error: "NO_PROJECT" };
     const session = sessions.create(project.id, title);
@@ -63,7 +59,7 @@ export function registerConversationChannels(context: ConversationChannelContext
     announce(context, "session.start", { ...idsOf(session), source: "desktop" });
     return { ok: true, session: { id: session.id, title: session.title, projectId: session.projectId } };
   });
-  serve(channels, members.switchSession, [text], (sessionId) => {
+  serve(channels, members.switchSession, [text]).with((sessionId) => {
     const session = sessions.findById(sessionId);
     if (!session) return NOT_FOUND;
     showProjectOf(context, session);
@@ -71,32 +67,32 @@ export function registerConversationChannels(context: ConversationChannelContext
     const runnerWarmupPending = warmUp(session.id);
     return { ok: true, ...idsOf(session), runnerActive: engine.pool.has(session.id), runnerWarmupPending };
   });
-  serve(channels, members.renameSession, [text, text], (sessionId, title) => {
+  serve(channels, members.renameSession, [text, text]).with((sessionId, title) => {
     if (!title.trim()) return { ok: false, error: "INVALID" };
     return sessions.rename(sessionId, title.trim()) ? { ok: true } : NOT_FOUND;
   });
-  serve(channels, members.deleteSession, [text], (sessionId) => deleteSession(context, sessionId));
-  serve(channels, members.archiveSession, [text], (sessionId) => archiveSession(context, sessionId));
+  serve(channels, members.deleteSession, [text]).with((sessionId) => deleteSession(context, sessionId));
+  serve(channels, members.archiveSession, [text]).with((sessionId) => archiveSession(context, sessionId));
 
   const rewind = fields({ sessionId: text, turnId: text, engineMessageId: text });
-  serve(channels, members.rewindSession, [rewind], async ({ sessionId, turnId, engineMessageId }) => {
+  serve(channels, members.rewindSession, [rewind]).with(async ({ sessionId, turnId, engineMessageId }) => {
     if (!sessionId) return NO_SESSION_ID;
     if (!turnId || !sessions.findById(sessionId)) return NOT_FOUND;
     if (isAtWork(context, sessionId)) return BUSY;
     const reverted = engineMessageId ? await revertEngine(context, sessionId, engineMessageId) : null;
     if (reverted && !reverted.ok) return reverted;
     const removed = await rewindTranscript(context, sessionId, turnId, reverted !== null);
-    const page = await readPage(context, sessionId, {});
+    const page = await readPage(context, sessionId);
     return { ok: true, sessionId, turnId, removed, conversation: page.ok ? page.conversation : [] };
   });
 
-  serve(channels, members.getSessionPermission, [text], (sessionId) => {
+  serve(channels, members.getSessionPermission, [text]).with((sessionId) => {
     if (!sessionId) return NO_SESSION_ID;
     const session = sessions.findById(sessionId);
     return session ? { ok: true, sessionId, ...listSessionPermissionsPublic(session) } : NOT_FOUND;
   });
   const permission = fields({ sessionId: text, modeId: z.string().nullish() });
-  serve(channels, members.setSessionPermission, [permission], ({ sessionId, modeId }) => {
+  serve(channels, members.setSessionPermission, [permission]).with(({ sessionId, modeId }) => {
     if (!sessionId) return NO_SESSION_ID;
     const session = sessions.findById(sessionId);
     if (!session) return NOT_FOUND;
@@ -110,7 +106,7 @@ export function registerConversationChannels(context: ConversationChannelContext
 
   const commandsOf = (sessionId: string) =>
     loadCommands(projects.find(sessions.findById(sessionId)?.projectId)?.path);
-  serve(channels, members.listCommands, [text], (sessionId) => {
+  serve(channels, members.listCommands, [text]).with((sessionId) => {
     if (!sessionId) return { ...NO_SESSION_ID, commands: [] };
     const commands = commandsOf(sessionId);
     return {
@@ -119,7 +115,7 @@ export function registerConversationChannels(context: ConversationChannelContext
     };
   });
   const typed = fields({ sessionId: text, input: text });
-  serve(channels, members.expandCommand, [typed], ({ sessionId, input }) => {
+  serve(channels, members.expandCommand, [typed]).with(({ sessionId, input }) => {
     if (!sessionId) return { ...NO_SESSION_ID, expanded: null };
     return { ok: true, expanded: expandCommand(input, commandsOf(sessionId)) };
   });
@@ -128,7 +124,7 @@ export function registerConversationChannels(context: ConversationChannelContext
 async function readPage(
   { sessions, engine, engineTexts }: ConversationChannelContext,
   sessionId: string,
-  { allowEngineSpawn, ...options }: ConversationPageOptions | z.output<typeof pageRequest>,
+  { allowEngineSpawn, ...options }: Partial<Omit<z.output<typeof pageRequest>, "sessionId">> = {},
 ): Promise<ConversationAnswer> {
   const { pool: runnerPool, ensureSessionRunner } = engine;
   const source = { sessionManager: sessions, runnerPool, ensureSessionRunner, engineTexts };

@@ -11,25 +11,31 @@ type Checked<Schemas extends readonly z.ZodType[]> = {
 };
 
 /**
- * Serves one entry of the channel table. `request` has a schema for each argument that the entry packs. What does
- * not fit is a fault of the page: it never reaches the handler, and the connection answers that it failed.
+ * Serves one entry of the channel table: `serve(channels, assistantMembers.setLocale, [text]).with(handler)`.
+ * `request` has a schema for each argument that the entry packs. What does not fit is a fault of the page: it never
+ * reaches the handler, and the connection answers that it failed.
  */
 export function serve<Answer, const Schemas extends readonly z.ZodType[]>(
   channels: Pick<ShellChannels, "handle">,
   { channel }: Served<Answer>,
   request: Schemas,
-  handler: (...args: Checked<Schemas>) => Answer | Promise<Answer>,
-): void {
-  channels.handle(channel, (...args) => {
-    const checked = request.map((schema, index) => {
-      const { success, data, error } = schema.safeParse(args[index]);
-      if (success) return data;
-      // Names what is wrong and not what was sent: that may be a password.
-      const faults = error.issues.map(({ path, message }) => `${path.join(".") || "argument"}: ${message}`);
-      throw new Error(`Request refused: ${faults.join("; ")}`);
-    });
-    return handler(...(checked as Checked<Schemas>));
-  });
+): { with(handler: (...args: Checked<Schemas>) => Answer | Promise<Answer>): void } {
+  return {
+    with(handler) {
+      channels.handle(channel, (...args) => {
+        const checked = request.map((schema, index) => check(schema, args[index]));
+        return handler(...(checked as Checked<Schemas>));
+      });
+    },
+  };
+}
+
+function check(schema: z.ZodType, argument: unknown): unknown {
+  const { success, data, error } = schema.safeParse(argument);
+  if (success) return data;
+  // Names what is wrong and not what was sent: that may be a password.
+  const faults = error.issues.map(({ path, message }) => `${path.join(".") || "argument"}: ${message}`);
+  throw new Error(`Request refused: ${faults.join("; ")}`);
 }
 
 // What requests are made of. A field that is missing reads as empty, so that handlers refuse it in their own words.

@@ -1,5 +1,7 @@
 import { z } from "zod";
 import { assistantMembers, type Refusal, type RuntimeSnapshot } from "../../shared/channels/index.ts";
+import { isPlainRecord } from "../base/index.ts";
+import type { TurnOrchestrator } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, optionalText, record, serve, text } from "./serve.ts";
 
@@ -10,6 +12,21 @@ const INVALID: Refusal<"INVALID_PAYLOAD"> = { ok: false, error: "INVALID_PAYLOAD
 const reply = { sessionId: text, requestId: text };
 const conversation = fields({ sessionId: text });
 
+/** How a conversation stands now, for a page that missed the events that led there. */
+export function readRuntimeSnapshot(
+  turns: Pick<TurnOrchestrator, "snapshot">,
+  sessionId: string,
+): RuntimeSnapshot {
+  const snapshot = turns.snapshot(sessionId);
+  return {
+    ...snapshot,
+    queue: [...snapshot.queue],
+    outcomeUnknownTurns: [...snapshot.outcomeUnknownTurns],
+    runtime: { ...snapshot.runtime, recent: [...snapshot.runtime.recent] },
+    taskLifecycles: snapshot.taskLifecycles.filter(isPlainRecord),
+  };
+}
+
 /** The user's answers to what a running turn asks, and the hold that the user has on it and its queue. */
 export function registerTurnControlChannels({ shell, sessions, engine, turns }: ChannelContext): void {
   const { channels } = shell;
@@ -17,44 +34,38 @@ export function registerTurnControlChannels({ shell, sessions, engine, turns }: 
     (!sessionId && NO_SESSION_ID) || (!requestId && INVALID);
 
   const permission = fields({ ...reply, allow: flag, remember: flag, message: optionalText });
-  serve(
-    channels,
-    assistantMembers.respondPermission,
-    [permission],
+  serve(channels, assistantMembers.respondPermission, [permission]).with(
     ({ sessionId, requestId, ...decision }) => {
       return refuse({ sessionId, requestId }) || turns.respondPermission(sessionId, requestId, decision);
     },
   );
   const answers = z.union([z.array(z.unknown()), record]).nullish();
   const question = fields({ ...reply, answers, response: optionalText });
-  serve(
-    channels,
-    assistantMembers.respondUserQuestion,
-    [question],
+  serve(channels, assistantMembers.respondUserQuestion, [question]).with(
     ({ sessionId, requestId, ...response }) => {
       return refuse({ sessionId, requestId }) || turns.respondUserQuestion(sessionId, requestId, response);
     },
   );
   const hook = fields({ ...reply, allow: flag, message: optionalText, updatedInput: record.optional() });
-  serve(channels, assistantMembers.respondHook, [hook], ({ sessionId, requestId, ...decision }) => {
+  serve(channels, assistantMembers.respondHook, [hook]).with(({ sessionId, requestId, ...decision }) => {
     return refuse({ sessionId, requestId }) || turns.respondHook(sessionId, requestId, decision);
   });
 
-  serve(channels, assistantMembers.getRuntimeSnapshot, [conversation], ({ sessionId }) =>
-    sessionId ? (turns.snapshot(sessionId) as RuntimeSnapshot) : NO_SESSION_ID,
+  serve(channels, assistantMembers.getRuntimeSnapshot, [conversation]).with(({ sessionId }) =>
+    sessionId ? readRuntimeSnapshot(turns, sessionId) : NO_SESSION_ID,
   );
-  serve(channels, assistantMembers.getEngineDiagnostics, [conversation], ({ sessionId }) => {
+  serve(channels, assistantMembers.getEngineDiagnostics, [conversation]).with(({ sessionId }) => {
     const session = sessions.findById(sessionId);
     if (!session) return NO_SESSION;
     const diagnostics = engine.pool.diagnostics(session.id);
     return { ok: true, sessionId: session.id, projectId: session.projectId, diagnostics };
   });
-  serve(channels, assistantMembers.interrupt, [conversation], ({ sessionId }) => {
+  serve(channels, assistantMembers.interrupt, [conversation]).with(({ sessionId }) => {
     if (!sessionId) return NO_SESSION_ID;
     return sessions.findById(sessionId) ? turns.interrupt(sessionId) : NO_SESSION;
   });
   const queued = fields({ sessionId: text, itemId: text, id: text });
-  serve(channels, assistantMembers.cancelQueuedMessage, [queued], ({ sessionId, itemId, id }) => {
+  serve(channels, assistantMembers.cancelQueuedMessage, [queued]).with(({ sessionId, itemId, id }) => {
     const wanted = itemId || id;
     if (!sessionId) return NO_SESSION_ID;
     if (!wanted) return INVALID;

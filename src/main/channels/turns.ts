@@ -49,6 +49,9 @@ const sendRequest = fields({
 });
 type SendRequest = z.output<typeof sendRequest>;
 
+/** What the turns answer, or why the message did not come to them. */
+type Sent = (SendResult & { readonly scheduledDraft?: true }) | Refusal;
+
 const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSION_ID_REQUIRED" };
 const NO_SESSION: Refusal<"NO_SESSION"> = { ok: false, error: "NO_SESSION" };
 
@@ -59,7 +62,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
 
   /** Finds the conversation, and puts its ids beside whatever the turns answer. */
   const sending =
-    (send: (session: SessionRecord, message: SendRequest) => Promise<SendResult | Refusal>) =>
+    (send: (session: SessionRecord, message: SendRequest) => Promise<Sent>) =>
     async (message: SendRequest): Promise<SendAnswer> => {
       if (!message.sessionId) return NO_SESSION_ID;
       const session = context.sessions.findById(message.sessionId);
@@ -97,10 +100,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
     return turns.sendUserMessage(session.id, message.text, message.files, { ...routed.options, ...options });
   };
 
-  serve(
-    channels,
-    assistantMembers.sendMessage,
-    [sendRequest],
+  serve(channels, assistantMembers.sendMessage, [sendRequest]).with(
     sending((session, message) =>
       context.scheduleDrafts.looksLikeScheduledTaskIntent(message.text, message.files)
         ? offerScheduledTask(context, session, message, sendToEngine)
@@ -108,10 +108,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
     ),
   );
 
-  serve(
-    channels,
-    assistantMembers.interruptAndSend,
-    [sendRequest],
+  serve(channels, assistantMembers.interruptAndSend, [sendRequest]).with(
     sending(async (session, message) => {
       const routed = await route(session, message);
       if (!routed.ok) return routed;
@@ -119,10 +116,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
     }),
   );
 
-  serve(
-    channels,
-    assistantMembers.steerMessage,
-    [sendRequest],
+  serve(channels, assistantMembers.steerMessage, [sendRequest]).with(
     sending(async (session, message) => {
       const { displayFiles, modelSelection } = message;
       const routing = resolveRouting(router, session, message);
@@ -139,8 +133,10 @@ export function registerSendChannels(context: TurnChannelContext): void {
     }),
   );
 
-  serve(channels, assistantMembers.retryLastMessage, [sendRequest], (request) => retry(context, request));
-  serve(channels, assistantMembers.getFeatureFlags, [], () => ({
+  serve(channels, assistantMembers.retryLastMessage, [sendRequest]).with((request) =>
+    retry(context, request),
+  );
+  serve(channels, assistantMembers.getFeatureFlags, []).with(() => ({
     steer: process.env.TOVIX_ENABLE_STEER !== "0",
   }));
 }
@@ -153,8 +149,8 @@ async function offerScheduledTask(
   { turns, sessions, scheduleDrafts }: TurnChannelContext,
   session: SessionRecord,
   message: SendRequest,
-  sendToEngine: (session: SessionRecord, message: SendRequest, options: SendOptions) => Promise<SendResult>,
-): Promise<SendResult> {
+  sendToEngine: (session: SessionRecord, message: SendRequest, options: SendOptions) => Promise<Sent>,
+): Promise<Sent> {
   const { id: sessionId, projectId } = session;
   const { text, files, displayFiles } = message;
   const turnId = turns.echoUserMessage(sessionId, text, files, displayFiles);
@@ -179,7 +175,7 @@ async function offerScheduledTask(
     }
     const options = { spawnEngine: true, recordUser: turnId === null, sourceTurnId: turnId };
     const answer = await sendToEngine(session, message, options);
-    isTaken = answer.ok || Boolean(answer.turnId || answer.outcomeUnknown);
+    isTaken = answer.ok || hasTurn(answer);
     return answer;
   } finally {
     // The composer gives a refused message back, and the next try would store it a second time. What others wrote
@@ -188,6 +184,13 @@ async function offerScheduledTask(
       sessions.deleteMessagesFromTurn(sessionId, turnId);
     }
   }
+}
+
+/** Whether a turn came of a message although it was refused, or may have. */
+function hasTurn(
+  refusal: Refusal & { readonly turnId?: unknown; readonly outcomeUnknown?: unknown },
+): boolean {
+  return Boolean(refusal.turnId || refusal.outcomeUnknown);
 }
 
 async function retry(

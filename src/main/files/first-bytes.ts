@@ -1,21 +1,19 @@
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, openSync, readSync, statSync } from "node:fs";
 
 /** The beginning of a regular file; empty for anything that is none or cannot be read. */
 export function readFirstBytes(filePath: string, length: number): Buffer {
-  let descriptor: number;
   try {
-    descriptor = openSync(filePath, "r");
+    // Opening a pipe would wait for its writer.
+    if (!statSync(filePath).isFile()) return Buffer.alloc(0);
+    const descriptor = openSync(filePath, "r");
+    try {
+      const bytes = Buffer.alloc(length);
+      return bytes.subarray(0, readSync(descriptor, bytes, 0, length, 0));
+    } finally {
+      closeSync(descriptor);
+    }
   } catch {
     return Buffer.alloc(0);
-  }
-  try {
-    if (!fstatSync(descriptor).isFile()) return Buffer.alloc(0);
-    const bytes = Buffer.alloc(length);
-    return bytes.subarray(0, readSync(descriptor, bytes, 0, length, 0));
-  } catch {
-    return Buffer.alloc(0);
-  } finally {
-    closeSync(descriptor);
   }
 }
 

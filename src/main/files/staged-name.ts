@@ -10,9 +10,9 @@ export function withExtension(name: string, extension: string): string {
   return path.extname(name) ? name : name + extension;
 }
 
-/** The name itself, then "report-1.pdf", "report-2.pdf" and so on. */
-export function* numberedNames(name: string, extension: string): Generator<string> {
-  yield name;
+/** The name itself for 0, then "report-1.pdf", "report-2.pdf" and so on. */
+export function numberedName(name: string, extension: string, number: number): string {
+  if (number === 0) return name;
   const base = extension && name.endsWith(extension) ? name.slice(0, -extension.length) : name;
-  for (let number = 1; ; number += 1) yield `${base}-${number}${extension}`;
+  return `${base}-${number}${extension}`;
 }

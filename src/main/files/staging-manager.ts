@@ -9,7 +9,7 @@ import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } fro
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile } from "./first-bytes.ts";
 import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
-import { numberedNames, safeAttachmentName, withExtension } from "./staged-name.ts";
+import { numberedName, safeAttachmentName, withExtension } from "./staged-name.ts";
 
 export type StagingFailure = "FILE_NOT_FOUND" | "UNSUPPORTED_PATH" | "UNSUPPORTED_TYPE" | "FILE_TOO_LARGE";
 
@@ -106,8 +106,8 @@ export class FileStagingManager {
   /** `create` fails for a name that is taken, so two attachments at the same time never share one. */
   async #place(name: string, extension: string, create: (target: string) => Promise<void>): Promise<string> {
     await mkdir(this.#folder, { recursive: true });
-    for (const candidate of numberedNames(name, extension)) {
-      const target = path.join(this.#folder, candidate);
+    for (let number = 0; ; number += 1) {
+      const target = path.join(this.#folder, numberedName(name, extension, number));
       try {
         await create(target);
         return target;
@@ -115,7 +115,6 @@ export class FileStagingManager {
         if (errorCode(error) !== "EEXIST") throw error;
       }
     }
-    throw new Error("Unreachable: the names never end.");
   }
 }
 

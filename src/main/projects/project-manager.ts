@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import type { WorkspaceState, WorkspaceSummary } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { projectsConfigPath } from "../config/index.ts";
 import {
@@ -10,23 +11,14 @@ import {
 } from "./project-record.ts";
 import { readProjectsFile, WORKSPACE_ORDER_VERSION, writeProjectsFile } from "./projects-file.ts";
 
-export interface ProjectSummary {
-  id: string;
-  name: string;
-  path: string;
-  workspaceApp?: object;
-}
-
-export interface AppProjectState {
-  activeProjectId: string | null;
-  projects: ProjectSummary[];
-}
+export type ProjectSummary = WorkspaceSummary;
+export type AppProjectState = WorkspaceState;
 
 export interface ProjectManagerOptions {
   /** The workspace of a first launch. */
   defaultPath: string;
   /** The descriptor of a folder that is a workspace app, else null. */
-  readWorkspaceAppRuntime(folder: string): object | null;
+  readWorkspaceAppRuntime(folder: string): WorkspaceSummary["workspaceApp"] | null;
 }
 
 const log = getLogger("projects");

@@ -51,7 +51,11 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
       if (noticeVisibleInPanel(notice)) note(String((notice as { detail: unknown }).detail), "asked");
     },
     "permission.requested": (request, sessionId) =>
-      drawPermissionRequest(list, sessionId, request as unknown as Parameters<typeof drawPermissionRequest>[2]),
+      drawPermissionRequest(
+        list,
+        sessionId,
+        request as unknown as Parameters<typeof drawPermissionRequest>[2],
+      ),
     "permission.resolved": ({ requestId }) => removeRequest(list, String(requestId)),
     "user_question.requested": (request, sessionId) =>
       drawUserQuestion(list, sessionId, request as unknown as Parameters<typeof drawUserQuestion>[2]),
@@ -68,10 +72,12 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
   return {
     show(messages, nowBusy) {
       list.replaceChildren();
-      for (const { role, content, failed } of messages) {
-        const kind =
-          role === "user" ? "message user" : failed ? "message assistant failed" : "message assistant";
-        if (typeof content === "string" && content) add(kind, content);
+      for (const message of messages) {
+        const text = typeof message.content === "string" ? message.content : "";
+        if (message.failed) {
+          for (const said of textBeforeFailure(message, text)) add("message assistant", said);
+          note(text, "failed");
+        } else if (text) add(message.role === "user" ? "message user" : "message assistant", text);
       }
       scroller.scrollTop = scroller.scrollHeight;
       setBusy(nowBusy);
@@ -89,4 +95,14 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
       listener = next;
     },
   };
+}
+
+/** A failed turn's message is the reason; what the agent had said until then stands in the turn's record. */
+function textBeforeFailure({ record }: ShownMessage, reason: string): string[] {
+  const timeline = Array.isArray(record?.timeline)
+    ? (record.timeline as { kind?: string; text?: string }[])
+    : [];
+  return timeline.flatMap(({ kind, text }) =>
+    kind === "text" && text?.trim() && text !== reason ? [text] : [],
+  );
 }

@@ -67,9 +67,7 @@ interface Timed {
 
 /** Equal times keep the order in which they were listed, since sorting is stable. */
 const newestFirst = (a: Timed, b: Timed): number =>
-  a.time === null || b.time === null
-    ? Number(a.time === null) - Number(b.time === null)
-    : b.time - a.time;
+  a.time === null || b.time === null ? Number(a.time === null) - Number(b.time === null) : b.time - a.time;
 
 /** The latest first. What has no readable time stays at the end in its given order. */
 export function sortSessionsByRecency<Session extends Dated>(
@@ -115,9 +113,7 @@ export function relativeTimeValue(value: unknown, now: number = Date.now()): Rel
   const { unit, ms, capacity } = UNITS[tier] ?? { unit: "year", ms: YEAR_MS, capacity: Infinity };
   const magnitude = Math.round(distance / ms);
   const next = UNITS[tier + 1];
-  return magnitude >= capacity && next
-    ? { value: sign, unit: next.unit }
-    : { value: sign * magnitude, unit };
+  return magnitude >= capacity && next ? { value: sign, unit: next.unit } : { value: sign * magnitude, unit };
 }
 
 export function sessionRelativeValue(session: Dated, now: number = Date.now()): RelativeTime | null {

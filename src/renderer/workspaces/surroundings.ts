@@ -43,14 +43,10 @@ export interface PackDialogs {
     options: { allowAttach: boolean },
   ): Promise<PackReviewDecision>;
   /** Null when nothing is to be shared. The size is in megabytes, with one decimal. */
-  confirmWorkspacePackExport(
-    preview: PackExportPreview,
-    sizeText: string,
-  ): Promise<PackExportOptions | null>;
+  confirmWorkspacePackExport(preview: PackExportPreview, sizeText: string): Promise<PackExportOptions | null>;
 }
 
 export type PackReviewDecision =
-  | { action: "import"; selectedAutomationIndexes: readonly number[] }
-  | { action: "attach" | "cancel" };
+  { action: "import"; selectedAutomationIndexes: readonly number[] } | { action: "attach" | "cancel" };
 
 export type RecognizedPack = Extract<PackInspection, { recognized: true }>;

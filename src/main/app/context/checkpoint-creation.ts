@@ -1,0 +1,111 @@
+import { isPlainRecord } from "../../base/index.ts";
+import type { CheckpointRequest } from "../../channels/index.ts";
+import type { CapturedComponent, RuntimeCheckpointService } from "../../checkpoints/index.ts";
+import { isSessionBusy } from "../../runtime/provision/index.ts";
+import { checkpointHash, type StoredCheckpoint } from "../../store/checkpoints/index.ts";
+import { type AgentTaskGraphStore, CodedError } from "../../store/tasks/index.ts";
+import { resolveToolSemantics } from "../../tools/index.ts";
+import type { ToolRecord, TurnState } from "../../turn/index.ts";
+import type { CheckpointContext } from "./checkpoints.ts";
+
+export const AGENT_TASK_GRAPH = "agent_task_graph";
+
+/** Keeps the state after a turn: its files, its place in the engine's history, its agents and what its tools did. */
+export async function createRuntimeCheckpointForSession(
+  context: CheckpointContext,
+  service: Pick<RuntimeCheckpointService, "create">,
+  sessionId: string,
+  request: CheckpointRequest,
+): Promise<StoredCheckpoint> {
+  const { sessions, projects, engine, turns, graphs } = context;
+  const session = sessions.findById(sessionId);
+  const workspacePath = projects.find(session?.projectId)?.path;
+  if (!session || !workspacePath) throw new CodedError("NOT_FOUND");
+  if (isSessionBusy(engine.pool, sessionId)) throw new CodedError("BUSY");
+
+  const state = turns._state(sessionId);
+  const told = sessions.getConversation(sessionId).filter(({ record }) => record);
+  const turnId = request.turnId || state.turnId || turnIdOf(told.at(-1));
+  if (!turnId) throw new CodedError("TURN_REQUIRED");
+  const { record } = told.findLast((message) => turnIdOf(message) === turnId) ?? {};
+  const graphId = textOf(state.taskRun?.agentGraphId);
+  const checkpoint = await service.create({
+    sessionId,
+    turnId,
+    taskRunId: state.taskRun?.id ?? "",
+    engineSessionId: engine.pool.get(sessionId)?.agentResumeId || session.agentResumeId || "",
+    engineMessageId: request.engineMessageId || textOf(record?.engineMessageId),
+    eventSeq: request.eventSeq || sessions.getLastRuntimeEventSeq(sessionId),
+    workspacePath,
+    filePaths: context.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath),
+    extraComponents: graphId ? [captureGraph(graphs, graphId, sessionId)] : [],
+    effects: [...state.tools.values()].map(effectOf),
+  });
+  noteOnLifecycle(context, state, checkpoint);
+  return checkpoint;
+}
+
+export function captureGraph(
+  graphs: Pick<AgentTaskGraphStore, "get">,
+  graphId: string,
+  sessionId: string,
+): CapturedComponent {
+  const payload = graphs.get(graphId, sessionId);
+  const hash = checkpointHash(payload);
+  return { type: AGENT_TASK_GRAPH, refId: graphId, version: 1, hash, reversible: true, payload };
+}
+
+/** No tool tells how to take back what it did, so a restore names all of it as unresolved. */
+function effectOf(tool: ToolRecord) {
+  const name = tool.name || "unknown";
+  const isExternal = resolveToolSemantics(tool).externalSideEffect;
+  return {
+    tool: name,
+    refId: tool.id || `tool:${name}`,
+    reversible: false,
+    status: isExternal ? "external_effect_observed" : "local_observation",
+    compensationRef: "",
+  };
+}
+
+/** The task's row names its latest checkpoint. One that has moved on meanwhile stays as it is. */
+function noteOnLifecycle(
+  { sessions, eventBus }: CheckpointContext,
+  { taskRun }: TurnState,
+  { id: checkpointId, sessionId, turnId }: StoredCheckpoint,
+): void {
+  const lifecycle = sessions.tasks.getTaskLifecycle(sessionId, turnId);
+  if (!lifecycle) return;
+  const { status, taskId, processJobId } = lifecycle;
+  const resumeState = isPlainRecord(taskRun?.resumeState) ? taskRun.resumeState : {};
+  const answer = sessions.tasks.transitionTaskLifecycle(sessionId, {
+    taskId,
+    turnId,
+    status,
+    fromStatuses: [status],
+    graphId: textOf(taskRun?.agentGraphId) || lifecycle.graphId,
+    attemptId: textOf(resumeState.leadAttemptId) || lifecycle.attemptId,
+    checkpointId,
+    processJobId,
+  });
+  if (!answer.ok || !answer.lifecycle) return;
+  eventBus.emit(sessionId, {
+    type: "task.lifecycle.updated",
+    turnId,
+    source: "runtime-checkpoint",
+    payload: answer.lifecycle,
+  });
+}
+
+type ToldMessage = {
+  readonly turnId?: string | null;
+  readonly record?: Readonly<Record<string, unknown>> | null;
+};
+
+function turnIdOf(message: ToldMessage | undefined): string {
+  return message?.turnId || textOf(message?.record?.turnId);
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,43 @@
+import { existsSync } from "node:fs";
+import type { FullState, ModelOverview } from "../../../shared/channels/index.ts";
+import { type ChannelContext, readRuntimeSnapshot } from "../../channels/index.ts";
+import { resolveOpencodeCommand } from "../../config/index.ts";
+import { listPermissionsPublic } from "../../preferences/index.ts";
+import type { AgentBootstrap } from "../application.ts";
+import { buildFullStateSnapshot } from "../startup-health.ts";
+
+export interface FullStateContext extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns"> {
+  getAgentBootstrap(): AgentBootstrap | null;
+  /** An empty list while there is no overview of them. */
+  listPresetsPublic(): ModelOverview | [];
+  /** What the user has to do before a message can be answered, or null. */
+  getSetupHint(): string | null;
+}
+
+const ENGINE_MISSING = "The agent engine is missing. Run npm start again to install it.";
+
+export function readFullState(context: FullStateContext): FullState {
+  const { projects, sessions, engine, turns } = context;
+  // The engine's file may have gone, or come, since the start.
+  const cliPath = resolveOpencodeCommand() ?? null;
+  const isReady = Boolean(cliPath) && existsSync(cliPath ?? "");
+  const activeId = sessions.activeSessionId;
+  const snapshot = buildFullStateSnapshot({
+    projectState: projects.getAppState(),
+    sessionManager: sessions,
+    runnerPool: engine.pool,
+    getRuntimeSnapshot: (sessionId) => readRuntimeSnapshot(turns, sessionId),
+    agent: { ...context.getAgentBootstrap() },
+    cliPath,
+    cliReady: isReady,
+    models: context.listPresetsPublic(),
+    permissions: listPermissionsPublic(),
+  });
+  return {
+    ...snapshot,
+    conversation: [],
+    projects: snapshot.projects as FullState["projects"],
+    setupHint: isReady ? context.getSetupHint() : ENGINE_MISSING,
+    busy: activeId !== null && turns.snapshot(activeId).phase !== "idle",
+  };
+}

@@ -1,0 +1,95 @@
+import { z } from "zod";
+import { assistantMembers, type LocalMediaStatus, type StagedFiles } from "../../shared/channels/index.ts";
+import { errorMessage } from "../base/index.ts";
+import {
+  emptyStagingFolder,
+  type FileStagingManager,
+  getDimensions,
+  getFileFilters,
+  getThumbnail,
+} from "../files/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { extractClipboardFilePaths } from "./files-clipboard.ts";
+import { readTextPreview } from "./files-preview.ts";
+import { fields, serve, text } from "./serve.ts";
+
+export type LocalMediaAnswer =
+  | ({ ok: true } & LocalMediaStatus)
+  | { ok: false; error: "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" };
+
+export interface FileChannelContext extends ChannelContext {
+  readonly staging: FileStagingManager;
+  /** Where a path in an answer leads; finds generated files again that were moved. */
+  inspectLocalMediaPath(filePath: string): LocalMediaAnswer;
+}
+
+/** What the page needs to attach files to a message and to show them. */
+export function registerFileChannels(context: FileChannelContext): void {
+  const { shell, staging, sessions } = context;
+  const { channels, dialogs, clipboard } = shell;
+  const members = assistantMembers;
+
+  serve(channels, members.pickFiles, []).with(async () => {
+    const options = { files: true, folders: true, multiple: true, filters: getFileFilters() };
+    const chosen = await dialogs.open(options);
+    if (!chosen?.length) return { ok: false, canceled: true };
+    return { ok: true, ...(await stageAll(staging, chosen)) };
+  });
+  serve(channels, members.stageFile, [text, text]).with((filePath, displayName) =>
+    answerFile(() => staging.stageFromPath(filePath, displayName)),
+  );
+  serve(channels, members.pasteFile, [z.instanceof(Uint8Array), text]).with((bytes, name) =>
+    answerFile(() => staging.stageFromBuffer(bytes, name)),
+  );
+  serve(channels, members.pasteClipboardFiles, []).with(async () => {
+    try {
+      const paths = await extractClipboardFilePaths(clipboard);
+      return { ok: true, ...(await stageAll(staging, paths)), empty: paths.length === 0 };
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) || "CLIPBOARD_READ_FAILED" };
+    }
+  });
+  serve(channels, members.clearStagingCache, []).with(() => {
+    try {
+      emptyStagingFolder(staging.getStagingDir(), sessions);
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) };
+    }
+  });
+
+  serve(channels, members.getFileThumbnail, [text]).with(async (filePath) => ({
+    ok: true,
+    dataUrl: await getThumbnail(filePath),
+  }));
+  serve(channels, members.getImageDimensions, [text]).with(async (filePath) => {
+    const size = await getDimensions(filePath);
+    return size ? { ok: true, ...size } : { ok: false };
+  });
+  const preview = fields({ filePath: text, maxBytes: z.number().nullish() });
+  serve(channels, members.readTextFile, [preview]).with(({ filePath, maxBytes }) =>
+    readTextPreview(filePath, maxBytes),
+  );
+  serve(channels, members.localMediaStatus, [fields({ filePath: text })]).with(({ filePath }) =>
+    context.inspectLocalMediaPath(filePath),
+  );
+}
+
+/** One file that fails does not stop the others. */
+async function stageAll(staging: FileStagingManager, paths: readonly string[]): Promise<StagedFiles> {
+  const staged: StagedFiles = { files: [], errors: [] };
+  for (const path of paths) {
+    const answer = await answerFile(() => staging.stageFromPath(path));
+    if (answer.ok) staged.files.push(answer.file);
+    else staged.errors.push({ path, error: answer.error });
+  }
+  return staged;
+}
+
+async function answerFile<File>(stage: () => Promise<File>) {
+  try {
+    return { ok: true, file: await stage() } as const;
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) || "FILE_ERROR" } as const;
+  }
+}

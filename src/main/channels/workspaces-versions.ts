@@ -1,0 +1,123 @@
+import {
+  assistantMembers,
+  type IpcResult,
+  type Refusal,
+  type RestoredVersion,
+  type VersionMode,
+  type VersionPreview,
+  type VersionStatus,
+  type WorkspaceVersion,
+} from "../../shared/channels/index.ts";
+import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { optionalInteger, serve, text } from "./serve.ts";
+
+/** Keeps versions of workspace folders. Failures may be thrown, with their code as `code`. */
+export interface WorkspaceVersions {
+  /** True while a save or restore writes to the folder. */
+  isMutating(folder: string): boolean;
+  status(folder: string): Promise<IpcResult<VersionStatus>>;
+  history(
+    folder: string,
+    limit: number,
+  ): Promise<IpcResult<{ mode: VersionMode; versions: WorkspaceVersion[] }>>;
+  save(
+    folder: string,
+    options: { readonly reason: "manual" },
+  ): Promise<IpcResult<{ mode: VersionMode; version: WorkspaceVersion }>>;
+  previewRestore(folder: string, revision: string): Promise<IpcResult<VersionPreview>>;
+  /** Keeps what is there as a version first, and brings that back when it fails. */
+  restore(folder: string, revision: string): Promise<IpcResult<RestoredVersion>>;
+}
+
+export interface VersionChannelContext extends ChannelContext {
+  /** Null where no versions can be kept. */
+  readonly workspaceVersionService: WorkspaceVersions | null;
+}
+
+const HISTORY_LIMIT = 50;
+const ERROR_CODE_MAX = 80;
+const log = getLogger("workspace-version");
+
+export function registerVersionChannels(context: VersionChannelContext): void {
+  const { channels } = context.shell;
+  const members = assistantMembers;
+
+  serve(channels, members.getProjectVersionStatus, [text]).with((projectId) =>
+    versionCall(context, projectId, (versions, folder) => versions.status(folder)),
+  );
+  serve(channels, members.getProjectVersionHistory, [text, optionalInteger]).with((projectId, limit) =>
+    versionCall(context, projectId, (versions, folder) => versions.history(folder, limit ?? HISTORY_LIMIT)),
+  );
+  serve(channels, members.saveProjectVersion, [text]).with((projectId) =>
+    versionChange(context, projectId, (versions, folder) => versions.save(folder, { reason: "manual" })),
+  );
+  serve(channels, members.getProjectVersionPreview, [text, text]).with((projectId, revision) =>
+    isVersionId(revision.trim())
+      ? versionCall(context, projectId, (versions, folder) => versions.previewRestore(folder, revision.trim()))
+      : INVALID_VERSION,
+  );
+  serve(channels, members.restoreProjectVersion, [text, text]).with((projectId, revision) =>
+    isVersionId(revision.trim())
+      ? versionChange(context, projectId, (versions, folder) => versions.restore(folder, revision.trim()))
+      : INVALID_VERSION,
+  );
+}
+
+const INVALID_VERSION: Refusal = { ok: false, error: "INVALID_VERSION" };
+
+/** Such an id never reads as an option or a path, whichever way the versions are kept. */
+export function isVersionId(revision: string): boolean {
+  return /^[A-Za-z0-9][\w-]{6,99}$/.test(revision);
+}
+
+/** While an agent works in a folder, or is about to, nothing else may rewrite it. In doubt it does. */
+export function isProjectBusy(
+  { sessions, turns, projects, workspaceVersionService }: VersionChannelContext,
+  projectId: string,
+): boolean {
+  try {
+    const folder = projects.find(projectId)?.path;
+    if (folder && workspaceVersionService?.isMutating(folder)) return true;
+    return sessions
+      .iterateSessions()
+      .filter((session) => session.projectId === projectId)
+      .some(({ id }) => {
+        const { phase, queueLength } = turns.snapshot(id);
+        return phase !== "idle" || queueLength > 0;
+      });
+  } catch (error) {
+    log.warn("state of workspace %s unknown: %s", projectId, errorMessage(error));
+    return true;
+  }
+}
+
+type VersionOperation<Answer> = (versions: WorkspaceVersions, folder: string) => Promise<Answer>;
+
+async function versionCall<Answer>(
+  { projects, workspaceVersionService }: VersionChannelContext,
+  projectId: string,
+  operation: VersionOperation<Answer>,
+): Promise<Answer | Refusal> {
+  const project = projects.find(projectId);
+  if (!project) return { ok: false, error: "PROJECT_NOT_FOUND" };
+  if (!workspaceVersionService) return { ok: false, error: "VERSION_CONTROL_UNAVAILABLE" };
+  try {
+    return await operation(workspaceVersionService, project.path);
+  } catch (error) {
+    log.warn("[workspace-version] %s: %s", project.path, errorMessage(error));
+    return { ok: false, error: errorCode(error).slice(0, ERROR_CODE_MAX) || "VERSION_CONTROL_FAILED" };
+  }
+}
+
+async function versionChange<Answer>(
+  context: VersionChannelContext,
+  projectId: string,
+  operation: VersionOperation<Answer>,
+): Promise<Answer | Refusal> {
+  return versionCall<Answer | Refusal>(context, projectId, async (versions, folder) =>
+    isProjectBusy(context, projectId)
+      ? { ok: false, error: "WORKSPACE_BUSY" }
+      : operation(versions, folder),
+  );
+}

@@ -1,0 +1,173 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import {
+  emptyStagingFolder,
+  FileStagingManager,
+  getDimensions,
+  getThumbnail,
+  isArchiveFilePath,
+  resolveLiveFilePath,
+  withLiveFilePath,
+} from "./index.ts";
+
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAIAAAADCAYAAAC56t6BAAAAEUlEQVR4nGP4z8DwH4QZYAwAR8oH+Q2mRTkAAAAASUVORK5CYII=",
+  "base64",
+);
+const ZIP = Buffer.from("PK\x03\x04 and more", "latin1");
+const MIB = 1024 * 1024;
+
+let root: string;
+let staging: FileStagingManager;
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), "files-"));
+  staging = new FileStagingManager(path.join(root, "staging"));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+function file(name: string, content: string | Buffer = "text"): string {
+  const filePath = path.join(root, name);
+  writeFileSync(filePath, content);
+  return filePath;
+}
+
+describe("staging a path", () => {
+  it("tells what is copied and what stays where it lies", async () => {
+    mkdirSync(path.join(root, "pictures.png"));
+    const cases: [string, object][] = [
+      [file("a.docx", ZIP), { kind: "file", type: "docx", staged: true, pathOnly: false }],
+      [
+        file("a.zip", ZIP),
+        { kind: "archive", type: "zip", extension: ".zip", staged: false, pathOnly: true },
+      ],
+      [file("b.txt", ZIP), { kind: "archive", type: "zip", extension: ".txt", staged: false }],
+      [file("note.txt", "PKW Kosten"), { kind: "file", type: "txt", staged: true }],
+      [file("c.tar.gz"), { kind: "archive", type: "tar.gz", extension: ".tar.gz" }],
+      [file("d.jar"), { kind: "archive", type: "jar", extension: ".jar" }],
+      [file("e.exe"), { kind: "binary", type: "exe", staged: false, pathOnly: true, contentHash: null }],
+      [file("photo", PNG), { kind: "image", name: "photo.png", type: "png", isImage: true, staged: true }],
+      [
+        path.join(root, "pictures.png"),
+        { kind: "directory", type: "directory", size: 0, staged: false, isImage: false, pathOnly: true },
+      ],
+    ];
+    for (const [source, expected] of cases) {
+      expect(await staging.stageFromPath(source), source).toMatchObject({ sourcePath: source, ...expected });
+    }
+  });
+
+  it("copies up to 20 MiB and refers to larger files", async () => {
+    const source = file("large.pdf");
+    truncateSync(source, 20 * MIB);
+    expect(await staging.stageFromPath(source)).toMatchObject({
+      staged: true,
+      contentHash: expect.stringMatching(/^sha256:[0-9a-f]{64}$/),
+    });
+    truncateSync(source, 20 * MIB + 1);
+    expect(await staging.stageFromPath(source)).toMatchObject({
+      path: source,
+      staged: false,
+      contentHash: null,
+      pathOnly: false,
+    });
+  });
+
+  it("gives each copy a name of its own, also at the same moment, and never leaves its folder", async () => {
+    const source = file("report.pdf");
+    const copies = await Promise.all([1, 2, 3].map(() => staging.stageFromPath(source)));
+    const evil = await staging.stageFromPath(source, "..\\..\\evil.txt");
+    expect(copies.map((copy) => path.basename(copy.path)).sort()).toEqual([
+      "report-1.pdf",
+      "report-2.pdf",
+      "report.pdf",
+    ]);
+    expect(evil.path).toBe(path.join(root, "staging", "evil.txt"));
+  });
+
+  it("refuses what is not there", async () => {
+    await expect(staging.stageFromPath(path.join(root, "gone.txt"))).rejects.toThrow("FILE_NOT_FOUND");
+  });
+});
+
+describe("staging pasted data", () => {
+  it("names it by its content", async () => {
+    const jpeg = Buffer.from("\xff\xd8 and more", "latin1");
+    expect((await staging.stageFromBuffer(jpeg)).name).toBe("pasted-image.jpg");
+    const pasted = await staging.stageFromBuffer(Buffer.from("??"));
+    expect(pasted).toMatchObject({ name: "pasted-image.png", type: "png", size: 2, isImage: true });
+    expect(readFileSync(pasted.path, "utf8")).toBe("??");
+  });
+
+  it("refuses other kinds and too much", async () => {
+    const tooMuch = Buffer.alloc(20 * MIB + 1);
+    await expect(staging.stageFromBuffer(tooMuch, "notes.exe")).rejects.toThrow("UNSUPPORTED_TYPE");
+    await expect(staging.stageFromBuffer(tooMuch, "notes.txt")).rejects.toThrow("FILE_TOO_LARGE");
+  });
+});
+
+it("shows pictures and their sizes, and nothing of other files", async () => {
+  const bitmap = Buffer.alloc(54);
+  bitmap.write("BM");
+  bitmap.writeUInt32LE(40, 14);
+  bitmap.writeInt32LE(7, 18);
+  bitmap.writeInt32LE(-5, 22);
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+  expect(await getDimensions(file("a.png", PNG))).toEqual({ width: 2, height: 3 });
+  expect(await getDimensions(file("a.bmp", bitmap))).toEqual({ width: 7, height: 5 });
+  expect(await getDimensions(file("a.svg", svg))).toEqual({ width: 30, height: 20 });
+  expect(await getThumbnail(file("b.svg", svg))).toMatch(/^data:image\/svg\+xml;base64,/);
+  for (const other of [
+    file("a.pdf"),
+    file("c.png", Buffer.from([0x1f, 0x8b, 8])),
+    path.join(root, "no.png"),
+  ]) {
+    expect(await getThumbnail(other)).toBeNull();
+    expect(await getDimensions(other)).toBeNull();
+  }
+  expect(isArchiveFilePath(file("table.xlsx", ZIP))).toBe(false);
+});
+
+it("reads the user's own file as long as it is there", () => {
+  const source = file("source.txt");
+  const copy = file("copy.txt");
+  const attachment = { path: copy, sourcePath: source, name: "x" };
+  expect(withLiveFilePath(attachment)).toEqual({ ...attachment, path: source, stagedFallbackPath: copy });
+  rmSync(source);
+  expect(withLiveFilePath(attachment)).toBe(attachment);
+  rmSync(copy);
+  expect(resolveLiveFilePath(attachment)).toBe(source);
+});
+
+it("empties the staging folder except for what waiting and running messages need", async () => {
+  const [queued, running] = await Promise.all(
+    ["queued", "running", "left"].map((name) => staging.stageFromBuffer(PNG, `${name}.png`)),
+  );
+  const turn = (files: unknown[]) => ({ files, metadata: {} });
+  const turnInputs = {
+    pendingTurnInputs: () => [{ files: [], metadata: { queueRecovery: { fileRefs: [queued] } } }],
+    outcomeUnknownTurnInputs: () => [turn([running])],
+  };
+  const turns = { iterateSessions: () => [{ id: "s1" }], stores: () => ({ turnInputs }) };
+  const unreadable = () => {
+    throw new Error("database is locked");
+  };
+
+  expect(() => emptyStagingFolder(staging.getStagingDir(), { ...turns, stores: unreadable })).toThrow(
+    "locked",
+  );
+  expect(readdirSync(staging.getStagingDir())).toHaveLength(3);
+  emptyStagingFolder(staging.getStagingDir(), turns);
+  expect(readdirSync(staging.getStagingDir()).sort()).toEqual(["queued.png", "running.png"]);
+  emptyStagingFolder(path.join(root, "none"), turns);
+});

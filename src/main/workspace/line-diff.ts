@@ -1,0 +1,47 @@
+import { diffArrays } from "diff";
+import type { FileDiff } from "../../shared/channels/index.ts";
+
+export type DiffLine = FileDiff["diff"][number];
+
+const MAX_LINES = 5000;
+/** Beyond it the search for the shortest way takes longer than anybody may wait for the main process. */
+const MAX_EDIT_LENGTH = 1500;
+
+/** Every line once, in order; of a changed place the removed lines come first. */
+export function diffLines(before: string, after: string): DiffLine[] {
+  const oldLines = before.split("\n");
+  const newLines = after.split("\n");
+  if (oldLines.length > MAX_LINES || newLines.length > MAX_LINES) {
+    return linesOf("ctx", [`[File modified, ${newLines.length} lines total]`]);
+  }
+  const changes = diffArrays(oldLines, newLines, { maxEditLength: MAX_EDIT_LENGTH });
+  if (!changes) return replacedMiddle(oldLines, newLines);
+  return changes.flatMap(({ added, removed, value }) => {
+    if (added) return linesOf("add", value);
+    return linesOf(removed ? "del" : "ctx", value);
+  });
+}
+
+export function countChangedLines(diff: readonly DiffLine[]): FileDiff["stats"] {
+  const count = (type: DiffLine["type"]) => diff.filter((line) => line.type === type).length;
+  return { adds: count("add"), dels: count("del") };
+}
+
+/** For files that have hardly a line in common: what lies between the same beginning and end. */
+function replacedMiddle(oldLines: string[], newLines: string[]): DiffLine[] {
+  const shorter = Math.min(oldLines.length, newLines.length);
+  let start = 0;
+  while (start < shorter && oldLines[start] === newLines[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && oldLines.at(-1 - end) === newLines.at(-1 - end)) end += 1;
+  return [
+    ...linesOf("ctx", oldLines.slice(0, start)),
+    ...linesOf("del", oldLines.slice(start, oldLines.length - end)),
+    ...linesOf("add", newLines.slice(start, newLines.length - end)),
+    ...linesOf("ctx", oldLines.slice(oldLines.length - end)),
+  ];
+}
+
+function linesOf(type: DiffLine["type"], lines: readonly string[]): DiffLine[] {
+  return lines.map((content) => ({ type, content }));
+}

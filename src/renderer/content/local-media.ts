@@ -1,0 +1,39 @@
+import { client } from "../base/index.ts";
+
+/** The pauses between the questions for a file that is not there: it may still be written or moved. */
+const RETRY_DELAYS_MS = [120, 350, 900, 1800, 3500, 6000];
+const MAY_CHANGE = new Set(["NOT_FOUND", "STATUS_UNAVAILABLE"]);
+
+export type FoundMedia = { ok: true; url: string; path: string } | { ok: false; error: string; path: string };
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+/** The browser remembers a failed address, so the same file is asked for under a new one. */
+function cacheBustedUrl(url: string): string {
+  return `${url}${url.includes("?") ? "&" : "?"}v=${Date.now()}`;
+}
+
+async function askOnce(path: string): Promise<FoundMedia> {
+  try {
+    const answer = await client.localMediaStatus(path);
+    if (answer.ok) return { ok: true, url: cacheBustedUrl(answer.url), path: answer.path || path };
+    return { ok: false, error: answer.error || "LOAD_FAILED", path };
+  } catch {
+    return { ok: false, error: "STATUS_UNAVAILABLE", path };
+  }
+}
+
+/**
+ * Looks for a local picture, film or recording that did not load, for some 13 seconds. Answers null as soon as
+ * nobody wants it any more.
+ */
+export async function findLocalMedia(path: string, isWanted: () => boolean): Promise<FoundMedia | null> {
+  let found = await askOnce(path);
+  for (const delay of RETRY_DELAYS_MS) {
+    if (found.ok || !MAY_CHANGE.has(found.error) || !isWanted()) break;
+    await pause(delay);
+    if (!isWanted()) break;
+    found = await askOnce(path);
+  }
+  return isWanted() ? found : null;
+}

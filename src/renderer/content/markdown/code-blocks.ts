@@ -1,0 +1,92 @@
+import { t } from "../../base/index.ts";
+import { escapeAttribute, escapeHtml, hashContent } from "./escape.ts";
+import type { Highlighter } from "./libraries.ts";
+import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
+
+const CODE_COLLAPSE_MIN_LINES = 16;
+const SNIPPET_LENGTH = 80;
+const CACHE_LIMIT = 500;
+/** Beyond these sizes colouring would make the page stand still: guessing tries every language in turn. */
+const HIGHLIGHT_LIMIT = 60_000;
+const GUESS_LIMIT = 3_000;
+
+/** Highlighted blocks by language and text. */
+const codeCache = new Map<string, string>();
+
+/** The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. */
+export function renderCode(text: string, info: string | undefined, highlighter: Highlighter | null): string {
+  const language = normalizeCodeLanguage(info);
+  if (isMermaidCode(text, language))
+    return `<pre class="markdown-mermaid-source"><code class="language-mermaid">${escapeHtml(text)}</code></pre>\n`;
+  const isDiff = language === "diff" || language === "patch";
+  const block = isDiff ? renderDiffBlock(text) : renderCachedCode(text, language, highlighter);
+  return `${wrapCollapsibleCodeBlock(block, text, language)}\n`;
+}
+
+function renderCachedCode(text: string, language: string, highlighter: Highlighter | null): string {
+  if (!highlighter) return renderPlainCode(text, language);
+  const key = `${language}\n${text}`;
+  const known = codeCache.get(key);
+  if (known !== undefined) return known;
+  const markup = renderHighlightedCode(text, language, highlighter);
+  codeCache.set(key, markup);
+  const [oldest] = codeCache.keys();
+  if (codeCache.size > CACHE_LIMIT && oldest !== undefined) codeCache.delete(oldest);
+  return markup;
+}
+
+function renderPlainCode(text: string, language: string): string {
+  const name = language ? ` class="language-${escapeAttribute(language)}"` : "";
+  return `<pre><code${name}>${escapeHtml(text)}</code></pre>`;
+}
+
+function renderHighlightedCode(text: string, language: string, highlighter: Highlighter): string {
+  const isKnown = Boolean(language && highlighter.getLanguage(language));
+  if (text.length > (isKnown ? HIGHLIGHT_LIMIT : GUESS_LIMIT)) return renderPlainCode(text, language);
+  try {
+    const { value } = isKnown
+      ? highlighter.highlight(text, { language, ignoreIllegals: true })
+      : highlighter.highlightAuto(text);
+    const name = isKnown ? ` language-${escapeAttribute(language)}` : "";
+    return `<pre><code class="hljs${name}">${value}</code></pre>`;
+  } catch {
+    return renderPlainCode(text, language);
+  }
+}
+
+function diffLineKind(line: string): string {
+  if (/^\+(?!\+\+)/.test(line)) return "add";
+  if (/^-(?!--)/.test(line)) return "del";
+  if (line.startsWith("@@")) return "hunk";
+  return /^(?:diff |index |---|\+\+\+)/.test(line) ? "meta" : "context";
+}
+
+function renderDiffBlock(text: string): string {
+  const lines = text
+    .split("\n")
+    .map(
+      (line) =>
+        `<span class="markdown-diff-line markdown-diff-${diffLineKind(line)}">${escapeHtml(line)}</span>`,
+    );
+  return `<pre class="markdown-diff"><code>${lines.join("")}</code></pre>`;
+}
+
+/** Long code is put away behind its first line. */
+function wrapCollapsibleCodeBlock(markup: string, text: string, language: string): string {
+  const lines = text.replace(/\n$/, "").split("\n");
+  if (lines.length < CODE_COLLAPSE_MIN_LINES) return markup;
+  const snippet = (lines.find((line) => line.trim()) ?? "").trim().slice(0, SNIPPET_LENGTH);
+  const part = (name: string, content: string) =>
+    `<span class="markdown-code-collapse-${name}">${escapeHtml(content)}</span>`;
+  const expand = escapeAttribute(t("markdown.codeExpand"));
+  const collapse = escapeAttribute(t("markdown.codeCollapseAction"));
+  return [
+    `<details class="markdown-code-collapse" data-code-key="${hashContent(`collapse:${language}:${text}`)}">`,
+    '<summary class="markdown-code-collapse-summary">',
+    part("lang", language || "code"),
+    part("lines", t("markdown.codeCollapseLines", { count: String(lines.length) })),
+    part("snippet", snippet),
+    `<span class="markdown-code-collapse-toggle" data-expand="${expand}" data-collapse="${collapse}"></span>`,
+    `</summary>${markup}</details>`,
+  ].join("");
+}

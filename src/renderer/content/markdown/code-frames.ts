@@ -1,0 +1,59 @@
+import { el, t } from "../../base/index.ts";
+import { copyText } from "../copy-text.ts";
+
+const EXPANDED_LIMIT = 200;
+const COPY_NOTE_MS = 1400;
+
+/** The long code blocks that the user opened: the same code opens again wherever it is shown. */
+const expandedCodeBlocks = new Set<string>();
+
+export function rememberExpandedCodeBlock(block: HTMLDetailsElement): void {
+  const key = block.dataset.codeKey;
+  if (!key) return;
+  if (!block.open) {
+    expandedCodeBlocks.delete(key);
+    return;
+  }
+  expandedCodeBlocks.add(key);
+  const [oldest] = expandedCodeBlocks;
+  if (expandedCodeBlocks.size > EXPANDED_LIMIT && oldest !== undefined) expandedCodeBlocks.delete(oldest);
+}
+
+export function openRememberedCode(tree: ParentNode): void {
+  if (!expandedCodeBlocks.size) return;
+  for (const block of tree.querySelectorAll<HTMLDetailsElement>("details.markdown-code-collapse"))
+    if (expandedCodeBlocks.has(block.dataset.codeKey ?? "")) block.open = true;
+}
+
+/** Gives each code block a frame, and one that is complete a button to copy it. */
+export function frameCode(tree: ParentNode, isComplete: boolean): void {
+  for (const code of tree.querySelectorAll("pre:not(.markdown-mermaid-source) > code")) {
+    const block = code.parentElement;
+    if (!block || block.closest(".markdown-code-frame")) continue;
+    const frame = el("div", "markdown-code-frame", { dir: "ltr" });
+    block.replaceWith(frame);
+    frame.append(block);
+    if (!isComplete) continue;
+    const label = t("markdown.copyCode");
+    const button = el("button", "markdown-code-copy", { type: "button", textContent: t("markdown.copy") });
+    button.title = label;
+    button.ariaLabel = label;
+    frame.append(button);
+  }
+}
+
+function sourceOf(frame: Element | null): string {
+  const lines = frame?.querySelectorAll(".markdown-diff > code > .markdown-diff-line");
+  if (lines?.length) return [...lines].map((line) => line.textContent).join("\n");
+  return frame?.querySelector("pre > code")?.textContent ?? "";
+}
+
+export async function copyCode(button: HTMLElement): Promise<void> {
+  const isCopied = await copyText(sourceOf(button.closest(".markdown-code-frame")));
+  button.textContent = t(isCopied ? "markdown.copied" : "markdown.copyFailed");
+  button.classList.toggle("is-error", !isCopied);
+  setTimeout(() => {
+    button.textContent = t("markdown.copy");
+    button.classList.remove("is-error");
+  }, COPY_NOTE_MS);
+}

@@ -1,0 +1,104 @@
+import { marked } from "marked";
+import { el } from "../../base/index.ts";
+import { renderMarkdownFinal } from "./complete.ts";
+import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
+import type { MarkdownOptions } from "./render.ts";
+import { renderStreamingMarkdown } from "./streaming.ts";
+
+export interface MarkdownBlock {
+  type: "markdown";
+  text: string;
+}
+
+export interface MermaidBlock {
+  type: "artifact";
+  artifactType: "chart";
+  chartType: "mermaid";
+  source: string;
+  /** The language that the source was written under, or how else it was known. */
+  sourceFormat: string;
+}
+
+export type MarkdownContentBlock = MarkdownBlock | MermaidBlock;
+
+export interface ContentOptions extends MarkdownOptions {
+  /** The text still grows. */
+  live?: boolean;
+}
+
+/** Parts a text into markdown and the diagrams between it. */
+export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[] {
+  const blocks: MarkdownContentBlock[] = [];
+  const tokens = marked.lexer(markdown);
+  // A link may be explained anywhere in the text, so each part gets all explanations.
+  const definitions = tokens.filter((token) => token.type === "def").map((token) => token.raw.trim());
+  let text = "";
+  const endText = () => {
+    if (text.trim()) blocks.push({ type: "markdown", text });
+    text = "";
+  };
+  for (const token of tokens) {
+    const language = token.type === "code" ? normalizeCodeLanguage(token.lang) : "";
+    if (token.type !== "code" || !isMermaidCode(token.text, language)) {
+      text += token.raw;
+      continue;
+    }
+    const source = String(token.text).trim();
+    if (!source) continue;
+    endText();
+    const sourceFormat = language || (token.codeBlockStyle === "indented" ? "indented-mermaid" : "mermaid");
+    blocks.push({ type: "artifact", artifactType: "chart", chartType: "mermaid", source, sourceFormat });
+  }
+  endText();
+  if (!definitions.length || blocks.length < 2) return blocks;
+  return blocks.map((block) =>
+    block.type === "markdown" ? { ...block, text: `${block.text}\n\n${definitions.join("\n")}` } : block,
+  );
+}
+
+/** The text of a block as markdown; a fence longer than any in the source holds it whole. */
+function blockMarkdown(block: MarkdownContentBlock): string {
+  if (block.type === "markdown") return block.text;
+  const longest = Math.max(2, ...(block.source.match(/`+/g) ?? []).map((run) => run.length));
+  const fence = "`".repeat(longest + 1);
+  return `${fence}mermaid\n${block.source}\n${fence}`;
+}
+
+/** Shows each block in a place of its own; a single text stands in the host itself. */
+export function renderContentBlocks(
+  host: HTMLElement | null,
+  blocks: readonly MarkdownContentBlock[],
+  options: MarkdownOptions = {},
+): void {
+  if (!host) return;
+  const [first] = blocks;
+  if (!first) {
+    host.replaceChildren();
+    return;
+  }
+  if (blocks.length === 1 && first.type === "markdown") {
+    renderMarkdownFinal(host, first.text, options);
+    return;
+  }
+  const places = blocks.map((block, index) => {
+    const isChart = block.type === "artifact";
+    const name = `content-block content-block-${block.type}${isChart ? " content-block-chart" : ""} markdown-body`;
+    const present = host.children[index];
+    return present instanceof HTMLElement && present.className === name ? present : el("div", name);
+  });
+  delete host.dataset.streamMode;
+  host.replaceChildren(...places);
+  blocks.forEach((block, index) => {
+    renderMarkdownFinal(places[index] ?? null, blockMarkdown(block), options);
+  });
+}
+
+/** Shows a text of the agent: as it grows with `live`, and whole once it is complete. */
+export function renderMarkdownContent(
+  host: HTMLElement | null,
+  text: string,
+  { live = false, ...options }: ContentOptions = {},
+): void {
+  if (live) renderStreamingMarkdown(host, text, options);
+  else renderContentBlocks(host, markdownToContentBlocks(text), options);
+}

@@ -1,0 +1,31 @@
+import { frameCode, openRememberedCode } from "./code-frames.ts";
+import { placeDrawings } from "./diagrams.ts";
+import { listenToHost } from "./host-events.ts";
+import { showKnownImages } from "./images.ts";
+import { autolinkLocalFilePaths } from "./local-paths.ts";
+
+const CHECKBOXES = "li > input[type=checkbox], li > p:first-child > input[type=checkbox]";
+
+/**
+ * Finishes rendered markdown before it comes into its host. Working on the new elements and not on those in the
+ * page means that a later render of the same text gives the same elements, and leaves the page alone.
+ */
+export function enhanceRenderedMarkdown(
+  tree: DocumentFragment,
+  host: HTMLElement,
+  options: { isComplete: boolean },
+): void {
+  listenToHost(host);
+  showKnownImages(tree, host);
+  autolinkLocalFilePaths(tree);
+  for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
+    link.title ||= link.dataset.localFilePath ?? "";
+  for (const image of tree.querySelectorAll<HTMLElement>("img.markdown-image")) image.tabIndex = 0;
+  for (const checkbox of tree.querySelectorAll<HTMLInputElement>(CHECKBOXES)) {
+    checkbox.disabled = true;
+    checkbox.closest("li")?.classList.add("markdown-task-list-item");
+  }
+  frameCode(tree, options.isComplete);
+  openRememberedCode(tree);
+  if (options.isComplete) placeDrawings(tree, host);
+}

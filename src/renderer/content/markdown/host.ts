@@ -1,0 +1,24 @@
+/** Each render of a host gets a number, so that what comes late can tell whether it is still wanted. */
+const renders = new WeakMap<HTMLElement, number>();
+
+/** Answers a test that holds until the host is rendered again. */
+export function beginRender(host: HTMLElement): () => boolean {
+  const mine = (renders.get(host) ?? 0) + 1;
+  renders.set(host, mine);
+  return () => renders.get(host) === mine;
+}
+
+/** Runs a render; a text that breaks a library is shown as it was written. */
+export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): void {
+  // Keeps whatever an answer holds within its own bounds.
+  host.classList.add("markdown-body");
+  if (!host.hasAttribute("dir")) host.dir = "auto";
+  try {
+    render();
+    host.classList.remove("markdown-fallback");
+  } catch (error) {
+    console.error("[markdown] the text is shown as it was written:", error);
+    host.classList.add("markdown-fallback");
+    host.textContent = text;
+  }
+}

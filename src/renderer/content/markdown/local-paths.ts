@@ -1,0 +1,38 @@
+import { el } from "../../base/index.ts";
+import { linkAddress } from "./addresses.ts";
+
+const EXTENSIONS =
+  "png|jpe?g|gif|webp|bmp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|json|html?|zip|tar|gz|mp4|mov|mp3|wav";
+const LONGEST_PATH = 1000;
+
+/** An absolute path of a file, as it stands in a sentence. */
+const LOCAL_FILE_PATH = new RegExp(
+  `(?<=^|[\\s([{:：,，])(?:/(?!/)|[a-z]:[\\\\/])[^<>\\n"'\`]{0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w.-])`,
+  "gi",
+);
+const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
+
+/** Makes links of the local files that the text names. */
+export function autolinkLocalFilePaths(tree: Node): void {
+  const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  for (let node = texts.nextNode(); node; node = texts.nextNode())
+    if (node instanceof Text && /[\\/]/.test(node.data) && !node.parentElement?.closest(NO_PATHS))
+      found.push(node);
+  for (const text of found) linkPaths(text);
+}
+
+function linkPaths(text: Text): void {
+  const parts: (string | Node)[] = [];
+  let end = 0;
+  for (const { 0: path, index } of text.data.matchAll(LOCAL_FILE_PATH)) {
+    const link = el("a", "markdown-local-file-link", {
+      href: linkAddress(path),
+      "data-local-file-path": path,
+      textContent: path,
+    });
+    parts.push(text.data.slice(end, index), link);
+    end = index + path.length;
+  }
+  if (parts.length) text.replaceWith(...parts, text.data.slice(end));
+}

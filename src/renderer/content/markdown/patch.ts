@@ -1,0 +1,47 @@
+import morphdom from "morphdom";
+
+/**
+ * Makes the children of a host, from one of them on, equal to new ones. What is equal already stays as it is:
+ * it is neither painted nor loaded again, and a selection in it holds.
+ */
+export function patchChildren(host: HTMLElement, fresh: readonly ChildNode[], from = 0): void {
+  let present = host.childNodes[from] ?? null;
+  for (const node of fresh) {
+    if (!present) {
+      host.append(node);
+      continue;
+    }
+    const next: ChildNode | null = present.nextSibling;
+    patchNode(present, node);
+    present = next;
+  }
+  while (present) {
+    const next: ChildNode | null = present.nextSibling;
+    present.remove();
+    present = next;
+  }
+}
+
+function patchNode(present: ChildNode, fresh: ChildNode): void {
+  if (present instanceof HTMLElement && fresh instanceof HTMLElement && present.tagName === fresh.tagName)
+    morphdom(present, fresh, { onBeforeElUpdated });
+  else if (!present.isEqualNode(fresh)) present.replaceWith(fresh);
+}
+
+function onBeforeElUpdated(present: HTMLElement, fresh: HTMLElement): boolean {
+  if (
+    present instanceof HTMLDetailsElement &&
+    fresh instanceof HTMLDetailsElement &&
+    isSameBlock(present, fresh)
+  )
+    fresh.open = present.open;
+  return !present.isEqualNode(fresh);
+}
+
+/** What the user opened stays open, also while the code in it still grows. */
+function isSameBlock(present: HTMLDetailsElement, fresh: HTMLDetailsElement): boolean {
+  const [before, after] = [present, fresh].map(
+    (block) => block.querySelector("pre > code") ?? block.querySelector("summary"),
+  );
+  return Boolean(before && after?.textContent.startsWith(before.textContent.trimEnd()));
+}

@@ -1,0 +1,66 @@
+import { createFenceReader } from "./fences.ts";
+import { CODE_SPAN } from "./plain-segments.ts";
+
+const SHORT_SEPARATOR = /^\|?(?:\s*:?-+:?\s*\|)+$/;
+const SEPARATOR = /^\|?(?:\s*:?-{3,}:?\s*\|)+(?:\s*:?-{3,}:?)?$/;
+/** Pipes in here belong to the text and part no cells. */
+const NO_CELLS = /\\\||\$\$.*?\$\$|\$[^$]+\$|\\\(.*?\\\)|\\\[.*?\\\]/g;
+
+const withoutText = (line: string): string => line.replace(CODE_SPAN, "").replace(NO_CELLS, "");
+
+function countCells(line: string): number {
+  return withoutText(line).trim().replace(/^\|/, "").replace(/\|$/, "").split("|").length;
+}
+
+const isSeparator = (line: string): boolean => SEPARATOR.test(line.trim());
+const isRow = (line: string): boolean => line.includes("|") && (countCells(line) >= 2 || isSeparator(line));
+
+/** A separator needs three dashes a cell. */
+function widenSeparator(line: string): string {
+  const trimmed = line.trim();
+  if (!SHORT_SEPARATOR.test(trimmed)) return line;
+  return trimmed.replace(/-+/g, (dashes) => (dashes.length < 3 ? "---" : dashes));
+}
+
+function makeSeparator(header: string): string {
+  return `|${" --- |".repeat(Math.max(2, countCells(header)))}`;
+}
+
+/** Tells the lines of formulas that stand over several lines. */
+function createFormulaReader(): (line: string) => boolean {
+  let isOpen = false;
+  return (line) => {
+    const wasOpen = isOpen;
+    const marks = line.replace(CODE_SPAN, "").match(/\$\$|\\\[|\\\]/g) ?? [];
+    for (const mark of marks) isOpen = mark === "$$" ? !isOpen : mark === "\\[";
+    return wasOpen || isOpen;
+  };
+}
+
+/** Models forget the line between a table's header and its rows, or make it too short. */
+export function repairMarkdownTables(text: string): string {
+  if (!text.includes("|")) return text;
+  const isCode = createFenceReader();
+  const isFormula = createFormulaReader();
+  const result: string[] = [];
+  let rows: string[] = [];
+  const endTable = () => {
+    const [header, ...others] = rows;
+    if (header !== undefined && others.length && !rows.some(isSeparator))
+      result.push(header, makeSeparator(header), ...others);
+    else result.push(...rows);
+    rows = [];
+  };
+  for (const line of text.split("\n")) {
+    const isPlain = !isCode(line) && !isFormula(line);
+    const repaired = isPlain ? widenSeparator(line) : line;
+    if (isPlain && isRow(repaired)) {
+      rows.push(repaired);
+      continue;
+    }
+    endTable();
+    result.push(repaired);
+  }
+  endTable();
+  return result.join("\n");
+}

@@ -1,0 +1,46 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import {
+  activityFromProcessPayload,
+  isMeaningfulActivityLabel as isMeaningful,
+  setActivityLabel as setLabel,
+  type TimelineTarget,
+} from "../../../shared/turn/index.ts";
+import type { LiveTool, LiveTurn } from "./live-turn.ts";
+import { toolPreview } from "./tool-model.ts";
+
+const TOKEN_COUNT = /^\d+(?:\.\d+)?k?\s*tokens$/i;
+
+/** A bare number of tokens tells a person nothing about the work. */
+export const isTokenCountDetail = (text: string): boolean => TOKEN_COUNT.test(text.trim());
+
+export const isMeaningfulActivityLabel = (text: string): boolean =>
+  isMeaningful(text) && !isTokenCountDetail(text);
+
+/** What says nothing to a person leaves the label as it was. */
+export function setActivityLabel(target: TimelineTarget, label: string): void {
+  if (!isTokenCountDetail(label)) setLabel(target, label);
+}
+
+type Tools = LiveTurn["tools"];
+
+const runningTool = (tools: Tools): LiveTool | undefined =>
+  [...tools.values()].find(({ status }) => status === "running");
+
+export const hasRunningTool = (tools: Tools): boolean => runningTool(tools) !== undefined;
+
+export function resolveRunningToolLabel({ tools }: LiveTurn): string | null {
+  const tool = runningTool(tools);
+  return tool ? toolPreview(tool) : null;
+}
+
+/** What the turn is at: the tool that runs says it best. */
+export function resolveActivityLabel(turn: LiveTurn): string | null {
+  const { activityLabel } = turn;
+  const own = activityLabel && isMeaningfulActivityLabel(activityLabel) ? activityLabel : null;
+  return resolveRunningToolLabel(turn) ?? own;
+}
+
+export function applyProcessEventToTimeline(turn: LiveTurn, payload: LooseRecord): void {
+  const label = activityFromProcessPayload(payload);
+  if (label && !hasRunningTool(turn.tools)) setActivityLabel(turn, label);
+}

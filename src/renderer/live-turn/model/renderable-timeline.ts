@@ -1,0 +1,50 @@
+import {
+  buildTimelineFromLegacy,
+  type NoticeEntry,
+  type TextEntry,
+  type TimelineEntry,
+} from "../../../shared/turn/index.ts";
+import { t } from "../../base/index.ts";
+import { isTokenCountDetail } from "./activity.ts";
+import type { LiveTurn } from "./live-turn.ts";
+import { mediaPreviewLabels } from "./tool-model.ts";
+
+/**
+ * The entries that make up the answer: the turn's last words. A notice in between, such as the sign of life of a
+ * long answer, opens a new entry but does not end the answer; a tool call or a thought does.
+ */
+export function answerEntries(timeline: readonly TimelineEntry[]): TextEntry[] {
+  const end = timeline.findLastIndex(({ kind }) => kind === "text");
+  const before = timeline.slice(0, end + 1);
+  const start = before.findLastIndex(({ kind }) => kind === "tool" || kind === "thinking");
+  return before.slice(start + 1).filter((entry) => entry.kind === "text");
+}
+
+export const lastTimelineText = ({ timeline }: Pick<LiveTurn, "timeline">): string =>
+  answerEntries(timeline)
+    .map(({ text }) => text)
+    .join("");
+
+/** What the process section shows: all that happened but the answer, which stands for itself. */
+export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
+  const timeline =
+    turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
+  const answer = new Set<TimelineEntry>(answerEntries(timeline));
+  return timeline.filter((entry) => {
+    if (entry.kind === "text") return !answer.has(entry) && entry.text.trim() !== "";
+    return entry.kind !== "notice" || isShown(entry);
+  });
+}
+
+const isShown = (entry: NoticeEntry): boolean =>
+  entry.code !== "thinkingProgress" && !isTokenCountDetail(entry.detail) && resolveNoticeDetail(entry) !== "";
+
+/** The words of a notice; "" when there is nothing to show. */
+export function resolveNoticeDetail({ code, detail }: Pick<NoticeEntry, "code" | "detail">): string {
+  const words = detail.trim();
+  if (code === "turnSteered") return [t("message.steerBadge"), words].filter(Boolean).join(": ");
+  if (words || !code.trim()) return words;
+  const key = `engine.${code.trim()}`;
+  const text = t(key);
+  return text === key ? "" : text;
+}

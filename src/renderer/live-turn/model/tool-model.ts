@@ -1,0 +1,102 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import {
+  MEDIA_PREVIEW_LABELS,
+  type MediaPreviewLabels,
+  toolPreview as sharedToolPreview,
+  type ToolEntry,
+} from "../../../shared/turn/index.ts";
+import { getLocale } from "../../base/index.ts";
+import { recordOf, recordsOf, textOf } from "./values.ts";
+
+export type ToolCategory = "read" | "write" | "search" | "command" | "web" | "agent" | "other";
+
+const CATEGORIES: Readonly<Record<string, ToolCategory>> = {
+  read: "read",
+  write: "write",
+  edit: "write",
+  multiedit: "write",
+  notebookedit: "write",
+  grep: "search",
+  glob: "search",
+  bash: "command",
+  websearch: "web",
+  webfetch: "web",
+  task: "agent",
+};
+
+export function classifyToolCategory(name = ""): ToolCategory {
+  const key = name.toLowerCase();
+  return (Object.hasOwn(CATEGORIES, key) && CATEGORIES[key]) || "other";
+}
+
+export const isFileWriteCategory = ({ name }: { readonly name?: string }): boolean =>
+  classifyToolCategory(name) === "write";
+
+export const isTodoTool = (name = ""): boolean => name.toLowerCase() === "todowrite";
+
+export interface TodoItem {
+  content: string;
+  status: "pending" | "in_progress" | "completed";
+}
+
+const TODO_STATUS: Readonly<Record<string, TodoItem["status"]>> = {
+  completed: "completed",
+  done: "completed",
+  in_progress: "in_progress",
+  "in-progress": "in_progress",
+  running: "in_progress",
+  active: "in_progress",
+};
+
+interface ToolCall {
+  readonly name?: string;
+  readonly input?: LooseRecord | null;
+  readonly partialJson?: string;
+}
+
+/** The plan that a to-do call carries. An item with an unknown status still belongs to it, and waits. */
+export function parseTodoEntries({ input, partialJson = "" }: ToolCall): TodoItem[] {
+  const given = Array.isArray(input?.todos) || !partialJson ? input : parseRecord(partialJson);
+  return recordsOf(given?.todos).flatMap((item) => {
+    const content = (textOf(item.content) || textOf(item.activeForm)).trim();
+    const status = textOf(item.status).trim().toLowerCase();
+    return content ? [{ content, status: TODO_STATUS[status] ?? "pending" }] : [];
+  });
+}
+
+function parseRecord(text: string): LooseRecord | null {
+  try {
+    return recordOf(JSON.parse(text));
+  } catch {
+    return null;
+  }
+}
+
+/** How calls that make media are called, in the page's language. */
+export const mediaPreviewLabels = (): MediaPreviewLabels => MEDIA_PREVIEW_LABELS[getLocale()];
+
+/** What a call is about, in one short line. */
+export const toolPreview = (tool: ToolCall): string => sharedToolPreview(tool, mediaPreviewLabels());
+
+/** What a tool's row is drawn from. */
+export type RenderTool = Required<
+  Pick<ToolEntry, "id" | "name" | "input" | "partialJson" | "status" | "result" | "metadata" | "title">
+>;
+
+export function toolEntryToRenderTool(
+  entry: Partial<RenderTool> & Pick<RenderTool, "id" | "name">,
+): RenderTool {
+  return {
+    id: entry.id,
+    name: entry.name,
+    input: entry.input ?? {},
+    partialJson: entry.partialJson ?? "",
+    status: entry.status || "done",
+    result: entry.result ?? null,
+    metadata: entry.metadata ?? {},
+    title: entry.title ?? "",
+  };
+}
+
+export const toolRowPreview = (entry: Parameters<typeof toolEntryToRenderTool>[0]): string =>
+  toolPreview(toolEntryToRenderTool(entry));

@@ -1,0 +1,11 @@
+export {
+  committedMessageKey,
+  dedupeCommittedMessages,
+  mergeIncomingCommittedMessages,
+  removeSupersededAssistant,
+  syncCommittedMessages,
+  upsertCommittedMessage,
+} from "./committed.ts";
+export { messageText } from "./message.ts";
+export * from "./pages.ts";
+export { scheduledDraftSignature } from "./scheduled-drafts.ts";

@@ -1,0 +1,66 @@
+import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import { listOf } from "../../model/index.ts";
+import { isRecovery } from "./message.ts";
+
+const WEIGHTS = {
+  resultBlocks: 5,
+  artifacts: 4,
+  contentBlocks: 4,
+  timeline: 2,
+  processEvents: 2,
+  notices: 1,
+  tools: 1,
+};
+
+/** How much a turn's record has to show. */
+export function recordRichness(record: LooseRecord | null | undefined): number {
+  if (!record) return 0;
+  let richness = 1 + Number(Boolean(record.assistantText)) + Number(Boolean(record.engineMessageId));
+  for (const [list, weight] of Object.entries(WEIGHTS)) richness += listOf(record[list]).length * weight;
+  // Stored in short form: whatever it lists is only the beginning.
+  return record.persistenceCompact ? richness - 4 : richness;
+}
+
+const richerRecord = (existing: ShownMessage, incoming: ShownMessage): LooseRecord | null => {
+  const [one, other] = [existing.record ?? null, incoming.record ?? null];
+  if (!one || !other) return one ?? other;
+  return recordRichness(other) >= recordRichness(one) ? other : one;
+};
+
+const quality = ({ id, turnId, record, meta, files }: ShownMessage): number =>
+  (id ? 1 : 0) + (turnId ? 2 : 0) + (record ? 4 : 0) + (meta ? 2 : 0) + (files?.length ? 1 : 0);
+
+/** One message of two copies. A turn's real end takes the place of what stood there while nobody knew it. */
+export function mergeCommittedMessage(existing: ShownMessage, incoming: ShownMessage): ShownMessage {
+  const isPreferred = quality(incoming) >= quality(existing);
+  const endsRecovery = isRecovery(existing) && !isRecovery(incoming);
+  return {
+    ...(isPreferred ? { ...existing, ...incoming } : { ...incoming, ...existing }),
+    ...withFallbacks(existing, incoming),
+    id: incoming.id || existing.id,
+    content: incoming.content || existing.content || "",
+    ...(endsRecovery && {
+      record: incoming.record ?? null,
+      failed: incoming.failed,
+      meta: incoming.meta,
+    }),
+  };
+}
+
+/** The same for the pages of a stored conversation, where the page read last is right. */
+export const mergeConversationMessage = (existing: ShownMessage, incoming: ShownMessage): ShownMessage => ({
+  ...existing,
+  ...incoming,
+  ...withFallbacks(existing, incoming),
+});
+
+function withFallbacks(existing: ShownMessage, incoming: ShownMessage): ShownMessage {
+  return {
+    files: incoming.files?.length ? incoming.files : existing.files,
+    turnId: incoming.turnId || existing.turnId,
+    record: richerRecord(existing, incoming),
+    failed: Boolean(existing.failed || incoming.failed),
+    meta: existing.meta || incoming.meta ? { ...existing.meta, ...incoming.meta } : undefined,
+  };
+}

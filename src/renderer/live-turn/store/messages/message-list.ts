@@ -1,0 +1,105 @@
+import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import type { CopyRule } from "./copy-rules.ts";
+import { isSteering, messageText, messageTime, steerMark } from "./message.ts";
+import { scheduledDraftSignature, scheduledDraftsMatch } from "./scheduled-drafts.ts";
+
+/*
+ * One message reaches the page in several copies: live, stored, from the engine's own history. The turn tells them
+ * apart, or the id. Only for a copy that knows no turn the words decide, with care: people say "continue" twice,
+ * and agents answer "Done." twice.
+ */
+
+/** Messages of one conversation, each once. Finding a copy by its turn or id costs the same in a list of any length. */
+export interface MessageList {
+  readonly messages: ShownMessage[];
+  /** The message that this one is a copy of, merged with it. */
+  merged(message: ShownMessage): ShownMessage | undefined;
+  /** Brings the copy that is there up to date. False when there is none. */
+  absorb(message: ShownMessage): boolean;
+  push(message: ShownMessage): void;
+}
+
+export function createMessageList(rule: CopyRule, initial: readonly ShownMessage[] = []): MessageList {
+  const messages: ShownMessage[] = [];
+  const times: (number | null)[] = [];
+  const drafts = new Set<number>();
+  const places = new Map<string, number>();
+
+  const note = (message: ShownMessage, index: number): void => {
+    messages[index] = message;
+    times[index] = messageTime(message);
+    if (scheduledDraftSignature(message)) drafts.add(index);
+    for (const name of namesOf(message)) if (!places.has(name)) places.set(name, index);
+  };
+  const findNamed = (message: ShownMessage): number => {
+    for (const name of namesOf(message)) {
+      const index = places.get(name) ?? -1;
+      const { turnId } = messages[index] ?? {};
+      if (index >= 0 && (!turnId || !message.turnId || turnId === message.turnId)) return index;
+    }
+    return -1;
+  };
+  const findDraft = (message: ShownMessage): number => {
+    if (drafts.size === 0 || !scheduledDraftSignature(message)) return -1;
+    return [...drafts].find((index) => scheduledDraftsMatch(messages[index] ?? {}, message)) ?? -1;
+  };
+  /** The other side had spoken again before the message was written: the same words, said a second time. */
+  const wasFollowedBefore = (index: number, { role }: ShownMessage, written: number | null): boolean =>
+    written !== null &&
+    messages.some((later, place) => {
+      const time = times[place] ?? null;
+      return place > index && time !== null && time < written && later.role !== role && !isSteering(later);
+    });
+  /** Of all that say the same, the one nearest in time. */
+  const findWords = (message: ShownMessage): number => {
+    if (!messageText(message)) return -1;
+    const written = messageTime(message);
+    let nearest = -1;
+    let nearestDistance = Number.POSITIVE_INFINITY;
+    messages.forEach((item, index) => {
+      if (item.role !== message.role || (item.turnId && message.turnId)) return;
+      const distance = distanceOf(times[index] ?? null, written, rule);
+      if (distance > rule.windowMs || distance >= nearestDistance) return;
+      if (!rule.isSameText(item, message) || wasFollowedBefore(index, message, written)) return;
+      nearest = index;
+      nearestDistance = distance;
+    });
+    return nearest;
+  };
+  const find = (message: ShownMessage): number => {
+    if (!message.role) return -1;
+    const named = findNamed(message);
+    if (named >= 0) return named;
+    const draft = findDraft(message);
+    return draft >= 0 ? draft : findWords(message);
+  };
+
+  initial.forEach(note);
+  return {
+    messages,
+    merged(message) {
+      const existing = messages[find(message)];
+      return existing && rule.merge(existing, message);
+    },
+    absorb(message) {
+      const index = find(message);
+      const existing = messages[index];
+      if (existing) note(rule.merge(existing, message), index);
+      return existing !== undefined;
+    },
+    push: (message) => note(message, messages.length),
+  };
+}
+
+/** The turn comes first: it is known to more copies than the id. */
+function namesOf(message: ShownMessage): string[] {
+  const { role, turnId, id, engineMessageId } = message;
+  if (!role) return [];
+  const names = [id, engineMessageId].flatMap((name) => (name?.trim() ? `id:${role}:${name.trim()}` : []));
+  return turnId ? [`turn:${role}:${turnId}${steerMark(message)}`, ...names] : names;
+}
+
+function distanceOf(one: number | null, other: number | null, rule: CopyRule): number {
+  if (one !== null && other !== null) return Math.abs(one - other);
+  return rule.trustsMissingTime ? rule.windowMs : Number.POSITIVE_INFINITY;
+}

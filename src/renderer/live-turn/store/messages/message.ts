@@ -1,0 +1,40 @@
+import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import { recordOf, textOf } from "../../model/index.ts";
+
+/* What two copies of one message are compared by. */
+
+export const normalizedText = (text: string): string => text.replace(/\s+/g, " ").trim();
+
+/** A text that was too large to be kept in the message is not here to be compared. */
+export const messageText = ({ content, text, record }: ShownMessage): string =>
+  normalizedText(textOf(content) || textOf(text) || textOf(record?.assistantText));
+
+/** Spaces between words mean nothing in Chinese, and histories differ in them. */
+export const spacelessText = (message: ShownMessage): string => messageText(message).replace(/\s/g, "");
+
+/** Milliseconds; null for a message that does not say when it was. */
+export function messageTime({ timestamp }: ShownMessage): number | null {
+  const time = Date.parse(timestamp ?? "");
+  return Number.isNaN(time) ? null : time;
+}
+
+export const isSteering = ({ steer, meta }: ShownMessage): boolean => Boolean(steer || meta?.steer);
+
+/** Which of the messages that joined a turn it is; "" for one that started it. */
+export function steerMark(message: ShownMessage): string {
+  if (!isSteering(message)) return "";
+  return `:steer:${message.steerSeq ?? message.meta?.steerSeq ?? messageText(message)}`;
+}
+
+const flag = ({ meta, record }: ShownMessage, name: string): boolean =>
+  Boolean(meta?.[name] || recordOf(record?.meta)?.[name]);
+
+/** It stands in place of an answer of which nobody knows, until the real end is told. */
+export const isRecovery = (message: ShownMessage): boolean =>
+  flag(message, "outcomeUnknown") || flag(message, "dispatchBlocked");
+
+/** Rebuilt from what was stored of the turn, not written down when it was said. */
+export const isProjected = (message: ShownMessage): boolean =>
+  Boolean(message.id?.startsWith("projection:")) ||
+  flag(message, "projected") ||
+  message.meta?.displaySource === "tovix-raw-user";

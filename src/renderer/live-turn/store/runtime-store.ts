@@ -1,0 +1,198 @@
+import type { FullState, Refusal, RuntimeSnapshot, ShownMessage } from "../../../shared/channels/index.ts";
+import type { RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
+import type { SessionPhase } from "../model/index.ts";
+import type { TurnEndListener, TurnOutcome } from "./apply-event.ts";
+import { applyEvents, type BatchOptions, isBehind } from "./batch-intake.ts";
+import { syncCommittedMessages } from "./messages/index.ts";
+import { createNotifier, type Schedule } from "./notifier.ts";
+import { type Attention, type RuntimeSession, settleSession } from "./runtime-session.ts";
+import { type CachedSession, createSessionCache } from "./session-cache.ts";
+import { applySnapshot, type SeededSnapshot } from "./snapshot.ts";
+
+/**
+ * What every conversation is at: the page's mirror of the runtime events. All reads are of records that change in
+ * place; whoever draws them listens with `subscribeRuntime` and reads again.
+ */
+export interface RuntimeStore {
+  /** The conversation's record, made on first use. Lists read with `peekRuntimeSession`, which makes none. */
+  getRuntimeSession(sessionId: string): RuntimeSession;
+  peekRuntimeSession(sessionId: string): RuntimeSession | null;
+  peekSessionRuntimeStatus(sessionId: string): { running: boolean; attention: Attention | null };
+  getCachedRuntimeSessionIds(): string[];
+
+  /** Whether a message would start a turn. Frees a conversation whose turn is gone without an end. */
+  canSend(sessionId: string): boolean;
+  canInterrupt(sessionId: string): boolean;
+  isSessionRunning(sessionId: string): boolean;
+  isActiveSessionBusy(): boolean;
+  anySessionRunning(): boolean;
+  getTurnPhase(sessionId: string): SessionPhase;
+  getTurnId(sessionId: string): string | null;
+  /** The user asked for a stop, and the turn has not ended yet. */
+  markSessionStopping(sessionId: string): void;
+  getSessionAttention(sessionId: string): Attention | null;
+  clearSessionAttention(sessionId: string): void;
+
+  /** Called at most once a frame, however much has changed. Answers how to end it. */
+  subscribeRuntime(listener: () => void): () => void;
+  notify(): void;
+  /** Called when a turn ends, never for a replay of earlier events. Answers how to end it. */
+  onTurnEnd(listener: TurnEndListener): () => void;
+
+  /** Takes a pushed batch. One that comes before its predecessors waits until they were asked for. */
+  applyRuntimeBatch(batch: RuntimeEventBatch, options?: BatchOptions): void;
+  /** Takes over how the main process sees its conversations, at the start and whenever the state is read anew. */
+  hydrateRuntimeFromState(state: Pick<FullState, "runtime">): void;
+  /** Asks the main process how a conversation stands. False when it did not say. */
+  refreshRuntimeSession(sessionId: string): Promise<boolean>;
+  /** Takes over a loaded page of messages. The caller draws them, so nobody is notified. */
+  syncCommittedMessages(sessionId: string, messages: readonly ShownMessage[] | undefined): void;
+  evictRuntimeSessionCaches(limit?: number): string[];
+}
+
+export interface RuntimeStoreOptions {
+  activeSessionId(): string | null;
+  readSnapshot(sessionId: string): Promise<RuntimeSnapshot | Refusal>;
+  schedule: Schedule;
+}
+
+export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
+  const { activeSessionId } = options;
+  const cache = createSessionCache(activeSessionId);
+  const { subscribe, notify } = createNotifier(options.schedule);
+  const turnEndListeners = new Set<TurnEndListener>();
+  const sessionOf = (sessionId: string): RuntimeSession => cache.open(sessionId).session;
+
+  const announce = (outcome: TurnOutcome): void => {
+    const { sessionId, type, ok } = outcome;
+    // A stop is the user's own doing and needs no mark.
+    if (sessionId !== activeSessionId() && type !== "turn.interrupted")
+      sessionOf(sessionId).attention = ok ? "done" : "failed";
+    for (const listener of [...turnEndListeners]) {
+      try {
+        listener(outcome);
+      } catch (error) {
+        console.error("[runtime-store] a listener of turn ends failed:", error);
+      }
+    }
+  };
+
+  const take = (cached: CachedSession, batch: RuntimeEventBatch, allowReplay = false): void => {
+    const { batchSeq, events } = batch;
+    if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return;
+    if (batchSeq) cached.batchSeq = batchSeq;
+    const outcomes = applyEvents(cached, events);
+    if (!allowReplay) outcomes.forEach(announce);
+  };
+
+  const takeSnapshot = (snapshot: SeededSnapshot): void => {
+    const { sessionId, runtime } = snapshot;
+    const cached = cache.open(sessionId);
+    const recent = { sessionId, batchSeq: runtime.batchSeq, events: runtime.recent };
+    applySnapshot(cached, snapshot, () => take(cached, recent, true));
+  };
+
+  const refresh = async (sessionId: string): Promise<boolean> => {
+    try {
+      const snapshot = await options.readSnapshot(sessionId);
+      if (!snapshot.ok) return false;
+      takeSnapshot(snapshot);
+      notify();
+      return true;
+    } catch (error) {
+      console.error("[runtime-store] the state of a conversation could not be read:", error);
+      return false;
+    }
+  };
+
+  /** Without an answer it goes on with what there is: a gap is better than a conversation that stands still. */
+  const catchUp = async (cached: CachedSession): Promise<void> => {
+    await refresh(cached.session.sessionId);
+    const held = cached.held ?? [];
+    cached.held = null;
+    for (const batch of held) take(cached, batch);
+    notify();
+  };
+
+  return {
+    getRuntimeSession: sessionOf,
+    peekRuntimeSession: (sessionId) => cache.peek(sessionId)?.session ?? null,
+    peekSessionRuntimeStatus(sessionId) {
+      const session = cache.peek(sessionId)?.session;
+      return { running: session ? session.phase !== "idle" : false, attention: session?.attention ?? null };
+    },
+    getCachedRuntimeSessionIds: () => cache.all().map(({ session }) => session.sessionId),
+
+    canSend: (sessionId) => canSend(sessionOf(sessionId)),
+    canInterrupt: (sessionId) => !["idle", "finalizing"].includes(sessionOf(sessionId).phase),
+    isSessionRunning: (sessionId) => sessionOf(sessionId).phase !== "idle",
+    isActiveSessionBusy() {
+      const sessionId = activeSessionId();
+      return sessionId !== null && !canSend(sessionOf(sessionId));
+    },
+    anySessionRunning: () => cache.all().some(({ session }) => session.phase !== "idle"),
+    getTurnPhase: (sessionId) => sessionOf(sessionId).phase,
+    getTurnId: (sessionId) => sessionOf(sessionId).turnId,
+    markSessionStopping(sessionId) {
+      const session = sessionOf(sessionId);
+      const { turnId, liveTurn } = session;
+      if (!turnId && (!liveTurn || liveTurn.final)) return;
+      session.phase = "stopping";
+      if (liveTurn && !liveTurn.final) liveTurn.phase = "stopping";
+      notify();
+    },
+    getSessionAttention: (sessionId) => sessionOf(sessionId).attention,
+    clearSessionAttention(sessionId) {
+      const session = sessionOf(sessionId);
+      if (!session.attention) return;
+      session.attention = null;
+      notify();
+    },
+
+    subscribeRuntime: subscribe,
+    notify,
+    onTurnEnd(listener) {
+      turnEndListeners.add(listener);
+      return () => void turnEndListeners.delete(listener);
+    },
+
+    applyRuntimeBatch(batch, { allowReplay = false, notifyAfter = true } = {}) {
+      if (!batch.sessionId || !Array.isArray(batch.events)) return;
+      const cached = cache.open(batch.sessionId);
+      if (!allowReplay && cached.held) {
+        cached.held.push(batch);
+        return;
+      }
+      if (!allowReplay && isBehind(cached, batch)) {
+        cached.held = [batch];
+        void catchUp(cached);
+        return;
+      }
+      if (!allowReplay && batch.batchSeq && batch.batchSeq <= cached.batchSeq) return;
+      take(cached, batch, allowReplay);
+      if (notifyAfter) notify();
+    },
+    hydrateRuntimeFromState({ runtime }) {
+      const snapshots = runtime?.sessions ?? {};
+      for (const snapshot of Object.values(snapshots)) takeSnapshot(snapshot);
+      // Without a runner there is no snapshot; what seems to run there may have ended unheard.
+      for (const { session } of cache.all())
+        if (session.phase !== "idle" && !Object.hasOwn(snapshots, session.sessionId))
+          void refresh(session.sessionId);
+      notify();
+    },
+    refreshRuntimeSession: refresh,
+    syncCommittedMessages(sessionId, messages) {
+      if (sessionId) syncCommittedMessages(sessionOf(sessionId), Array.isArray(messages) ? messages : []);
+    },
+    evictRuntimeSessionCaches: cache.evict,
+  };
+}
+
+function canSend(session: RuntimeSession): boolean {
+  const { phase, turnId, liveTurn } = session;
+  // Its end was lost, or a stop came when it was over.
+  const isStale = !turnId || (liveTurn?.turnId === turnId && liveTurn.final !== null);
+  if (phase !== "idle" && isStale) settleSession(session);
+  return session.phase === "idle";
+}

@@ -1,0 +1,55 @@
+import type { RuntimeSnapshot } from "../../../shared/channels/index.ts";
+import { liveTurnFromRunningTurn, type RunningTurn } from "../model/index.ts";
+import { settleSession } from "./runtime-session.ts";
+import type { CachedSession } from "./session-cache.ts";
+
+/** How a conversation stands. With the running turn in it, a page that was loaded anew misses nothing of it. */
+export type SeededSnapshot = RuntimeSnapshot & { readonly liveTurn?: RunningTurn | null };
+
+/**
+ * Brings a conversation to where the snapshot stands: first what it is at, so that the events are read as those of
+ * the right turn, then the events themselves, then what they could not tell. A snapshot that is older than the
+ * events which are here already says nothing about the present.
+ */
+export function applySnapshot(cached: CachedSession, snapshot: SeededSnapshot, replay: () => void): void {
+  const { session } = cached;
+  const { runtime, liveTurn } = snapshot;
+  const seen = cached.eventSeq;
+  // A main process that was started anew has not numbered anything yet.
+  const isCurrent = runtime.seq === 0 || runtime.seq >= seen;
+  const isWhole = (runtime.recent[0]?.seq ?? 0) <= seen + 1;
+
+  if (isCurrent) {
+    takePhase(cached, snapshot);
+    session.queue = snapshot.queue ?? [];
+  }
+  takeTaskLifecycles(cached, snapshot);
+  replay();
+  if (!isCurrent) return;
+
+  cached.eventSeq = Math.max(cached.eventSeq, runtime.seq);
+  if (session.turnId !== snapshot.turnId) takePhase(cached, snapshot);
+  if (isWhole || !liveTurn || liveTurn.turnId !== session.turnId) return;
+  session.liveTurn = liveTurnFromRunningTurn(liveTurn);
+  session._turnStartedAt = session.liveTurn.startedAt;
+  session.phase = snapshot.phase;
+}
+
+/** The main process may still be busy with a turn whose end is here already. */
+function takePhase({ session, terminalTurns, recoveryTurns }: CachedSession, snapshot: SeededSnapshot): void {
+  const { phase, turnId } = snapshot;
+  if (!phase || phase === "idle" || (turnId && (terminalTurns.has(turnId) || recoveryTurns.has(turnId)))) {
+    settleSession(session);
+    return;
+  }
+  session.phase = phase;
+  session.turnId = turnId;
+}
+
+function takeTaskLifecycles({ session }: CachedSession, { taskLifecycles }: SeededSnapshot): void {
+  const lifecycles = Array.isArray(taskLifecycles) ? taskLifecycles : [];
+  const current = lifecycles.find(({ turnId }) => turnId === session.turnId) ?? lifecycles[0] ?? null;
+  session.taskLifecycles = lifecycles;
+  session.taskLifecycle = current;
+  if (current?.status === "outcome_unknown") session.attention = "failed";
+}

@@ -1,0 +1,38 @@
+import { type Latest, showToast, t } from "../base/index.ts";
+import type { TreePage } from "./surroundings.ts";
+
+/** What the tree's actions share. */
+export interface TreeContext {
+  page: TreePage;
+  /** Whatever makes another conversation the active one begins here: of two, the later one counts. */
+  switches: Latest;
+  render(): void;
+  expandProjectGroup(projectId: string): void;
+}
+
+/** After a change in the main process: reads it, and draws the tree and the top bar. */
+export async function showChange({ page, render }: TreeContext): Promise<void> {
+  await page.refreshState();
+  render();
+  page.updateTopbarTitles();
+}
+
+interface Failure {
+  detail?: string;
+  error?: string;
+}
+
+/** Says why something did not work: the reason that is meant for people, else what failed, with its code. */
+export function tellFailure(key: string, { detail, error }: Failure = {}): void {
+  showToast(detail || (error ? `${t(key)} (${error})` : t(key)));
+}
+
+/** Runs what a control asks for. A request that fails on the way is told with the text of the key. */
+export async function attempt(failureKey: string, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    console.error(`[workspaces] ${failureKey}:`, error);
+    tellFailure(failureKey, { detail: error instanceof Error ? error.message : "" });
+  }
+}

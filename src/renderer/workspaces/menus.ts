@@ -1,0 +1,135 @@
+import archive from "lucide-static/icons/archive.svg?raw";
+import down from "lucide-static/icons/arrow-down.svg?raw";
+import up from "lucide-static/icons/arrow-up.svg?raw";
+import top from "lucide-static/icons/arrow-up-to-line.svg?raw";
+import open from "lucide-static/icons/folder-open.svg?raw";
+import add from "lucide-static/icons/folder-plus.svg?raw";
+import enter from "lucide-static/icons/log-in.svg?raw";
+import pack from "lucide-static/icons/package-open.svg?raw";
+import pencil from "lucide-static/icons/pencil.svg?raw";
+import share from "lucide-static/icons/share-2.svg?raw";
+import versions from "lucide-static/icons/shield-check.svg?raw";
+import remove from "lucide-static/icons/trash-2.svg?raw";
+import type { SessionSummary } from "../../shared/channels/index.ts";
+import { el, type MenuEntry, type ProjectSummary, store, t, toggleMenu } from "../base/index.ts";
+import { attempt, type TreeContext } from "./context.ts";
+import { importPack, sharePack } from "./pack-actions.ts";
+import {
+  addFolder,
+  moveProject,
+  openProjectFolder,
+  removeProject,
+  renameProject,
+  switchProject,
+} from "./project-actions.ts";
+import { archiveSession, deleteSession, renameSessionById } from "./session-actions.ts";
+
+/** The gap that menus keep to their anchor. */
+const MENU_GAP = 6;
+
+export function showProjectMenu(
+  context: TreeContext,
+  button: HTMLElement,
+  project: ProjectSummary,
+  isFiltered: boolean,
+): void {
+  const { showWorkspaceVersionDialog, packs } = context.page;
+  const entries: MenuEntry[] = [
+    { label: t("ctx.switchFolder"), icon: enter, run: () => void switchProject(context, project) },
+    ...moveEntries(context, project, isFiltered),
+    { label: t("ctx.rename"), icon: pencil, run: () => void renameProject(context, project) },
+    { label: t("ctx.openInFinder"), icon: open, run: () => void openProjectFolder(project) },
+  ];
+  if (showWorkspaceVersionDialog)
+    entries.push({
+      label: t("ctx.versionProtection"),
+      icon: versions,
+      run: () => void showWorkspaceVersionDialog(project),
+    });
+  if (packs)
+    entries.push({ label: t("ctx.sharePack"), icon: share, run: () => void sharePack(project, packs) });
+  entries.push("separator", {
+    label: t("ctx.delete"),
+    icon: remove,
+    danger: true,
+    run: () => void removeProject(context, project),
+  });
+  toggleMenu(button, entries, { label: project.name });
+}
+
+/** Among filtered rows "up" would not mean what the person sees. */
+function moveEntries({ page }: TreeContext, project: ProjectSummary, isFiltered: boolean): MenuEntry[] {
+  const reorder = page.reorderWorkspaceByCommand;
+  if (!reorder) return [];
+  const projects = store.get("projects");
+  const index = projects.findIndex(({ id }) => id === project.id);
+  const isFirst = isFiltered || index <= 0;
+  const isLast = isFiltered || index < 0 || index === projects.length - 1;
+  return [
+    {
+      label: t("workspaceOrder.moveTop"),
+      icon: top,
+      disabled: isFirst,
+      run: () => void moveProject(reorder, project, "top"),
+    },
+    {
+      label: t("workspaceOrder.moveUp"),
+      icon: up,
+      disabled: isFirst,
+      run: () => void moveProject(reorder, project, "up"),
+    },
+    {
+      label: t("workspaceOrder.moveDown"),
+      icon: down,
+      disabled: isLast,
+      run: () => void moveProject(reorder, project, "down"),
+    },
+  ];
+}
+
+export function showSessionMenu(
+  context: TreeContext,
+  at: { clientX: number; clientY: number },
+  session: SessionSummary,
+): void {
+  const rename = () =>
+    attempt("toast.renameSessionFailed", () => renameSessionById(context, session.id, session.title));
+  const entries: MenuEntry[] = [
+    { label: t("ctx.rename"), icon: pencil, run: () => void rename() },
+    { label: t("ctx.archive"), icon: archive, run: () => void archiveSession(context, session) },
+    "separator",
+    {
+      label: t("ctx.delete"),
+      icon: remove,
+      danger: true,
+      run: () => void deleteSession(context, session),
+    },
+  ];
+  openMenuAt(at, entries, session.title);
+}
+
+/** Opens a menu whose corner is at the pointer. */
+function openMenuAt(
+  at: { clientX: number; clientY: number },
+  entries: readonly MenuEntry[],
+  label: string,
+): void {
+  const point = el("span", "context-menu-point");
+  point.style.left = `${at.clientX}px`;
+  point.style.top = `${at.clientY - MENU_GAP}px`;
+  document.body.append(point);
+  toggleMenu(point, entries, { label, onClose: () => point.remove() });
+}
+
+/** The "+" above the tree: a folder, or a pack where there is a way to review one. */
+export function showAddMenu(context: TreeContext, button: HTMLElement): void {
+  const { packs } = context.page;
+  if (!packs) {
+    void addFolder(context);
+    return;
+  }
+  toggleMenu(button, [
+    { label: t("ctx.addFolder"), icon: add, run: () => void addFolder(context) },
+    { label: t("ctx.importPack"), icon: pack, run: () => void importPack(context, packs) },
+  ]);
+}

@@ -1,0 +1,69 @@
+import { client, type ProjectSummary, showToast, store, t } from "../base/index.ts";
+import { attempt, showChange, type TreeContext, tellFailure } from "./context.ts";
+import { promptProjectName } from "./name-prompt.ts";
+import { confirmDeletion } from "./session-actions.ts";
+import type { OrderCommand } from "./surroundings.ts";
+
+/** Makes the workspace the active one, with its first conversation. */
+export function switchProject(context: TreeContext, project: ProjectSummary): Promise<void> {
+  return attempt("toast.switchProjectFailed", async () => {
+    const isCurrent = context.switches.begin();
+    const answer = await client.switchProject(project.id);
+    if (!answer.ok) tellFailure("toast.switchProjectFailed", answer);
+    if (isCurrent()) await showChange(context);
+  });
+}
+
+export function renameProject(context: TreeContext, { id, name }: ProjectSummary): Promise<void> {
+  return attempt("toast.renameProjectFailed", async () => {
+    const wanted = await promptProjectName(name);
+    if (!wanted || wanted === name) return;
+    await client.renameProject(id, wanted);
+    await showChange(context);
+  });
+}
+
+export function openProjectFolder(project: ProjectSummary): Promise<void> {
+  return attempt("toast.openFolderFailed", async () => {
+    const answer = await client.openProject(project.id);
+    if (!answer.ok) tellFailure("toast.openFolderFailed", answer);
+  });
+}
+
+export function moveProject(
+  reorder: (projectId: string, command: OrderCommand) => Promise<unknown>,
+  project: ProjectSummary,
+  command: OrderCommand,
+): Promise<void> {
+  return attempt("toast.workspaceOrderFailed", () => reorder(project.id, command));
+}
+
+export function removeProject(context: TreeContext, project: ProjectSummary): Promise<void> {
+  return attempt("toast.removeProjectFailed", async () => {
+    if (!(await confirmDeletion("project", project.name))) return;
+    const answer = await client.removeProject(project.id);
+    if (answer.ok) context.page.hideAllSessionMessages();
+    else tellFailure("toast.removeProjectFailed", answer);
+    await showChange(context);
+  });
+}
+
+/** Lets the person choose a folder, and name the workspace that it becomes. */
+export function addFolder(context: TreeContext): Promise<void> {
+  return attempt("toast.addFolderFailed", async () => {
+    const answer = await client.addProject();
+    if (!answer.ok) {
+      if (!answer.canceled) tellFailure("toast.addFolderFailed", answer);
+      return;
+    }
+    context.switches.begin();
+    context.expandProjectGroup(answer.projectId);
+    await showChange(context);
+    if (answer.existed) {
+      showToast(t("toast.folderAlreadyWorkspace"), "info");
+      return;
+    }
+    const added = store.get("projects").find(({ id }) => id === answer.projectId);
+    if (added) await renameProject(context, added);
+  });
+}

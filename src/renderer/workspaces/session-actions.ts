@@ -1,0 +1,87 @@
+import type { SessionSummary } from "../../shared/channels/index.ts";
+import { client, confirmDialog, type ProjectSummary, showToast, store, t } from "../base/index.ts";
+import { attempt, showChange, type TreeContext, tellFailure } from "./context.ts";
+import { promptSessionName } from "./name-prompt.ts";
+
+/** The conversation whose messages are on the screen. */
+const shownSessionId = (): string | undefined =>
+  document.querySelector<HTMLElement>(".session-messages.is-active")?.dataset.sessionId;
+
+/** Answers the function that a click on a conversation calls. */
+export function createSessionOpener(context: TreeContext) {
+  let waiting = 0;
+  return (sessionId: string, projectId: string): Promise<void> =>
+    attempt("toast.switchSessionFailed", async () => {
+      const isShown = store.get("activeSessionId") === sessionId && shownSessionId() === sessionId;
+      // While another one is on its way, a click on the conversation in sight means to stay here.
+      if (isShown && waiting === 0) return;
+      const isCurrent = context.switches.begin();
+      waiting += 1;
+      const answer = await client.switchSession(sessionId).finally(() => {
+        waiting -= 1;
+      });
+      if (isCurrent()) await context.page.applySessionSwitch(answer, sessionId, projectId);
+    });
+}
+
+export function createSession(context: TreeContext, project: ProjectSummary): Promise<void> {
+  return attempt("toast.createSessionFailed", async () => {
+    const title = await promptSessionName(t("prompt.newSession"));
+    if (!title) return;
+    const isCurrent = context.switches.begin();
+    const created = await client.createSession(title, project.id);
+    if (!created.ok) {
+      tellFailure("toast.createSessionFailed", created);
+      return;
+    }
+    const { id } = created.session;
+    const switched = isCurrent() ? await client.switchSession(id) : null;
+    await context.page.refreshState();
+    context.expandProjectGroup(project.id);
+    context.render();
+    if (switched && isCurrent()) await context.page.applySessionSwitch(switched, id, project.id);
+  });
+}
+
+/** Asks for a new title. Answers whether it was stored. */
+export async function renameSessionById(
+  context: TreeContext,
+  sessionId: string,
+  currentTitle: string,
+): Promise<boolean> {
+  const title = await promptSessionName(currentTitle);
+  if (!title || title === currentTitle) return false;
+  const answer = await client.renameSession(sessionId, title);
+  if (answer.ok) await showChange(context);
+  return answer.ok;
+}
+
+export function archiveSession(context: TreeContext, session: SessionSummary): Promise<void> {
+  return attempt("toast.archiveSessionFailed", async () => {
+    const answer = await client.archiveSession(session.id);
+    if (!answer.ok) tellFailure("toast.archiveSessionFailed", answer);
+    await showChange(context);
+  });
+}
+
+export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
+  return attempt("toast.deleteSessionFailed", async () => {
+    const isEmpty = session.messageCount === 0 && !context.page.peekSessionRuntimeStatus(session.id).running;
+    if (!isEmpty && !(await confirmDeletion("session", session.title))) return;
+    const answer = await client.deleteSession(session.id);
+    if (answer.ok) context.page.removeSessionMessages(session.id);
+    else if (answer.error === "LAST_SESSION") showToast(t("toast.lastSession"), "info");
+    else tellFailure("toast.deleteSessionFailed", answer);
+    await showChange(context);
+  });
+}
+
+/** What is deleted is gone for good, and the entry stands close to harmless ones. */
+export function confirmDeletion(what: "session" | "project", name: string): Promise<boolean> {
+  return confirmDialog({
+    title: t(`confirm.delete.${what}`, { name }),
+    message: t(`confirm.delete.${what}Message`),
+    confirmText: t("ctx.delete"),
+    danger: true,
+  });
+}

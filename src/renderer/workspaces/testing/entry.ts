@@ -1,0 +1,45 @@
+import { main } from "./scripted-main.ts";
+
+export * from "../../base/index.ts";
+export * from "../index.ts";
+export { main };
+
+import { initI18n, store } from "../../base/index.ts";
+import { initProjectTree, type ProjectTree, type SessionStatus, type TreePage } from "../index.ts";
+
+export const statuses: Record<string, SessionStatus> = {};
+
+/** The tree on a page that shows nothing but which conversation is in sight. */
+export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTree> {
+  const panel = document.createElement("div");
+  panel.className = "session-messages is-active";
+  document.body.append(panel);
+  const show = (sessionId: string | null) => {
+    store.set("activeSessionId", sessionId);
+    panel.dataset.sessionId = sessionId ?? "";
+    tree.updateProjectTreeChrome();
+  };
+  const refreshState = async () => {
+    const { activeProjectId, activeSessionId, projects } = structuredClone(main.state);
+    store.set("projects", projects);
+    store.set("activeProjectId", activeProjectId);
+    show(activeSessionId);
+  };
+  await initI18n();
+  const tree = initProjectTree({
+    refreshState,
+    applySessionSwitch: (_answer, sessionId, projectId) => {
+      store.set("activeProjectId", projectId);
+      show(sessionId);
+    },
+    updateTopbarTitles: () => undefined,
+    removeSessionMessages: () => undefined,
+    hideAllSessionMessages: () => undefined,
+    peekSessionRuntimeStatus: (id) => statuses[id] ?? { running: false },
+    searchAgain: () => undefined,
+    ...more,
+  });
+  await refreshState();
+  tree.renderProjectTree();
+  return tree;
+}

@@ -1,0 +1,257 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+declare global {
+  var tree: import("./index.ts").ProjectTree;
+}
+
+const BODY = `<h1 id="projectTitle">Title</h1>
+  <div id="searchRow" hidden></div>
+  <div id="workspaceRow" hidden><button id="workspaceSwitcherBtn"></button><button id="addProjectBtn">+</button></div>
+  <nav id="projectTree"></nav>`;
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "workspaces/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(BODY);
+  await inPage(async (base) => {
+    globalThis.tree = await base.startTree();
+  });
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const called = (name: string) =>
+  bench.page.evaluate(
+    (member) =>
+      (globalThis.base as unknown as Entry).main.calls
+        .filter(([called]) => called === member)
+        .map(([, ...values]) => values),
+    name,
+  );
+const row = (id: string) => bench.page.locator(`.session-item[data-session-id="${id}"]`);
+const group = (id: string) => bench.page.locator(`.project-group[data-project-id="${id}"]`);
+const shown = () => inPage((base) => base.store.get("activeSessionId"));
+const titles = (projectId: string) => group(projectId).locator(".session-title").allInnerTexts();
+const menuItem = (name: string) => bench.page.getByRole("menuitem", { name });
+
+test("workspaces in their order, conversations by last use, counts and dots", async () => {
+  const { page } = bench;
+  expect(await page.locator(".project-name").allInnerTexts()).toEqual([
+    "Quarterly review",
+    "Thesis",
+    "Household",
+  ]);
+  expect(await titles("review")).toEqual([
+    "Revenue by region, Q3",
+    "供应商合同风险对比",
+    "Slides for the board",
+    "Clean up the customer list",
+  ]);
+  expect(await group("review").locator(".session-meta").allInnerTexts()).toEqual(["14", "325", "6", ""]);
+  expect(await group("house").locator(".project-sessions").innerText()).toBe("No conversations yet");
+  expect(await page.locator(".active > .project-header .project-name, .active > .session-title").allInnerTexts()).toEqual([
+    "Quarterly review",
+    "Revenue by region, Q3",
+  ]);
+  const dot = (id: string) => row(id).locator(".session-status").getAttribute("class");
+  await inPage((base) => {
+    Object.assign(base.statuses, {
+      slides: { running: true, attention: "done" },
+      risks: { running: false, attention: "done" },
+      pumps: { running: false, attention: "failed" },
+    });
+    globalThis.tree.updateSessionRunningIndicators();
+  });
+  const dots = await Promise.all(["slides", "risks", "pumps", "empty"].map(dot));
+  expect(dots.map((name) => name?.split(" ")[1])).toEqual(["running", "done", "error", "idle"]);
+  await inPage((base) => {
+    base.store.set("projects", []);
+    globalThis.tree.renderProjectTree();
+  });
+  expect(await page.locator("#projectTree > *").count()).toBe(1);
+});
+
+test("of two quick clicks the second counts, also when it is on the conversation in sight", async () => {
+  await row("revenue").click();
+  expect(await called("switchSession")).toEqual([]);
+  await inPage(({ main }) => {
+    main.answers.switchSession = (id) =>
+      new Promise((resolve) => setTimeout(resolve, id === "slides" ? 150 : 10, { ok: true }));
+  });
+  await row("slides").click();
+  await row("pumps").click();
+  await expect.poll(shown).toBe("pumps");
+  await row("slides").click();
+  await row("pumps").click();
+  expect(await called("switchSession")).toEqual([["slides"], ["pumps"], ["slides"], ["pumps"]]);
+  await bench.page.waitForTimeout(250);
+  expect(await shown()).toBe("pumps");
+});
+
+test("a redraw keeps what the person is at: focus, pressed row, open menu, folded groups", async () => {
+  const { page } = bench;
+  await page.locator(".project-header-main").nth(1).click();
+  expect(await group("thesis").locator(".project-sessions").isVisible()).toBe(false);
+  await row("slides").hover();
+  await page.mouse.down();
+  expect(await inPage(() => globalThis.tree.touchSessionUsage("empty", "2026-03-01T00:00:00Z"))).toBe(true);
+  expect(await inPage(() => globalThis.tree.touchSessionUsage("empty", "2026-03-01T00:00:00Z"))).toBe(false);
+  expect((await titles("review"))[0]).toBe("Clean up the customer list");
+  await row("slides").locator(".session-title").focus();
+  await inPage(() => globalThis.tree.touchSessionUsage("slides", "no time"));
+  expect((await titles("review"))[0]).toBe("Slides for the board");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Slides for the board");
+  await page.mouse.up();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect.poll(shown).toBe("empty");
+  expect(await group("thesis").locator(".project-sessions").isVisible()).toBe(false);
+});
+
+test("a search looks into folded workspaces", async () => {
+  await bench.page.locator(".project-header-main").first().click();
+  const search = (isActive: boolean) =>
+    bench.page.evaluate((value) => {
+      const tree = document.getElementById("projectTree") as HTMLElement;
+      tree.dataset.filterActive = String(value);
+      tree.dispatchEvent(new CustomEvent("workspace-filter-change"));
+    }, isActive);
+  await search(true);
+  expect(await row("slides").isVisible()).toBe(true);
+  await search(false);
+  expect(await row("slides").isVisible()).toBe(false);
+});
+
+test("names: a double click, the top bar, blanks and an unchanged name", async () => {
+  const { page } = bench;
+  const input = page.locator(".name-prompt-input");
+  await group("thesis").locator(".project-name").dblclick();
+  expect(await group("thesis").locator(".project-sessions").isVisible()).toBe(true);
+  expect(await input.inputValue()).toBe("Thesis");
+  await page.keyboard.type("  Dissertation ");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => group("thesis").locator(".project-name").innerText()).toBe("Dissertation");
+
+  await page.locator("#projectTitle").click();
+  expect(await input.inputValue()).toBe("Revenue by region, Q3");
+  await page.keyboard.press("Enter");
+  await row("slides").locator(".session-title").dblclick();
+  await input.fill("   ");
+  await page.locator(".name-prompt-confirm").click();
+  await row("slides").locator(".session-title").dblclick();
+  await input.fill("Slides");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => row("slides").innerText()).toContain("Slides");
+  expect(await called("renameSession")).toEqual([["slides", "Slides"]]);
+});
+
+test("a new conversation is opened in its workspace, unfolded; a cancelled one is not made", async () => {
+  const { page } = bench;
+  const add = group("house").getByRole("button", { name: "New conversation" });
+  await group("house").locator(".project-header-main").click();
+  await add.click();
+  await page.keyboard.press("Escape");
+  expect(await called("createSession")).toEqual([]);
+  await add.click();
+  await page.keyboard.type("Heating bill");
+  await page.keyboard.press("Enter");
+  await expect.poll(shown).toBe("new");
+  expect(await row("new").isVisible()).toBe(true);
+  await inPage(({ main }) => {
+    main.answers.createSession = () => ({ ok: false, error: "NO_PROJECT", detail: "It is gone." });
+  });
+  await add.click();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.locator(".toast").allInnerTexts()).toEqual(["It is gone."]);
+});
+
+test("what holds work is deleted only after a yes; a refusal is told", async () => {
+  const { page } = bench;
+  const remove = async (id: string) => {
+    await row(id).click({ button: "right" });
+    await menuItem("Delete").click();
+  };
+  await remove("slides");
+  await page.keyboard.press("Escape");
+  expect(await row("slides").count()).toBe(1);
+  await remove("slides");
+  await page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => row("slides").count()).toBe(0);
+  await remove("empty");
+  await expect.poll(() => row("empty").count()).toBe(0);
+  await inPage(({ main }) => {
+    main.answers.deleteSession = () => ({ ok: false, error: "LAST_SESSION" });
+  });
+  await remove("pumps");
+  await page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => page.locator(".toast").innerText()).toContain("at least one");
+
+  await group("thesis").getByRole("button", { name: "More actions" }).click();
+  await menuItem("Delete").click();
+  expect(await page.locator(".modal-card").innerText()).toContain("Thesis");
+  await page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => group("thesis").count()).toBe(0);
+});
+
+test("an added folder is shown before it is named", async () => {
+  const { page } = bench;
+  await inPage(({ main }) => {
+    main.answers.addProject = () => {
+      const added = { id: "added", name: "receipts", path: "/home/receipts", sessions: [] };
+      main.state.projects.unshift(added);
+      main.state.activeProjectId = "added";
+      return { ok: true, existed: false, projectId: "added", state: main.state };
+    };
+  });
+  await page.locator("#addProjectBtn").click();
+  expect(await page.locator(".name-prompt-input").inputValue()).toBe("receipts");
+  await page.keyboard.press("Escape");
+  expect(await page.locator(".project-name").first().innerText()).toBe("receipts");
+  expect(await called("renameProject")).toEqual([]);
+});
+
+test("controls of other areas appear with them; versions are asked for once in a while", async () => {
+  const { page } = bench;
+  const more = () => group("thesis").getByRole("button", { name: "More actions" }).click();
+  await more();
+  expect(await page.getByRole("menuitem").allInnerTexts()).toHaveLength(4);
+  expect(await page.locator(".workspace-version-entry:visible, .workspace-drag-handle:visible").count()).toBe(
+    0,
+  );
+
+  await bench.load(BODY);
+  await inPage(async (base) => {
+    const status = { ok: true, hasVersion: true, unprotectedCount: 2 };
+    base.main.answers.getProjectVersionStatus = (id) => (id === "house" ? { ok: false } : { ...status });
+    globalThis.tree = await base.startTree({
+      showWorkspaceVersionDialog: () => undefined,
+      reorderWorkspaceByCommand: async () => ({ ok: true }),
+    });
+  });
+  const marks = () =>
+    page
+      .locator(".workspace-version-entry")
+      .evaluateAll((buttons) => buttons.map((button) => button.className.split(" ").slice(2).join()));
+  await expect.poll(marks).toEqual(["is-warning", "is-warning", "is-unavailable"]);
+  await inPage((base) => {
+    base.main.answers.getProjectVersionStatus = () => ({ ok: true, hasVersion: true, unprotectedCount: 0 });
+    globalThis.tree.renderProjectTree();
+    dispatchEvent(new CustomEvent("workspace-version-changed", { detail: { projectId: "thesis" } }));
+  });
+  await expect.poll(marks).toEqual(["is-warning", "is-protected", "is-protected"]);
+  expect(await called("getProjectVersionStatus")).toHaveLength(5);
+  await more();
+  expect(await menuItem("Move up").isEnabled()).toBe(true);
+  expect(await menuItem("Versions").count()).toBe(1);
+});
