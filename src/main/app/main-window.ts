@@ -5,16 +5,21 @@ import { openExternalUrl } from "./links.ts";
 
 const log = getLogger("main-window");
 
+/** What the browser needs to open the window before the application behind it stands. */
+export const mainWindowFrame = () => ({
+  title: "Tovix Workbench",
+  width: 1400,
+  height: 900,
+  backgroundColor: "#0f1119",
+  iconPath: resolveRuntimeIconPath(),
+});
+
 /** Opens the one main window. It stays on its page: every other address goes to the user's system. */
 export async function createMainWindow(app: Application, onClosed: () => void): Promise<void> {
   const window = await app.shell.createWindow({
-    title: "Tovix Workbench",
-    width: 1400,
-    height: 900,
+    ...mainWindowFrame(),
     minWidth: 1024,
     minHeight: 640,
-    backgroundColor: "#0f1119",
-    iconPath: resolveRuntimeIconPath(),
     onForeignLink: (url) => openExternalUrl(app.shell.system, url),
     onPageDiagnostic: process.env.TOVIX_DEBUG_RENDERER
       ? (line) => process.stdout.write(`${line}\n`)

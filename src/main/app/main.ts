@@ -11,7 +11,7 @@ import { getLogger } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
 import { bindSystemLocale, operatingSystemLocale } from "../preferences/index.ts";
 import type { Application } from "./application.ts";
-import { focusMainWindow } from "./main-window.ts";
+import { focusMainWindow, mainWindowFrame } from "./main-window.ts";
 import { runQuitSequence } from "./quit-sequence.ts";
 import { runReadySequence } from "./ready-sequence.ts";
 
@@ -40,6 +40,7 @@ async function main(): Promise<void> {
     appName: APP_NAME,
     userDataDir: userDataPath(),
     pageDir: path.join(PROJECT_ROOT, "dist", "renderer"),
+    window: mainWindowFrame(),
   });
   const app: Application = {
     shell,

@@ -15,9 +15,7 @@ export function resolveContainedPath(root: unknown, candidate: unknown): string 
     const realRoot = realpathSync.native(root);
     const resolved = path.resolve(realRoot, candidate);
     const target = path.join(realpathSync.native(path.dirname(resolved)), path.basename(resolved));
-    // The root of a drive ends with a separator of its own.
-    const prefix = realRoot.endsWith(path.sep) ? realRoot : realRoot + path.sep;
-    return target !== realRoot && target.startsWith(prefix) ? target : null;
+    return target !== realRoot && target.startsWith(realRoot + path.sep) ? target : null;
   } catch {
     return null;
   }

@@ -1,4 +1,4 @@
-import { open } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import type { IpcResult } from "../../shared/channels/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
@@ -24,19 +24,23 @@ export async function readTextPreview(
   if (!filePath) return { ok: false, error: "INVALID_PATH" };
   if (!TEXT_PREVIEW_EXTENSIONS.has(extensionOf(filePath))) return { ok: false, error: "UNSUPPORTED_TYPE" };
   try {
-    await using file = await open(filePath);
-    const stats = await file.stat();
-    if (!stats.isFile()) return { ok: false, error: "NOT_FILE" };
-    const length = Math.min(stats.size, budgetOf(maxBytes));
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
-    return {
-      ok: true,
-      text: buffer.toString("utf8", 0, bytesRead),
-      bytes: stats.size,
-      truncated: stats.size > bytesRead,
-    };
+    return { ok: true, ...(await readStart(filePath, budgetOf(maxBytes))) };
   } catch (error) {
     return { ok: false, error: errorMessage(error) || "READ_FAILED" };
+  }
+}
+
+async function readStart(filePath: string, maxBytes: number) {
+  const stats = await stat(filePath);
+  if (!stats.isFile()) throw new Error("NOT_FILE");
+  const file = await open(filePath);
+  try {
+    const length = Math.min(stats.size, maxBytes);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    const text = buffer.toString("utf8", 0, bytesRead);
+    return { text, bytes: stats.size, truncated: stats.size > bytesRead };
+  } finally {
+    await file.close();
   }
 }
 

@@ -8,23 +8,32 @@ import {
   getFileFilters,
   getThumbnail,
 } from "../files/index.ts";
-import type { ChannelContext } from "./context.ts";
+import { type FileChangeChannelContext, registerFileChangeChannels } from "./files-changes.ts";
 import { extractClipboardFilePaths } from "./files-clipboard.ts";
+import { registerOpenChannels } from "./files-open.ts";
 import { readTextPreview } from "./files-preview.ts";
+import { registerFolderChannels } from "./files-tree.ts";
 import { fields, serve, text } from "./serve.ts";
 
 export type LocalMediaAnswer =
   | ({ ok: true } & LocalMediaStatus)
   | { ok: false; error: "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" };
 
-export interface FileChannelContext extends ChannelContext {
+export interface FileChannelContext extends FileChangeChannelContext {
   readonly staging: FileStagingManager;
   /** Where a path in an answer leads; finds generated files again that were moved. */
   inspectLocalMediaPath(filePath: string): LocalMediaAnswer;
 }
 
-/** What the page needs to attach files to a message and to show them. */
+/** All that the page does with files: attach them, look at them, and judge what the agent made of them. */
 export function registerFileChannels(context: FileChannelContext): void {
+  registerAttachmentChannels(context);
+  registerFolderChannels(context);
+  registerFileChangeChannels(context);
+  registerOpenChannels(context);
+}
+
+function registerAttachmentChannels(context: FileChannelContext): void {
   const { shell, staging, sessions } = context;
   const { channels, dialogs, clipboard } = shell;
   const members = assistantMembers;

@@ -54,7 +54,9 @@ export function registerVersionChannels(context: VersionChannelContext): void {
   );
   serve(channels, members.getProjectVersionPreview, [text, text]).with((projectId, revision) =>
     isVersionId(revision.trim())
-      ? versionCall(context, projectId, (versions, folder) => versions.previewRestore(folder, revision.trim()))
+      ? versionCall(context, projectId, (versions, folder) =>
+          versions.previewRestore(folder, revision.trim()),
+        )
       : INVALID_VERSION,
   );
   serve(channels, members.restoreProjectVersion, [text, text]).with((projectId, revision) =>
@@ -116,8 +118,6 @@ async function versionChange<Answer>(
   operation: VersionOperation<Answer>,
 ): Promise<Answer | Refusal> {
   return versionCall<Answer | Refusal>(context, projectId, async (versions, folder) =>
-    isProjectBusy(context, projectId)
-      ? { ok: false, error: "WORKSPACE_BUSY" }
-      : operation(versions, folder),
+    isProjectBusy(context, projectId) ? { ok: false, error: "WORKSPACE_BUSY" } : operation(versions, folder),
   );
 }

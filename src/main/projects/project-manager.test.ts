@@ -31,7 +31,9 @@ function store(document: unknown): void {
   writeFileSync(file, typeof document === "string" ? document : JSON.stringify(document));
 }
 
-function load(readWorkspaceAppRuntime: (dir: string) => object | null = () => null): ProjectManager {
+const APP = { appId: "app", name: "App", version: "1.0.0" };
+
+function load(readWorkspaceAppRuntime: (dir: string) => typeof APP | null = () => null): ProjectManager {
   const manager = new ProjectManager({ defaultPath, readWorkspaceAppRuntime });
   manager.load();
   return manager;
@@ -162,7 +164,7 @@ describe("changing the workspace list", () => {
     expect(manager.rename(id, "n".repeat(61))).toBe(true);
     expect([manager.rename(id, ""), manager.rename("x", "name")]).toEqual([false, false]);
     expect(manager.getAppState().projects).toEqual([{ id, name: "n".repeat(60), path: defaultPath }]);
-    expect(load(() => ({ appId: "app" })).getAppState().projects[0]?.workspaceApp).toEqual({ appId: "app" });
+    expect(load(() => APP).getAppState().projects[0]?.workspaceApp).toEqual(APP);
   });
 
   it("undoes a new order that cannot be stored", () => {

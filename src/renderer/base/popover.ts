@@ -143,6 +143,7 @@ function menuItem(item: MenuItem, close: () => void): HTMLElement {
 /** Arrow keys, Home and End move the focus among the fitting parts of a list, around its ends. */
 export function walkWithKeys(list: HTMLElement, selector: string): void {
   list.addEventListener("keydown", (event) => {
+    if (event.altKey || event.ctrlKey || event.metaKey) return;
     const stops = [...list.querySelectorAll<HTMLElement>(selector)];
     const at = stops.indexOf(document.activeElement as HTMLElement);
     const targets: Record<string, number> = {

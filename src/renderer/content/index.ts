@@ -9,7 +9,7 @@ export {
   localFilePathFromUrl,
   localMediaUrlFromPath,
 } from "./markdown/addresses.ts";
-export { renderMarkdown, renderMarkdownFinal } from "./markdown/complete.ts";
+export { renderMarkdownFinal } from "./markdown/complete.ts";
 export {
   type ContentOptions,
   type MarkdownContentBlock,

@@ -60,10 +60,9 @@ test("workspaces in their order, conversations by last use, counts and dots", as
   ]);
   expect(await group("review").locator(".session-meta").allInnerTexts()).toEqual(["14", "325", "6", ""]);
   expect(await group("house").locator(".project-sessions").innerText()).toBe("No conversations yet");
-  expect(await page.locator(".active > .project-header .project-name, .active > .session-title").allInnerTexts()).toEqual([
-    "Quarterly review",
-    "Revenue by region, Q3",
-  ]);
+  expect(
+    await page.locator(".active > .project-header .project-name, .active > .session-title").allInnerTexts(),
+  ).toEqual(["Quarterly review", "Revenue by region, Q3"]);
   const dot = (id: string) => row(id).locator(".session-status").getAttribute("class");
   await inPage((base) => {
     Object.assign(base.statuses, {
@@ -254,4 +253,38 @@ test("controls of other areas appear with them; versions are asked for once in a
   await more();
   expect(await menuItem("Move up").isEnabled()).toBe(true);
   expect(await menuItem("Versions").count()).toBe(1);
+});
+
+test("a pack is reviewed before it is imported, and shared as chosen", async () => {
+  const { page } = bench;
+  await bench.load(BODY);
+  await inPage(async (base) => {
+    const { answers, state } = base.main;
+    const preview = { fileCount: 3, totalBytes: 1_600_000, truncated: false };
+    answers.pickWorkspacePackage = () => ({ ok: true, recognized: true, filePath: "/tmp/trip.zip" });
+    answers.importWorkspacePackagePath = () => {
+      state.projects.unshift({ id: "trip", name: "Trip", path: "/home/trip", sessions: [] });
+      return { ok: true, projectId: "trip", projectName: "Trip", missingSkills: ["maps", "mail"] };
+    };
+    answers.switchProject = () => ({ ok: true, sessions: [{ id: "first" }] });
+    answers.exportPackPreview = () => ({ ok: true, preview });
+    answers.exportPack = () => ({ ok: false, canceled: true });
+    globalThis.tree = await base.startTree({
+      packs: {
+        reviewWorkspacePackage: async () => ({ action: "import", selectedAutomationIndexes: [1] }),
+        confirmWorkspacePackExport: async (_preview, size) => ({ selectedScheduledTaskIds: [size] }),
+      },
+    });
+  });
+  await page.locator("#addProjectBtn").click();
+  await menuItem("Import").click();
+  await expect.poll(() => page.locator(".toast").innerText()).toContain("maps, mail");
+  expect(await called("importWorkspacePackagePath")).toEqual([
+    [{ filePath: "/tmp/trip.zip", selectedAutomationIndexes: [1] }],
+  ]);
+  expect(await shown()).toBe("first");
+  await group("trip").getByRole("button", { name: "More actions" }).click();
+  await menuItem("Share").click();
+  await expect.poll(() => called("exportPack")).toEqual([["trip", { selectedScheduledTaskIds: ["1.5"] }]]);
+  expect(await page.locator(".toast").count()).toBe(1);
 });

@@ -27,14 +27,14 @@ export async function createRuntimeCheckpointForSession(
   const told = sessions.getConversation(sessionId).filter(({ record }) => record);
   const turnId = request.turnId || state.turnId || turnIdOf(told.at(-1));
   if (!turnId) throw new CodedError("TURN_REQUIRED");
-  const { record } = told.findLast((message) => turnIdOf(message) === turnId) ?? {};
+  const message = told.findLast((one) => turnIdOf(one) === turnId);
   const graphId = textOf(state.taskRun?.agentGraphId);
   const checkpoint = await service.create({
     sessionId,
     turnId,
     taskRunId: state.taskRun?.id ?? "",
     engineSessionId: engine.pool.get(sessionId)?.agentResumeId || session.agentResumeId || "",
-    engineMessageId: request.engineMessageId || textOf(record?.engineMessageId),
+    engineMessageId: request.engineMessageId || engineMessageIdOf(message),
     eventSeq: request.eventSeq || sessions.getLastRuntimeEventSeq(sessionId),
     workspacePath,
     filePaths: context.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath),
@@ -104,6 +104,10 @@ type ToldMessage = {
 
 function turnIdOf(message: ToldMessage | undefined): string {
   return message?.turnId || textOf(message?.record?.turnId);
+}
+
+export function engineMessageIdOf(message: ToldMessage | undefined): string {
+  return textOf(message?.record?.engineMessageId);
 }
 
 function textOf(value: unknown): string {

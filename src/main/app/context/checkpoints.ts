@@ -8,7 +8,7 @@ import {
 import type { RuntimeCheckpointStore, StoredCheckpoint } from "../../store/checkpoints/index.ts";
 import { type AgentTaskGraph, type AgentTaskGraphStore, CodedError } from "../../store/tasks/index.ts";
 import type { EventBus, HookServices, WorkspaceServices } from "../../turn/index.ts";
-import { AGENT_TASK_GRAPH, captureGraph } from "./checkpoint-creation.ts";
+import { AGENT_TASK_GRAPH, captureGraph, engineMessageIdOf } from "./checkpoint-creation.ts";
 
 export interface CheckpointContext
   extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns">,
@@ -74,11 +74,10 @@ function nextEngineMessage(
   sessionId: string,
   engineMessageId: string,
 ): string | null {
-  const ids = sessions.getConversation(sessionId).map(({ record }) => record?.engineMessageId);
+  const ids = sessions.getConversation(sessionId).map(engineMessageIdOf);
   const place = ids.lastIndexOf(engineMessageId);
   if (place < 0) throw new CodedError("RUNTIME_CHECKPOINT_ENGINE_RESTORE_FAILED", "the message is gone");
-  const next = ids.slice(place + 1).find((id) => id && id !== engineMessageId);
-  return typeof next === "string" ? next : null;
+  return ids.slice(place + 1).find((id) => id) ?? null;
 }
 
 /** A conversation of its own that goes on after the checkpoint's turn, in the engine and in the transcript. */

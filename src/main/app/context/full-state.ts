@@ -22,6 +22,8 @@ export function readFullState(context: FullStateContext): FullState {
   const cliPath = resolveOpencodeCommand() ?? null;
   const isReady = Boolean(cliPath) && existsSync(cliPath ?? "");
   const activeId = sessions.activeSessionId;
+  const models = context.listPresetsPublic();
+  const permissions = listPermissionsPublic();
   const snapshot = buildFullStateSnapshot({
     projectState: projects.getAppState(),
     sessionManager: sessions,
@@ -30,13 +32,15 @@ export function readFullState(context: FullStateContext): FullState {
     agent: { ...context.getAgentBootstrap() },
     cliPath,
     cliReady: isReady,
-    models: context.listPresetsPublic(),
-    permissions: listPermissionsPublic(),
+    models,
+    permissions,
   });
   return {
     ...snapshot,
     conversation: [],
-    projects: snapshot.projects as FullState["projects"],
+    models,
+    permissions,
+    agent: { ...snapshot.agent, cliPath },
     setupHint: isReady ? context.getSetupHint() : ENGINE_MISSING,
     busy: activeId !== null && turns.snapshot(activeId).phase !== "idle",
   };

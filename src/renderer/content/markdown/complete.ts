@@ -5,18 +5,47 @@ import { codeHighlighter, type Library, mathRenderer } from "./libraries.ts";
 import { hasFormulas } from "./math.ts";
 import { patchChildren } from "./patch.ts";
 import { type MarkdownOptions, parseMarkdown } from "./render.ts";
+import { splitMarkdown } from "./stream-prefix.ts";
 
-/** How long renders that waited for a library may hold up the page before it gets a turn. */
-const SLICE_MS = 12;
+/** How long a render may hold up the page before it gets a turn. */
+const SLICE_MS = 30;
+const PIECE_LENGTH = 6_000;
 
-function show(host: HTMLElement, text: string, basePath: string): void {
-  renderOrShowPlain(host, text, () => {
-    const tools = { basePath, highlighter: codeHighlighter.loaded, math: mathRenderer.loaded };
-    const tree = parseMarkdown(text, tools);
-    enhanceRenderedMarkdown(tree, host, { isComplete: true });
-    patchChildren(host, [...tree.childNodes]);
-  });
+const pageTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
+
+/** The text that each host shows, or begins to show. */
+const shownTexts = new WeakMap<HTMLElement, string>();
+
+/** Renders at once what a slice of time allows, which is all of a usual text, and the rest soon after. */
+async function show(
+  host: HTMLElement,
+  text: string,
+  basePath: string,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const tools = { basePath, highlighter: codeHighlighter.loaded, math: mathRenderer.loaded };
+  const isUpgrade = host.dataset.streamMode === "rendered" || shownTexts.get(host) === text;
   delete host.dataset.streamMode;
+  shownTexts.set(host, text);
+  const pieces = splitMarkdown(text, PIECE_LENGTH);
+  if (pieces.length > 1 && !isUpgrade) host.replaceChildren();
+  let nodes = 0;
+  let end = performance.now() + SLICE_MS;
+  for (const [index, piece] of pieces.entries()) {
+    if (performance.now() > end) {
+      await pageTurn();
+      if (!isCurrent()) return;
+      end = performance.now() + SLICE_MS;
+    }
+    const isRendered = renderOrShowPlain(host, text, () => {
+      const tree = parseMarkdown(piece, tools);
+      enhanceRenderedMarkdown(tree, host, { isComplete: true });
+      const fresh = [...tree.childNodes];
+      patchChildren(host, fresh, { from: nodes, isEnd: index === pieces.length - 1 });
+      nodes += fresh.length;
+    });
+    if (!isRendered) return;
+  }
 }
 
 /** The libraries that would show more of the host's text and are not loaded yet. */
@@ -28,57 +57,25 @@ function missingLibraries(host: HTMLElement, text: string): Library<unknown>[] {
   return missing;
 }
 
-const loadAll = async (libraries: Library<unknown>[]): Promise<boolean> =>
-  (await Promise.all(libraries.map((library) => library.load()))).some((library) => library !== null);
-
-const waiting: (() => void)[] = [];
-
-/** Many answers may wait for one library: the page goes on between them. */
-function renderSoon(render: () => void): void {
-  waiting.push(render);
-  if (waiting.length === 1) setTimeout(renderWaiting);
-}
-
-function renderWaiting(): void {
-  const end = performance.now() + SLICE_MS;
-  let done = 0;
-  for (const render of waiting) {
-    render();
-    done += 1;
-    if (performance.now() > end) break;
-  }
-  waiting.splice(0, done);
-  if (waiting.length) setTimeout(renderWaiting);
-}
-
 /**
- * Renders a finished text at once. Colours of code and formulas follow by themselves as soon as their libraries
- * are loaded, and so do diagrams.
+ * Renders a finished text. It can be read when the call returns; colours of code, formulas and diagrams follow by
+ * themselves once their libraries are loaded. The promise, which never fails, says when all of it is there.
  */
-export function renderMarkdownFinal(
+export async function renderMarkdownFinal(
   host: HTMLElement | null,
   text: string,
   { basePath = "" }: MarkdownOptions = {},
-): void {
+): Promise<void> {
   if (!host) return;
   const isCurrent = beginRender(host);
-  show(host, text, basePath);
-  void renderMermaidBlocks(host);
-  const missing = missingLibraries(host, text);
-  if (!missing.length) return;
-  void loadAll(missing).then((isMore) => {
-    if (isMore) renderSoon(() => isCurrent() && show(host, text, basePath));
-  });
-}
-
-/** Renders a finished text and waits until its colours, formulas and diagrams are there as well. */
-export async function renderMarkdown(
-  host: HTMLElement,
-  text: string,
-  { basePath = "" }: MarkdownOptions = {},
-): Promise<void> {
-  const isCurrent = beginRender(host);
-  show(host, text, basePath);
-  if ((await loadAll(missingLibraries(host, text))) && isCurrent()) show(host, text, basePath);
-  await renderMermaidBlocks(host);
+  await show(host, text, basePath, isCurrent);
+  if (!isCurrent()) return;
+  const drawn = renderMermaidBlocks(host);
+  const loaded = await Promise.all(missingLibraries(host, text).map((library) => library.load()));
+  if (loaded.some((library) => library !== null)) {
+    // Many answers may have waited for the same library: each gets a turn of its own.
+    await pageTurn();
+    if (isCurrent()) await show(host, text, basePath, isCurrent);
+  }
+  await drawn;
 }

@@ -77,7 +77,7 @@ export function renderContentBlocks(
     return;
   }
   if (blocks.length === 1 && first.type === "markdown") {
-    renderMarkdownFinal(host, first.text, options);
+    void renderMarkdownFinal(host, first.text, options);
     return;
   }
   const places = blocks.map((block, index) => {
@@ -89,7 +89,7 @@ export function renderContentBlocks(
   delete host.dataset.streamMode;
   host.replaceChildren(...places);
   blocks.forEach((block, index) => {
-    renderMarkdownFinal(places[index] ?? null, blockMarkdown(block), options);
+    void renderMarkdownFinal(places[index] ?? null, blockMarkdown(block), options);
   });
 }
 

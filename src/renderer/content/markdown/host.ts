@@ -8,17 +8,19 @@ export function beginRender(host: HTMLElement): () => boolean {
   return () => renders.get(host) === mine;
 }
 
-/** Runs a render; a text that breaks a library is shown as it was written. */
-export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): void {
+/** Runs a render. A text that breaks a library is shown as it was written; then the answer is false. */
+export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
   if (!host.hasAttribute("dir")) host.dir = "auto";
   try {
     render();
     host.classList.remove("markdown-fallback");
+    return true;
   } catch (error) {
     console.error("[markdown] the text is shown as it was written:", error);
     host.classList.add("markdown-fallback");
     host.textContent = text;
+    return false;
   }
 }

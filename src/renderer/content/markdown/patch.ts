@@ -2,9 +2,13 @@ import morphdom from "morphdom";
 
 /**
  * Makes the children of a host, from one of them on, equal to new ones. What is equal already stays as it is:
- * it is neither painted nor loaded again, and a selection in it holds.
+ * it is neither painted nor loaded again, and a selection in it holds. At the end, what is left over goes.
  */
-export function patchChildren(host: HTMLElement, fresh: readonly ChildNode[], from = 0): void {
+export function patchChildren(
+  host: HTMLElement,
+  fresh: readonly ChildNode[],
+  { from, isEnd }: { from: number; isEnd: boolean },
+): void {
   let present = host.childNodes[from] ?? null;
   for (const node of fresh) {
     if (!present) {
@@ -15,7 +19,7 @@ export function patchChildren(host: HTMLElement, fresh: readonly ChildNode[], fr
     patchNode(present, node);
     present = next;
   }
-  while (present) {
+  while (isEnd && present) {
     const next: ChildNode | null = present.nextSibling;
     present.remove();
     present = next;

@@ -7,33 +7,33 @@ const INDENTED = /^\s/;
 const HTML_TAG = /<(\/?)(?:details|div|table|section|blockquote|ul|ol|center)\b[^>]*>/gi;
 
 /**
- * The part of a growing text that no later text can change: up to the last blank line outside of code, formulas,
- * lists and open HTML elements. The last line is still being written and decides nothing.
+ * Where a text can be parted so that each part is rendered as it would be in the whole: after blank lines outside
+ * of code, formulas, lists and open HTML elements. The last line may still be growing and decides nothing.
  */
-export function stableStreamPrefix(text: string): string {
+function settledEnds(text: string): number[] {
+  const ends: number[] = [];
   const isCode = createFenceReader();
   let isFormula = false;
   let mayGoOn = false;
   let openTags = 0;
   let afterBlank = true;
   let offset = 0;
-  let cut = 0;
-  const lines = text.split("\n");
-  lines.pop();
-  for (const line of lines) {
+  const settle = (end: number) => {
+    if (!isFormula && !mayGoOn && openTags === 0) ends.push(end);
+  };
+  for (const line of text.split("\n").slice(0, -1)) {
     const start = offset;
     offset += line.length + 1;
     const isCodeLine = isCode(line);
-    const isBlank = !isCodeLine && !line.trim();
-    if (isBlank) {
+    if (!isCodeLine && !line.trim()) {
       afterBlank = true;
-      if (!isFormula && !mayGoOn && openTags === 0) cut = offset;
+      settle(offset);
       continue;
     }
-    if (MAY_GO_ON.test(line)) mayGoOn ||= true;
+    if (MAY_GO_ON.test(line)) mayGoOn = true;
     else if (afterBlank && mayGoOn && !INDENTED.test(line)) {
       mayGoOn = false;
-      if (!isFormula && openTags === 0) cut = start;
+      settle(start);
     }
     afterBlank = false;
     if (isCodeLine) continue;
@@ -41,5 +41,28 @@ export function stableStreamPrefix(text: string): string {
     if ((words.split("$$").length - 1) % 2) isFormula = !isFormula;
     for (const [, slash] of words.matchAll(HTML_TAG)) openTags = Math.max(0, openTags + (slash ? -1 : 1));
   }
-  return text.slice(0, cut);
+  return ends;
+}
+
+/** The part of a growing text that no later text can change. */
+export const stableStreamPrefix = (text: string): string => text.slice(0, settledEnds(text).at(-1) ?? 0);
+
+const LINK_DEFINITION = /^ {0,3}\[[^\]\n]+\]:[ \t]*\S.*$/gm;
+
+/**
+ * Parts a text into pieces of about this length that can be rendered one by one. What explains a link may stand
+ * anywhere in the text, so each piece gets all of it.
+ */
+export function splitMarkdown(text: string, length: number): string[] {
+  if (text.length <= length) return [text];
+  const pieces: string[] = [];
+  let start = 0;
+  for (const end of settledEnds(text)) {
+    if (end - start < length) continue;
+    pieces.push(text.slice(start, end));
+    start = end;
+  }
+  pieces.push(text.slice(start));
+  const definitions = text.match(LINK_DEFINITION);
+  return definitions ? pieces.map((piece) => `${piece}\n\n${definitions.join("\n")}`) : pieces;
 }

@@ -55,7 +55,7 @@ export function renderStreamingMarkdown(
     const prefix = stableStreamPrefix(rest);
     const settled = nodesOf(prefix);
     const tail = rest.slice(prefix.length);
-    patchChildren(host, [...settled, ...nodesOf(tail)], before.nodes);
+    patchChildren(host, [...settled, ...nodesOf(tail)], { from: before.nodes, isEnd: true });
     const nodes = before.nodes + settled.length;
     const last = host.childNodes[nodes - 1] ?? null;
     settledParts.set(host, { ...start, text: before.text + prefix, nodes, last });

@@ -26,6 +26,10 @@ function makeSeparator(header: string): string {
   return `|${" --- |".repeat(Math.max(2, countCells(header)))}`;
 }
 
+/** The parser would end a cell at a pipe inside of code. */
+const escapeCodePipes = (row: string): string =>
+  row.replace(CODE_SPAN, (code) => code.replace(/(?<!\\)\|/g, "\\|"));
+
 /** Tells the lines of formulas that stand over several lines. */
 function createFormulaReader(): (line: string) => boolean {
   let isOpen = false;
@@ -45,10 +49,10 @@ export function repairMarkdownTables(text: string): string {
   const result: string[] = [];
   let rows: string[] = [];
   const endTable = () => {
-    const [header, ...others] = rows;
-    if (header !== undefined && others.length && !rows.some(isSeparator))
-      result.push(header, makeSeparator(header), ...others);
-    else result.push(...rows);
+    const table = rows.length > 1 ? rows.map(escapeCodePipes) : rows;
+    const [header = "", ...others] = table;
+    if (others.length && !table.some(isSeparator)) result.push(header, makeSeparator(header), ...others);
+    else result.push(...table);
     rows = [];
   };
   for (const line of text.split("\n")) {

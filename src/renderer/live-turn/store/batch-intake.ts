@@ -35,9 +35,11 @@ function closeRecoveries(cached: CachedSession, events: readonly RuntimeEvent[])
 }
 
 /** Whether events were pushed that this page did not get: it was loaded later, or the connection was lost. */
-export function isBehind({ eventSeq }: CachedSession, { batchSeq, events }: RuntimeEventBatch): boolean {
+export function isBehind(cached: CachedSession, { batchSeq, events }: RuntimeEventBatch): boolean {
+  const { eventSeq } = cached;
   const first = events.find(({ seq }) => Number.isInteger(seq))?.seq;
+  if (first === undefined || batchSeq <= cached.batchSeq) return false;
   // A conversation's first batch of all has nothing before it.
-  if (first === undefined || batchSeq === 0 || (eventSeq === 0 && batchSeq === 1)) return false;
+  if (eventSeq === 0 && batchSeq === 1) return false;
   return first > eventSeq + 1;
 }

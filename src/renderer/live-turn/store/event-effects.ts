@@ -162,6 +162,8 @@ const EFFECTS: Effects = {
   },
   "permission.resolved": (turn, { payload }, session) => {
     turn.permissions.delete(payload.requestId);
+    // The end of a question may be reported under this name too.
+    turn.questions.delete(payload.requestId);
     resume(turn, session);
   },
   "user_question.resolved": (turn, { payload }, session) => {

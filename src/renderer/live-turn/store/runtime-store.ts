@@ -77,12 +77,14 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     }
   };
 
-  const take = (cached: CachedSession, batch: RuntimeEventBatch, allowReplay = false): void => {
+  /** False for a batch that was here before. */
+  const take = (cached: CachedSession, batch: RuntimeEventBatch, allowReplay = false): boolean => {
     const { batchSeq, events } = batch;
-    if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return;
+    if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return false;
     if (batchSeq) cached.batchSeq = batchSeq;
     const outcomes = applyEvents(cached, events);
     if (!allowReplay) outcomes.forEach(announce);
+    return true;
   };
 
   const takeSnapshot = (snapshot: SeededSnapshot): void => {
@@ -112,6 +114,16 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     cached.held = null;
     for (const batch of held) take(cached, batch);
     notify();
+  };
+  const mustWait = (cached: CachedSession, batch: RuntimeEventBatch): boolean => {
+    if (cached.held) {
+      cached.held.push(batch);
+      return true;
+    }
+    if (!isBehind(cached, batch)) return false;
+    cached.held = [batch];
+    void catchUp(cached);
+    return true;
   };
 
   return {
@@ -159,18 +171,8 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     applyRuntimeBatch(batch, { allowReplay = false, notifyAfter = true } = {}) {
       if (!batch.sessionId || !Array.isArray(batch.events)) return;
       const cached = cache.open(batch.sessionId);
-      if (!allowReplay && cached.held) {
-        cached.held.push(batch);
-        return;
-      }
-      if (!allowReplay && isBehind(cached, batch)) {
-        cached.held = [batch];
-        void catchUp(cached);
-        return;
-      }
-      if (!allowReplay && batch.batchSeq && batch.batchSeq <= cached.batchSeq) return;
-      take(cached, batch, allowReplay);
-      if (notifyAfter) notify();
+      if (!allowReplay && mustWait(cached, batch)) return;
+      if (take(cached, batch, allowReplay) && notifyAfter) notify();
     },
     hydrateRuntimeFromState({ runtime }) {
       const snapshots = runtime?.sessions ?? {};

@@ -15,9 +15,8 @@ export function applySnapshot(cached: CachedSession, snapshot: SeededSnapshot, r
   const { session } = cached;
   const { runtime, liveTurn } = snapshot;
   const seen = cached.eventSeq;
-  // A main process that was started anew has not numbered anything yet.
-  const isCurrent = runtime.seq === 0 || runtime.seq >= seen;
-  const isWhole = (runtime.recent[0]?.seq ?? 0) <= seen + 1;
+  const isCurrent = runtime.seq >= seen;
+  const isWhole = (runtime.recent[0]?.seq ?? runtime.seq + 1) <= seen + 1;
 
   if (isCurrent) {
     takePhase(cached, snapshot);

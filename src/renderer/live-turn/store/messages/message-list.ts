@@ -23,69 +23,74 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
   const messages: ShownMessage[] = [];
   const times: (number | null)[] = [];
   const drafts = new Set<number>();
+  const turnless = new Set<number>();
   const places = new Map<string, number>();
 
   const note = (message: ShownMessage, index: number): void => {
     messages[index] = message;
     times[index] = messageTime(message);
     if (scheduledDraftSignature(message)) drafts.add(index);
+    if (message.turnId) turnless.delete(index);
+    else turnless.add(index);
     for (const name of namesOf(message)) if (!places.has(name)) places.set(name, index);
   };
-  const findNamed = (message: ShownMessage): number => {
+  const findNamed = (message: ShownMessage): number | undefined => {
     for (const name of namesOf(message)) {
-      const index = places.get(name) ?? -1;
-      const { turnId } = messages[index] ?? {};
-      if (index >= 0 && (!turnId || !message.turnId || turnId === message.turnId)) return index;
+      const index = places.get(name);
+      if (index === undefined) continue;
+      const turnId = messages[index]?.turnId;
+      if (!turnId || !message.turnId || turnId === message.turnId) return index;
     }
-    return -1;
+    return undefined;
   };
-  const findDraft = (message: ShownMessage): number => {
-    if (drafts.size === 0 || !scheduledDraftSignature(message)) return -1;
-    return [...drafts].find((index) => scheduledDraftsMatch(messages[index] ?? {}, message)) ?? -1;
+  const findDraft = (message: ShownMessage): number | undefined => {
+    if (drafts.size === 0 || !scheduledDraftSignature(message)) return undefined;
+    return [...drafts].find((index) => scheduledDraftsMatch(messages[index] ?? {}, message));
   };
   /** The other side had spoken again before the message was written: the same words, said a second time. */
-  const wasFollowedBefore = (index: number, { role }: ShownMessage, written: number | null): boolean =>
-    written !== null &&
-    messages.some((later, place) => {
-      const time = times[place] ?? null;
-      return place > index && time !== null && time < written && later.role !== role && !isSteering(later);
-    });
+  const wasFollowedBefore = (index: number, { role }: ShownMessage, written: number | null): boolean => {
+    for (let place = index + 1; written !== null && place < messages.length; place += 1) {
+      const later = messages[place];
+      const time = times[place] ?? written;
+      if (time < written && later && later.role !== role && !isSteering(later)) return true;
+    }
+    return false;
+  };
   /** Of all that say the same, the one nearest in time. */
-  const findWords = (message: ShownMessage): number => {
-    if (!messageText(message)) return -1;
+  const findWords = (message: ShownMessage): number | undefined => {
     const written = messageTime(message);
-    let nearest = -1;
+    let nearest: number | undefined;
     let nearestDistance = Number.POSITIVE_INFINITY;
-    messages.forEach((item, index) => {
-      if (item.role !== message.role || (item.turnId && message.turnId)) return;
+    // Two that both know their turn were told apart by it.
+    for (const index of message.turnId ? turnless : messages.keys()) {
+      const item = messages[index];
+      if (!item || item.role !== message.role) continue;
       const distance = distanceOf(times[index] ?? null, written, rule);
-      if (distance > rule.windowMs || distance >= nearestDistance) return;
-      if (!rule.isSameText(item, message) || wasFollowedBefore(index, message, written)) return;
+      if (distance > rule.windowMs || distance >= nearestDistance) continue;
+      if (!messageText(message)) break;
+      if (!rule.isSameText(item, message) || wasFollowedBefore(index, message, written)) continue;
       nearest = index;
       nearestDistance = distance;
-    });
+    }
     return nearest;
   };
-  const find = (message: ShownMessage): number => {
-    if (!message.role) return -1;
-    const named = findNamed(message);
-    if (named >= 0) return named;
-    const draft = findDraft(message);
-    return draft >= 0 ? draft : findWords(message);
-  };
+  const find = (message: ShownMessage): number | undefined =>
+    message.role ? (findNamed(message) ?? findDraft(message) ?? findWords(message)) : undefined;
 
   initial.forEach(note);
   return {
     messages,
     merged(message) {
-      const existing = messages[find(message)];
+      const index = find(message);
+      const existing = index === undefined ? undefined : messages[index];
       return existing && rule.merge(existing, message);
     },
     absorb(message) {
       const index = find(message);
-      const existing = messages[index];
-      if (existing) note(rule.merge(existing, message), index);
-      return existing !== undefined;
+      const existing = index === undefined ? undefined : messages[index];
+      if (index === undefined || !existing) return false;
+      note(rule.merge(existing, message), index);
+      return true;
     },
     push: (message) => note(message, messages.length),
   };

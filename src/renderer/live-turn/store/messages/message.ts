@@ -5,9 +5,18 @@ import { recordOf, textOf } from "../../model/index.ts";
 
 export const normalizedText = (text: string): string => text.replace(/\s+/g, " ").trim();
 
+/** Messages are replaced, never changed, and each is compared with many others. */
+const texts = new WeakMap<ShownMessage, string>();
+
 /** A text that was too large to be kept in the message is not here to be compared. */
-export const messageText = ({ content, text, record }: ShownMessage): string =>
-  normalizedText(textOf(content) || textOf(text) || textOf(record?.assistantText));
+export function messageText(message: ShownMessage): string {
+  const known = texts.get(message);
+  if (known !== undefined) return known;
+  const { content, text, record } = message;
+  const normalized = normalizedText(textOf(content) || textOf(text) || textOf(record?.assistantText));
+  texts.set(message, normalized);
+  return normalized;
+}
 
 /** Spaces between words mean nothing in Chinese, and histories differ in them. */
 export const spacelessText = (message: ShownMessage): string => messageText(message).replace(/\s/g, "");

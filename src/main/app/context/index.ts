@@ -1,0 +1,3 @@
+export * from "./create-context.ts";
+export * from "./event-context.ts";
+export * from "./register-channels.ts";

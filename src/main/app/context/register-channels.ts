@@ -1,0 +1,19 @@
+import {
+  registerAgentRuntimeChannels,
+  registerApplicationChannels,
+  registerConversationChannels,
+  registerMemoryChannels,
+  registerSendChannels,
+  registerTurnControlChannels,
+} from "../../channels/index.ts";
+import type { ApplicationContext } from "./create-context.ts";
+
+/** Every group of page channels, each served once. */
+export function registerChannels(context: ApplicationContext): void {
+  registerApplicationChannels(context);
+  registerConversationChannels(context);
+  registerSendChannels(context);
+  registerTurnControlChannels(context);
+  registerMemoryChannels(context);
+  registerAgentRuntimeChannels(context);
+}

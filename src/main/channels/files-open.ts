@@ -1,0 +1,49 @@
+import { stat } from "node:fs/promises";
+import { assistantMembers, type IpcResult } from "../../shared/channels/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import type { FileChannelContext } from "./files.ts";
+import { localPathOf } from "./files-local-path.ts";
+import { fields, serve, text } from "./serve.ts";
+
+const log = getLogger("files");
+
+/** Shows files outside the application: in the file manager, or in the program that they belong to. */
+export function registerOpenChannels(context: FileChannelContext): void {
+  const { channels, system } = context.shell;
+  const named = fields({ filePath: text });
+
+  serve(channels, assistantMembers.revealInFolder, [named]).with(({ filePath }) =>
+    withExistingPath(context, filePath, async (path, isFolder) => {
+      if (!isFolder) return system.revealPath(path);
+      // File managers may take long to start, and the user sees for himself whether one did.
+      system.openPath(path).catch((error) => log.warn("folder not shown: %s", errorMessage(error)));
+    }),
+  );
+  serve(channels, assistantMembers.openLocalFile, [named]).with(({ filePath }) =>
+    withExistingPath(context, filePath, (path) => system.openPath(path)),
+  );
+}
+
+async function withExistingPath(
+  context: FileChannelContext,
+  address: string,
+  show: (path: string, isFolder: boolean) => Promise<void>,
+): Promise<IpcResult<{ path: string }>> {
+  try {
+    const path = await resolveRevealPath(context, address);
+    const stats = path ? await stat(path).catch(() => null) : null;
+    if (!stats) return { ok: false, error: "NOT_FOUND" };
+    await show(path, stats.isDirectory());
+    return { ok: true, path };
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
+}
+
+/** Generated files are found again where they were moved to; every other path must lead somewhere as it stands. */
+async function resolveRevealPath(context: FileChannelContext, address: string): Promise<string> {
+  const path = localPathOf(address);
+  if (!path || (await stat(path).catch(() => null))) return path;
+  const media = context.inspectLocalMediaPath(path);
+  return media.ok ? media.path : "";
+}

@@ -1,0 +1,162 @@
+import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { beforeEach, describe, expect, it } from "vitest";
+import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { registerFileChannels } from "./files.ts";
+import { ChannelBench } from "./workspaces-fixture.ts";
+
+const MIB = 1024 * 1024;
+const bench = new ChannelBench(registerFileChannels);
+let workspace: string;
+
+beforeEach(() => {
+  workspace = bench.newFolder("first");
+});
+
+function file(name: string, content = "text"): string {
+  const filePath = path.join(workspace, name);
+  mkdirSync(path.dirname(filePath), { recursive: true });
+  writeFileSync(filePath, content);
+  return filePath;
+}
+
+describe("attaching", () => {
+  it("stages what can be staged and names what cannot", async () => {
+    const gone = path.join(workspace, "gone.txt");
+    bench.chosen = [file("a.txt"), gone, workspace];
+    expect(await bench.ask(members.pickFiles)).toMatchObject({
+      ok: true,
+      files: [{ name: "a.txt" }, { kind: "directory" }],
+      errors: [{ path: gone, error: "FILE_NOT_FOUND" }],
+    });
+    bench.chosen = null;
+    expect(await bench.ask(members.pickFiles)).toEqual({ ok: false, canceled: true });
+    expect(await bench.ask(members.pasteFile, new Uint8Array(3), "notes.exe")).toEqual({
+      ok: false,
+      error: "UNSUPPORTED_TYPE",
+    });
+  });
+
+  it("takes files from the clipboard, but never out of pasted text that only names one", async () => {
+    const one = file("one.txt");
+    const two = file("two words.txt");
+    const cases: [text: string, filePaths: string[], names: string[]][] = [
+      ["", [one], ["one.txt"]],
+      [one, [one], ["one.txt"]],
+      [`"${one}"\r\n${pathToFileURL(two).href.replace("file", "FILE")}\n`, [], ["one.txt", "two words.txt"]],
+      [`$ pwd\n${workspace}`, [], []],
+      [`${one}\n${path.join(workspace, "gone.txt")}`, [], []],
+      [path.parse(one).root, [], []],
+    ];
+    for (const [text, filePaths, names] of cases) {
+      bench.clipboard = { text, filePaths };
+      const answer = await bench.ask(members.pasteClipboardFiles);
+      expect(answer, text).toMatchObject({ ok: true, empty: names.length === 0, errors: [] });
+      expect(answer.ok && answer.files.map(({ name }) => name)).toEqual(names);
+    }
+  });
+
+  it("previews the beginning of text files only", async () => {
+    const large = file("large.TXT");
+    truncateSync(large, 5 * MIB);
+    mkdirSync(path.join(workspace, "folder.md"));
+    const lengths = async (maxBytes: number) => {
+      const answer = await bench.ask(members.readTextFile, large, { maxBytes });
+      return answer.ok && [answer.text.length, answer.bytes, answer.truncated];
+    };
+    expect(await lengths(10 * MIB)).toEqual([4 * MIB, 5 * MIB, true]);
+    expect(await lengths(-1)).toEqual([MIB, 5 * MIB, true]);
+    expect(await bench.ask(members.readTextFile, file("empty.md", ""))).toEqual({
+      ok: true,
+      text: "",
+      bytes: 0,
+      truncated: false,
+    });
+    for (const [name, error] of [
+      ["a.md", "INVALID_PATH"],
+      [file("a.pdf"), "UNSUPPORTED_TYPE"],
+      [path.join(workspace, "folder.md"), "NOT_FILE"],
+    ] as const) {
+      expect(await bench.ask(members.readTextFile, name)).toEqual({ ok: false, error });
+    }
+  });
+});
+
+describe("looking into folders", () => {
+  it("finds files by any part of their path, within bounds", async () => {
+    for (const name of ["src/Main.ts", "node_modules/main.ts", ".git/main.ts", ".main.ts"]) file(name);
+    file("1/2/3/4/5/6/main.ts");
+    file("1/2/3/4/5/6/7/main.ts");
+    const found = await bench.ask(members.searchFiles, workspace, "MAIN");
+    expect(found.ok && found.files.map(({ relPath }) => relPath).sort()).toEqual([
+      path.join("1/2/3/4/5/6/main.ts"),
+      path.join("src/Main.ts"),
+    ]);
+    for (let number = 0; number < 60; number += 1) file(`many/${number}.txt`);
+    const count = async (limit?: number) => {
+      const answer = await bench.ask(members.searchFiles, workspace, "many", limit);
+      return answer.ok && answer.files.length;
+    };
+    expect([await count(), await count(0), await count(500)]).toEqual([20, 20, 50]);
+    expect(await bench.ask(members.searchFiles, file("a.txt"), "")).toEqual({
+      ok: false,
+      error: "NOT_A_DIRECTORY",
+    });
+  });
+
+  it("lists one level, folders first", async () => {
+    for (const name of ["b.XLSX", "a.unknown", "z/inner.txt", ".hidden", "node_modules/x"]) file(name);
+    symlinkSync(path.join(workspace, "nowhere"), path.join(workspace, "broken"));
+    const answer = await bench.ask(members.listDirectory, workspace);
+    expect(answer.ok && answer.entries.map(({ name, ext, iconType }) => [name, ext, iconType])).toEqual([
+      ["z", "", "file"],
+      ["a.unknown", ".unknown", "file"],
+      ["b.XLSX", ".xlsx", "sheet"],
+    ]);
+  });
+});
+
+describe("judging what the agent wrote", () => {
+  it("takes a turn back and brings it again, inside the workspace only", async () => {
+    const { fileChanges, sessions } = bench.context;
+    const id = sessions.activeSessionId ?? "";
+    const outside = path.join(bench.newFolder("outside"), "secret.txt");
+    writeFileSync(outside, "old");
+    symlinkSync(outside, path.join(workspace, "link.txt"));
+    const inside = file("inside.txt", "old");
+    for (const [toolId, filePath] of [inside, path.join(workspace, "link.txt")].entries()) {
+      fileChanges.captureBeforeSnapshot(id, `${toolId}`, "write", { filePath });
+      writeFileSync(filePath, "new");
+      fileChanges.emitDiffForTool(id, `${toolId}`, "t1");
+    }
+
+    const refused = { filePath: path.join(workspace, "link.txt"), ok: false, error: "PATH_OUTSIDE_PROJECT" };
+    expect(await bench.ask(members.rejectChange, id, refused.filePath)).toEqual({
+      ok: false,
+      error: refused.error,
+    });
+    expect(await bench.ask(members.revertTurn, id, "t1")).toEqual({
+      ok: false,
+      results: [{ filePath: inside, ok: true }, refused],
+      failed: [refused],
+    });
+    expect([readFileSync(inside, "utf8"), readFileSync(outside, "utf8")]).toEqual(["old", "new"]);
+    expect(await bench.ask(members.unrevertTurn, id, "t1")).toMatchObject({ ok: true });
+    expect(readFileSync(inside, "utf8")).toBe("new");
+    expect(await bench.ask(members.unrevertTurn, id, "t1")).toMatchObject({ error: "NOTHING_TO_UNDO" });
+  });
+});
+
+it("shows existing files outside, and guesses no folder for relative paths", async () => {
+  const target = file("a b.txt");
+  bench.opened.length = 0;
+  expect(await bench.ask(members.revealInFolder, pathToFileURL(target).href)).toEqual({
+    ok: true,
+    path: target,
+  });
+  await bench.ask(members.revealInFolder, workspace);
+  await bench.ask(members.openLocalFile, target);
+  expect(await bench.ask(members.openLocalFile, "a b.txt")).toEqual({ ok: false, error: "NOT_FOUND" });
+  expect(bench.opened).toEqual([`reveal ${target}`, `open ${workspace}`, `open ${target}`]);
+});

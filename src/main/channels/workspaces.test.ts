@@ -1,0 +1,92 @@
+import { rmSync } from "node:fs";
+import { expect, it, vi } from "vitest";
+import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { registerWorkspaceChannels } from "./workspaces.ts";
+import { ChannelBench } from "./workspaces-fixture.ts";
+import type { WorkspaceVersions } from "./workspaces-versions.ts";
+
+const FULL_ID = "a1b2c3d4";
+const versions = {
+  isMutating: vi.fn(() => false),
+  history: vi.fn(async () => ({ ok: true, mode: "local", versions: [] })),
+  save: vi.fn(async () => {
+    throw Object.assign(new Error("too many files"), { code: "VERSION_SNAPSHOT_LIMIT_REACHED" });
+  }),
+};
+const bench = new ChannelBench((context) => {
+  registerWorkspaceChannels({
+    ...context,
+    workspaceVersionService: versions as unknown as WorkspaceVersions,
+  });
+});
+
+/** The workspace on show and the one that the next message works on. */
+function shown() {
+  const { projects, sessions } = bench.context;
+  const conversation = sessions.findById(sessions.activeSessionId);
+  return [projects.activeProjectId, conversation?.projectId ?? null];
+}
+
+async function add(name: string): Promise<string> {
+  bench.chosen = [bench.newFolder(name)];
+  const answer = await bench.ask(members.addProject);
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.projectId;
+}
+
+it("keeps the active workspace and the active conversation together", async () => {
+  const first = bench.context.projects.activeProjectId ?? "";
+  const second = await add("second");
+  expect(shown()).toEqual([second, second]);
+  await bench.ask(members.switchProject, first);
+  expect(shown()).toEqual([first, first]);
+  expect(await bench.ask(members.addProject)).toMatchObject({ existed: true, projectId: second });
+  expect(shown()).toEqual([second, second]);
+
+  for (const { id } of bench.context.sessions.listForProject(first)) bench.context.sessions.archive(id);
+  expect(await bench.ask(members.switchProject, first)).toMatchObject({ ok: true, sessions: [] });
+  expect(shown()).toEqual([first, null]);
+  expect(await bench.ask(members.switchProject, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
+});
+
+it("removes a workspace with its conversations and their runners, and moves on", async () => {
+  const first = bench.context.projects.activeProjectId ?? "";
+  const second = await add("second");
+  const conversation = bench.context.sessions.activeSessionId;
+  expect(await bench.ask(members.removeProject, second)).toMatchObject({ state: { activeProjectId: first } });
+  expect(bench.ended).toEqual([conversation]);
+  expect(shown()).toEqual([first, first]);
+  await bench.ask(members.removeProject, first);
+  expect(shown()).toEqual([null, null]);
+  expect(await bench.ask(members.removeProject, first)).toEqual({ ok: false, error: "NOT_FOUND" });
+});
+
+it("refuses with words what the list cannot take", async () => {
+  const id = bench.context.projects.activeProjectId ?? "";
+  bench.chosen = null;
+  expect(await bench.ask(members.addProject)).toEqual({ ok: false, canceled: true });
+  bench.chosen = [bench.newFolder("gone")];
+  rmSync(bench.chosen[0] ?? "", { recursive: true });
+  expect(await bench.ask(members.addProject)).toEqual({ ok: false, error: "INVALID_WORKDIR" });
+  expect(await bench.ask(members.renameProject, id, "  ")).toEqual({ ok: false, error: "INVALID" });
+  expect(await bench.ask(members.reorderProjects, [id, id])).toMatchObject({
+    ok: false,
+    error: "INVALID_PROJECT_ORDER",
+  });
+});
+
+it("keeps versions of a folder only while nothing works in it", async () => {
+  const id = bench.context.projects.activeProjectId ?? "";
+  const conversation = bench.context.sessions.activeSessionId ?? "";
+  const error = async (answer: Promise<{ ok: boolean; error?: string }>) => (await answer).error;
+
+  expect(await error(bench.ask(members.saveProjectVersion, id))).toBe("VERSION_SNAPSHOT_LIMIT_REACHED");
+  bench.busy.add(conversation);
+  expect(await error(bench.ask(members.saveProjectVersion, id))).toBe("WORKSPACE_BUSY");
+  expect(await bench.ask(members.getProjectVersionHistory, id)).toMatchObject({ ok: true });
+  bench.busy.delete(conversation);
+  versions.isMutating.mockReturnValueOnce(true);
+  expect(await error(bench.ask(members.restoreProjectVersion, id, FULL_ID))).toBe("WORKSPACE_BUSY");
+  expect(await error(bench.ask(members.restoreProjectVersion, id, "--force"))).toBe("INVALID_VERSION");
+  expect(await error(bench.ask(members.restoreProjectVersion, "unknown", FULL_ID))).toBe("PROJECT_NOT_FOUND");
+});

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import {
+  answerEntries,
+  appendTimelineNotice,
+  classifyToolCategory,
+  getRenderableTimeline,
+  lastTimelineText,
+  legacyLiveTurnFromMessage,
+  liveTurnFromRecord,
+  newLiveTurn,
+  parseTodoEntries,
+  resolveActivityLabel,
+  setActivityLabel,
+  upsertTimelineTool,
+} from "./index.ts";
+
+const words = (id: string, text: string) => ({ kind: "text", id, text, status: "done", ts: 0 }) as const;
+
+test("a sign of life in the middle of an answer does not cut it in two", () => {
+  const turn = newLiveTurn("t", 0);
+  turn.timeline.push(words("1", "Let me see."));
+  upsertTimelineTool(turn, { id: "a", name: "read", input: { filePath: "/a" } }, 0);
+  turn.timeline.push(words("2", "| a |"));
+  appendTimelineNotice(turn, { code: "longWait", detail: "Still working" }, 0);
+  turn.timeline.push(words("3", " b |"));
+  appendTimelineNotice(turn, { code: "odd" }, 0);
+  expect(lastTimelineText(turn)).toBe("| a | b |");
+  const shown = getRenderableTimeline(turn).map((entry) => (entry.kind === "notice" ? entry.code : entry.id));
+  expect(shown).toEqual(["1", "a", "longWait"]);
+  expect(answerEntries([])).toEqual([]);
+});
+
+test("a refreshed sign of life is the newest entry, and token counts are none", () => {
+  const turn = newLiveTurn("t", 0);
+  appendTimelineNotice(turn, { code: "longWait", detail: "1", progress: { percent: 5 } }, 0);
+  upsertTimelineTool(turn, { id: "a", name: "bash", input: { command: "ls" }, status: "done" }, 0);
+  appendTimelineNotice(turn, { code: "longWait", detail: "2", replace: true }, 0);
+  appendTimelineNotice(turn, { code: "x", detail: "1.5k tokens" }, 0);
+  expect(turn.timeline).toMatchObject([{ id: "a" }, { detail: "2", progress: null }]);
+  setActivityLabel(turn, "Reading");
+  setActivityLabel(turn, "812 tokens");
+  expect(resolveActivityLabel(turn)).toBe("Reading");
+});
+
+test("a stored turn reads like the live one, also when it has no record or an odd one", () => {
+  const record = {
+    turnId: "t",
+    terminal: "turn.failed",
+    assistantText: "Hm",
+    durationMs: 0,
+    startedAt: 5,
+    tools: [{ id: "a", name: "read" }, {}, null],
+    notices: [{ code: "x" }],
+    processEvents: [{ summary: "s" }],
+  };
+  const turn = liveTurnFromRecord(record);
+  expect(turn).toMatchObject({
+    phase: "done",
+    durationMs: 0,
+    totalCostUsd: null,
+    final: { type: "turn.failed", payload: { assistant: "Hm" } },
+    notices: [{ type: "engine.notice", payload: { notice: { code: "x" } } }],
+    processEvents: [{ type: "process.event", payload: { summary: "s" } }],
+  });
+  expect([...turn.tools.keys()]).toEqual(["a"]);
+  expect(getRenderableTimeline(turn)).toMatchObject([{ id: "a", preview: "read" }]);
+  expect(liveTurnFromRecord({}).final?.type).toBe("turn.completed");
+  const legacy = legacyLiveTurnFromMessage({ id: "m", content: "Hi", failed: true, timestamp: "never" });
+  expect(legacy).toMatchObject({ turnId: "m", assistantText: "Hi", final: { type: "turn.failed" } });
+});
+
+test("plans are read from what the agent sends, whole or streamed", () => {
+  const todos = [
+    { content: " a ", status: "DONE" },
+    { activeForm: "b", status: "In-Progress" },
+    { content: " " },
+  ];
+  const items = [
+    { content: "a", status: "completed" },
+    { content: "b", status: "in_progress" },
+  ];
+  expect(parseTodoEntries({ input: { todos } })).toEqual(items);
+  expect(parseTodoEntries({ partialJson: JSON.stringify({ todos }) })).toEqual(items);
+  expect(parseTodoEntries({ partialJson: '{"todos":[' })).toEqual([]);
+  expect(parseTodoEntries({ input: { todos: [{ content: "c", status: "blocked" }] } })[0]?.status).toBe(
+    "pending",
+  );
+  expect(["WebFetch", "constructor", undefined].map(classifyToolCategory)).toEqual(["web", "other", "other"]);
+});
