@@ -1,7 +1,6 @@
-import { readdirSync, rmSync } from "node:fs";
-import path from "node:path";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { fileStagingDir } from "../config/index.ts";
+import { emptyStagingFolder } from "../files/index.ts";
 import { resetSharedServer } from "../runtime/server/index.ts";
 import type { Application } from "./application.ts";
 
@@ -25,7 +24,7 @@ export function runQuitSequence({ services }: Application): void {
     ["character worlds", () => services.characterWorlds?.close()],
     ["engines", resetSharedServer],
     ["connector bridge", () => services.connectorBridge?.stop()],
-    ["staged files", emptyStagingFolder],
+    ["staged files", () => services.sessions && emptyStagingFolder(fileStagingDir(), services.sessions)],
     ["message database", () => services.sessions?.close()],
   ];
   for (const [name, run] of steps) {
@@ -36,16 +35,4 @@ export function runQuitSequence({ services }: Application): void {
       log.warn("%s: %s", name, errorMessage(error));
     }
   }
-}
-
-/** Attachments that were staged for messages never sent. The folder itself stays. */
-function emptyStagingFolder(): void {
-  const folder = fileStagingDir();
-  let entries: string[];
-  try {
-    entries = readdirSync(folder);
-  } catch {
-    return;
-  }
-  for (const entry of entries) rmSync(path.join(folder, entry), { recursive: true, force: true });
 }

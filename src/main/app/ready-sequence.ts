@@ -1,5 +1,11 @@
 import { errorMessage, getLogger } from "../base/index.ts";
-import { defaultWorkspacePath, opencodeSharedDir, resolveOpencodeCommand } from "../config/index.ts";
+import {
+  defaultWorkspacePath,
+  fileStagingDir,
+  opencodeSharedDir,
+  resolveOpencodeCommand,
+} from "../config/index.ts";
+import { emptyStagingFolder } from "../files/index.ts";
 import { resolveCharacterOwnerScope } from "../identity/index.ts";
 import { runDataMigrations } from "../migration/index.ts";
 import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
@@ -49,7 +55,9 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   services.projects = projects;
   const sessions = loadSessions(projects);
   services.sessions = sessions;
-  const { engine, orchestrator } = createTurns(app, projects, sessions);
+  await guarded("staged-files", () => emptyStagingFolder(fileStagingDir(), sessions));
+  const turns = createTurns(app, projects, sessions);
+  const { engine, orchestrator } = turns;
   services.turns = orchestrator;
   services.runners = engine.pool;
   services.schedules = startSchedules();
@@ -68,7 +76,7 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   const window = createMainWindow(app, onLastWindowClosed);
   sessions.setProgressNotifier((progress) => shell.channels.push("sessions:migration-progress", progress));
   void guarded("device-register", introduceDevice);
-  registerFirstChannels(app, projects, sessions, { engine, orchestrator });
+  registerFirstChannels(app, projects, sessions, turns);
   await guarded("long-task", () => {
     services.longTasks = startLongTasks();
   });

@@ -1,4 +1,5 @@
 import { MEDIA_PREVIEW_LABELS } from "../../shared/turn/index.ts";
+import { isArchiveFilePath, resolveLiveFilePath } from "../files/index.ts";
 import { capabilities } from "../pending/capabilities.ts";
 import { characterWorlds } from "../pending/character-worlds.ts";
 import { context } from "../pending/context.ts";
@@ -22,22 +23,29 @@ import { buildDocumentFailureContext, buildVisionFailureContext } from "../runti
 import { createEngineHost, type EngineHost, mergeDisplayFileMetadata } from "../runtime/provision/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { createTurnOrchestrator, RuntimeEventBus, type TurnOrchestrator, turnParts } from "../turn/index.ts";
+import { TurnFileChanges } from "../workspace/index.ts";
 import type { Application } from "./application.ts";
 import { askAboutWorkspace } from "./ask-about-workspace.ts";
 
 export interface Turns {
   engine: EngineHost;
+  fileChanges: TurnFileChanges;
   orchestrator: TurnOrchestrator;
 }
 
 /** Puts the engine and the turns together. Messages that waited for the last end of the application still wait. */
 export function createTurns(app: Application, projects: ProjectManager, sessions: SessionManager): Turns {
+  const fileChanges = new TurnFileChanges({
+    workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
+    push: (change) => app.shell.channels.push("assistant:file-diff", change),
+  });
   const engine = createEngineHost({
     sessions,
     projects,
     bindRunner: (runner) => orchestrator.bindRunner(runner),
     neighbours: {
       ...engineNeighbours,
+      prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
       askAboutWorkspace: (review) => askAboutWorkspace(app.shell.dialogs, review),
     },
   });
@@ -64,7 +72,12 @@ export function createTurns(app: Application, projects: ProjectManager, sessions
       runtimePacks,
       documents,
       skills,
-      workspace,
+      workspace: {
+        ...workspace,
+        captureBeforeSnapshot: (...call) => fileChanges.captureBeforeSnapshot(...call),
+        emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
+        getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
+      },
       hooks,
       schedules,
       longTasks,
@@ -76,7 +89,7 @@ export function createTurns(app: Application, projects: ProjectManager, sessions
     turnParts,
   );
   engine.pool.prepare();
-  return { engine, orchestrator };
+  return { engine, orchestrator, fileChanges };
 }
 
 function createEventBus(app: Application, sessions: SessionManager): RuntimeEventBus {

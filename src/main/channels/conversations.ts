@@ -8,7 +8,7 @@ import { isSessionBusy } from "../runtime/provision/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { HookServices } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { fields, flag, serve, text } from "./serve.ts";
+import { fields, flag, optionalInteger, serve, text } from "./serve.ts";
 
 export interface ConversationChannelContext extends ChannelContext {
   readonly hooks: Pick<HookServices, "run">;
@@ -23,13 +23,12 @@ const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSI
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
 const BUSY: Refusal<"BUSY"> = { ok: false, error: "BUSY" };
 
-const integer = z.unknown().transform((value) => (Number.isInteger(value) ? (value as number) : undefined));
 const pageRequest = z.preprocess(
   (value) => (isPlainRecord(value) ? value : { sessionId: value }),
   z.object({
     sessionId: text,
-    before: integer,
-    limit: integer,
+    before: optionalInteger,
+    limit: optionalInteger,
     preferLocal: flag,
     allowEngineSpawn: z.boolean().nullish(),
   }),

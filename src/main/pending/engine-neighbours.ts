@@ -7,7 +7,9 @@ const nothing = () => undefined;
 const noEnv = () => ({});
 
 /** What the engine asks of areas that have nothing to add yet: settings, tools, memory, characters, usage. */
-export const engineNeighbours: Omit<EngineNeighbours, "askAboutWorkspace"> = {
+export const engineNeighbours: Omit<EngineNeighbours, "askAboutWorkspace" | "prompt"> & {
+  prompt: Pick<EngineNeighbours["prompt"], "normalizeRoleActivationContract">;
+} = {
   getRemoteRuntimeEnvSync: noEnv,
   getActivePresetEnv: noEnv,
   getUserApiEnv: noEnv,
@@ -56,8 +58,6 @@ export const engineNeighbours: Omit<EngineNeighbours, "askAboutWorkspace"> = {
   assembleCharacterWorldsBrokerBlock: noEnv,
   characterApplicationForTrace: () => ({ status: "native" }),
   prompt: {
-    resolveLiveFilePath: ({ path }) => (typeof path === "string" ? path : ""),
-    isArchiveFilePath: (path) => /\.(?:zip|tar|gz|tgz|7z|rar)$/i.test(path),
     normalizeRoleActivationContract: () => null,
   },
   activePresetFilePartMimes: () => [],

@@ -42,6 +42,7 @@ export const tasks: TaskServices = {
   bindTurnAdmission: (_core, _session, state, admitted) => {
     state.admittedTurnInput = admitted;
     state.admittedSeq = admitted.admittedSeq;
+    state.lifecycleTaskId = admitted.turnId;
   },
   captureAndPersistTaskCore: () => ({ ok: true, taskCore: null }),
   trustedSourceTaskCore: none,

@@ -1,5 +1,6 @@
 import "./styles/markdown.css";
 import "./styles/code.css";
+import "./styles/diagrams.css";
 import "./texts/index.ts";
 
 export { copyText } from "./copy-text.ts";

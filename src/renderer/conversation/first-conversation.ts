@@ -9,11 +9,14 @@ export interface FirstConversation {
   receive(event: RuntimeEvent): void;
   note(text: string, kind?: "failed" | "asked"): void;
   readonly isBusy: boolean;
+  /** The last turn did not come to its answer. */
+  readonly hasFailed: boolean;
   onBusyChange(listener: (busy: boolean) => void): void;
 }
 
 export function createFirstConversation(list: HTMLElement, scroller: HTMLElement): FirstConversation {
   let busy = false;
+  let hasFailed = false;
   let answer: HTMLElement | null = null;
   let listener: (busy: boolean) => void = () => undefined;
 
@@ -32,13 +35,17 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
   };
 
   const fail = (reason: unknown) => {
+    hasFailed = true;
     note(String(reason), "failed");
     setBusy(false);
   };
 
   const handlers: Record<string, (payload: Record<string, unknown>, sessionId: string) => void> = {
     "user.committed": ({ text }) => add("message user", String(text)),
-    "turn.started": () => setBusy(true),
+    "turn.started": () => {
+      hasFailed = false;
+      setBusy(true);
+    },
     "assistant.delta": ({ text }) => {
       answer ??= add("message assistant", "");
       answer.append(String(text));
@@ -62,6 +69,7 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
     "user_question.resolved": ({ requestId }) => removeRequest(list, String(requestId)),
     "turn.completed": () => setBusy(false),
     "turn.interrupted": () => {
+      hasFailed = true;
       note("Stopped.");
       setBusy(false);
     },
@@ -79,6 +87,7 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
           note(text, "failed");
         } else if (text) add(message.role === "user" ? "message user" : "message assistant", text);
       }
+      hasFailed = messages.at(-1)?.failed === true;
       scroller.scrollTop = scroller.scrollHeight;
       setBusy(nowBusy);
     },
@@ -90,6 +99,9 @@ export function createFirstConversation(list: HTMLElement, scroller: HTMLElement
     note,
     get isBusy() {
       return busy;
+    },
+    get hasFailed() {
+      return hasFailed;
     },
     onBusyChange: (next) => {
       listener = next;

@@ -10,6 +10,9 @@ import {
   t,
 } from "../base/index.ts";
 import { createFirstConversation, type FirstConversation } from "../conversation/first-conversation.ts";
+import { initFirstQueue } from "./first-queue.ts";
+
+let showQueue: ReturnType<typeof initFirstQueue> = () => undefined;
 
 /** The plain conversation in the page's frame: one panel, and a composer that sends text. */
 export function initFirstConversation(): FirstConversation {
@@ -28,6 +31,7 @@ export function initFirstConversation(): FirstConversation {
   client.onConnection((isConnected) => isConnected && void loadFirstConversation(conversation));
   bindStatus(conversation);
   bindInput(conversation);
+  showQueue = initFirstQueue(conversation);
   return conversation;
 }
 
@@ -52,13 +56,13 @@ function bindInput(conversation: FirstConversation): void {
   const input = pageElement("promptInput", HTMLTextAreaElement);
   const send = async () => {
     const text = input.value;
-    if (!text.trim() || conversation.isBusy) return;
+    if (!text.trim()) return;
     input.value = "";
     scrollToBottom();
     const answer = await client.sendMessage(text, undefined, store.get("activeSessionId") ?? "");
     if (answer.ok) return;
     input.value ||= text;
-    conversation.note(answer.detail ?? answer.error, "failed");
+    conversation.note(answer.detail || answer.error, "failed");
   };
   pageElement("composer", HTMLFormElement).addEventListener("submit", (event) => {
     event.preventDefault();
@@ -78,6 +82,8 @@ export async function loadFirstConversation(conversation: FirstConversation): Pr
   const options = { limit: 50, preferLocal: true };
   const stored = await client.getSessionConversation(state.activeSessionId ?? "", options);
   if (stored.ok) conversation.show(stored.conversation, state.busy);
+  const snapshot = await client.getRuntimeSnapshot(state.activeSessionId ?? "");
+  if (snapshot.ok) showQueue(snapshot.queue);
   if (state.setupHint) conversation.note(state.setupHint, "asked");
   if (!state.agent.ready) showToast(state.agent.error || t("app.agentNotReady"));
   scrollToBottom();

@@ -118,6 +118,8 @@ export interface RuntimeSnapshot {
   outcomeUnknownTurns: OutcomeUnknownTurn[];
   /** The latest events, as far as they are still held. */
   runtime: { sessionId: string; seq: number; batchSeq: number; recent: RuntimeEvent[] };
+  /** The running turn so far. */
+  liveTurn?: { turnId: string; phase: TurnPhase; [field: string]: unknown } | null;
   taskRun: LooseRecord | null;
   taskLifecycles: LooseRecord[];
 }

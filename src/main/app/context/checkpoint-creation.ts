@@ -106,7 +106,7 @@ function turnIdOf(message: ToldMessage | undefined): string {
   return message?.turnId || textOf(message?.record?.turnId);
 }
 
-export function engineMessageIdOf(message: ToldMessage | undefined): string {
+function engineMessageIdOf(message: ToldMessage | undefined): string {
   return textOf(message?.record?.engineMessageId);
 }
 

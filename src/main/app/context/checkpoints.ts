@@ -5,10 +5,13 @@ import {
   type ForkedSession,
   RuntimeCheckpointService,
 } from "../../checkpoints/index.ts";
+import type { HistoryConversationPage } from "../../runtime/events/index.ts";
+import type { EngineHost } from "../../runtime/provision/index.ts";
+import type { OpencodeAgentSession } from "../../runtime/runner/index.ts";
 import type { RuntimeCheckpointStore, StoredCheckpoint } from "../../store/checkpoints/index.ts";
 import { type AgentTaskGraph, type AgentTaskGraphStore, CodedError } from "../../store/tasks/index.ts";
 import type { EventBus, HookServices, WorkspaceServices } from "../../turn/index.ts";
-import { AGENT_TASK_GRAPH, captureGraph, engineMessageIdOf } from "./checkpoint-creation.ts";
+import { AGENT_TASK_GRAPH, captureGraph } from "./checkpoint-creation.ts";
 
 export interface CheckpointContext
   extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns">,
@@ -39,10 +42,11 @@ export function createCheckpointService(context: CheckpointContext): RuntimeChec
       eventBus.emit(String(sessionId), { ...event, payload });
     },
     async revertEngine(sessionId, engineMessageId) {
-      const next = nextEngineMessage(context, sessionId, engineMessageId);
+      const runner = await startRunner(engine, sessionId);
+      if (!runner) return false;
+      const next = await nextUserMessage(runner, engineMessageId);
       if (next === null) return true;
-      await engine.ensureSessionRunner(sessionId, { spawn: true });
-      const isReverted = (await engine.pool.get(sessionId)?.revert(next)) ?? false;
+      const isReverted = await runner.revert(next);
       if (isReverted) reverted.add(sessionId);
       return isReverted;
     },
@@ -68,16 +72,25 @@ function requireGraph(type: string): void {
   if (type !== AGENT_TASK_GRAPH) throw new CodedError("RUNTIME_CHECKPOINT_ADAPTER_UNAVAILABLE", type);
 }
 
-/** The engine's message of the first turn after that one; null when none followed. */
-function nextEngineMessage(
-  { sessions }: CheckpointContext,
-  sessionId: string,
+async function startRunner({ ensureSessionRunner, pool }: EngineHost, sessionId: string) {
+  await ensureSessionRunner(sessionId, { spawn: true });
+  return pool.get(sessionId);
+}
+
+/** Where the turn after that message begins in the engine's history, whose ids rise with time. Null at its end. */
+async function nextUserMessage(
+  runner: Pick<OpencodeAgentSession, "getConversationPage">,
   engineMessageId: string,
-): string | null {
-  const ids = sessions.getConversation(sessionId).map(engineMessageIdOf);
-  const place = ids.lastIndexOf(engineMessageId);
-  if (place < 0) throw new CodedError("RUNTIME_CHECKPOINT_ENGINE_RESTORE_FAILED", "the message is gone");
-  return ids.slice(place + 1).find((id) => id) ?? null;
+): Promise<string | null> {
+  let next: string | null = null;
+  let before: string | null = null;
+  do {
+    const page: HistoryConversationPage = await runner.getConversationPage({ before });
+    const later = page.conversation.filter((item) => item.engineMessageId > engineMessageId);
+    next = later.find(({ role }) => role === "user")?.engineMessageId ?? next;
+    before = later.length === page.conversation.length ? page.nextBefore : null;
+  } while (before);
+  return next;
 }
 
 /** A conversation of its own that goes on after the checkpoint's turn, in the engine and in the transcript. */
@@ -92,10 +105,10 @@ async function createForkSession(
   const formerActiveId = sessions.activeSessionId;
   const fork = sessions.forkAtTurn(sourceSessionId, title, turnId);
   try {
-    await engine.ensureSessionRunner(sourceSessionId, { spawn: true });
-    // The engine copies what comes before the named message, by the order of their ids. This one names the place
-    // right after the turn's last message, whether anything followed it or not.
-    const copy = await engine.pool.get(sourceSessionId)?.fork(`${engineMessageId}0`);
+    const runner = await startRunner(engine, sourceSessionId);
+    const next = runner && (await nextUserMessage(runner, engineMessageId));
+    // The engine copies up to the named message, and everything when it knows none by that name.
+    const copy = await runner?.fork(next ?? `${engineMessageId}-end`);
     const engineSessionId = engineSessionIdOf(copy);
     if (!engineSessionId) throw new Error("OPENCODE_FORK_FAILED");
     if (!turns._claimAgentResumeId(fork.id, engineSessionId).ok)

@@ -276,6 +276,16 @@ describe("engine session view", () => {
     expect(engine.handlers.size).toBe(0);
   });
 
+  it("leaves out of the history what was taken back, which the engine lists until the next prompt", async () => {
+    const engine = sharedServer();
+    const { view } = await openView(engine);
+    const [kept, reverted] = [{ info: { id: "msg_1" } }, { info: { id: "msg_2" } }];
+    engine.session.messages.mockResolvedValue({ data: [kept, reverted] });
+    expect((await view.messages()).data).toEqual([kept, reverted]);
+    engine.session.get.mockResolvedValue({ data: { id: "ses_new", revert: { messageID: "msg_2" } } });
+    expect((await view.messages()).data).toEqual([kept]);
+  });
+
   it.each([
     [{ data: {} }, "idle"],
     [{ data: { ses_new: { type: "idle" } } }, "idle"],

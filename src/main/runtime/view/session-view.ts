@@ -167,7 +167,8 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
 
   async messages(options?: { readonly limit?: number; readonly before?: string }): Promise<PageResult> {
     const { sdk, sessionID } = this.#session();
-    return sdk.messages(sessionID, options);
+    const [page, session] = await Promise.all([sdk.messages(sessionID, options), sdk.get(sessionID)]);
+    return { ...page, data: withoutReverted(page.data, session) };
   }
 
   async summarize(body: SummaryBody, options: { readonly timeoutMs?: number } = {}): Promise<unknown> {
@@ -331,4 +332,14 @@ function recordId(answer: unknown): string | null {
 function textOf(parts: readonly unknown[]): string {
   const part = parts.find((candidate) => isPlainRecord(candidate) && candidate.type === "text");
   return isPlainRecord(part) && typeof part.text === "string" ? part.text : "";
+}
+
+/** The engine lists what was taken back until the next prompt. Its ids rise with time. */
+function withoutReverted(messages: readonly unknown[], session: unknown): readonly unknown[] {
+  const revert = isPlainRecord(session) && isPlainRecord(session.revert) ? session.revert : {};
+  const from = revert.messageID;
+  if (typeof from !== "string") return messages;
+  return messages.filter(
+    (message) => !isPlainRecord(message) || !isPlainRecord(message.info) || String(message.info.id) < from,
+  );
 }

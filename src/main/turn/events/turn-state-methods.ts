@@ -1,3 +1,4 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import {
   activityFromEngineNotice,
   appendTimelineNotice,
@@ -5,7 +6,13 @@ import {
   setActivityLabel,
 } from "../../../shared/turn/index.ts";
 import { getLogger } from "../../base/index.ts";
-import { compactQueueItem, createTurnState, type TurnCore, type TurnStateMethods } from "../model/index.ts";
+import {
+  compactQueueItem,
+  createTurnState,
+  type TurnCore,
+  type TurnState,
+  type TurnStateMethods,
+} from "../model/index.ts";
 import { isTerminalType, TURN_OPTIONAL_TYPES } from "./event-types.ts";
 
 const SNAPSHOT_LIFECYCLES = 20;
@@ -59,7 +66,8 @@ export function createTurnStateMethods(
     },
 
     snapshot(sessionId) {
-      const { phase, turnId, queue, outcomeUnknownTurns, taskRun } = core._state(sessionId);
+      const state = core._state(sessionId);
+      const { phase, turnId, queue, outcomeUnknownTurns, taskRun } = state;
       const { eventBus, sessionManager, tasks } = core.services;
       return {
         ok: true,
@@ -72,9 +80,33 @@ export function createTurnStateMethods(
         queue: queue.map(compactQueueItem),
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
+        liveTurn: turnId ? { ...liveTurnOf(state, tasks.compactTaskRun(taskRun)), turnId, phase } : null,
         taskRun: tasks.compactTaskRun(taskRun),
         taskLifecycles: sessionManager.tasks.listTaskLifecycles(sessionId, { limit: SNAPSHOT_LIFECYCLES }),
       };
     },
+  };
+}
+
+function liveTurnOf(state: TurnState, taskRun: LooseRecord | null): LooseRecord {
+  const { startedAt, assistantText, thinkingText, contentBlocks, timeline } = state;
+  const { protocolUnknown, processEvents, notices, activityLabel, usage } = state;
+  return {
+    startedAt,
+    assistantText,
+    thinkingText,
+    contentBlocks,
+    timeline,
+    protocolUnknown,
+    processEvents,
+    notices,
+    activityLabel,
+    usage,
+    taskRun,
+    tools: [...state.tools.values()],
+    subagents: [...state.subagents.values()],
+    permissions: [...state.pendingPermissions.values()],
+    questions: [...state.pendingQuestions.values()],
+    hooks: [...state.pendingHooks.values()],
   };
 }

@@ -55,6 +55,8 @@ export type TurnSnapshot = {
   readonly queue: readonly CompactQueueItem[];
   readonly outcomeUnknownTurns: readonly OutcomeUnknownTurn[];
   readonly runtime: ReturnType<EventBus["snapshot"]>;
+  /** The running turn so far, for a page that has missed more of its events than are still held. */
+  readonly liveTurn: (LooseRecord & { turnId: string; phase: TurnState["phase"] }) | null;
   readonly taskRun: LooseRecord | null;
   readonly taskLifecycles: readonly unknown[];
 };

@@ -38,6 +38,7 @@ export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[
     text = "";
   };
   for (const token of tokens) {
+    if (token.type === "def") continue;
     const language = token.type === "code" ? normalizeCodeLanguage(token.lang) : "";
     if (token.type !== "code" || !isMermaidCode(token.text, language)) {
       text += token.raw;
@@ -50,7 +51,9 @@ export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[
     blocks.push({ type: "artifact", artifactType: "chart", chartType: "mermaid", source, sourceFormat });
   }
   endText();
-  if (!definitions.length || blocks.length < 2) return blocks;
+  if (blocks.every((block) => block.type === "markdown"))
+    return markdown.trim() ? [{ type: "markdown", text: markdown }] : [];
+  if (!definitions.length) return blocks;
   return blocks.map((block) =>
     block.type === "markdown" ? { ...block, text: `${block.text}\n\n${definitions.join("\n")}` } : block,
   );

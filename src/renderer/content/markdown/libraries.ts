@@ -50,6 +50,6 @@ export interface DiagramRenderer {
 export const diagramRenderer = createLibrary<DiagramRenderer>("The diagram renderer", async () => {
   const { default: mermaid } = await import("mermaid");
   // Its colours are variables of the page's styles, so a drawing follows the theme by itself.
-  mermaid.initialize({ startOnLoad: false, securityLevel: "strict", theme: "default" });
+  mermaid.initialize({ startOnLoad: false, securityLevel: "strict", theme: "base" });
   return mermaid;
 });

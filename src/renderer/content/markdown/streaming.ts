@@ -5,6 +5,7 @@ import { hasFormulas } from "./math.ts";
 import { patchChildren } from "./patch.ts";
 import { type MarkdownOptions, parseMarkdown } from "./render.ts";
 import { stableStreamPrefix } from "./stream-prefix.ts";
+import { completeGrowingTable } from "./tables.ts";
 
 /** The settled beginning of a growing text, and the host's first children that show it. */
 interface Settled {
@@ -25,7 +26,8 @@ function settledPart(host: HTMLElement, text: string, start: Settled): Settled {
     host.dataset.streamMode === "rendered" &&
     text.startsWith(known.text) &&
     known.basePath === start.basePath &&
-    known.hasMath === start.hasMath &&
+    // Formulas that were settled before they could be drawn are drawn now.
+    (known.hasMath === start.hasMath || !hasFormulas(known.text)) &&
     (host.childNodes[known.nodes - 1] ?? null) === known.last;
   return isUsable ? known : start;
 }
@@ -54,7 +56,7 @@ export function renderStreamingMarkdown(
     const rest = text.slice(before.text.length);
     const prefix = stableStreamPrefix(rest);
     const settled = nodesOf(prefix);
-    const tail = rest.slice(prefix.length);
+    const tail = completeGrowingTable(rest.slice(prefix.length));
     patchChildren(host, [...settled, ...nodesOf(tail)], { from: before.nodes, isEnd: true });
     const nodes = before.nodes + settled.length;
     const last = host.childNodes[nodes - 1] ?? null;

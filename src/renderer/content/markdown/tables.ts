@@ -22,9 +22,7 @@ function widenSeparator(line: string): string {
   return trimmed.replace(/-+/g, (dashes) => (dashes.length < 3 ? "---" : dashes));
 }
 
-function makeSeparator(header: string): string {
-  return `|${" --- |".repeat(Math.max(2, countCells(header)))}`;
-}
+const makeSeparator = (cells: number): string => `|${" --- |".repeat(cells)}`;
 
 /** The parser would end a cell at a pipe inside of code. */
 const escapeCodePipes = (row: string): string =>
@@ -51,7 +49,8 @@ export function repairMarkdownTables(text: string): string {
   const endTable = () => {
     const table = rows.length > 1 ? rows.map(escapeCodePipes) : rows;
     const [header = "", ...others] = table;
-    if (others.length && !table.some(isSeparator)) result.push(header, makeSeparator(header), ...others);
+    if (others.length && !table.some(isSeparator))
+      result.push(header, makeSeparator(countCells(header)), ...others);
     else result.push(...table);
     rows = [];
   };
@@ -67,4 +66,21 @@ export function repairMarkdownTables(text: string): string {
   }
   endTable();
   return result.join("\n");
+}
+
+const TABLE_LINE = /^\s*\|/;
+
+/**
+ * While a table's first lines are being written, they already stand as a table: its header grows cell by cell
+ * instead of turning from a line of pipes into one.
+ */
+export function completeGrowingTable(text: string): string {
+  const lines = text.split("\n");
+  if (!TABLE_LINE.test(lines.at(-1) ?? "")) return text;
+  const isCode = createFenceReader();
+  if (lines.map(isCode).at(-1)) return text;
+  const start = lines.findLastIndex((line) => !TABLE_LINE.test(line)) + 1;
+  const [header = "", separator = "", ...rows] = lines.slice(start);
+  if (rows.length || /[^\s|:-]/.test(separator) || !/[^\s|]/.test(header)) return text;
+  return [...lines.slice(0, start), header, makeSeparator(countCells(header))].join("\n");
 }

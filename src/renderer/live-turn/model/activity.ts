@@ -13,12 +13,15 @@ const TOKEN_COUNT = /^\d+(?:\.\d+)?k?\s*tokens$/i;
 /** A bare number of tokens tells a person nothing about the work. */
 export const isTokenCountDetail = (text: string): boolean => TOKEN_COUNT.test(text.trim());
 
+/** An engine event that has nothing to tell may bring its own name, as "message.updated", in place of words. */
+const EVENT_NAME = /^[a-z_]+(?:\.[a-z_]+)+$/;
+
 export const isMeaningfulActivityLabel = (text: string): boolean =>
-  isMeaningful(text) && !isTokenCountDetail(text);
+  isMeaningful(text) && !isTokenCountDetail(text) && !EVENT_NAME.test(text.trim());
 
 /** What says nothing to a person leaves the label as it was. */
 export function setActivityLabel(target: TimelineTarget, label: string): void {
-  if (!isTokenCountDetail(label)) setLabel(target, label);
+  if (isMeaningfulActivityLabel(label)) setLabel(target, label);
 }
 
 type Tools = LiveTurn["tools"];

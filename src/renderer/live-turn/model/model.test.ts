@@ -38,7 +38,7 @@ test("a refreshed sign of life is the newest entry, and token counts are none", 
   appendTimelineNotice(turn, { code: "x", detail: "1.5k tokens" }, 0);
   expect(turn.timeline).toMatchObject([{ id: "a" }, { detail: "2", progress: null }]);
   setActivityLabel(turn, "Reading");
-  setActivityLabel(turn, "812 tokens");
+  for (const noise of ["812 tokens", "message.part.updated"]) setActivityLabel(turn, noise);
   expect(resolveActivityLabel(turn)).toBe("Reading");
 });
 

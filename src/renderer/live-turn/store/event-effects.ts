@@ -109,9 +109,10 @@ const EFFECTS: Effects = {
     const { kind = "unknown_runtime_event", notice = null, event = null } = payload;
     keepLast(turn.protocolUnknown, { kind, notice, event, ts }, BLOCK_LIMIT);
   },
-  "process.event": (turn, event) => {
-    keepLast(turn.processEvents, event, PROCESS_EVENT_LIMIT);
-    applyProcessEventToTimeline(turn, event.payload);
+  "process.event": (turn, { type, ts, payload: { rawEvent: _unread, ...payload } }) => {
+    // The engine's own event repeats the whole answer at every step: kept, it would fill the page's memory.
+    keepLast(turn.processEvents, { type, ts, payload }, PROCESS_EVENT_LIMIT);
+    applyProcessEventToTimeline(turn, payload);
   },
 
   "tool.started": (turn, { ts, payload }, session) => {

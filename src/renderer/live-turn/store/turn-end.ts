@@ -8,6 +8,7 @@ import {
   numberOf,
   recordOf,
   recordsOf,
+  setActivityLabel,
   textOf,
 } from "../model/index.ts";
 import { upsertCommittedMessage } from "./messages/index.ts";
@@ -39,7 +40,7 @@ export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   closeStreamingBlocks(turn, ts);
   turn.durationMs = numberOf(payload.durationMs) ?? numberOf(record.durationMs) ?? turn.durationMs;
   turn.totalCostUsd = numberOf(payload.totalCostUsd) ?? numberOf(record.totalCostUsd) ?? turn.totalCostUsd;
-  turn.activityLabel = textOf(record.activityLabel) || turn.activityLabel;
+  setActivityLabel(turn, textOf(record.activityLabel));
   if (Array.isArray(record.fileChanges)) turn.fileChanges = recordsOf(record.fileChanges);
   if (Array.isArray(record.artifacts)) turn.artifacts = recordsOf(record.artifacts);
   if (Array.isArray(record.resultBlocks)) turn.resultBlocks = recordsOf(record.resultBlocks);

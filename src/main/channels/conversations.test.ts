@@ -1,0 +1,102 @@
+import { expect, test, vi } from "vitest";
+import { assistantMembers as members } from "../../shared/channels/index.ts";
+import * as engineTexts from "../engine-text/index.ts";
+import { registerConversationChannels, SESSION_SWITCH_WARMUP_DELAY_MS } from "./conversations.ts";
+import { ConversationBench } from "./conversations-fixture.ts";
+
+const bench = new ConversationBench();
+
+function open() {
+  const opened = bench.open();
+  const hooks = { run: vi.fn(async () => ({ allow: true })) };
+  registerConversationChannels({ ...opened.context, hooks, engineTexts });
+  return { ...opened, hooks };
+}
+
+test("a refused deletion leaves the running turn alone, a granted one ends it", async () => {
+  const { sessions, pool, turns, run } = open();
+  const first = sessions.create("p");
+  for (const { id } of sessions.iterateSessions()) if (id !== first.id) sessions.deleteById(id);
+  run(first.id, true);
+  expect(await bench.ask(members.deleteSession, first.id)).toEqual({ ok: false, error: "LAST_SESSION" });
+  expect(pool.terminateSession).not.toHaveBeenCalled();
+
+  const second = sessions.create("p");
+  expect(await bench.ask(members.deleteSession, first.id)).toEqual({ ok: true });
+  expect([pool.terminateSession.mock.calls, turns.forgetConversation.mock.calls]).toEqual([
+    [[first.id]],
+    [[first.id]],
+  ]);
+  expect(sessions.activeSessionId).toBe(second.id);
+  expect(await bench.ask(members.deleteSession, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
+});
+
+test("archiving the conversation on show moves on to its neighbour, and from the last one to none", async () => {
+  const { sessions } = open();
+  const before = sessions.listForProject("p").map(({ id }) => id);
+  const [one, two] = [sessions.create("p"), sessions.create("p")];
+  for (const id of before) sessions.archive(id);
+  expect(await bench.ask(members.archiveSession, two.id)).toEqual({ ok: true });
+  expect(sessions.activeSessionId).toBe(one.id);
+  await bench.ask(members.archiveSession, one.id);
+  expect(sessions.activeSessionId).toBeNull();
+  expect(await bench.ask(members.archiveSession, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
+});
+
+test("the active workspace follows the conversation on show", async () => {
+  const { sessions, projects, hooks } = open();
+  const created = await bench.ask(members.createSession, "Report", "q");
+  expect(created).toMatchObject({ ok: true, session: { title: "Report", projectId: "q" } });
+  expect(projects.activeProjectId).toBe("q");
+  expect(hooks.run).toHaveBeenCalledWith("session.start", expect.objectContaining({ source: "desktop" }));
+  const other = sessions.create("p");
+  await bench.ask(members.switchSession, other.id);
+  expect(projects.activeProjectId).toBe("p");
+  expect(await bench.ask(members.createSession, "", "gone")).toEqual({ ok: false, error: "NO_PROJECT" });
+});
+
+test("only the conversation that the user stays with is made ready, once", async () => {
+  const { sessions, ensureSessionRunner } = open();
+  const [one, two] = [sessions.create("p"), sessions.create("p")];
+  vi.useFakeTimers();
+  const answers = [];
+  for (const { id } of [one, two, two]) answers.push(await bench.ask(members.switchSession, id));
+  expect(answers.map((answer) => answer.ok && answer.runnerWarmupPending)).toEqual([true, true, false]);
+  await vi.advanceTimersByTimeAsync(SESSION_SWITCH_WARMUP_DELAY_MS);
+  expect(ensureSessionRunner.mock.calls).toEqual([[two.id]]);
+});
+
+test("engine and transcript are rewound together or not at all", async () => {
+  const { sessions, run } = open();
+  const { id } = sessions.create("p");
+  const rewind = () => bench.ask(members.rewindSession, id, "t2", "msg_2");
+  for (const turnId of ["t1", "t2"]) sessions.pushMessageTo(id, "user", turnId, null, { turnId });
+  run(id, true);
+  expect(await rewind()).toEqual({ ok: false, error: "BUSY" });
+
+  const runner = run(id);
+  runner.revert.mockRejectedValueOnce(new Error("engine gone"));
+  expect(await rewind()).toEqual({ ok: false, error: "REWIND_ENGINE_FAILED", detail: "engine gone" });
+  const remove = vi.spyOn(sessions, "deleteMessagesFromTurn").mockImplementationOnce(() => {
+    throw new Error("disk full");
+  });
+  await expect(rewind()).rejects.toThrow("disk full");
+  expect(runner.unrevert).toHaveBeenCalledOnce();
+  expect(sessions.getConversation(id)).toHaveLength(2);
+
+  remove.mockRestore();
+  expect(await rewind()).toMatchObject({ ok: true, removed: 1, conversation: [{ turnId: "t1" }] });
+});
+
+test("a conversation's own permission mode reaches its idle engine at once", async () => {
+  const { sessions, run } = open();
+  const { id } = sessions.create("p");
+  const runner = run(id);
+  const set = (modeId: string | null) => bench.ask(members.setSessionPermission, id, modeId);
+  expect(await set("bypassPermissions")).toMatchObject({ ok: true, modeId: "full", inherited: false });
+  expect(await set("inherit")).toMatchObject({ modeId: null, effectiveModeId: "ask", inherited: true });
+  expect(runner.setPermissionMode.mock.calls).toEqual([["full"], ["ask"]]);
+  expect(await set("root")).toEqual({ ok: false, error: "NOT_FOUND" });
+  run(id, true);
+  expect(await set("plan")).toEqual({ ok: false, error: "BUSY" });
+});

@@ -1,0 +1,165 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+declare global {
+  var content: typeof import("./index.ts");
+}
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "content/index.ts",
+    answers: {
+      localMediaStatus: { ok: false, error: "NOT_AUTHORIZED" },
+      revealInFolder: { ok: false, error: "NOT_FOUND" },
+    },
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load('<button id="send">Send</button><div data-session-id="s1"><div id="host"></div></div>');
+  await bench.page.evaluate(() => {
+    globalThis.content = globalThis.base as unknown as typeof globalThis.content;
+  });
+});
+
+const host = () => bench.page.locator("#host");
+const render = (text: string) =>
+  bench.page.evaluate(
+    (source) => globalThis.content.renderMarkdownFinal(document.getElementById("host"), source),
+    text,
+  );
+
+const code = Array.from({ length: 20 }, (_, index) => `const line${index} = "a < b && c";`).join("\n");
+const answer = [
+  "# Report\n\nThe **North** lost, see [1].\n\n1. one\n\n   more of one\n\n2. two\n\n   - nested",
+  "| First | Second |\n|--|:-:|\n| 1 | $x^2$ |",
+  `\`\`\`ts\n${code}\n\`\`\``,
+  "- [x] done\n- [ ] open\n\n$$\\frac{a_1}{b_2}$$\n\n> quote\n\n/tmp/a b.pdf is there.",
+  "```mermaid\nflowchart LR\n  A --> B\n```\n\nThe end.",
+].join("\n\n");
+
+test("an answer that grew piece by piece ends as one that was stored", async () => {
+  const { settled, grown, stored } = await bench.page.evaluate(async (text) => {
+    const { renderMarkdownFinal, renderStreamingMarkdown } = globalThis.content;
+    const live = document.createElement("div");
+    document.body.append(live);
+    let heading: Element | null = null;
+    for (let end = 1; end <= text.length; end += 7) {
+      renderStreamingMarkdown(live, text.slice(0, end));
+      if (live.textContent.includes("|")) throw new Error(`A bare table: ${live.textContent}`);
+      if (end > 40) heading ??= live.querySelector("h1");
+    }
+    const numbered = live.querySelectorAll("ol").length;
+    const hasButton = live.querySelector("button") !== null;
+    await renderMarkdownFinal(live, text);
+    const fresh = document.createElement("div");
+    await renderMarkdownFinal(fresh, text);
+    const markup = (element: Element) => element.innerHTML.replace(/tovix_mermaid_\w+/g, "drawing");
+    const isSameHeading = heading === live.querySelector("h1");
+    return { settled: { numbered, hasButton, isSameHeading }, grown: markup(live), stored: markup(fresh) };
+  }, answer);
+  expect(settled).toEqual({ numbered: 1, hasButton: false, isSameHeading: true });
+  expect(grown).toBe(stored);
+  for (const part of ["hljs-keyword", "katex", "<svg", 'data-local-file-path="/tmp/a b.pdf"'])
+    expect(grown).toContain(part);
+});
+
+test("hostile markup stays within the answer", async () => {
+  await render(`<style>body { display: none }</style><label for="send">Press</label>
+<div id="send" style="position: fixed; inset: 0" onclick="alert(1)">Cover</div>
+<button popovertarget="x">Open</button><div id="x" popover>Top</div>
+
+[a](javascript:alert(1)) <a href="data:text/html,x">b</a> <img src=x onerror=alert(1)>
+
+\`\`\`mermaid
+flowchart LR
+  A["<img src=x onerror=alert(1)>"] --> B
+  click A href "javascript:alert(1)"
+\`\`\``);
+  const markup = await host().innerHTML();
+  expect(markup).toContain("<svg");
+  expect(markup).not.toMatch(
+    /<style|<label|<button(?! type="button" class="markdown)|popover|javascript:|data:text/,
+  );
+  expect(await host().locator("[onerror], [onclick], #send").count()).toBe(0);
+  await bench.page.locator("#send").click({ timeout: 2_000 });
+});
+
+test("code is copied as it was written", async () => {
+  await bench.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const sources = [code, "\tif (a < b) {\n\n\t\t&lt; `$x$` |\n\t}", " same\n\n-old\n+new"];
+  await render(
+    ["ts", "", "diff"].map((name, index) => `\`\`\`${name}\n${sources[index]}\n\`\`\``).join("\n\n"),
+  );
+  await host().locator("summary").click();
+  // The clipboard of a page that is not served securely is closed, so the copy command has to do.
+  await bench.page.evaluate(() => {
+    const copies = globalThis as { copies?: string[] };
+    copies.copies = [];
+    document.addEventListener("copy", () => {
+      const area = document.activeElement;
+      if (area instanceof HTMLTextAreaElement) copies.copies?.push(area.value);
+    });
+  });
+  const buttons = host().locator(".markdown-code-copy");
+  for (let index = 0; index < sources.length; index++) await buttons.nth(index).click({ force: true });
+  await expect.poll(() => buttons.allInnerTexts()).toEqual(["Copied", "Copied", "Copied"]);
+  expect(await bench.page.evaluate(() => (globalThis as { copies?: string[] }).copies)).toEqual(sources);
+});
+
+test("opened code stays open while it grows and wherever it is shown again", async () => {
+  const grow = (lines: number) =>
+    bench.page.evaluate(
+      (text) => globalThis.content.renderStreamingMarkdown(document.getElementById("host"), text),
+      `Look:\n\n\`\`\`ts\n${code.split("\n").slice(0, lines).join("\n")}`,
+    );
+  const isOpen = () =>
+    host()
+      .locator("details")
+      .evaluate((block) => (block as HTMLDetailsElement).open);
+  await grow(17);
+  expect(await isOpen()).toBe(false);
+  await host().locator("summary").click();
+  await grow(19);
+  expect(await isOpen()).toBe(true);
+  await render(`\`\`\`ts\n${code}\n\`\`\``);
+  await host().locator("summary").click();
+  await expect.poll(isOpen).toBe(true);
+  await host().evaluate((element) => element.replaceChildren());
+  await render(`Again:\n\n\`\`\`ts\n${code}\n\`\`\``);
+  expect(await isOpen()).toBe(true);
+});
+
+test("a local image that is refused is looked for once, and a local link shows its file", async () => {
+  const text = "![Chart](/tmp/chart.png) ![Share](//host/share/x.png)\n\nSee /tmp/a.pdf, please.";
+  await render(text);
+  await expect.poll(() => host().locator(".markdown-image-error").innerText()).toBe("Chart (NOT_AUTHORIZED)");
+  await render(`${text} More.`);
+  expect(await host().locator(".markdown-image-error").count()).toBe(1);
+  expect(await bench.calls("localMediaStatus")).toEqual([["/tmp/chart.png"]]);
+  await host().locator("a").click();
+  expect(await bench.calls("revealInFolder")).toEqual([["/tmp/a.pdf", "s1"]]);
+  await expect.poll(() => bench.page.locator(".toast").innerText()).toBe("The file is no longer there.");
+});
+
+test("diagrams part a text, and a broken one shows its source", async () => {
+  const blocks = await bench.page.evaluate(async (text) => {
+    const { markdownToContentBlocks, renderMarkdownContent } = globalThis.content;
+    renderMarkdownContent(document.getElementById("host"), text);
+    return markdownToContentBlocks(text);
+  }, 'Before [it].\n\n```\npie\n  "a": 1\n```\n\nBetween\n\n```mermaid\nflowchart LR\n  A --> \n```\n\n[it]: https://a.b');
+  expect(
+    blocks.map((block) => ("sourceFormat" in block ? block.sourceFormat : block.text.trim().split("\n")[0])),
+  ).toEqual(["Before [it].", "mermaid", "Between", "mermaid"]);
+  await expect.poll(() => host().locator(".markdown-mermaid > svg").count()).toBe(1);
+  await expect
+    .poll(() => host().locator(".markdown-mermaid-error").innerText())
+    .toBe("flowchart LR\n  A -->");
+  expect(await host().locator("a").getAttribute("href")).toBe("https://a.b");
+});

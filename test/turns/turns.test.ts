@@ -1,0 +1,85 @@
+import { renameSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+
+beforeEach(async () => {
+  gateway = await startGateway();
+  app = await startApplication({ gatewayUrl: gateway.url });
+});
+afterEach(async () => {
+  await app.stop();
+  await gateway.stop();
+  removeFolders(app.folders);
+});
+
+/** Which of these words the model was asked for, in order. */
+const asked = (...words: string[]) =>
+  gateway.turns().flatMap(({ userText }) => words.filter((word) => userText.includes(word)));
+const see = (text: string) => app.page.getByText(text).first().waitFor({ timeout: 30_000 });
+
+test("after a crash, waiting messages run once each and in order; the running one is not sent again", async () => {
+  gateway.reply([{ text: "Working on alpha" }, { waitMs: 60_000 }]);
+  await app.say("alpha");
+  await see("Working on alpha");
+  await app.say("beta");
+  await app.say("gamma");
+  await app.page.locator(".first-queue-item").nth(1).waitFor();
+  await app.kill();
+
+  gateway.reply("Beta is done.", "Gamma is done.");
+  app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
+  await see("Gamma is done.");
+  expect(asked("alpha", "beta", "gamma")).toEqual(["alpha", "beta", "gamma"]);
+});
+
+test("a message sent in the instant of a stop is answered; the stopped one is not", async () => {
+  gateway.reply([{ text: "First words" }, { waitMs: 60_000 }], "The second answer.");
+  await app.say("first");
+  await see("First words");
+  await app.page.evaluate(async () => {
+    const { activeSessionId } = await globalThis.assistantClient.getFullState();
+    void globalThis.assistantClient.interrupt(activeSessionId ?? "");
+    void globalThis.assistantClient.sendMessage("second", undefined, activeSessionId ?? "");
+  });
+  await see("The second answer.");
+  expect(asked("first", "second")).toEqual(["first", "second"]);
+});
+
+test("messages wait while the workspace's folder is away", async () => {
+  const workspace = path.join(app.folders.home, "Tovix Workbench");
+  gateway.reply([{ text: "Busy" }, { waitMs: 3000 }, { text: " and done." }], "Here I am.");
+  await app.say("one");
+  await see("Busy");
+  await app.say("two");
+  renameSync(workspace, `${workspace} away`);
+  await see("and done.");
+  await app.page.waitForTimeout(2500);
+  expect(asked("two")).toEqual([]);
+  renameSync(`${workspace} away`, workspace);
+  await see("Here I am.");
+  expect(asked("one", "two")).toEqual(["one", "two"]);
+});
+
+test("a command that reaches out asks first; refused it does not run, allowed it does, and its output reaches the model", async () => {
+  const command = { command: "cd . && git push; echo marker-$((20+22))", description: "Publishes" };
+  gateway.reply([{ tool: "bash", input: command }]);
+  await app.say("Run it.");
+  await app.page.locator(".request").getByRole("button", { name: "Refuse" }).click();
+  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  expect(await app.page.locator(".request").count()).toBe(0);
+
+  gateway.reply([{ tool: "bash", input: command }], "It ran.");
+  await app.say("Run it now.");
+  await app.page.locator(".request").getByRole("button", { name: "Allow", exact: true }).click();
+  await see("It ran.");
+  const outputs = gateway
+    .turns()
+    .at(-1)
+    ?.body.messages.filter(({ role }) => role === "tool");
+  expect(outputs?.map(({ content }) => String(content).includes("marker-42"))).toEqual([false, true]);
+});
