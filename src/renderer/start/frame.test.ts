@@ -25,6 +25,7 @@ beforeAll(async () => {
         busy: false,
       },
       getSessionConversation: { ok: true, conversation },
+      getRuntimeSnapshot: { ok: true, queue: [] },
     },
   });
 }, 60_000);

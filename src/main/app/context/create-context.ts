@@ -3,10 +3,14 @@ import type {
   AgentRuntimeChannelContext,
   ApplicationChannelContext,
   ConversationChannelContext,
+  FileChannelContext,
   MemoryChannelContext,
   TurnChannelContext,
+  WorkspaceChannelContext,
 } from "../../channels/index.ts";
+import { fileStagingDir } from "../../config/index.ts";
 import * as engineTexts from "../../engine-text/index.ts";
+import { FileStagingManager } from "../../files/index.ts";
 import type { ProjectManager } from "../../projects/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
 import { PublicHookAuditStore, RuntimeCheckpointStore } from "../../store/checkpoints/index.ts";
@@ -23,7 +27,9 @@ export interface ChannelNeighbours
   extends Pick<ApplicationChannelContext, "policy">,
     Pick<TurnChannelContext, "router" | "scheduleDrafts">,
     Pick<MemoryChannelContext, "memory">,
-    Pick<AgentRuntimeChannelContext, "publicHooks"> {
+    Pick<AgentRuntimeChannelContext, "publicHooks">,
+    Pick<FileChannelContext, "inspectLocalMediaPath">,
+    Pick<WorkspaceChannelContext, "workspaceVersionService"> {
   listPresetsPublic(): ModelOverview | [];
   getSetupHint(): string | null;
 }
@@ -32,7 +38,9 @@ export type ApplicationContext = ApplicationChannelContext &
   TurnChannelContext &
   ConversationChannelContext &
   MemoryChannelContext &
-  AgentRuntimeChannelContext;
+  AgentRuntimeChannelContext &
+  FileChannelContext &
+  WorkspaceChannelContext;
 
 export interface ContextParts {
   readonly app: Application;
@@ -45,7 +53,7 @@ export interface ContextParts {
 /** The one record that all page channels share, for as long as the application runs. */
 export function createApplicationContext(parts: ContextParts): ApplicationContext {
   const { app, projects, sessions, neighbours } = parts;
-  const { engine, orchestrator: turns } = parts.turns;
+  const { engine, fileChanges, orchestrator: turns } = parts.turns;
   const { eventBus, hooks, skills, workspace } = turns.services;
   const { db } = sessions.stores();
   const managers = { projects, sessions, engine, turns };
@@ -62,6 +70,8 @@ export function createApplicationContext(parts: ContextParts): ApplicationContex
     getIconUrl: resolveRuntimeIconDataUrl,
     getFullState: () =>
       readFullState({ ...managers, ...neighbours, getAgentBootstrap: () => app.agentBootstrap }),
+    staging: new FileStagingManager(fileStagingDir()),
+    fileChanges,
     hooks,
     skills,
     engineTexts,
