@@ -11,29 +11,43 @@ import { runDataMigrations } from "../migration/index.ts";
 import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
 import { ensureConnectorBridgeStarted } from "../pending/connectors.ts";
 import { startLongTasks } from "../pending/long-tasks.ts";
-import { installMediaSchemes } from "../pending/media.ts";
-import { clearSessionSummary } from "../pending/memory.ts";
+import { inspectLocalMediaPath, installMediaSchemes } from "../pending/media.ts";
+import { clearSessionSummary, memory } from "../pending/memory.ts";
 import { registerMobilePairing } from "../pending/phone.ts";
 import { getRuntimeSummary, scheduleRuntimePackAutoRepair } from "../pending/runtime-packs.ts";
-import { startSchedules } from "../pending/schedules.ts";
-import { refreshRemoteConfig, registerDevice } from "../pending/service.ts";
+import { scheduleDrafts, startSchedules } from "../pending/schedules.ts";
+import { policy, refreshRemoteConfig, registerDevice } from "../pending/service.ts";
 import { runDiagnostics } from "../pending/support.ts";
 import { startBackgroundUpdateChecks } from "../pending/updates.ts";
 import { registerVoiceDictation } from "../pending/voice.ts";
+import { router } from "../pending/web-systems.ts";
 import { getLocale } from "../preferences/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { endLeftoverServers } from "../runtime/server/index.ts";
 import { resetSessionEngineCache, SessionManager } from "../sessions/index.ts";
 import type { AgentBootstrap, Application } from "./application.ts";
-import { registerFirstChannels } from "./first-channels.ts";
+import { type ChannelNeighbours, createApplicationContext, registerChannels } from "./context/index.ts";
 import { maybeHealLegacyInstallsMac } from "./legacy-installs-mac.ts";
 import { createMainWindow } from "./main-window.ts";
+import { modelSetupHint } from "./model-setup-hint.ts";
 import { scheduleStartupHealthCheck } from "./startup-health.ts";
 import { createTurns } from "./turns.ts";
 import { startAppWatchdog } from "./watchdog.ts";
 
 const engineLog = getLogger("engine");
 const LEGACY_INSTALL_CHECK_MS = 20_000;
+
+const channelNeighbours: ChannelNeighbours = {
+  policy,
+  router,
+  scheduleDrafts,
+  memory,
+  inspectLocalMediaPath,
+  workspaceVersionService: null,
+  publicHooks: null,
+  listPresetsPublic: () => [],
+  getSetupHint: modelSetupHint,
+};
 
 /**
  * Builds the application in an order in which each step finds what it needs. A step that may fail without harm
@@ -76,7 +90,9 @@ export async function runReadySequence(app: Application, onLastWindowClosed: () 
   const window = createMainWindow(app, onLastWindowClosed);
   sessions.setProgressNotifier((progress) => shell.channels.push("sessions:migration-progress", progress));
   void guarded("device-register", introduceDevice);
-  registerFirstChannels(app, projects, sessions, turns);
+  registerChannels(
+    createApplicationContext({ app, projects, sessions, turns, neighbours: channelNeighbours }),
+  );
   await guarded("long-task", () => {
     services.longTasks = startLongTasks();
   });

@@ -26,6 +26,8 @@ import { createTurnOrchestrator, RuntimeEventBus, type TurnOrchestrator, turnPar
 import { TurnFileChanges } from "../workspace/index.ts";
 import type { Application } from "./application.ts";
 import { askAboutWorkspace } from "./ask-about-workspace.ts";
+import { readEventContext } from "./context/event-context.ts";
+import { modelSetupHint } from "./model-setup-hint.ts";
 
 export interface Turns {
   engine: EngineHost;
@@ -45,6 +47,10 @@ export function createTurns(app: Application, projects: ProjectManager, sessions
     bindRunner: (runner) => orchestrator.bindRunner(runner),
     neighbours: {
       ...engineNeighbours,
+      getActiveModelConnectionStatus: (env) => {
+        const status = engineNeighbours.getActiveModelConnectionStatus(env);
+        return status.ok ? status : { ...status, detail: modelSetupHint() ?? undefined };
+      },
       prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
       askAboutWorkspace: (review) => askAboutWorkspace(app.shell.dialogs, review),
     },
@@ -54,7 +60,7 @@ export function createTurns(app: Application, projects: ProjectManager, sessions
       sessionManager: sessions,
       projectManager: projects,
       runnerPool: engine.pool,
-      eventBus: createEventBus(app, sessions),
+      eventBus: createEventBus(app, sessions, () => orchestrator),
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS[getLocale()],
       engine: {
         ...engine,
@@ -92,11 +98,17 @@ export function createTurns(app: Application, projects: ProjectManager, sessions
   return { engine, orchestrator, fileChanges };
 }
 
-function createEventBus(app: Application, sessions: SessionManager): RuntimeEventBus {
+function createEventBus(
+  app: Application,
+  sessions: SessionManager,
+  getTurns: () => TurnOrchestrator,
+): RuntimeEventBus {
   return new RuntimeEventBus({
     hasWindow: () => app.window !== null,
     push: (batch) => app.shell.channels.push("assistant:runtime-events", batch),
     persistEvents: (sessionId, batch) => sessions.appendRuntimeEvents(sessionId, batch),
     loadLastSeq: (sessionId) => sessions.getLastRuntimeEventSeq(sessionId),
+    getEventContext: (sessionId) =>
+      readEventContext({ sessions, getState: (id) => getTurns()._state(id) }, sessionId),
   });
 }

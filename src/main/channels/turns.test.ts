@@ -70,8 +70,13 @@ test("a request for a schedule is shown once and answered with a card", async ()
 
 test("a message that was shown and then refused is withdrawn, unless others follow it", async () => {
   const { session, sessions, turns } = open(async () => ({ ok: false, error: "SCHEDULE_NOT_FOUND" }));
-  turns.sendUserMessage.mockResolvedValueOnce({ ok: false, error: "NO_API_KEY" });
-  expect(await send(session.id)).toMatchObject({ ok: false, error: "NO_API_KEY" });
+  turns.sendUserMessage.mockResolvedValueOnce({ ok: false, error: "NO_API_KEY", detail: "" });
+  expect(await send(session.id)).toEqual({
+    ok: false,
+    error: "NO_API_KEY",
+    sessionId: session.id,
+    projectId: "p",
+  });
   expect(sessions.getConversation(session.id)).toEqual([]);
 
   turns.sendUserMessage.mockImplementationOnce(async () => {

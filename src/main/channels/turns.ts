@@ -68,7 +68,10 @@ export function registerSendChannels(context: TurnChannelContext): void {
       const session = context.sessions.findById(message.sessionId);
       if (!session) return NO_SESSION;
       const answer = await send(session, message);
-      return { sessionId: session.id, projectId: session.projectId, ...answer } as SendAnswer;
+      const routed = { sessionId: session.id, projectId: session.projectId, ...answer };
+      // The page shows the detail where there is one, and an empty one would hide the code.
+      if ("detail" in routed && !routed.detail) delete routed.detail;
+      return routed as SendAnswer;
     };
 
   /** The options with which a message goes to the engine, or why it can't. */

@@ -1,3 +1,4 @@
+import type { ScheduleDrafts } from "../channels/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 
 /** Nothing is scheduled. */
@@ -8,4 +9,10 @@ export const schedules: ScheduleServices = {
   markRunStarted: () => false,
   completeRunById: () => false,
   completeQueuedRun: () => false,
+};
+
+/** A message that asks for a schedule goes to the engine like any other. */
+export const scheduleDrafts: ScheduleDrafts = {
+  looksLikeScheduledTaskIntent: () => false,
+  parseDraftSmart: async () => ({ ok: false, error: "SCHEDULE_NOT_FOUND" }),
 };

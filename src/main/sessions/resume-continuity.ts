@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../base/index.ts";
+import { extractUserOriginalRequest } from "../engine-text/index.ts";
 import { foldWhiteSpace } from "./resume-binding.ts";
 
 /** Whether an engine's history belongs to the conversation that is about to continue in it. */
@@ -90,8 +91,13 @@ function userTexts(messages: readonly unknown[]): string[] {
   return messages
     .filter(isPlainRecord)
     .filter(({ role }) => role === "user")
-    .map((message) => foldWhiteSpace(userText(message)).toLowerCase())
+    .map((message) => foldWhiteSpace(userWords(userText(message))).toLowerCase())
     .filter((text) => text !== "");
+}
+
+/** The engine's history has the prompt that was built around the words; "Hi" is only found without it. */
+function userWords(text: string): string {
+  return extractUserOriginalRequest(text) || text;
 }
 
 function userText(message: Record<string, unknown>): string {

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { expect, it } from "vitest";
+import { buildLayeredEngineText } from "../engine-text/index.ts";
 import {
   buildResumeBinding,
   classifyResumeContinuity,
@@ -94,6 +95,7 @@ it.each([
   [[user("sorts")], [{ role: "user", parts: [{ text: "sorts" }] }], "recent_user_overlap"],
   [[user("sorts")], [{ role: "assistant", content: "hello" }], "official_history_empty"],
   [[], [user("hello")], "official_history_for_empty_local_session"],
+  [[user("Hi"), user("Yes")], [user(buildLayeredEngineText({ userText: "Hi" }))], "recent_user_overlap"],
 ])("tells whose history the engine holds: %j, %j", (localMessages, officialMessages, reason) => {
   expect(classifyResumeContinuity({ localMessages, officialMessages }).reason).toBe(reason);
 });

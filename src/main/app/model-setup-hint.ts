@@ -17,23 +17,3 @@ export function modelSetupHint(): string | null {
   if (!missing.length) return null;
   return `No model is set up yet. Put ${missing.join(", ")} into "env" of ${settingsPath()}, then start again.`;
 }
-
-/** The engine's settings for the one model of the settings file. */
-export function engineSettings(): object {
-  const env = readModelEnv();
-  const anthropic = env.TOVIX_OPENCODE_PROTOCOL?.toLowerCase() === "anthropic";
-  const providerId = anthropic ? "anthropic" : "tovix";
-  return {
-    model: `${providerId}/${env.TOVIX_MODEL ?? ""}`,
-    provider: {
-      [providerId]: {
-        npm: anthropic ? "@ai-sdk/anthropic" : "@ai-sdk/openai-compatible",
-        name: "Tovix",
-        options: { baseURL: env.TOVIX_API_BASE_URL, apiKey: env.TOVIX_API_KEY },
-        models: { [env.TOVIX_MODEL ?? ""]: {} },
-      },
-    },
-    share: "disabled",
-    permission: { "*": "ask", read: "allow", glob: "allow", grep: "allow", list: "allow" },
-  };
-}
