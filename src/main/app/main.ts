@@ -11,7 +11,7 @@ import { getLogger } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
 import { bindSystemLocale, operatingSystemLocale } from "../preferences/index.ts";
 import type { Application } from "./application.ts";
-import { focusMainWindow, mainWindowFrame } from "./main-window.ts";
+import { createMainWindow, focusMainWindow, mainWindowFrame } from "./main-window.ts";
 import { runQuitSequence } from "./quit-sequence.ts";
 import { runReadySequence } from "./ready-sequence.ts";
 
@@ -49,7 +49,6 @@ async function main(): Promise<void> {
     agentBootstrap: null,
     services: {},
   };
-  lock.onSecondLaunch(() => focusMainWindow(app));
 
   let quitting = false;
   const quit = async (exitCode: number) => {
@@ -63,10 +62,18 @@ async function main(): Promise<void> {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit(0));
 
+  const onWindowClosed = () => {
+    if (process.platform !== "darwin") void quit(0);
+  };
+  let isReady = false;
+  // On macOS the application outlives its window, and whoever opens it again gets a new one.
+  lock.onSecondLaunch(() => {
+    if (isReady && !app.window) createMainWindow(app, onWindowClosed).catch((error) => log.error(error));
+    else focusMainWindow(app);
+  });
   try {
-    await runReadySequence(app, () => {
-      if (process.platform !== "darwin") void quit(0);
-    });
+    await runReadySequence(app, onWindowClosed);
+    isReady = true;
   } catch (error) {
     // Without this the process would live on unseen and hold the lock, and every later launch would end at once.
     const reason = error instanceof Error ? error.message : String(error);

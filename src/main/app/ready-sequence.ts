@@ -21,10 +21,12 @@ import { runDiagnostics } from "../pending/support.ts";
 import { startBackgroundUpdateChecks } from "../pending/updates.ts";
 import { registerVoiceDictation } from "../pending/voice.ts";
 import { router } from "../pending/web-systems.ts";
+import { workspace } from "../pending/workspace.ts";
 import { getLocale } from "../preferences/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { endLeftoverServers } from "../runtime/server/index.ts";
 import { resetSessionEngineCache, SessionManager } from "../sessions/index.ts";
+import { createTurnResultBuilder } from "../turn/index.ts";
 import type { AgentBootstrap, Application } from "./application.ts";
 import { type ChannelNeighbours, createApplicationContext, registerChannels } from "./context/index.ts";
 import { maybeHealLegacyInstallsMac } from "./legacy-installs-mac.ts";
@@ -145,6 +147,7 @@ function loadSessions(projects: ProjectManager): SessionManager {
     leftovers: { clearSessionSummary, deleteWorldBookCheckpointsForSession },
     resolveOwnerScope: () => resolveCharacterOwnerScope(),
     currentSnapshot,
+    turnResults: createTurnResultBuilder(workspace),
   });
   sessions.load();
   const removed = sessions.gcOrphanEngineSessions();

@@ -68,6 +68,7 @@ export class MessageRemoval {
     this.#db.transaction(() => {
       this.#deleteWholeHistory(sessionId);
       this.#db.run("DELETE FROM runtime_events WHERE session_id = ?", sessionId);
+      this.#db.run(DELETE_CHECKPOINT_CONTENTS, sessionId);
       writeFlag(this.#db, historyFlagKey(sessionId), "deleted");
     })();
   }
@@ -147,6 +148,10 @@ const DELETE_EVENTS_BUT_THE_LAST = `DELETE FROM runtime_events
   WHERE seq < (SELECT MAX(seq) FROM runtime_events WHERE session_id = ?) AND session_id = ?`;
 const EMPTY_EVENTS = `UPDATE runtime_events
   SET payload_json = '{}', turn_id = NULL, original_type = NULL, original_event_id = NULL WHERE session_id = ?`;
+
+/** Copies of files and messages. The checkpoints themselves stay: restores that are on record name them. */
+const DELETE_CHECKPOINT_CONTENTS = `DELETE FROM runtime_checkpoint_component_data
+  WHERE checkpoint_id IN (SELECT id FROM runtime_checkpoints WHERE session_id = ?)`;
 
 /** "interrupted" and not "cancelled": a retry of the turn still takes over its character and task. */
 const CLOSE_OPEN_INPUTS = `UPDATE turn_inputs
