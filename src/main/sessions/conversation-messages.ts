@@ -37,8 +37,6 @@ export type MetaUpdater =
   | Record<string, unknown>
   | ((meta: Record<string, unknown>, message: MessageEnvelope) => Record<string, unknown> | null | undefined);
 
-const FIRST_MESSAGES = 20;
-
 /** The stored messages of conversations. The catalogue's counts and times follow every change. */
 export class ConversationMessages {
   readonly #context: SessionContext;
@@ -108,17 +106,12 @@ export class ConversationMessages {
     return this.#open(session).lastOfRole(session.id, "user");
   }
 
-  /** Reads from the start only as far as it must: conversations open with a user message. */
   firstOfUser(session: SessionRecord): MessageEnvelope | null {
-    const messages = this.#open(session);
-    const total = messages.count(session.id);
-    for (let read = 0; read < total; read += FIRST_MESSAGES) {
-      const before = read + FIRST_MESSAGES + 1;
-      const { conversation } = messages.getPage(session.id, { before, limit: FIRST_MESSAGES });
-      const first = conversation.find(({ role }) => role === "user");
-      if (first) return first;
-    }
-    return null;
+    return this.#open(session).firstOfRole(session.id, "user");
+  }
+
+  hasTurnMessage(session: SessionRecord, turnId: string, role: MessageRole): boolean {
+    return this.#open(session).hasTurnMessage(session.id, turnId, role);
   }
 
   /** Empties a conversation that goes on. Nothing old is imported into it, and no engine session continued. */

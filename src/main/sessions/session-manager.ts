@@ -292,6 +292,11 @@ export class SessionManager {
     return session && this.#messages.lastOfUser(session);
   }
 
+  hasTurnMessage(sessionId: string, turnId: string, role: MessageRole): boolean {
+    const session = this.findById(sessionId);
+    return session !== null && this.#messages.hasTurnMessage(session, turnId, role);
+  }
+
   getFirstUserMessage(sessionId: string): MessageEnvelope | null {
     const session = this.findById(sessionId);
     return session && this.#messages.firstOfUser(session);

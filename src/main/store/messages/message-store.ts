@@ -106,9 +106,28 @@ export class MessageStore {
     return row ? unpackEnvelope(row) : null;
   }
 
+  firstOfRole(sessionId: string, role: MessageRole): MessageEnvelope | null {
+    return this.#oneOfRole(sessionId, role, "ASC");
+  }
+
   lastOfRole(sessionId: string, role: MessageRole): MessageEnvelope | null {
+    return this.#oneOfRole(sessionId, role, "DESC");
+  }
+
+  hasTurnMessage(sessionId: string, turnId: string, role: MessageRole): boolean {
+    const found = this.#db.get(
+      "SELECT 1 FROM messages WHERE session_id = ? AND turn_id = ? AND role = ? LIMIT 1",
+      sessionId,
+      turnId,
+      role,
+    );
+    return found !== undefined;
+  }
+
+  #oneOfRole(sessionId: string, role: MessageRole, order: "ASC" | "DESC"): MessageEnvelope | null {
+    // The plus keeps the search on the conversation's own order: it ends at the first match.
     const row = this.#db.get<EnvelopeRow>(
-      `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND role = ? ORDER BY seq DESC LIMIT 1`,
+      `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND +role = ? ORDER BY seq ${order} LIMIT 1`,
       sessionId,
       role,
     );

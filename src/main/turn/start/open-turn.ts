@@ -127,6 +127,5 @@ export function commitUserMessage(turn: StartingTurn): UserCommitted | null {
 
 /** A waiting message may start more than once before the engine gets it: its owner may have been away. */
 function isInTranscript({ core, session, turnId }: StartingTurn): boolean {
-  const messages = core.services.sessionManager.getConversation(session.id);
-  return messages.some((message) => message.role === "user" && message.turnId === turnId);
+  return core.services.sessionManager.hasTurnMessage(session.id, turnId, "user");
 }

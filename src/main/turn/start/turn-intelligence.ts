@@ -81,13 +81,17 @@ export function resolveTurnIntelligence(
   }
 }
 
+/** What a request refers back to stands close before it, and a send must not cost more the longer people talk. */
+const RECENT_MESSAGES = 60;
+
 function readHistory(
   { sessionManager, context }: Pick<TurnServices, "sessionManager" | "context">,
   sessionId: string,
 ): History {
   try {
     return {
-      committedMessages: sessionManager.getConversation(sessionId),
+      committedMessages: sessionManager.getConversationPage(sessionId, { limit: RECENT_MESSAGES })
+        .conversation,
       sessionSummary: context.readSessionSummary(sessionId),
     };
   } catch (error) {
