@@ -26,7 +26,9 @@ export function initFirstConversation(): FirstConversation {
   });
 
   const conversation = createFirstConversation(list, panel);
-  client.onRuntimeEvents((batch) => batch.events.forEach(conversation.receive));
+  client.onRuntimeEvents(({ sessionId, events }) => {
+    if (sessionId === store.get("activeSessionId")) events.forEach(conversation.receive);
+  });
   // What was pushed while the main process was away is gone.
   client.onConnection((isConnected) => isConnected && void loadFirstConversation(conversation));
   bindStatus(conversation);

@@ -21,7 +21,8 @@ export function initFirstQueue(conversation: FirstConversation): (items: readonl
     if (!answer.ok) conversation.note(answer.detail || answer.error, "failed");
     show();
   });
-  client.onRuntimeEvents(({ events }) => {
+  client.onRuntimeEvents(({ sessionId, events }) => {
+    if (sessionId !== store.get("activeSessionId")) return;
     for (const { type, payload } of events) {
       if (type === "queue.updated") waiting = payload.items as unknown as QueuedMessage[];
     }
