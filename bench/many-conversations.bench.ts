@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { makeFolders, removeFolders, startApplication } from "../test/bench/application.ts";
 import { type ModelRequest, startGateway } from "../test/bench/gateway.ts";
 
@@ -22,12 +23,18 @@ export async function run(): Promise<{ name: string; value: number }[]> {
       if (created.ok) ids.push(created.session.id);
     }
     const started = performance.now();
+    const startedCpu = processorTimeOf(app.process.pid);
     const measured = await app.page.evaluate(sendAndWait, { ids, each: MESSAGES_EACH });
+    const processorTime = processorTimeOf(app.process.pid) - startedCpu;
     const marks = gateway.turns().map(markOf);
     return [
       {
         name: `${CONVERSATIONS * MESSAGES_EACH} messages in ${CONVERSATIONS} conversations, ms`,
         value: performance.now() - started,
+      },
+      {
+        name: "main process for each 1,000 events that reach the page, ms (goal: under 50)",
+        value: processorTime / (measured.events / 1000),
       },
       {
         name: "longest wait of the page for the main process meanwhile, ms (goal: under 50)",
@@ -46,6 +53,13 @@ export async function run(): Promise<{ name: string; value: number }[]> {
   }
 }
 
+/** In milliseconds; the system counts in hundredths of a second. */
+function processorTimeOf(pid: number | undefined): number {
+  if (process.platform !== "linux") return Number.NaN;
+  const fields = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1]?.split(" ") ?? [];
+  return (Number(fields[11]) + Number(fields[12])) * 10;
+}
+
 /** Runs in the page. */
 async function sendAndWait({
   ids,
@@ -53,11 +67,13 @@ async function sendAndWait({
 }: {
   ids: string[];
   each: number;
-}): Promise<{ longest: number; mixed: number }> {
+}): Promise<{ longest: number; mixed: number; events: number }> {
   const client = globalThis.assistantClient;
   let open = ids.length * each;
   let mixed = 0;
+  let received = 0;
   client.onRuntimeEvents(({ sessionId, events }) => {
+    received += events.length;
     for (const { type, payload } of events) {
       if (!/^turn\.(?:completed|failed|stalled|interrupted)$/.test(type)) continue;
       open -= 1;
@@ -77,5 +93,5 @@ async function sendAndWait({
     longest = Math.max(longest, performance.now() - asked);
     await new Promise((resolve) => setTimeout(resolve, 5));
   }
-  return { longest, mixed };
+  return { longest, mixed, events: received };
 }

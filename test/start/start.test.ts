@@ -62,6 +62,8 @@ test.runIf(process.platform === "linux")(
     await app.stop();
     await gateway.stop();
     await expect.poll(() => processesOf(folders), { timeout: 10_000 }).toEqual([]);
+    const left = readdirSync(path.join(folders.userData), { recursive: true }).map(String);
+    expect(left.filter((name) => /opencode-(?:config-|server-|mcp)[^/]*\.json$/.test(name))).toEqual([]);
   },
 );
 
