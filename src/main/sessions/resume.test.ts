@@ -65,7 +65,7 @@ it("resumes only what the engine session was opened for", () => {
   manager.setAgentResumeId(session.id, "e1", bindingOf(manager, session.id));
   manager.pushMessageTo(session.id, "user", "first  words");
   const sameThings = bindingOf(manager, session.id, "e1", {
-    path: "c:/work/REPORTS ",
+    path: "c:/folder/REPORTS ",
     skills: [" b", "a", "a"],
   });
   expect(verifyResumeBinding(session, sameThings)).toEqual({ ok: true, reason: "binding_match" });

@@ -3,7 +3,7 @@ import { decidePermission, globMatch, permissionInput } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
 const inAllModes = (tool: string, input: object) =>
-  MODES.map((mode) => decidePermission(mode, tool, { ...input }, { cwd: "/work/app" })).join(" ");
+  MODES.map((mode) => decidePermission(mode, tool, { ...input }, { cwd: "/folder/app" })).join(" ");
 
 it.each([
   "rm -rf /",
@@ -58,8 +58,8 @@ it.each([
 
 it.each([
   ["edit", { path: "../notes/a.md" }, "deny ask allow"],
-  ["edit", { filepath: "/work/other/a.md" }, "deny ask allow"],
-  ["write", { filepath: "/work/app/src/a.md" }, "deny allow allow"],
+  ["edit", { filepath: "/folder/other/a.md" }, "deny ask allow"],
+  ["write", { filepath: "/folder/app/src/a.md" }, "deny allow allow"],
   ["external_directory", {}, "deny ask allow"],
   ["mail_send_mail", {}, "deny ask allow"],
   ["webfetch", {}, "allow allow allow"],

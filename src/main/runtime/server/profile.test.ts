@@ -4,7 +4,7 @@ import type { ServeProfile } from "./types.ts";
 
 const profile: ServeProfile = {
   serverCommand: "/bin/opencode",
-  cwd: "/work/a",
+  cwd: "/folder/a",
   dataDir: "/data/opencode.db",
   env: { PATH: "/bin", TOVIX_API_KEY: "key", "10": "ten", "9": null },
   configContent: "{}",
@@ -18,7 +18,7 @@ it("tells profiles apart by all that the engine runs with, not by the conversati
     `{"cmd":"/bin/opencode","dataDir":"/data/opencode.db","cfg":"{}","env":"${envHash}"}`,
   );
   const env = { TOVIX_API_KEY: "key", "9": undefined, "10": "ten", PATH: "/bin", CLAUDE_CONFIG_DIR: "/c" };
-  expect(serveSignature({ ...profile, cwd: "/work/b", env })).toBe(signature);
+  expect(serveSignature({ ...profile, cwd: "/folder/b", env })).toBe(signature);
   for (const change of [
     { serverCommand: "/opt/opencode" },
     { dataDir: "/other.db" },
