@@ -9,6 +9,9 @@ export interface ReadyRunner extends EnsuredRunner {
 
 const log = getLogger("turn-orchestrator");
 
+/** The engine session that a runner was found to continue. Only it writes there, so one look is enough. */
+const knownSessions = new WeakMap<TurnRunner, string>();
+
 const NO_RUNNER_DETAIL =
   "Unable to start the assistant process. Please check the terminal logs or restart the application.";
 
@@ -55,6 +58,8 @@ async function failWithoutRunner(turn: StartingTurn, { error, detail }: EnsuredR
 async function isSameConversation(turn: StartingTurn, runner: TurnRunner): Promise<boolean> {
   const { core, session } = turn;
   const { sessionManager } = core.services;
+  const engineSession = session.agentResumeId ?? "";
+  if (knownSessions.get(runner) === engineSession) return true;
   const answer = await verifyRunnerResumeContinuity({ runner, sessionManager, sessionId: session.id }).catch(
     (error: unknown) => {
       log.warn("resume continuity not checked: %s", errorMessage(error));
@@ -62,6 +67,7 @@ async function isSameConversation(turn: StartingTurn, runner: TurnRunner): Promi
     },
   );
   mustBeCurrent(turn);
+  if (answer?.ok) knownSessions.set(runner, engineSession);
   if (!answer || answer.ok) return true;
   log.warn(
     "engine history is another conversation's, started anew: session=%s reason=%s",
