@@ -141,7 +141,7 @@ function bindingOf(
   manager: SessionManager,
   sessionId: string,
   resumeId = "e1",
-  { path = "C:\\Work\\Reports", skills = ["a", "b"] } = {},
+  { path = "C:\\Folder\\Reports", skills = ["a", "b"] } = {},
 ) {
   return buildResumeBinding({
     session: manager.findById(sessionId),

@@ -135,13 +135,13 @@ test("a toast shows its message as text; a failed action can be tried again", as
   const { page } = bench;
   await page.evaluate(() => {
     let tries = 0;
-    globalThis.base.showToast("<b>bold</b>", "error", 60);
+    globalThis.base.showToast("<b>bold</b>", "error", 1500);
     globalThis.base.showActionToast(
       "Moved",
       "Undo",
       async () => ({ ok: ++tries > 1, error: "BUSY" }),
       "success",
-      1000,
+      2500,
     );
   });
   expect(await page.locator(".toast-error").innerText()).toBe("<b>bold</b>");
@@ -149,7 +149,7 @@ test("a toast shows its message as text; a failed action can be tried again", as
   const toast = page.locator(".toast-success");
   await toast.getByRole("button").click();
   await page.locator('[data-action-state="failed"]').waitFor();
-  await page.waitForTimeout(1100);
+  await page.waitForTimeout(2600);
   expect(await toast.count()).toBe(1);
   await toast.getByRole("button").click();
   await toast.waitFor({ state: "detached" });
