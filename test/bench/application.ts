@@ -56,7 +56,7 @@ export function makeFolders(): ApplicationFolders {
 }
 
 export function removeFolders(folders: ApplicationFolders): void {
-  rmSync(folders.root, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  rmSync(folders.root, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }
 
 function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string): void {

@@ -35,6 +35,8 @@ test(`every message that was taken is there once after a hard end, ${ROUNDS} tim
     if (answer?.ok || stored.includes(text)) taken.push(text);
     expect(stored).toEqual(taken);
   }
+  // Ends what the last hard end has left, so that nothing writes into the folders any more.
+  await (await startApplication({ gatewayUrl: gateway.url, folders })).stop();
   await gateway.stop();
   removeFolders(folders);
 });

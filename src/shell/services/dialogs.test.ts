@@ -74,6 +74,7 @@ test("several files are chosen as a range, and a typed path counts without Enter
   await row("c.md").click({ modifiers: ["Shift"] });
   await button("Open").last().click();
   expect(await range).toEqual(["a.txt", "b.txt", "c.md"].map((name) => inFolder(name)));
+  await row("a.txt").waitFor({ state: "detached" });
 
   const typed = bench.services.dialogs.open(options);
   await row("a.txt").waitFor();
