@@ -135,6 +135,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
   rmSync(debugPortFile(folders), { force: true });
   const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...options.env });
+  // A test that fails before it stops its application must not leave it behind.
+  const endWithTests = () => child.kill("SIGKILL");
+  process.once("exit", endWithTests);
+  child.once("exit", () => process.off("exit", endWithTests));
   let output = "";
   child.stdout?.on("data", (text) => {
     output += text;
@@ -176,8 +180,4 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await exited;
     },
   };
-}
-
-export function readUserFile(app: RunningApplication, ...segments: string[]): string {
-  return readFileSync(path.join(app.folders.userData, ...segments), "utf8");
 }

@@ -1,7 +1,6 @@
-/** An object as JSON knows it: neither null nor a list. */
-export function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
+import { isPlainRecord } from "../../shared/values/index.ts";
+
+export { isPlainRecord };
 
 /** The system's code of an error (`ENOENT`, `EBUSY`), or the empty text. */
 export function errorCode(error: unknown): string {

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { isPlainRecord } from "../../shared/values/index.ts";
 import { hostFacts } from "./host.ts";
 import { PROJECT_ROOT } from "./project-root.ts";
 
@@ -40,10 +41,6 @@ export function normalizeEditionId(id: unknown): string {
   return Object.hasOwn(EDITION_CONFIGS, text) ? text : DEFAULT_EDITION;
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 /** A file that exists but cannot be read ends the search: a damaged override must not uncover another one. */
 function readEditionFile(): Record<string, unknown> {
   const resourcesDir = hostFacts()?.resourcesDir;
@@ -56,7 +53,7 @@ function readEditionFile(): Record<string, unknown> {
     if (!candidate || !existsSync(candidate)) continue;
     try {
       const parsed: unknown = JSON.parse(readFileSync(candidate, "utf8"));
-      if (isRecord(parsed)) return parsed;
+      if (isPlainRecord(parsed)) return parsed;
     } catch {
       return {};
     }
@@ -69,7 +66,7 @@ export function appEdition(): AppEdition {
   const id = normalizeEditionId(process.env.TOVIX_APP_EDITION || file.id || file.edition);
   const row = EDITION_CONFIGS[id] ?? EDITION_CONFIGS[DEFAULT_EDITION];
   if (!row) throw new Error(`config: edition "${id}" is unknown.`);
-  const features = isRecord(file.features) ? file.features : {};
+  const features = isPlainRecord(file.features) ? file.features : {};
   return { ...row, ...file, id, features: { ...row.features, ...features } };
 }
 

@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../../shared/runtime-events/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 import type { BlobRef } from "../store/blobs/index.ts";
 
 /** A message of a conversation, whichever history it comes from. Merging makes copies, never changes. */
@@ -30,10 +31,6 @@ export function itemText(item: ConversationItem): string {
 /** What to show of an item: its text, or the reference to one that was too large to be stored in it. */
 export function contentOf(item: ConversationItem): string | BlobRef {
   return itemText(item) || item.content || "";
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 export function normalizedText(text: string): string {

@@ -1,10 +1,10 @@
+import { textOf } from "../../shared/values/index.ts";
 import {
   type ConversationItem,
   isSteering,
   itemText,
   normalizedText,
   steerSeqOf,
-  textOf,
   timeDistance,
 } from "./conversation-item.ts";
 import { scheduledDraftsMatch } from "./scheduled-drafts.ts";

@@ -15,6 +15,5 @@ export {
 export { stripInternalContinuationTurns } from "./internal-turns.ts";
 export { buildMetadataIndex, mergeMetadata } from "./local-metadata.ts";
 export { mergeProjectionConversation } from "./merge.ts";
-export { recordRichness } from "./record-richness.ts";
 export { scheduledDraftsMatch } from "./scheduled-drafts.ts";
 export { mergeUserDisplayText } from "./user-words.ts";

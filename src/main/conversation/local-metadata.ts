@@ -1,5 +1,6 @@
+import { textOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
-import { type ConversationItem, itemText, textOf } from "./conversation-item.ts";
+import { type ConversationItem, itemText } from "./conversation-item.ts";
 
 const LISTS = ["artifacts", "fileChanges", "resultBlocks", "timeline", "notices", "processEvents"] as const;
 

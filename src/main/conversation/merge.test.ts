@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { recordRichness } from "../../shared/conversation/index.ts";
 import { minute, prompt, engineTexts as texts } from "./conversation-fixture.ts";
 import type { ConversationItem } from "./conversation-item.ts";
 import {
@@ -6,7 +7,6 @@ import {
   mergeMetadata,
   mergeProjectionConversation,
   mergeUserDisplayText,
-  recordRichness,
   scheduledDraftsMatch,
   stripInternalContinuationTurns,
 } from "./index.ts";

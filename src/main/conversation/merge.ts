@@ -1,9 +1,9 @@
+import { recordRichness } from "../../shared/conversation/index.ts";
 import type { LooseRecord } from "../../shared/runtime-events/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { byTime, type ConversationItem, contentOf, timeOf } from "./conversation-item.ts";
 import { type EngineTextReader, visibleItems } from "./engine-prompts.ts";
 import { findEquivalentProjectionIndex, messageKey } from "./equivalence.ts";
-import { recordRichness } from "./record-richness.ts";
 
 /**
  * Merges one history of a conversation into another, oldest message first. Where both tell of a message, the

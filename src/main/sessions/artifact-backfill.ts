@@ -1,3 +1,4 @@
+import { listOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { type MessageEnvelope, messageText, type NewMessage } from "../store/messages/index.ts";
 
@@ -68,8 +69,4 @@ function hasResultBlocks(record: Fields, builder: TurnResultBuilder): boolean {
   return (
     record.resultBlockSchemaVersion === builder.resultBlockSchemaVersion && Array.isArray(record.resultBlocks)
   );
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -1,11 +1,4 @@
-import { existsSync } from "node:fs";
-import {
-  errorCode,
-  errorMessage,
-  getLogger,
-  reportStartupProblem,
-  setAsideDamagedFile,
-} from "../base/index.ts";
+import { reportStartupProblem } from "../base/index.ts";
 import {
   blobStoreDir,
   legacySessionsBackupPath,
@@ -17,7 +10,7 @@ import { BlobStore } from "../store/blobs/index.ts";
 import type { Db } from "../store/db/index.ts";
 import { RuntimeEventStore } from "../store/events/index.ts";
 import { LegacyTranscriptImporter, MessageStore } from "../store/messages/index.ts";
-import { openMessageDatabase } from "../store/schema/index.ts";
+import { openOrReplaceMessageDatabase } from "../store/schema/index.ts";
 import { createTaskStores, type TaskStores } from "../store/tasks/index.ts";
 import { type CurrentSnapshot, TurnInputStore } from "../store/turn-inputs/index.ts";
 
@@ -35,7 +28,7 @@ export interface SessionStores {
 
 /** Opens the message database of the main process, which alone may judge what its last run left unfinished. */
 export function openSessionStores(currentSnapshot: CurrentSnapshot): SessionStores {
-  const db = openOrReplaceDatabase(messageDbPath());
+  const db = openOrReplaceMessageDatabase(messageDbPath());
   try {
     return storesOver(db, currentSnapshot);
   } catch (error) {
@@ -70,20 +63,4 @@ function storesOver(db: Db, currentSnapshot: CurrentSnapshot): SessionStores {
       db.close();
     },
   };
-}
-
-/** A file that is no database any more gives way to a new one, so that conversations can go on. */
-function openOrReplaceDatabase(file: string): Db {
-  try {
-    return openMessageDatabase(file);
-  } catch (error) {
-    // Anything else may pass, as a lock does, or concern a database that is whole, as a full disk does.
-    if (!/^SQLITE_(CORRUPT|NOTADB)/.test(errorCode(error))) throw error;
-    reportStartupProblem({ file, reason: errorMessage(error) });
-    // The log goes first: SQLite would play it into the new file.
-    for (const part of [`${file}-wal`, `${file}-shm`, file]) {
-      if (existsSync(part)) getLogger("sessions").error("[sessions] set aside %s", setAsideDamagedFile(part));
-    }
-    return openMessageDatabase(file);
-  }
 }

@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../runtime-events/index.ts";
+import { isPlainRecord, textOf } from "../values/index.ts";
 import { readToolInput } from "./tool-input.ts";
 
 /** How a call that makes an image, a video or speech is called, in one language. */
@@ -83,7 +84,7 @@ export function toolPreview(
   const { name, input, partialJson = "" } = tool;
   // Half an input can't be read, and trying at every piece would take longer and longer.
   const streamed = !hasKeys(input) && /\}\s*$/.test(partialJson) ? parseJson(partialJson) : undefined;
-  return buildToolPreviewLabel(name, isRecord(streamed) ? streamed : input, mediaLabels);
+  return buildToolPreviewLabel(name, isPlainRecord(streamed) ? streamed : input, mediaLabels);
 }
 
 export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
@@ -110,7 +111,7 @@ function ownPreview({ preview }: LooseRecord): string {
 function todoSummary(todos: unknown): string {
   if (!Array.isArray(todos) || todos.length === 0) return "";
   const first: unknown = todos[0];
-  const label = cut(isRecord(first) ? firstText(first, TODO_KEYS) : textOf(first));
+  const label = cut(isPlainRecord(first) ? firstText(first, TODO_KEYS) : textOf(first));
   if (!label) return `Todos (${todos.length})`;
   return todos.length > 1 ? `${label} (+${todos.length - 1})` : label;
 }
@@ -128,13 +129,8 @@ function cut(text: string, max = PREVIEW_MAX): string {
   return line.length <= max ? line : `${line.slice(0, max - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
 }
 
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-
 const firstText = (input: LooseRecord, keys: readonly string[]): string =>
   keys.map((key) => textOf(input[key])).find((text) => text.trim()) ?? "";
-
-const isRecord = (value: unknown): value is LooseRecord =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 function parseJson(text: string): unknown {
   try {

@@ -21,15 +21,6 @@ type Block = TextEntry | ThinkingEntry;
 
 const TODO_TOOL = "todowrite";
 
-export function resetTimelineState(
-  target: TimelineTarget & { durationMs?: number | null; totalCostUsd?: number | null },
-): void {
-  target.timeline = [];
-  target.activityLabel = null;
-  target.durationMs = null;
-  target.totalCostUsd = null;
-}
-
 /** Ends the streaming entries of these kinds: what comes next begins an entry of its own. */
 export function closeStreamingBlocks(
   target: TimelineTarget,

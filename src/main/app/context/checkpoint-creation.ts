@@ -1,3 +1,4 @@
+import { textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { CheckpointRequest } from "../../channels/index.ts";
 import type { CapturedComponent, RuntimeCheckpointService } from "../../checkpoints/index.ts";
@@ -108,8 +109,4 @@ function turnIdOf(message: ToldMessage | undefined): string {
 
 function engineMessageIdOf(message: ToldMessage | undefined): string {
   return textOf(message?.record?.engineMessageId);
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

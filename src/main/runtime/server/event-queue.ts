@@ -1,3 +1,4 @@
+import { textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { EngineEvent } from "./types.ts";
 
@@ -108,8 +109,4 @@ function stateKey(directory: string, { type }: EngineEvent, ids: EventIds): stri
   if (type === "lsp.updated") return place;
   if (type === "message.part.updated") return `${place}:${ids.messageID}:${ids.partID}`;
   return null;
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

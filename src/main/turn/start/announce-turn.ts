@@ -1,7 +1,7 @@
+import { listOf, recordOf } from "../../../shared/values/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import type { EnginePayload } from "../model/index.ts";
 import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
-import { listOf, recordOf } from "./values.ts";
 
 /** Tells everyone that the turn runs, and what shaped it. */
 export function announceTurn({ core, session, state }: StartingTurn, payload: EnginePayload): void {

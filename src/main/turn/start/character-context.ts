@@ -1,7 +1,7 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { listOf, recordOf } from "../../../shared/values/index.ts";
 import type { EnginePayload, TurnRunner } from "../model/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
-import { listOf, recordOf } from "./values.ts";
 
 /** Gives the payload the character that the conversation has. Without one the turn runs as the plain assistant. */
 export async function compileCharacterContext(

@@ -1,8 +1,8 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { listOf, textOf } from "../../../shared/values/index.ts";
 import type { ContextMemory, SessionSummaryRecord } from "../model/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
-import { listOf, textOf } from "./values.ts";
 
 export type ContextMemoryTrace = {
   /** The memory has a text. It reaches the engine unless `deduped` says that the engine has it. */

@@ -1,10 +1,10 @@
+import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/turn-inputs/index.ts";
 import { clearTurnState, type Refusal, type TurnRunner, type TurnStartRefusal } from "../model/index.ts";
 import type { EngineInput } from "./engine-input.ts";
 import { routeMetadata } from "./model-route.ts";
 import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
-import { recordOf, textOf } from "./values.ts";
 
 const log = getLogger("turn-orchestrator");
 

@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type {
   FileRecord,
@@ -10,7 +11,6 @@ import type {
   TurnStartOptions,
   TurnStartRefusal,
 } from "../model/index.ts";
-import { recordOf, textOf } from "./values.ts";
 
 const log = getLogger("turn-orchestrator");
 

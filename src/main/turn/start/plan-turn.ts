@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { recordOf } from "../../../shared/values/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "../events/index.ts";
 import {
   buildDependencyAdvisoryForTurn,
@@ -8,7 +9,6 @@ import {
 } from "./capability-readiness.ts";
 import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import { resolveTurnIntelligence, type TurnIntelligence } from "./turn-intelligence.ts";
-import { recordOf } from "./values.ts";
 
 const LEGAL_KNOWLEDGE_MISSING =
   "官方法律角色需要授权的法律知识库，当前未能准备完成。请检查账号权限和网络后重试。";

@@ -1,8 +1,8 @@
+import { listOf, recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { appendExtractedContext } from "../../engine-text/index.ts";
 import type { FileRecord, Preflight, TurnPolicy } from "../model/index.ts";
 import { engineTextOfUser, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
-import { listOf, recordOf, textOf } from "./values.ts";
 
 /** The message as the engine can read it: with the content of attachments that it can't open itself. */
 export interface ReadableMessage {

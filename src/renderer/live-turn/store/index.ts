@@ -6,7 +6,6 @@ export {
   mergeLatestConversationPage,
   mergeOlderConversationPage,
   messageText,
-  scheduledDraftSignature,
   shouldContinueLoadingOlder,
 } from "./messages/index.ts";
 export { atNextFrame } from "./notifier.ts";

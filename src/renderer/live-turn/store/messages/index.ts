@@ -8,4 +8,3 @@ export {
 } from "./committed.ts";
 export { messageText } from "./message.ts";
 export * from "./pages.ts";
-export { scheduledDraftSignature } from "./scheduled-drafts.ts";

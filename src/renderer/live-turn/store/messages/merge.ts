@@ -1,26 +1,7 @@
 import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import { recordRichness } from "../../../../shared/conversation/index.ts";
 import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import { listOf } from "../../model/index.ts";
 import { isRecovery } from "./message.ts";
-
-const WEIGHTS = {
-  resultBlocks: 5,
-  artifacts: 4,
-  contentBlocks: 4,
-  timeline: 2,
-  processEvents: 2,
-  notices: 1,
-  tools: 1,
-};
-
-/** How much a turn's record has to show. */
-export function recordRichness(record: LooseRecord | null | undefined): number {
-  if (!record) return 0;
-  let richness = 1 + Number(Boolean(record.assistantText)) + Number(Boolean(record.engineMessageId));
-  for (const [list, weight] of Object.entries(WEIGHTS)) richness += listOf(record[list]).length * weight;
-  // Stored in short form: whatever it lists is only the beginning.
-  return record.persistenceCompact ? richness - 4 : richness;
-}
 
 const richerRecord = (existing: ShownMessage, incoming: ShownMessage): LooseRecord | null => {
   const [one, other] = [existing.record ?? null, incoming.record ?? null];

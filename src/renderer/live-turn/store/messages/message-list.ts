@@ -1,7 +1,8 @@
 import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import { scheduledDraftSignature } from "../../../../shared/conversation/index.ts";
 import type { CopyRule } from "./copy-rules.ts";
 import { isSteering, messageText, messageTime, steerMark } from "./message.ts";
-import { scheduledDraftSignature, scheduledDraftsMatch } from "./scheduled-drafts.ts";
+import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
 
 /*
  * One message reaches the page in several copies: live, stored, from the engine's own history. The turn tells them

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../runtime-events/index.ts";
 
 const WEIGHTS = {
   resultBlocks: 5,
