@@ -1,0 +1,103 @@
+import type { LooseRecord, PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import type { ContentBlock, HookRequest, LiveTurn, QuestionRequest } from "../model/index.ts";
+
+/** The work of the turn stands above its answer. */
+export const TURN_VIEW_SLOT_ORDER = [
+  "header",
+  "process",
+  "taskrun",
+  "narrative",
+  "artifacts",
+  "footer",
+  "prompts",
+] as const;
+
+export type TurnSlotName = (typeof TURN_VIEW_SLOT_ORDER)[number];
+
+/** A block that a tool, a stored turn or a file of the turn gave: read its fields with care. */
+export type ResultBlock = LooseRecord;
+
+export interface GeneratedFile {
+  path: string;
+  bytes: number;
+  mimeType: string;
+  /** Set where files of several kinds stand in one group. */
+  type?: string;
+}
+
+export interface GeneratedMediaBlock {
+  type: string;
+  taskId: string;
+  files: GeneratedFile[];
+}
+
+export interface InlineImage {
+  src: string;
+  alt: string;
+}
+
+/** One card that waits for the user. */
+export type PromptItem = PermissionRequestedPayload | QuestionRequest | HookRequest;
+
+export interface PromptViewModel {
+  entries: readonly PromptItem[];
+  /** Names the pending cards in their order. */
+  signature: string;
+  activeQuestionRequestIds: ReadonlySet<string>;
+  visible: boolean;
+}
+
+export interface NarrativeView {
+  text: string;
+  /** The narrative is drawn again when this changes. */
+  key: string;
+  showText: boolean;
+  visible: boolean;
+  hasInlineImages: boolean;
+  contentBlocks: readonly ContentBlock[];
+  inlineImageKey: string;
+  inlineImages: readonly InlineImage[];
+}
+
+export interface ArtifactsView {
+  resultBlocks: readonly ResultBlock[];
+  visibleResultBlocks: readonly ResultBlock[];
+  hoistedMedia: readonly GeneratedMediaBlock[];
+  hoistedMediaGroups: readonly GeneratedMediaBlock[];
+}
+
+/** What one drawing of a turn's article needs to know. */
+export interface TurnViewModel {
+  turnId: string;
+  sealed: boolean;
+  articleClassFlags: { isSealed: boolean; isLive: boolean; isWorking: boolean };
+  slotOrder: readonly TurnSlotName[];
+  rawAssistantText: string;
+  narrative: NarrativeView;
+  artifacts: ArtifactsView;
+  prompts: PromptViewModel;
+}
+
+export interface SlotContext {
+  sessionId: string;
+  sealed: boolean;
+}
+
+/** What fills an article. Each renderer draws into its own host and keeps what did not change. */
+export interface TurnSlots {
+  renderProcess(host: HTMLElement, turn: LiveTurn, context: SlotContext): void;
+  renderTaskRunSummary(host: HTMLElement, turn: LiveTurn, sealed: boolean): void;
+  renderTurnPromptsSlot(host: HTMLElement, sessionId: string, turn: LiveTurn, view: PromptViewModel): void;
+  renderResultBlocks(host: HTMLElement, blocks: readonly ResultBlock[], options: { sessionId: string }): void;
+  /** Answers false when there was nothing to draw. */
+  renderGeneratedMedia(
+    root: HTMLElement,
+    groups: readonly GeneratedMediaBlock[],
+    options: { sessionId: string },
+  ): boolean;
+  buildLiveStatusText(turn: LiveTurn): string;
+  buildStatusText(turn: LiveTurn, options: { failed: boolean; sealed: boolean }): string;
+  applyStatusDisplay(status: HTMLElement, text: string, options: { sealed?: boolean; live?: boolean }): void;
+  /** Null when the header shows no chip. */
+  renderTurnMemoryChip(header: HTMLElement, turn: LiveTurn): HTMLElement | null;
+}
