@@ -1,0 +1,218 @@
+import {
+  makeFolders,
+  type RunningApplication,
+  removeFolders,
+  startApplication,
+} from "../test/bench/application.ts";
+import { type ScriptedGateway, type Step, startGateway } from "../test/bench/gateway.ts";
+import { storeTurns } from "../test/bench/history.ts";
+
+const STORED_TURNS = 1000;
+const LONG_ANSWER_PIECES = 4000;
+const PARAGRAPH = `## A heading with \`code\` in it
+
+Some words that say **nothing** at all, with a [link](https://example.com) and a formula $a^2 + b^2$.
+
+| name | value |
+| --- | ---: |
+| first | 1 |
+| second | 22 |
+
+\`\`\`ts
+export const answer = (question: string) => question.length * 42;
+\`\`\`
+
+- one thing
+- another thing, which takes a little longer to say than the first one did
+
+`;
+const LONG_ANSWER = PARAGRAPH.repeat(Math.ceil(200_000 / PARAGRAPH.length));
+
+/** What a person feels of the page: opening, typing, reading while answers come in. */
+export async function run(): Promise<{ name: string; value: number }[]> {
+  const gateway = await startGateway();
+  const folders = makeFolders();
+  let app = await startApplication({ gatewayUrl: gateway.url, folders });
+  try {
+    const [longId, ...others] = await createConversations(app, 5);
+    await app.stop();
+    const turns = Array.from({ length: STORED_TURNS }, (_, index) => ({
+      ask: `Question ${index}`,
+      answer: `${PARAGRAPH}Answer ${index}.`,
+    }));
+    storeTurns(folders, longId ?? "", turns);
+    app = await startApplication({ gatewayUrl: gateway.url, folders });
+    const ready = await app.page.evaluate(() => performance.getEntriesByName("ready")[0]?.startTime ?? NaN);
+    const opened = await openConversation(app, longId ?? "", `Answer ${STORED_TURNS - 1}.`);
+    const scrolled = await loadByScrolling(app);
+    const typed = await typeWhileOthersStream(app, gateway, others);
+    const streamed = await streamLongAnswer(app, gateway);
+    const tools = await runManyTools(app, gateway, others[0] ?? "");
+    const memory = await memoryOfTurns(app, gateway);
+    return [
+      { name: "page loaded to the first usable conversation, ms (goal: under 1000)", value: ready },
+      { name: "opening a conversation of 2,000 messages, ms (goal: under 150)", value: opened },
+      { name: "500 older messages loaded by scrolling up: longest task, ms", value: scrolled },
+      { name: "key to screen while three conversations stream, slowest, ms (goal: under 50)", value: typed },
+      { name: "200 KB of answer: longest task of the page, ms (goal: under 100)", value: streamed },
+      {
+        name: "200 tool calls beside a second conversation: longest task, ms (goal: under 100)",
+        value: tools,
+      },
+      { name: "memory that a long turn leaves behind, MB (goal: under 5)", value: memory },
+    ].map(({ name, value }) => ({ name, value: Number(value.toFixed(1)) }));
+  } finally {
+    await app.stop();
+    await gateway.stop();
+    removeFolders(folders);
+  }
+}
+
+async function createConversations(app: RunningApplication, count: number): Promise<string[]> {
+  const ids: string[] = [];
+  for (let index = 0; index < count; index += 1) {
+    const created = await app.client("createSession");
+    if (created.ok) ids.push(created.session.id);
+  }
+  return ids;
+}
+
+const rowOf = (app: RunningApplication, id: string) =>
+  app.page.locator(`.session-item[data-session-id="${id}"]`);
+
+/** From the click on the conversation's row to its newest answer on the screen. */
+async function openConversation(app: RunningApplication, id: string, newest: string): Promise<number> {
+  const row = rowOf(app, id);
+  await row.waitFor();
+  return row.evaluate(async (element, text) => {
+    const from = performance.now();
+    (element.querySelector<HTMLElement>("button, [role=button]") ?? (element as HTMLElement)).click();
+    const shown = () => document.querySelector(".session-messages.is-active")?.textContent?.includes(text);
+    while (!shown() && performance.now() - from < 20_000) {
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+    return performance.now() - from;
+  }, newest);
+}
+
+/** Notes the longest task of the page while something happens. */
+async function longestTask(app: RunningApplication, work: () => Promise<unknown>): Promise<number> {
+  await app.page.evaluate(() => {
+    const found: number[] = [];
+    const observer = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) found.push(duration);
+    });
+    observer.observe({ entryTypes: ["longtask"] });
+    Object.assign(globalThis, { longTasks: { found, observer } });
+  });
+  await work();
+  return app.page.evaluate(() => {
+    const { found, observer } = (
+      globalThis as unknown as { longTasks: { found: number[]; observer: PerformanceObserver } }
+    ).longTasks;
+    for (const { duration } of observer.takeRecords()) found.push(duration);
+    observer.disconnect();
+    return Math.max(0, ...found);
+  });
+}
+
+const loadByScrolling = (app: RunningApplication) =>
+  longestTask(app, () =>
+    app.page.evaluate(async () => {
+      const panel = document.querySelector<HTMLElement>(".session-messages.is-active");
+      const drawn = () => panel?.querySelectorAll(".runtime-user-message").length ?? 0;
+      const deadline = performance.now() + 60_000;
+      while (panel && drawn() < 250 && performance.now() < deadline) {
+        panel.scrollTop = 0;
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+      if (drawn() < 250) throw new Error(`Only ${drawn()} questions came back.`);
+    }),
+  );
+
+const streaming = (pieces: number, everyMs: number): Step[] => [
+  { text: PARAGRAPH.repeat(20), pieces, everyMs },
+];
+
+async function typeWhileOthersStream(
+  app: RunningApplication,
+  gateway: ScriptedGateway,
+  others: readonly string[],
+): Promise<number> {
+  const running = others.slice(0, 3);
+  for (const id of running) {
+    gateway.reply(streaming(400, 10));
+    const begun = gateway.nextTurn();
+    await app.client("sendMessage", "Tell me more.", undefined, id);
+    await begun;
+  }
+  await rowOf(app, running[0] ?? "")
+    .locator("button, [role=button]")
+    .first()
+    .click();
+  await app.page.locator("#promptInput").focus();
+  await app.page.evaluate(() => {
+    const waits: number[] = [];
+    Object.assign(globalThis, { waits });
+    document
+      .querySelector("#promptInput")
+      ?.addEventListener("input", ({ timeStamp }) =>
+        requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp))),
+      );
+  });
+  await app.page.keyboard.type("The quick brown fox jumps over the lazy dog", { delay: 40 });
+  await app.page.locator("#promptInput").fill("");
+  const waits = await app.page.evaluate(() => (globalThis as unknown as { waits: number[] }).waits);
+  for (const id of running) await idle(app, id);
+  return Math.max(...waits);
+}
+
+async function idle(app: RunningApplication, id: string): Promise<void> {
+  const deadline = Date.now() + 120_000;
+  while (Date.now() < deadline) {
+    const snapshot = await app.client("getRuntimeSnapshot", id);
+    if (snapshot.ok && snapshot.phase === "idle") return;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  throw new Error("The turn did not end in time.");
+}
+
+async function turnOnScreen(app: RunningApplication, gateway: ScriptedGateway): Promise<void> {
+  const begun = gateway.nextTurn();
+  await app.say("Tell me everything.");
+  await begun;
+  await app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 120_000 });
+}
+
+const streamLongAnswer = (app: RunningApplication, gateway: ScriptedGateway) =>
+  longestTask(app, () => {
+    gateway.reply([{ text: LONG_ANSWER, pieces: LONG_ANSWER_PIECES, everyMs: 2 }]);
+    return turnOnScreen(app, gateway);
+  });
+
+const runManyTools = (app: RunningApplication, gateway: ScriptedGateway, beside: string) =>
+  longestTask(app, async () => {
+    gateway.reply(streaming(2000, 10));
+    const begun = gateway.nextTurn();
+    await app.client("sendMessage", "Go on.", undefined, beside);
+    await begun;
+    const calls = Array.from({ length: 20 }, (): Step => ({ tool: "glob", input: { pattern: "*.none" } }));
+    for (let round = 0; round < 10; round += 1) gateway.reply(calls);
+    gateway.reply("All looked through.");
+    await turnOnScreen(app, gateway);
+  });
+
+async function memoryOfTurns(app: RunningApplication, gateway: ScriptedGateway): Promise<number> {
+  const turns = 10;
+  const cdp = await app.page.context().newCDPSession(app.page);
+  const used = async () => {
+    await cdp.send("HeapProfiler.collectGarbage");
+    return (await cdp.send("Runtime.getHeapUsage")).usedSize / 2 ** 20;
+  };
+  const before = await used();
+  for (let turn = 0; turn < turns; turn += 1) {
+    gateway.reply([{ text: LONG_ANSWER, pieces: 400, everyMs: 1 }]);
+    await turnOnScreen(app, gateway);
+  }
+  return ((await used()) - before) / turns;
+}

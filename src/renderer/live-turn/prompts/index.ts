@@ -1,0 +1,4 @@
+import "./styles/prompts.css";
+import "./texts/index.ts";
+
+export { renderTurnPromptsSlot } from "./prompts-slot.ts";

@@ -1,0 +1,74 @@
+import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import { getLocale } from "../../base/index.ts";
+import type { LiveTurn, QuestionRequest } from "../model/index.ts";
+import type { PromptItem, PromptViewModel } from "../view/index.ts";
+import { announceCards } from "./announce.ts";
+import { reopenCard } from "./prompt-card.ts";
+import { questionCard } from "./question-card.ts";
+import { pruneQuestionDrafts } from "./question-drafts.ts";
+import { hookCard, permissionCard, planApprovalCard } from "./request-cards.ts";
+
+interface ShownCard {
+  item: PromptItem;
+  card: HTMLElement;
+}
+
+/** The cards of each article, by request. */
+const shownCards = new WeakMap<HTMLElement, ReadonlyMap<string, ShownCard>>();
+
+/**
+ * Shows a card for each request that waits for the user. A card stays the same element for as long as its request
+ * waits, so that caret and half-typed words outlive the coming and going of others.
+ */
+export function renderTurnPromptsSlot(
+  host: HTMLElement,
+  sessionId: string,
+  { turnId }: Pick<LiveTurn, "turnId">,
+  view: PromptViewModel,
+): void {
+  if (!sessionId) return;
+  pruneQuestionDrafts(sessionId, turnId, view.activeQuestionRequestIds);
+  const before = shownCards.get(host) ?? new Map<string, ShownCard>();
+  const cards = new Map<string, ShownCard>();
+  for (const item of view.entries) {
+    const key = `${getLocale()} ${item.requestId}`;
+    const known = before.get(key);
+    // An answer that did not arrive brings its request back under the same id.
+    if (known && known.item !== item) reopenCard(known.card);
+    cards.set(key, { item, card: known?.card ?? buildCard(sessionId, turnId, item) });
+  }
+  shownCards.set(host, cards);
+  const gone = [...before].filter(([key]) => !cards.has(key)).map(([, { card }]) => card);
+  const added = [...cards].filter(([key]) => !before.has(key)).map(([, { card }]) => card);
+  const hadFocus = gone.some((card) => card.contains(document.activeElement));
+  for (const card of gone) card.remove();
+  const inOrder = [...cards.values()].map(({ card }) => card);
+  placeInOrder(host, inOrder);
+  host.hidden = !view.visible;
+  announceCards(added);
+  // Who answers by keyboard goes on with the next card; who types elsewhere is left alone.
+  if (hadFocus) inOrder[0]?.focus();
+}
+
+/** A card that is moved loses its caret, so only those that stand in the wrong place are. */
+function placeInOrder(host: HTMLElement, cards: readonly HTMLElement[]): void {
+  let place = host.firstElementChild;
+  for (const card of cards) {
+    if (card === place) place = place.nextElementSibling;
+    else host.insertBefore(card, place);
+  }
+}
+
+const isQuestion = (item: PromptItem): item is QuestionRequest => "questions" in item && !!item.questions;
+const isHook = (item: PromptItem) => "hookName" in item;
+
+/** What is neither a question nor a hook counts as a permission, whatever else it holds. */
+const isPermission = (item: PromptItem): item is PermissionRequestedPayload => !isHook(item);
+
+function buildCard(sessionId: string, turnId: string, item: PromptItem): HTMLElement {
+  if (isQuestion(item)) return questionCard(sessionId, turnId, item);
+  if (!isPermission(item)) return hookCard(sessionId, item);
+  return item.toolName === "ExitPlanMode"
+    ? planApprovalCard(sessionId, item)
+    : permissionCard(sessionId, item);
+}

@@ -1,0 +1,134 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  const answers = {
+    respondUserQuestion: { ok: true },
+    respondPermission: { ok: false, error: "NOT_PENDING" },
+  };
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "live-turn/prompts/testing/entry.ts",
+    answers,
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(() => bench.load('<main id="host"></main><textarea id="composer"></textarea>'));
+
+/** Runs in the page, then draws the cards that wait. */
+const change = (work: (base: Entry, host: HTMLElement) => void) =>
+  bench.page.evaluate(`{
+    const host = document.getElementById("host");
+    (${work})(globalThis.base, host);
+    globalThis.base.render(host);
+  }`);
+const card = (name: string | RegExp) => bench.page.getByRole("group", { name });
+const button = (name: string) => bench.page.getByRole("button", { name, exact: true });
+
+test("a permission card shows the whole command as text, and nothing hides in it", async () => {
+  await change((base) => {
+    const command = `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \u202Etxt.exe`;
+    base.askPermission("p1", "bash", { command, workdir: "/srv", description: "Says hi" });
+  });
+  const subjects = card("Allow this? Run a command").locator("pre");
+  expect(await subjects.allTextContents()).toEqual([
+    `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \\u{202E}txt.exe`,
+    "workdir: /srv",
+  ]);
+  const [height, whole] = await subjects.first().evaluate((pre) => [pre.clientHeight, pre.scrollHeight]);
+  expect(height).toBeLessThan(whole ?? 0);
+});
+
+test("an answer that failed says so once, and the card can be answered again", async () => {
+  const { page } = bench;
+  await change((base) => base.askPermission("p1", "webfetch", { url: "https://example.com/a" }));
+  await button("Refuse").click();
+  await button("Always allow this tool").click();
+  await page.getByText("This was already answered").nth(1).waitFor();
+  expect(await page.locator(".toast-warning").count()).toBe(2);
+  expect(await bench.calls("respondPermission")).toEqual([
+    ["session", "p1", false, undefined],
+    ["session", "p1", true, { remember: true }],
+  ]);
+  await change((base) => base.turn.hooks.set("h1", { requestId: "h1", hookName: "" }));
+  await card("Allow this tool? A hook asks first").getByRole("button", { name: "Allow" }).click();
+  await page.locator(".toast-error").waitFor();
+});
+
+test("caret and half-typed words outlive other cards; a draft outlives its own", async () => {
+  const { page } = bench;
+  await change((base) =>
+    base.askQuestions(
+      "q1",
+      { question: "Why?" },
+      { question: "Who?", options: ["Ana", "Bo"], multiSelect: true },
+    ),
+  );
+  await button("Bo").click();
+  await page.getByRole("textbox", { name: "Why?" }).pressSequentially("Because it is late");
+  await page.keyboard.press("Home");
+  await change((base) => base.askPermission("p1", "read", { filePath: "/etc/hosts" }));
+  await page.keyboard.type("Just ");
+  await change((base, host) => {
+    base.turn.permissions.clear();
+    base.renderStoredTurn(base.addHost());
+    base.render(host);
+    host.replaceWith(base.addHost());
+    document.body.lastElementChild?.setAttribute("id", "host");
+  });
+  await change(() => undefined);
+  expect(await page.getByRole("textbox", { name: "Why?" }).inputValue()).toBe("Just Because it is late");
+  expect(await button("Bo").getAttribute("aria-pressed")).toBe("true");
+  await button("Send answers").click();
+  expect(await bench.calls("respondUserQuestion")).toEqual([
+    ["session", "q1", { "Why?": "Just Because it is late", "Who?": ["Bo"] }, "Just Because it is late\nBo"],
+  ]);
+});
+
+test("new cards are announced but leave the focus where it is; who answers by keyboard goes on to the next", async () => {
+  const { page } = bench;
+  await change(() => undefined);
+  await page.locator("#composer").focus();
+  await change((base) => {
+    base.askQuestions("q1", { question: "Tea?", options: ["Yes", "No"] });
+    base.askQuestions("q2", { question: "Milk?", options: ["Sure", "Never"] });
+  });
+  expect(await page.getByRole("log").innerText()).toContain("A question for you Tea?");
+  await page.keyboard.type("My words");
+  expect(await page.locator("#composer").inputValue()).toBe("My words");
+
+  await button("Yes").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await change((base) => base.turn.questions.delete("q1"));
+  await page.keyboard.press("Enter");
+  expect(await card("for you Milk?").evaluate((next) => next === document.activeElement)).toBe(true);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  expect((await bench.calls("respondUserQuestion")).map(([, id, answers]) => [id, answers])).toEqual([
+    ["q1", { "Tea?": "Yes" }],
+    ["q2", { "Milk?": "Sure" }],
+  ]);
+});
+
+test("a double click answers one card, and a request that comes back can be answered again", async () => {
+  await change((base) => {
+    base.askQuestions("q1", { question: "One?", options: ["Yes"] });
+    base.askQuestions("q2", { question: "Two?", options: ["Yes"] });
+  });
+  await bench.page.evaluate(`{
+    const [first, second] = document.querySelectorAll("#host button");
+    first.dispatchEvent(new MouseEvent("click", { detail: 1 }));
+    second.dispatchEvent(new MouseEvent("click", { detail: 2 }));
+  }`);
+  await change((base) => base.askQuestions("q1", { question: "One?", options: ["Yes"] }));
+  await card(/One/).getByRole("button").click();
+  expect((await bench.calls("respondUserQuestion")).map(([, id]) => id)).toEqual(["q1", "q1"]);
+});

@@ -1,0 +1,89 @@
+import sign from "lucide-static/icons/message-circle-question-mark.svg?raw";
+import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
+import { client, el, t } from "../../base/index.ts";
+import type { QuestionRequest } from "../model/index.ts";
+import { actionButton, actionRow, answerOnPress, promptCard } from "./prompt-card.ts";
+import {
+  answersAtOnce,
+  chooseOption,
+  collectQuestionAnswers,
+  type QuestionOption,
+  questionOptions,
+} from "./question-answers.ts";
+import { getQuestionDrafts, type QuestionDraft } from "./question-drafts.ts";
+
+export function questionCard(sessionId: string, turnId: string, request: QuestionRequest): HTMLElement {
+  const { requestId, questions, subagent } = request;
+  const title = subagent?.sessionId ? "subagent.questionCardTitle" : "turn.question.cardTitle";
+  const card = promptCard(sign, t(title));
+  card.ariaLabel = [t(title), ...questions.map(({ question }) => question)].join(" ");
+  const drafts = getQuestionDrafts({ sessionId, turnId, requestId }, questions.length);
+  const send = () => {
+    const { answers, summary } = collectQuestionAnswers(questions, drafts);
+    return client.respondUserQuestion(sessionId, requestId, answers, summary);
+  };
+  const isSentAtOnce = answersAtOnce(questions);
+  questions.forEach((question, index) => {
+    const draft = drafts[index];
+    if (!draft) return;
+    const options = questionOptions(question);
+    const block = options.length > 0 ? choices(question, options, draft) : freeText(question, draft);
+    card.append(block);
+    if (!isSentAtOnce) return;
+    for (const button of block.querySelectorAll("button")) answerOnPress(button, send);
+  });
+  if (questions.length > 0 && !isSentAtOnce) {
+    card.append(actionRow(actionButton(t("question.submit"), send, { look: "btn-main" })));
+  }
+  return card;
+}
+
+const labelOf = ({ question }: UserQuestion): string => question || t("question.freeAnswerPrompt");
+
+const heading = (question: UserQuestion): HTMLElement =>
+  el("span", "assistant-question-label", { textContent: labelOf(question), dir: "auto" });
+
+function choices(
+  question: UserQuestion,
+  options: readonly QuestionOption[],
+  draft: QuestionDraft,
+): HTMLElement {
+  const { multiSelect } = question;
+  const block = el("div", "assistant-question-block", { role: "group", "aria-label": labelOf(question) });
+  const list = el("div", "assistant-question-options");
+  const buttons = options.map(({ label, description }) => {
+    const button = el("button", "assistant-question-option", { type: "button", dir: "auto" });
+    button.append(el("span", "", { textContent: label }));
+    if (description) button.append(el("small", "", { textContent: description }));
+    button.addEventListener("click", () => {
+      if (button.ariaDisabled === "true") return;
+      draft.chosen = chooseOption(draft.chosen, label, multiSelect);
+      paint();
+    });
+    return { label, button };
+  });
+  const paint = () => {
+    for (const { label, button } of buttons) button.ariaPressed = String(draft.chosen.includes(label));
+  };
+  paint();
+  list.append(...buttons.map(({ button }) => button));
+  block.append(heading(question));
+  if (multiSelect) block.append(el("small", "", { textContent: t("question.chooseSeveral") }));
+  block.append(list);
+  return block;
+}
+
+function freeText(question: UserQuestion, draft: QuestionDraft): HTMLElement {
+  const block = el("label", "assistant-question-block");
+  const input = el("textarea", "field assistant-question-input", {
+    rows: 2,
+    dir: "auto",
+    placeholder: t("question.otherPlaceholder"),
+  });
+  input.value = draft.text;
+  input.addEventListener("input", () => {
+    draft.text = input.value;
+  });
+  block.append(heading(question), input);
+  return block;
+}

@@ -1,0 +1,86 @@
+import planSign from "lucide-static/icons/list-checks.svg?raw";
+import permissionSign from "lucide-static/icons/shield.svg?raw";
+import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import { client, el, t } from "../../base/index.ts";
+import { renderMarkdownContent } from "../../content/index.ts";
+import { type HookRequest, textOf } from "../model/index.ts";
+import { permissionLabelForView } from "../status/index.ts";
+import { permissionSubject } from "./permission-subject.ts";
+import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
+
+/** "Always" holds for the very command or path of these; for any other tool it holds for the tool as a whole. */
+const REMEMBERED_AS_ASKED: ReadonlySet<string> = new Set([
+  "bash",
+  "edit",
+  "write",
+  "patch",
+  "external_directory",
+]);
+
+export function permissionCard(sessionId: string, request: PermissionRequestedPayload): HTMLElement {
+  const { requestId, toolName, description, input } = request;
+  const card = promptCard(
+    permissionSign,
+    t("permission.approveActionTitle"),
+    permissionLabelForView(request),
+  );
+  for (const text of permissionSubject(input)) {
+    card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
+  }
+  const reason = description || textOf(input?.description);
+  if (reason) card.append(note(t("permission.reason", { reason })));
+  const answer = (allow: boolean, options?: { remember: boolean }) => () =>
+    client.respondPermission(sessionId, requestId, allow, options);
+  const scope = REMEMBERED_AS_ASKED.has(String(toolName).toLowerCase()) ? "" : "Tool";
+  card.append(
+    actionRow(
+      actionButton(t("permission.approve"), answer(true), { look: "btn-main" }),
+      actionButton(t("permission.deny"), answer(false), { look: "btn-edged" }),
+      actionButton(t(`permission.approveRememberShort${scope}`), answer(true, { remember: true }), {
+        title: t(`permission.approveRemember${scope}`),
+      }),
+    ),
+  );
+  return card;
+}
+
+export function planApprovalCard(sessionId: string, request: PermissionRequestedPayload): HTMLElement {
+  const { requestId, planPreview, planPreviewTruncated, input } = request;
+  const card = promptCard(planSign, t("plan.readyTitle"));
+  const plan = (planPreview || textOf(input?.plan)).trim();
+  if (plan) {
+    const body = el("div", "assistant-plan-body markdown-body");
+    renderMarkdownContent(body, plan);
+    card.append(body);
+  }
+  if (planPreviewTruncated) card.append(note(t("plan.truncated")));
+  const keepPlanning = { message: t("plan.keepPlanningMessage") };
+  card.append(
+    actionRow(
+      actionButton(t("plan.approve"), () => client.respondPermission(sessionId, requestId, true), {
+        look: "btn-main",
+      }),
+      actionButton(
+        t("plan.keepPlanning"),
+        () => client.respondPermission(sessionId, requestId, false, keepPlanning),
+        { look: "btn-edged" },
+      ),
+    ),
+  );
+  return card;
+}
+
+export function hookCard(sessionId: string, { requestId, hookName }: HookRequest): HTMLElement {
+  const card = promptCard(permissionSign, t("turn.hook.confirmTitle"), textOf(hookName) || t("hook.title"));
+  const answer = (allow: boolean) => () => client.respondHook(sessionId, textOf(requestId), allow);
+  card.append(
+    actionRow(
+      actionButton(t("hook.allowTool"), answer(true), { look: "btn-main" }),
+      actionButton(t("hook.denyTool"), answer(false), { look: "btn-edged" }),
+    ),
+  );
+  return card;
+}
+
+const note = (text: string): HTMLElement =>
+  el("p", "assistant-prompt-note", { textContent: text, dir: "auto" });

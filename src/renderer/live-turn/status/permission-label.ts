@@ -1,0 +1,22 @@
+import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import { t } from "../../base/index.ts";
+
+const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
+  ["bash", "permission.kind.bash"],
+  ["edit", "permission.kind.edit"],
+  ["write", "permission.kind.write"],
+  ["read", "permission.kind.read"],
+  ["webfetch", "permission.kind.webfetch"],
+  ["websearch", "permission.kind.websearch"],
+  ["external_directory", "permission.kind.externalDirectory"],
+]);
+
+type Request = Partial<Pick<PermissionRequestedPayload, "toolName" | "title" | "subagent">>;
+
+/** What a permission request asks to allow, in a few words. */
+export function permissionLabelForView({ toolName = "", title = "", subagent }: Request): string {
+  const prefix = subagent?.sessionId ? `${t("subagent.promptPrefix")} · ` : "";
+  const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
+  if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
+  return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
+}

@@ -1,0 +1,68 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "live-turn/status/testing/entry.ts" });
+  await bench.load();
+}, 60_000);
+afterAll(() => bench?.stop());
+
+const inPage = <Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> =>
+  bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+
+test("memories and task outcome show once a turn is over, in the language of the page", async () => {
+  const shown = await inPage(async (base) => {
+    const header = document.createElement("header");
+    const host = document.createElement("div");
+    const turn = base.newLiveTurn("t1", 0);
+    const items = [{ label: "偏好", labelEn: "Taste", scope: "session", source: "chat" }];
+    turn.memoryUsage = { used: true, count: 1, mode: "semantic", items, truncated: true };
+    turn.taskRun = null;
+    const draw = (sealed: boolean) => {
+      const chip = base.renderTurnMemoryChip(header, turn);
+      base.renderTaskRunSummary(host, turn, sealed);
+      return [chip?.title ?? null, header.childElementCount, host.hidden ? "" : host.textContent];
+    };
+    const live = draw(false);
+    const meta = { taskRun: { status: "failed" } };
+    turn.final = { type: "turn.failed", payload: { record: { meta } }, ts: 1 };
+    const over = draw(true);
+    await base.setLocale("zh-CN", { persist: false });
+    const translated = draw(true);
+    turn.memoryUsage = null;
+    return [live, over, translated, draw(false)];
+  });
+  const failed = "What came of itFailed · Evidence: 0 · Open risks: 0 · Checks: not needed";
+  expect(shown).toEqual([
+    [null, 0, ""],
+    ["Memories used: 1 (found by meaning)\n• Taste (this conversation) · chat\n…", 1, failed],
+    [
+      "使用了 1 条记忆（按含义查找）\n• 偏好 (本对话) · chat\n…",
+      1,
+      "任务结果失败 · 依据：0 · 未解决的风险：0 · 核查：无需核查",
+    ],
+    [null, 0, ""],
+  ]);
+});
+
+test("the status line is written only when it changes", async () => {
+  const writes = await inPage(async (base) => {
+    const line = document.createElement("span");
+    let count = 0;
+    new MutationObserver((records) => {
+      count += records.length;
+    }).observe(line, { childList: true });
+    for (const text of ["Working", "Working", "", "Working", "Done in 3 s"])
+      base.applyStatusDisplay(line, text);
+    await Promise.resolve();
+    return [count, line.textContent, line.hidden];
+  });
+  expect(writes).toEqual([2, "Done in 3 s", false]);
+});

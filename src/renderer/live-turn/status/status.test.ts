@@ -1,0 +1,171 @@
+import { expect, test } from "vitest";
+import type { TimelineEntry } from "../../../shared/turn/index.ts";
+import { type LiveTurn, newLiveTurn, type TurnEnd } from "../model/index.ts";
+import {
+  buildStatusText,
+  buildThinkingGroupSummary,
+  buildThinkingSummaryLabel,
+  buildToolDurationSuffix,
+  formatTokenCount,
+  permissionLabelForView,
+  progressPercent,
+  shouldGroupFinishedThinking,
+  subagentMetadataLineForView,
+  subagentPanelSummaryForView,
+  subagentStatusTextForView,
+  summarizeTurnUsage,
+  taskRunSummaryForView,
+} from "./index.ts";
+
+const START = 1_000_000;
+const turn = (changes: Partial<LiveTurn> = {}): LiveTurn => ({ ...newLiveTurn("t1", START), ...changes });
+const running = (name: string) => new Map([["1", { id: "1", name, status: "running" }]]);
+const end = (type: TurnEnd["type"], payload: TurnEnd["payload"] = {}): TurnEnd => ({
+  type,
+  payload,
+  ts: START,
+});
+
+test.each<[string, Partial<LiveTurn>, number, string]>([
+  ["just begun", {}, 400, "Starting"],
+  ["three seconds in", { phase: "streaming" }, 3_900, "Waiting for the model · 3 s · Esc to stop"],
+  [
+    "with tokens",
+    { phase: "tool_running", tools: running("Apply_Patch"), usage: { input_tokens: 1200 } },
+    3_000,
+    "Editing files · 3 s · 1.2k tokens · Esc to stop",
+  ],
+  ["an unknown tool", { tools: running("weather") }, 0, "Using a tool"],
+  ["prose after a thought", { phase: "streaming", thinkingText: "Hm" }, 0, "Thinking"],
+  ["paused with a tool left running", { phase: "paused", tools: running("bash") }, 0, "Paused"],
+  ["asking", { phase: "awaiting_user" }, 90_000, "Waiting for you"],
+  ["stopping", { phase: "stopping" }, 90_000, "Stopping…"],
+])("the status line of a live turn: %s", (_name, changes, after, text) => {
+  expect(buildStatusText(turn(changes), {}, START + after)).toBe(text);
+});
+
+test.each<[string, Partial<LiveTurn>, string]>([
+  ["short", { final: end("turn.completed"), durationMs: 400 }, "Done in 1 s"],
+  ["nothing known", { final: end("turn.completed") }, ""],
+  [
+    "from its record",
+    {
+      final: end("turn.completed", {
+        record: { durationMs: 61_000, usage: { inputTokens: 1500, outputTokens: 20 } },
+      }),
+    },
+    "Done in 61 s · 1.5k tokens in, 20 out",
+  ],
+  ["interrupted", { final: end("turn.interrupted"), durationMs: 9_000 }, "Stopped"],
+])("the status line of a finished turn: %s", (_name, changes, text) => {
+  expect(buildStatusText(turn(changes), { sealed: true })).toBe(text);
+});
+
+test("a failure never reads as success", () => {
+  const finished = turn({ final: end("turn.completed"), durationMs: 9_000 });
+  expect(buildStatusText(finished, { sealed: true, failed: true })).toBe("This did not work out");
+});
+
+test("usage is read from every form that engines give it", () => {
+  const summary = (input: number, output: number) => ({ input, output, total: input + output });
+  expect(summarizeTurnUsage({ usage: { input_tokens: 3, output_tokens: "4" } })).toEqual(summary(3, 4));
+  const perModel = { big: { inputTokens: 10, outputTokens: 1 }, small: { input_tokens: 5 }, list: [1] };
+  expect(summarizeTurnUsage(perModel)).toEqual(summary(15, 1));
+  expect(summarizeTurnUsage({ estimatedTokens: 5000, input_tokens: -3 })).toEqual({
+    ...summary(0, 0),
+    total: 5000,
+  });
+  expect([summarizeTurnUsage({}), summarizeTurnUsage("12")]).toEqual([null, null]);
+  expect([0, 950, 1500, 12_000, 999_999, 2_000_000].map(formatTokenCount)).toEqual([
+    "",
+    "950",
+    "1.5k",
+    "12k",
+    "1000k",
+    "2M",
+  ]);
+});
+
+test("a thought shows its newest words, and how long it took", () => {
+  const thought = (text: string, ms: number): TimelineEntry & { kind: "thinking" } => ({
+    kind: "thinking",
+    id: text,
+    text,
+    startTs: START,
+    ts: START + ms,
+    collapsed: false,
+    status: "done",
+  });
+  const long = `${"a".repeat(150)} ${"b".repeat(71)}`;
+  expect(buildThinkingSummaryLabel(long, true)).toBe(`Thinking: …${"b".repeat(71)}`);
+  expect(buildThinkingSummaryLabel(`${"b".repeat(30)}😀${"b".repeat(70)}`, true)).toBe(
+    `Thinking: …${"b".repeat(70)}`,
+  );
+  expect(buildThinkingSummaryLabel(thought("Hm", 1400), false)).toBe("Thought for 1 s");
+  expect(buildThinkingSummaryLabel(thought("Hm", 400), false)).toBe("Thought about it");
+  const thoughts = [thought("One", 400), thought(" ", 9000), thought("Two", 1200)];
+  expect(buildThinkingGroupSummary(thoughts)).toBe("Thought 2 times, 2 s in all");
+  expect([shouldGroupFinishedThinking(thoughts, true), shouldGroupFinishedThinking(thoughts, false)]).toEqual(
+    [true, false],
+  );
+});
+
+test("tool rows and progress say only what is known", () => {
+  const suffix = (status: string, ts: number) => buildToolDurationSuffix({ status, startTs: 0, ts }, 9000);
+  expect([suffix("done", 80), suffix("done", 1234), suffix("running", 80), suffix("pending", 5000)]).toEqual([
+    "",
+    " · 1.2s",
+    " · 9.0s",
+    "",
+  ]);
+  const percents = [
+    { percent: 0 },
+    { percent: 0, current: 0, total: 3 },
+    { percent: 140 },
+    { writtenBytes: 50, totalBytes: 200 },
+    { current: "?", total: 5 },
+    null,
+  ].map(progressPercent);
+  expect(percents).toEqual([null, 0, 100, 25, null, null]);
+});
+
+test("permissions are named by their kind, else by what the engine says", () => {
+  const subagent = { sessionId: "s", rawRequestId: "r" };
+  expect(permissionLabelForView({ toolName: "bash", title: "npm test", subagent })).toBe(
+    "Helper · Run a command（npm test）",
+  );
+  expect([{ toolName: "Bash" }, { toolName: "Bash", title: "ls" }, {}].map(permissionLabelForView)).toEqual([
+    "Bash",
+    "ls",
+    "Use a tool",
+  ]);
+});
+
+test("sub-agents say what they are at, and first that they wait for the user", () => {
+  const subagent = { sessionId: "ses_2", tools: [], phase: "editing" };
+  const waiting = { ...subagent, pendingPermissions: [{}] };
+  expect(subagentStatusTextForView({ subagent })).toBe("Editing files");
+  expect(subagentStatusTextForView({ subagent: waiting })).toBe("Waiting for you");
+  expect(subagentStatusTextForView({ subagent: { ...subagent, phase: "new" }, status: "failed" })).toBe(
+    "Failed",
+  );
+  expect(
+    subagentMetadataLineForView({ metadata: { toolcalls: 3, model: { modelID: "m1" } }, subagent: waiting }),
+  ).toBe("Session ses_2 · Steps: 3 · Waiting for you: 1 · Model m1");
+  expect(subagentPanelSummaryForView([{ status: "failed" }, { status: "running" }])).toBe(
+    "Helpers: 1 of 2 failed",
+  );
+});
+
+test("a task's summary counts open risks only, in words for people", () => {
+  const run = {
+    completionStatus: "delivered_unverified",
+    evidence: [{}, {}],
+    risks: [{ status: "resolved" }],
+    verification: { status: "unverified" },
+  };
+  expect(taskRunSummaryForView(run)).toBe(
+    "Done, not checked · Evidence: 2 · Open risks: 0 · Checks: not confirmed",
+  );
+  expect(taskRunSummaryForView(null)).toBe("");
+});

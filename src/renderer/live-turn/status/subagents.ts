@@ -1,0 +1,90 @@
+import type { ToolEntry } from "../../../shared/turn/index.ts";
+import { t } from "../../base/index.ts";
+import { type LiveTool, listOf, recordOf, type SubagentRecord, textOf } from "../model/index.ts";
+
+/** The call that started a sub-agent, with what is known of the sub-agent itself. */
+export type SubagentEntry = Partial<Pick<ToolEntry, "input" | "title" | "status" | "metadata">> & {
+  readonly subagent?: SubagentRecord | null;
+};
+
+const SEPARATOR = " · ";
+
+export function subagentDescriptionForView({ input, title }: SubagentEntry): string {
+  return textOf(input?.description).trim() || title || textOf(input?.prompt) || t("tool.subagentTask");
+}
+
+export function subagentLabelForView({ input }: SubagentEntry): string {
+  const type = (textOf(input?.subagent_type) || textOf(input?.subagentType)).trim();
+  return type ? type.charAt(0).toUpperCase() + type.slice(1) : t("tool.subagent");
+}
+
+export function subagentMetadataLineForView({ metadata = {}, subagent }: SubagentEntry): string {
+  const id = textOf(metadata.sessionId) || textOf(metadata.sessionID) || subagent?.sessionId;
+  const calls = Number(
+    metadata.toolcalls ?? metadata.toolCalls ?? metadata.calls ?? subagent?.tools?.length ?? 0,
+  );
+  const waiting = pendingPromptsOf(subagent);
+  const chosen = recordOf(metadata.model);
+  const model = textOf(chosen?.modelID) || textOf(chosen?.modelId) || textOf(metadata.model);
+  return [
+    id && t("subagent.session", { id }),
+    calls > 0 && t("subagent.toolCalls", { count: calls }),
+    waiting > 0 && t("subagent.waitingForUser", { count: waiting }),
+    model && t("subagent.model", { model }),
+  ]
+    .filter(Boolean)
+    .join(SEPARATOR);
+}
+
+export function subagentPhaseLabelForView(
+  subagent: SubagentRecord | null | undefined,
+  fallbackStatus = "",
+): string {
+  const key = `subagent.phase.${subagent?.phase ?? ""}`;
+  const phase = t(key);
+  if (phase !== key) return phase;
+  if (fallbackStatus === "running") return t("subagent.status.running");
+  if (fallbackStatus === "failed") return t("subagent.status.failed");
+  const isDone = fallbackStatus === "done" || fallbackStatus === "completed";
+  return t(isDone ? "subagent.status.done" : "subagent.status.pending");
+}
+
+export function subagentStatusTextForView({ status, subagent }: SubagentEntry): string {
+  if (pendingPromptsOf(subagent) > 0) return t("subagent.status.awaitingUser");
+  return subagentPhaseLabelForView(subagent, status);
+}
+
+export function subagentCurrentToolForView({ subagent }: SubagentEntry): LiveTool | null {
+  const tools = subagent?.tools ?? [];
+  return tools.find(({ id }) => id === subagent?.currentToolId) ?? tools.at(-1) ?? null;
+}
+
+/** The panel stands open while there is something to watch. */
+export const subagentPanelOpenForView = (entries: readonly SubagentEntry[], sealed: boolean): boolean =>
+  !sealed && entries.some(({ status }) => status === "running" || status === "failed");
+
+export function subagentPanelSummaryForView(entries: readonly SubagentEntry[]): string {
+  const total = entries.length;
+  const failed = entries.filter(({ status }) => status === "failed").length;
+  if (failed > 0) return t("subagent.summaryFailed", { failed, total });
+  const running = entries.filter(({ status }) => status === "running").length;
+  return running > 0
+    ? t("subagent.summaryRunning", { running, total })
+    : t("subagent.summaryDone", { total });
+}
+
+export function subagentTranscriptTextForView(subagent: SubagentRecord | null | undefined): string {
+  const text = textOf(subagent?.textFull).trim();
+  return text && `${t("subagent.transcriptOutput")}\n${text}`;
+}
+
+export function subagentStatsLineForView({ subagent }: SubagentEntry): string {
+  return ["runningTools", "doneTools", "nestedTasks"]
+    .map((name) => ({ name, count: Number(subagent?.stats?.[name] ?? 0) }))
+    .filter(({ count }) => count > 0)
+    .map(({ name, count }) => t(`subagent.stats.${name}`, { count }))
+    .join(SEPARATOR);
+}
+
+const pendingPromptsOf = (subagent: SubagentRecord | null | undefined): number =>
+  listOf(subagent?.pendingPermissions).length + listOf(subagent?.pendingQuestions).length;

@@ -1,0 +1,53 @@
+import { el, t } from "../../base/index.ts";
+import { type LiveTurn, listOf, recordOf, textOf } from "../model/index.ts";
+
+/** The outcome of a task in one line; "" without a task. */
+export function taskRunSummaryForView(taskRun: unknown): string {
+  const run = recordOf(taskRun);
+  if (!run) return "";
+  const openRisks = listOf(run.risks).filter((risk) => recordOf(risk)?.status !== "resolved");
+  return t("task.summary.compact", {
+    status: wordFor("task.outcome", textOf(run.completionStatus) || textOf(run.status) || "completed"),
+    evidence: listOf(run.evidence).length,
+    risks: openRisks.length,
+    verification: wordFor("task.verification", textOf(recordOf(run.verification)?.status) || "not_required"),
+  });
+}
+
+/** A status that has no words yet stands as it is. */
+function wordFor(group: string, status: string): string {
+  const key = `${group}.${status}`;
+  const word = t(key);
+  return word === key ? status : word;
+}
+
+/** Shows, below the work of a finished turn, what came of its task. */
+export function renderTaskRunSummary(host: HTMLElement | null, turn: LiveTurn, sealed: boolean): void {
+  if (!host) return;
+  const taskRun = turn.taskRun ?? recordOf(turn.final?.payload.record?.meta)?.taskRun;
+  const summary = sealed ? taskRunSummaryForView(taskRun) : "";
+  host.hidden = !summary;
+  if (!summary) {
+    host.replaceChildren();
+    return;
+  }
+  const known = host.querySelector(":scope > .assistant-taskrun-summary");
+  const details = known ?? buildDetails();
+  if (!known) host.replaceChildren(details);
+  write(details, ".assistant-taskrun-summary-title", t("task.summary.title"));
+  write(details, ".assistant-taskrun-summary-body", summary);
+}
+
+function buildDetails(): HTMLElement {
+  const details = el("details", "assistant-taskrun-summary");
+  details.append(
+    el("summary", "assistant-taskrun-summary-title"),
+    el("div", "assistant-taskrun-summary-body"),
+  );
+  return details;
+}
+
+function write(root: Element, selector: string, text: string): void {
+  const element = root.querySelector(selector);
+  if (element && element.textContent !== text) element.textContent = text;
+}

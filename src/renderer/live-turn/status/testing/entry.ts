@@ -1,0 +1,3 @@
+export * from "../../../base/index.ts";
+export { newLiveTurn } from "../../model/index.ts";
+export * from "../index.ts";

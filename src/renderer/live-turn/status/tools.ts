@@ -1,0 +1,47 @@
+import type { ToolEntry } from "../../../shared/turn/index.ts";
+import { t } from "../../base/index.ts";
+import { recordOf } from "../model/index.ts";
+
+const TIMED: ReadonlySet<string> = new Set(["done", "failed", "running"]);
+const SHORTEST_SHOWN_MS = 100;
+
+type ToolState = { readonly name?: string; readonly status?: string };
+
+/** The status of a tool row in a word. */
+export function buildToolStatusLabel(tool: ToolState | string): string {
+  const { name = "", status = "" } = typeof tool === "string" ? { status: tool } : tool;
+  if (status === "failed") return t("tool.status.failed");
+  if (status === "running") return t("tool.status.running");
+  return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
+}
+
+/** What stands after the status: how long the call took, or has taken so far. */
+export function buildToolDurationSuffix(
+  { status, startTs, ts }: Partial<Pick<ToolEntry, "status" | "startTs" | "ts">>,
+  now = Date.now(),
+): string {
+  const end = status === "running" ? now : ts;
+  if (!status || !TIMED.has(status) || typeof startTs !== "number" || typeof end !== "number") return "";
+  const span = end - startTs;
+  return span >= SHORTEST_SHOWN_MS ? ` · ${(span / 1000).toFixed(1)}s` : "";
+}
+
+/** How far a progress record says the work is, from 0 to 100; null when it doesn't say. */
+export function progressPercent(progress: unknown): number | null {
+  const record = recordOf(progress);
+  if (!record) return null;
+  const explicit = finite(record.percent ?? record.value);
+  const current = finite(record.current ?? record.done ?? record.writtenBytes ?? record.currentBytes);
+  const total = finite(record.total ?? record.max ?? record.totalBytes);
+  const range = current !== null && total !== null && total > 0 ? (current / total) * 100 : null;
+  // Without amounts, a 0 only says that nothing is known yet.
+  if (explicit !== null) return explicit <= 0 && range === null ? null : clamp(explicit);
+  return range === null ? null : clamp(range);
+}
+
+const clamp = (percent: number): number => Math.min(100, Math.max(0, percent));
+
+function finite(value: unknown): number | null {
+  const number = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof number === "number" && Number.isFinite(number) ? number : null;
+}
