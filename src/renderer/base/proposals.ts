@@ -46,7 +46,7 @@ export function showProposal(proposal: Proposal): OpenProposal {
     );
     card.append(
       el("h2", "proposal-title", { textContent: proposal.title }),
-      el("p", "proposal-message", { textContent: proposal.message }),
+      el("p", "proposal-message", { dir: "auto", textContent: proposal.message }),
       actions,
     );
   });

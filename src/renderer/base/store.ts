@@ -24,6 +24,8 @@ export interface PageState {
   runningSessionId: string | null;
   /** Attachments that wait for the next message. */
   pendingFiles: readonly StagedFile[];
+  /** How freely the agent may act in conversations without a mode of their own; null until it was read. */
+  permissionModeId: string | null;
   /** The skill selection of the active conversation; its shape belongs to the skills popover. */
   sessionSkills: unknown;
 }
@@ -47,6 +49,7 @@ const DEFAULTS: PageState = {
   isBusy: false,
   runningSessionId: null,
   pendingFiles: [],
+  permissionModeId: null,
   sessionSkills: undefined,
 };
 

@@ -9,17 +9,22 @@ export interface PageParts {
   /** The composer. */
   refreshSendEnabled(): void;
   renderMessageQueue(sessionId: string, queue: readonly QueuedMessage[]): void;
+  clearPromptSuggestions(): void;
+  /** Reads the permission mode of the conversation on screen anew. */
+  refreshSessionPermissionSelect(): unknown;
   /** Shows or removes what an empty conversation offers. */
   syncWorkbenchEmptyState(list: HTMLElement): void;
   /** The tree of workspaces. */
   updateSessionRunningIndicators(): void;
   touchSessionUsage(sessionId: string, time: number): void;
   refreshProjectTree(): void;
+  /** The selection, the status dots and the message counts. */
+  updateProjectTreeChrome(): void;
   /** The strip with the running turn's plan. */
   renderLiveTaskStrip(turn: LiveTurn | null): void;
-  /** The card in which a draft of a scheduled task is accepted or refused. */
-  createScheduledDraftFromMessage(sessionId: string, messageId: string, button: HTMLButtonElement): unknown;
-  rejectScheduledDraftFromMessage(sessionId: string, messageId: string, button: HTMLButtonElement): unknown;
+  /** Makes the scheduled task that a draft proposes, or lets the agent do the work now instead. */
+  createScheduledDraftFromMessage: ScheduledDraftAction | null;
+  rejectScheduledDraftFromMessage: ScheduledDraftAction | null;
   /** A line that says which character speaks from here on. */
   appendSwitchNoticeArticle(
     list: HTMLElement,
@@ -31,18 +36,28 @@ export interface PageParts {
   openDiagnostics: (() => void) | null;
 }
 
+/** The button shows that the main process is at it. Without the action, a draft has no button for it. */
+export type ScheduledDraftAction = (
+  sessionId: string,
+  messageId: string,
+  button: HTMLButtonElement,
+) => unknown;
+
 const nothing = () => undefined;
 
 export const pageParts: PageParts = {
   refreshSendEnabled: nothing,
   renderMessageQueue: nothing,
+  clearPromptSuggestions: nothing,
+  refreshSessionPermissionSelect: nothing,
   syncWorkbenchEmptyState: nothing,
   updateSessionRunningIndicators: nothing,
   touchSessionUsage: nothing,
   refreshProjectTree: nothing,
+  updateProjectTreeChrome: nothing,
   renderLiveTaskStrip: nothing,
-  createScheduledDraftFromMessage: nothing,
-  rejectScheduledDraftFromMessage: nothing,
+  createScheduledDraftFromMessage: null,
+  rejectScheduledDraftFromMessage: null,
   appendSwitchNoticeArticle: nothing,
   openDiagnostics: null,
 };

@@ -19,6 +19,8 @@ export interface PageBench {
 interface FakeMain {
   listeners: Record<string, ((payload: unknown) => void)[]>;
   calls: Record<string, unknown[][]>;
+  /** Set by an entry whose main process remembers what it was told; it then answers every call. */
+  answer?: (member: string, values: unknown[]) => unknown;
 }
 
 declare global {
@@ -88,9 +90,13 @@ function installFakeMain(answers: Record<string, unknown>): void {
         return () => undefined;
       }
       fake.calls[name] = [...(fake.calls[name] ?? []), [argument, ...others]];
-      return Promise.resolve(answers[name]);
+      return Promise.resolve(fake.answer ? fake.answer(name, [argument, ...others]) : answers[name]);
     };
-  const client = new Proxy({}, { get: (_target, name) => member(String(name)) });
+  const loopbackAddress = (url: string) => url.replace(/^app-(?:blob|file):\//, `${location.origin}/media`);
+  const client = new Proxy(
+    {},
+    { get: (_target, name) => (name === "loopbackAddress" ? loopbackAddress : member(String(name))) },
+  );
   Object.assign(globalThis, { fakeMain: fake, assistantClient: client });
 }
 
@@ -101,6 +107,8 @@ async function bundle(entry: string): Promise<Map<string, string>> {
     logLevel: "error",
     root: RENDERER,
     resolve: { conditions: ["production", "module", "browser"] },
+    // A library's build leaves this to whoever uses it; the page's own build fills it in.
+    define: { "process.env.NODE_ENV": '"production"' },
     build: {
       write: false,
       minify: false,

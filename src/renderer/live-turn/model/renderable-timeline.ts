@@ -20,16 +20,27 @@ export function answerEntries(timeline: readonly TimelineEntry[]): TextEntry[] {
   return before.slice(start + 1).filter((entry) => entry.kind === "text");
 }
 
-export const lastTimelineText = ({ timeline }: Pick<LiveTurn, "timeline">): string =>
-  answerEntries(timeline)
+/** The answer as far as the timeline tells it; null when the agent has not said anything. */
+export function lastTimelineText({ timeline }: Pick<LiveTurn, "timeline">): string | null {
+  const entries = answerEntries(timeline);
+  if (entries.length === 0) return null;
+  return entries
     .map(({ text }) => text)
-    .join("");
+    .join("")
+    .trim();
+}
+
+/** A turn that failed tells why in the answer's place. What the agent had said by then stays with its work. */
+function isAnswerReplaced(turn: LiveTurn): boolean {
+  const told = turn.final?.type === "turn.failed" ? turn.final.payload.assistant : undefined;
+  return typeof told === "string" && !told.includes(lastTimelineText(turn) ?? "");
+}
 
 /** What the process section shows: all that happened but the answer, which stands for itself. */
 export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
   const timeline =
     turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
-  const answer = new Set<TimelineEntry>(answerEntries(timeline));
+  const answer = new Set<TimelineEntry>(isAnswerReplaced(turn) ? [] : answerEntries(timeline));
   return timeline.filter((entry) => {
     if (entry.kind === "text") return !answer.has(entry) && entry.text.trim() !== "";
     return entry.kind !== "notice" || isShown(entry);

@@ -47,6 +47,8 @@ export interface RuntimeStore {
   refreshRuntimeSession(sessionId: string): Promise<boolean>;
   /** Takes over a loaded page of messages. The caller draws them, so nobody is notified. */
   syncCommittedMessages(sessionId: string, messages: readonly ShownMessage[] | undefined): void;
+  /** For a conversation whose latest turns were removed: what ended last must not stay on screen. */
+  forgetLiveTurn(sessionId: string): void;
   evictRuntimeSessionCaches(limit?: number): string[];
 }
 
@@ -186,6 +188,10 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     refreshRuntimeSession: refresh,
     syncCommittedMessages(sessionId, messages) {
       if (sessionId) syncCommittedMessages(sessionOf(sessionId), Array.isArray(messages) ? messages : []);
+    },
+    forgetLiveTurn(sessionId) {
+      const session = cache.peek(sessionId)?.session;
+      if (session?.liveTurn?.final) session.liveTurn = null;
     },
     evictRuntimeSessionCaches: cache.evict,
   };

@@ -17,6 +17,9 @@ export type TurnSlotName = (typeof TURN_VIEW_SLOT_ORDER)[number];
 /** A block that a tool, a stored turn or a file of the turn gave: read its fields with care. */
 export type ResultBlock = LooseRecord;
 
+/** What a block is shown as. */
+export type ArtifactType = "image" | "pdf" | "html" | "markdown" | "chart" | "video" | "audio" | "file";
+
 export interface GeneratedFile {
   path: string;
   bytes: number;

@@ -1,0 +1,260 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+type Entry = typeof import("./wiring/testing/entry.ts");
+
+const BODY = `<style>.session-messages { position: absolute; inset: 0; overflow: auto }</style>
+  <h1 id="projectTitle"></h1><span id="sessionStatus"></span><span id="sessionMeta"></span>
+  <button id="interruptBtn">Stop</button>
+  <div id="sessionMessagesStack" style="position: relative; height: 400px"></div>
+  <section id="diffPanel" hidden></section>
+  <form id="composer"><textarea id="promptInput"></textarea></form>`;
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "conversation/wiring/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(BODY);
+  await inPage((base) => base.startPage());
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const refresh = () => inPage((base) => base.refreshState().then(() => undefined));
+const text = (selector: string) => bench.page.locator(selector).innerText();
+/** The turns on screen, in their order. */
+const shown = () =>
+  bench.page
+    .locator(".session-messages.is-active .messages > article")
+    .evaluateAll((all) =>
+      all.map((article) => article.dataset.messageKey ?? `live:${article.dataset.turnId}`),
+    );
+const turnKeys = (name: string, count: number) =>
+  Array.from({ length: count }, (_, index) => [
+    `user:${name}${index + 1}`,
+    `assistant:${name}${index + 1}`,
+  ]).flat();
+
+test("the first state brings the conversation, its title and its true length", async () => {
+  await inPage((base) => {
+    base.main.messages.a = base.turns(60, "a");
+  });
+  await refresh();
+  await expect.poll(shown).toEqual(turnKeys("a", 60).slice(-50));
+  expect(await text("#projectTitle")).toBe("Revenue by region, Q3");
+  expect(await text("#sessionStatus")).toBe("Ready");
+  expect(await text("#sessionMeta")).toBe("in review");
+  const listed = await inPage((base) => base.activeSession()?.messageCount);
+  expect(listed).toBe(120);
+  expect(await inPage((base) => base.store.get("permissionModeId"))).toBe("ask");
+});
+
+test("all there is comes while scrolling up, once and in order, and starts no engine", async () => {
+  await inPage((base) => {
+    base.main.messages.a = base.turns(60, "a");
+  });
+  await refresh();
+  for (let page = 0; page < 2; page += 1) {
+    await bench.page.evaluate(() => document.querySelector(".session-messages.is-active")?.scrollTo(0, 0));
+    await expect.poll(async () => (await shown()).length).toBe(page ? 120 : 100);
+  }
+  expect(await shown()).toEqual(turnKeys("a", 60));
+  const reads = (await bench.calls("getSessionConversation")).map(([, options]) => options);
+  expect(
+    reads.every((options) => "preferLocal" in Object(options) || Object(options).allowEngineSpawn === false),
+  ).toBe(true);
+  expect(await inPage((base) => base.loadOlderConversationForSession("a"))).toBe(false);
+});
+
+test("what opens above the composer does not push the newest words out of sight", async () => {
+  await refresh();
+  const below = () =>
+    bench.page.evaluate(async () => {
+      const panel = document.querySelector(".session-messages.is-active");
+      const stack = document.getElementById("sessionMessagesStack");
+      if (!panel || !stack) throw new Error("There is no conversation.");
+      stack.style.height = `${stack.clientHeight - 100}px`;
+      await new Promise((resolve) => setTimeout(resolve, 60));
+      return Math.round(panel.scrollHeight - panel.scrollTop - panel.clientHeight);
+    });
+  expect(await below()).toBe(0);
+  await bench.page.locator(".session-messages.is-active").hover();
+  await bench.page.mouse.wheel(0, -150);
+  await bench.page.waitForTimeout(100);
+  expect(await below()).toBeGreaterThan(150);
+});
+
+describe("what is on screen gets the next message", () => {
+  const both = async () => [
+    await inPage((base) => base.store.get("activeSessionId")),
+    await bench.page.locator(".session-messages.is-active").getAttribute("data-session-id"),
+  ];
+
+  test("when the state was asked for before another conversation was opened", async () => {
+    await refresh();
+    await inPage(async (base) => {
+      const state = structuredClone(base.main.state);
+      base.main.answers.getFullState = () => new Promise((resolve) => setTimeout(resolve, 60, state));
+      const refreshed = base.refreshState();
+      base.applySessionSwitch({ ok: true }, "b");
+      await refreshed;
+    });
+    expect(await both()).toEqual(["b", "b"]);
+    expect(await shown()).toEqual(turnKeys("b", 2));
+  });
+
+  test("when messages of the one that was left arrive last", async () => {
+    await refresh();
+    await inPage(async (base) => {
+      const { a } = base.main.messages;
+      const slow = { ok: true, conversation: a, total: 6, hasMore: false, nextBefore: null };
+      base.main.answers.getSessionConversation = (id: string) =>
+        new Promise((resolve) =>
+          setTimeout(
+            resolve,
+            id === "a" ? 80 : 5,
+            id === "a" ? slow : { ...slow, conversation: base.turns(2, "b") },
+          ),
+        );
+      void base.refreshState();
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      base.applySessionSwitch({ ok: true }, "b");
+      await new Promise((resolve) => setTimeout(resolve, 120));
+    });
+    expect(await both()).toEqual(["b", "b"]);
+    expect(await inPage((base) => base.store.get("conversation").length)).toBe(4);
+  });
+
+  test("and a refused switch changes nothing", async () => {
+    await refresh();
+    await inPage((base) => base.applySessionSwitch({ ok: false, detail: "It is gone." }, "b"));
+    expect(await both()).toEqual(["a", "a"]);
+    expect(await text(".toast")).toBe("It is gone.");
+  });
+});
+
+test("what was said out of sight stands behind what is stored", async () => {
+  await refresh();
+  await inPage((base) => {
+    base.pushEvents("b", "b3", ["turn.started"], ["user.committed", { text: "And now?" }]);
+    base.pushEvents("b", "b3", ["turn.completed", { assistant: "Done.", messageId: "b3-a" }]);
+    base.applySessionSwitch({ ok: true }, "b");
+  });
+  await expect.poll(shown).toEqual(turnKeys("b", 3));
+});
+
+test("a conversation that cannot be read does not pass for an empty one", async () => {
+  await inPage(({ main }) => {
+    main.answers.getSessionConversation = () => ({ ok: false, error: "DISCONNECTED" });
+  });
+  await refresh();
+  expect(await text(".toast")).toContain("could not be loaded");
+  expect(await bench.page.locator(".session-messages").getAttribute("data-loading")).toBe("");
+});
+
+test("a question counts only while its turn runs", async () => {
+  await refresh();
+  const question = {
+    question: "Which?",
+    header: "Which",
+    options: [],
+    multiSelect: false,
+    allowCustom: true,
+  };
+  await bench.page.evaluate((asked) => {
+    const base = globalThis.base as unknown as Entry;
+    base.pushEvents(
+      "a",
+      "t1",
+      ["turn.started"],
+      ["user_question.requested", { requestId: "q1", questions: [asked] }],
+    );
+  }, question);
+  await expect.poll(() => text("#sessionStatus")).toBe("Waiting");
+  expect(await bench.page.locator("#interruptBtn").isVisible()).toBe(true);
+  expect(await bench.page.getAttribute("#promptInput", "placeholder")).toBe(
+    "Add to this task, or ask something new",
+  );
+  expect(await inPage((base) => base.hasPendingUserQuestion("a"))).toBe(true);
+  await inPage((base) => base.respondPendingUserQuestionFromComposer("a", "The first"));
+  expect(await bench.calls("respondUserQuestion")).toEqual([
+    ["a", "q1", { answer: "The first" }, "The first"],
+  ]);
+
+  await inPage((base) => base.pushEvents("a", "t1", ["turn.interrupted", { assistant: "" }]));
+  await expect.poll(() => text("#sessionStatus")).toBe("Ready");
+  expect(await bench.page.locator("#interruptBtn").isVisible()).toBe(false);
+  expect(await inPage((base) => base.respondPendingUserQuestionFromComposer("a", "A new task"))).toEqual({
+    ok: false,
+    error: "NO_PENDING_QUESTION",
+  });
+});
+
+test("a suggestion to remember takes neither focus nor Enter, and is made once", async () => {
+  const { page } = bench;
+  await refresh();
+  await page.locator("#promptInput").fill("half a sen");
+  const suggest = (key: string) =>
+    page.evaluate(
+      (name) =>
+        (globalThis.base as unknown as Entry).pushEvents("a", "a3", [
+          "memory.proposal",
+          { proposal: { key: name, text: `Always ${name}` } },
+        ]),
+      key,
+    );
+  for (const key of ["metric", "metric", "short"]) await suggest(key);
+  await page.keyboard.type("tence");
+  await page.keyboard.press("Enter");
+  expect(await page.locator("#promptInput").inputValue()).toBe("half a sentence\n");
+  expect(await page.locator(".proposal-message").allInnerTexts()).toEqual(["Always metric"]);
+  await page.getByRole("button", { name: "Remember" }).click();
+  await expect.poll(() => page.locator(".proposal-message").allInnerTexts()).toEqual(["Always short"]);
+  await page.getByRole("button", { name: "No, thanks" }).click();
+  await expect.poll(() => bench.calls("dismissMemoryProposal")).toEqual([["a", "short"]]);
+  expect(await bench.calls("approveMemoryProposal")).toEqual([["a", "metric"]]);
+  expect(await page.locator(".proposal-message").count()).toBe(0);
+});
+
+test("only the newest answer can be tried again", async () => {
+  await inPage(({ main, turns }) => {
+    main.messages.a = turns(2, "a").map((message) => ({ ...message, failed: message.role === "assistant" }));
+  });
+  await refresh();
+  const retry = bench.page.getByRole("button", { name: "Try again" });
+  await retry.first().click();
+  expect(await text(".toast")).toContain("Only the latest answer");
+  await inPage(({ main }) => {
+    main.answers.retryLastMessage = () => ({ ok: false, error: "BUSY", detail: "Still at work." });
+  });
+  await retry.click();
+  await expect.poll(() => text(".toast-error")).toBe("Still at work.");
+  expect(await retry.isEnabled()).toBe(true);
+});
+
+test("going back removes the turns after it, also the one that has just ended", async () => {
+  const { page } = bench;
+  await refresh();
+  await inPage((base) => {
+    base.pushEvents("a", "a4", ["turn.started"], ["user.committed", { text: "And now?" }]);
+    base.pushEvents("a", "a4", ["turn.completed", { assistant: "Done.", messageId: "a4-a" }]);
+  });
+  await expect.poll(shown).toEqual(turnKeys("a", 4));
+  await inPage(({ main, turns }) => {
+    main.answers.rewindSession = () => {
+      main.messages.a = turns(1, "a");
+      return { ok: true, conversation: main.messages.a };
+    };
+  });
+  await page.locator(".assistant-rewind-btn").nth(1).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Go back" }).click();
+  await expect.poll(shown).toEqual(turnKeys("a", 1));
+  expect(await bench.calls("rewindSession")).toEqual([["a", "a2", "engine-a2"]]);
+});

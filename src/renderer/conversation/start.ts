@@ -1,0 +1,29 @@
+import { keepNewestInSight, loadOlderConversationForSession, updateTopbarTitles } from "./chrome/index.ts";
+import { connectView, initMessageUi, type TurnArticleFunctions } from "./view/index.ts";
+import {
+  appendArticleActions,
+  appendScheduledDraftArticle,
+  connectClocks,
+  type LiveClocks,
+  refreshRuntimeSnapshot,
+  syncComposerForActiveSession,
+} from "./wiring/index.ts";
+
+/** What draws turns, and keeps their clocks going. */
+export type ConversationArticles = TurnArticleFunctions & LiveClocks;
+
+/** The first step, before any conversation is drawn. `wireMessageIpc` follows, and `refreshState` once all is there. */
+export function initConversation(articles: ConversationArticles): void {
+  connectClocks(articles);
+  connectView({
+    articles,
+    loadOlderConversationForSession,
+    refreshRuntimeSnapshot,
+    syncComposerForActiveSession,
+    updateTopbarTitles,
+    appendArticleActions,
+    appendScheduledDraftArticle,
+  });
+  initMessageUi();
+  keepNewestInSight();
+}

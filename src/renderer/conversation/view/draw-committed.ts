@@ -1,0 +1,159 @@
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { atNextFrame, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
+import {
+  committedMessagesForRender,
+  isCommittedRenderCurrent,
+  mergeSwitchNotices,
+  orderCommittedMessages,
+} from "./committed-model.ts";
+import { drawMessage, removeArticle } from "./draw-message.ts";
+import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
+import { changeList } from "./keep-place.ts";
+import { messageKey } from "./render-keys.ts";
+import { looksSame } from "./same-message.ts";
+import { peekSessionView, type SessionView } from "./session-panels.ts";
+
+/*
+ * Makes a panel's list what the conversation's messages are. The newest are drawn first, at once; what lies above
+ * follows over the next frames, so that opening a long conversation takes no longer than opening a short one.
+ */
+
+/** The first pass fills the screen; those after it leave the frames smooth. */
+const FIRST_PASS_MS = 40;
+const PASS_MS = 8;
+/** Articles that get into the list together: each time moves all that lie below. */
+const PLACED_TOGETHER = 40;
+
+export interface CommittedOptions {
+  /** Draws exactly this many of the latest messages. */
+  windowCount?: number;
+  /** Lets go of what lies above the usual window. */
+  trim?: boolean;
+  /** An empty conversation is one, not merely one that is not loaded. */
+  force?: boolean;
+}
+
+interface Entry {
+  readonly key: string;
+  readonly message: ShownMessage;
+}
+
+/** What belongs on the page, oldest first, each message once. */
+function wantedEntries(view: SessionView, session: RuntimeSession, options: CommittedOptions): Entry[] {
+  const { sessionId, oldestKey } = view;
+  const { windowCount, trim } = options;
+  const all = orderCommittedMessages(mergeSwitchNotices(session.committedMessages, session.switchNotices));
+  const start = all.length - committedMessagesForRender(all, { sessionId, windowCount }).length;
+  const named = all.map((message, position) => ({ key: messageKey(message, position), message }));
+  const oldest = trim || !oldestKey ? -1 : named.findIndex(({ key }) => key === oldestKey);
+  const wanted = new Map<string, Entry>();
+  for (const entry of named.slice(oldest < 0 ? start : Math.min(start, oldest)))
+    if (!wanted.has(entry.key) && !shouldSkipCommittedAssistantForLiveTurn(session, entry.message))
+      wanted.set(entry.key, entry);
+  return [...wanted.values()];
+}
+
+function isDrawn({ drawn }: SessionView, { key, message }: Entry): boolean {
+  const known = drawn.get(key);
+  if (!known || !looksSame(known.message, message)) return false;
+  // The next comparison is with the newest copy, which is mostly the very same.
+  if (known.message !== message) drawn.set(key, { ...known, message });
+  return true;
+}
+
+export function drawCommittedMessages(
+  view: SessionView,
+  session: RuntimeSession,
+  options: CommittedOptions,
+): void {
+  // The messages of a conversation that was not shown for long are let go of, and come back with its next page.
+  if (session.committedMessages.length === 0 && !options.force) return;
+  const entries = wantedEntries(view, session, options);
+  const keys = new Set(entries.map(({ key }) => key));
+  const gone = [...view.drawn].filter(([key]) => !keys.has(key));
+  const pending = entries.filter((entry) => !isDrawn(view, entry));
+  view.oldestKey = entries[0]?.key ?? null;
+  if (gone.length === 0 && pending.length === 0 && view.drawing === null) return;
+
+  const mine = Symbol("drawing");
+  view.drawing = mine;
+  /** What the first pass has drawn is placed at once, however little it is. */
+  let waiting = PLACED_TOGETHER;
+  const pass = (budgetMs: number) => {
+    if (view.drawing !== mine) return;
+    waiting += drawNewest(view, pending, budgetMs);
+    const isLast = pending.length === 0;
+    if (isLast) view.drawing = null;
+    if (isLast || waiting >= PLACED_TOGETHER || !fillsScreen(view)) {
+      waiting = 0;
+      placeArticles(view, session, entries);
+    }
+    if (!isLast) atNextFrame(() => changeList(view, () => pass(PASS_MS)));
+  };
+  changeList(view, () => {
+    for (const [key, { article }] of gone) {
+      view.drawn.delete(key);
+      if (article) removeArticle(article);
+    }
+    pass(FIRST_PASS_MS);
+  });
+}
+
+const fillsScreen = ({ panel }: SessionView): boolean => panel.scrollHeight > panel.clientHeight;
+
+/** Takes messages from the end of the list until the time is over. Answers how many they were. */
+function drawNewest(view: SessionView, pending: Entry[], budgetMs: number): number {
+  const end = performance.now() + budgetMs;
+  let count = 0;
+  for (let entry = pending.pop(); entry; entry = performance.now() < end ? pending.pop() : undefined) {
+    drawEntry(view, entry);
+    count += 1;
+  }
+  return count;
+}
+
+/** Draws a message anew, or for the first time: then an answer takes over the article in which its turn ran. */
+function drawEntry(view: SessionView, { key, message }: Entry): void {
+  const { drawn, liveArticles } = view;
+  const isAnswer = message.role === "assistant";
+  const live = isAnswer ? liveArticles.get(turnIdOf(message)) : undefined;
+  if (live) liveArticles.delete(live.turn.turnId);
+  const known = drawn.get(key)?.article ?? null;
+  const current = known ?? live?.article ?? null;
+  const article = drawMessage(view, message, key, isAnswer ? current : null);
+  drawn.set(key, { message, article });
+  if (article && current?.isConnected && current !== article) current.before(article);
+  for (const old of [known, live?.article]) if (old && old !== article) removeArticle(old);
+}
+
+function placeArticles(view: SessionView, session: RuntimeSession, entries: readonly Entry[]): void {
+  const { list, drawn, liveArticles } = view;
+  const running = liveArticles.get(liveInsertAnchorTurnId(session))?.article ?? null;
+  /** The next element whose place is known; an ended turn without a committed answer stays where it is. */
+  const following = (article: Element): Element | null => {
+    let next = article.nextElementSibling;
+    while (next && next !== running && !next.hasAttribute("data-message-key")) next = next.nextElementSibling;
+    return next;
+  };
+  let next: Element | null = running;
+  for (const { key } of entries.toReversed()) {
+    const article = drawn.get(key)?.article;
+    if (!article) continue;
+    if (article.parentElement !== list || following(article) !== next) list.insertBefore(article, next);
+    next = article;
+  }
+}
+
+/** Whether the page shows exactly the messages that it should. */
+export function isConversationRenderCurrent(sessionId: string): boolean {
+  const view = peekSessionView(sessionId);
+  if (!view) return false;
+  const entries = wantedEntries(view, runtimeStore.getRuntimeSession(sessionId), { trim: true });
+  return isCommittedRenderCurrent({
+    hasSessionView: true,
+    hasRenderedContent: view.list.hasChildNodes(),
+    renderedKeyCount: view.drawn.size,
+    renderMessageCount: entries.length,
+    unrenderedCount: entries.filter((entry) => !isDrawn(view, entry)).length,
+  });
+}

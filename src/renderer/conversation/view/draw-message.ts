@@ -1,0 +1,88 @@
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { el } from "../../base/index.ts";
+import { disposeRendererTree } from "../../content/index.ts";
+import {
+  type LiveTurn,
+  legacyLiveTurnFromMessage,
+  liveTurnFromRecord,
+  textOf,
+} from "../../live-turn/index.ts";
+import { pageParts } from "../page-parts.ts";
+import { viewHooks } from "./hooks.ts";
+import { hasScheduledDraft } from "./live-model.ts";
+import type { SessionView } from "./session-panels.ts";
+import { drawUserMessage } from "./user-message.ts";
+
+/**
+ * The article of a committed message, not yet in its place; null for a message that is nothing to see. `current`
+ * is the article that shows it now, or that of its turn while it ran: an answer is drawn into it, so that a reader
+ * keeps the place, the selection and what is unfolded.
+ */
+export function drawMessage(
+  view: SessionView,
+  message: ShownMessage,
+  key: string,
+  current: HTMLElement | null,
+): HTMLElement | null {
+  try {
+    const article = drawByRole(view, message, key, current);
+    if (article) article.dataset.messageKey = key;
+    return article;
+  } catch (error) {
+    // One broken record must not take the rest of the conversation with it.
+    console.error("[conversation] a message is shown as plain text:", error);
+    const plain = el("article", "assistant-turn-article is-plain", { dir: "auto" });
+    plain.textContent = textOf(message.content);
+    plain.dataset.messageKey = key;
+    return plain;
+  }
+}
+
+function drawByRole(
+  view: SessionView,
+  message: ShownMessage,
+  key: string,
+  current: HTMLElement | null,
+): HTMLElement | null {
+  const { sessionId, list } = view;
+  if (message.role === "user") return drawUserMessage(sessionId, message);
+  if (message.role === "notice")
+    return taken(list, () => pageParts.appendSwitchNoticeArticle(list, message, null, key));
+  if (message.role !== "assistant") return null;
+  if (hasScheduledDraft(message))
+    return taken(list, () => viewHooks().appendScheduledDraftArticle(sessionId, message, null, key));
+  return drawAnswer(sessionId, message, current);
+}
+
+/** The element that a function has added to the list. */
+function taken(list: HTMLElement, add: () => void): HTMLElement | null {
+  const before = list.lastElementChild;
+  add();
+  const added = list.lastElementChild;
+  if (added === before || !(added instanceof HTMLElement)) return null;
+  added.remove();
+  return added;
+}
+
+function drawAnswer(sessionId: string, message: ShownMessage, current: HTMLElement | null): HTMLElement {
+  const { articles, appendArticleActions } = viewHooks();
+  const turn = storedTurn(message);
+  const failed = Boolean(message.failed);
+  let article = current;
+  if (article) {
+    articles.renderLiveTurnArticle(article, turn, { sessionId, failed, sealed: true });
+    for (const actions of article.querySelectorAll(":scope > .assistant-article-actions")) actions.remove();
+  } else {
+    article = articles.renderSealedTurnArticle(turn, failed, sessionId);
+  }
+  appendArticleActions(article, sessionId, message);
+  return article;
+}
+
+const storedTurn = (message: ShownMessage): LiveTurn =>
+  message.record ? liveTurnFromRecord(message.record) : legacyLiveTurnFromMessage(message);
+
+export function removeArticle(article: HTMLElement): void {
+  disposeRendererTree(article);
+  article.remove();
+}

@@ -1,0 +1,40 @@
+import { createLatest, cssEscape } from "../../base/index.ts";
+import { atNextFrame } from "../../live-turn/index.ts";
+import { scrollPanelToElement } from "../scroll-to-element.ts";
+import { loadOlderMessages } from "./older-messages.ts";
+import { isShown, peekSessionView, type SessionView } from "./session-panels.ts";
+
+const MAX_OLDER_LOADS = 40;
+
+const jumps = createLatest();
+const nextFrame = () => new Promise<void>((resolve) => atNextFrame(resolve));
+
+/** Goes to the prompt of a turn, and loads older messages until it is there. Of two jumps the later one counts. */
+export async function jumpToTurnForSession(
+  sessionId: string,
+  panel: HTMLElement | null,
+  turnId: string,
+): Promise<void> {
+  const view = peekSessionView(sessionId);
+  if (!view || !turnId || view.panel !== panel) return;
+  const isLatest = jumps.begin();
+  const isWanted = () => isLatest() && isShown(view) && peekSessionView(sessionId) === view;
+  const find = async () => {
+    await drawingEnds(view, isWanted);
+    return view.list.querySelector<HTMLElement>(`:scope > [data-turn-id="${cssEscape(turnId)}"]`);
+  };
+
+  let target = await find();
+  for (let loads = 0; !target && isWanted() && loads < MAX_OLDER_LOADS; loads += 1) {
+    const hasLoaded = await loadOlderMessages(view);
+    await nextFrame();
+    target = await find();
+    if (!hasLoaded) break;
+  }
+  if (target && isWanted()) scrollPanelToElement(panel, target);
+}
+
+/** Messages are drawn over several frames; what is not there yet may still come. */
+async function drawingEnds(view: SessionView, isWanted: () => boolean): Promise<void> {
+  while (view.drawing !== null && isWanted()) await nextFrame();
+}

@@ -1,0 +1,167 @@
+import { describe, expect, test } from "vitest";
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { newLiveTurn, type RuntimeSession } from "../../live-turn/index.ts";
+import {
+  isCurrentRetryTarget,
+  rewindActionTarget,
+  scheduledDraftPreviewModel,
+  shouldShowRetryAction,
+} from "./answer-model.ts";
+import {
+  buildMinimapItems,
+  committedMessagesForRender,
+  mergeSwitchNotices,
+  orderCommittedMessages,
+  resetCommittedWindowCount,
+} from "./committed-model.ts";
+import {
+  liveInsertAnchorTurnId,
+  liveTurnRenderMode,
+  runtimeVisualSig,
+  shouldSkipCommittedAssistantForLiveTurn,
+} from "./live-model.ts";
+import { messageKey } from "./render-keys.ts";
+import { looksSame } from "./same-message.ts";
+
+const at = (minute: number) => new Date(Date.UTC(2025, 0, 1, 10, minute)).toISOString();
+const said = (role: string, turnId: string, minute?: number, more: ShownMessage = {}): ShownMessage => ({
+  role,
+  ...(turnId && { turnId }),
+  id: `${role}-${turnId}`,
+  content: `${role} ${turnId}`,
+  ...(minute !== undefined && { timestamp: at(minute) }),
+  ...more,
+});
+const session = (parts: Partial<RuntimeSession>) =>
+  ({
+    phase: "idle",
+    turnId: null,
+    liveTurn: null,
+    queue: [],
+    committedMessages: [],
+    switchNotices: [],
+    ...parts,
+  }) as unknown as RuntimeSession;
+
+test("messages stand in the order of their turns, each prompt above its answer", () => {
+  const messages = [
+    said("assistant", "none"),
+    said("assistant", "2", 4),
+    said("user", "3", 6),
+    said("user", "2", 5),
+    said("user", "1", 1),
+    said("assistant", "1", 9, { timestamp: undefined, record: { startedAt: at(2) } }),
+  ];
+  const notices = [
+    { bindingVersion: 3, mode: "character", characterName: "Ada", ts: Date.parse(at(3)) } as const,
+  ];
+  const ids = orderCommittedMessages(mergeSwitchNotices(messages, notices)).map(({ id }) => id);
+  const expected = ["user-1", "assistant-1", "character-binding-notice:3", "user-2", "assistant-2", "user-3"];
+  expect(ids).toEqual([...expected, "assistant-none"]);
+  expect(buildMinimapItems({ committedMessages: messages }).map(({ turnId }) => turnId)).toEqual([
+    "1",
+    "2",
+    "3",
+  ]);
+});
+
+describe("how many of the latest messages are drawn", () => {
+  const count = (total: number, windowCount?: number, sessionId = "w") => {
+    const messages = Array.from({ length: total }, (_, index) => said("user", `${index}`, index));
+    return committedMessagesForRender(messages, { sessionId, windowCount }).length;
+  };
+
+  test("all of a short conversation, the last ones of a long one, and no fewer than before", () => {
+    expect(count(161, undefined, "new")).toBe(80);
+    expect([count(160), count(161)]).toEqual([160, 160]);
+    resetCommittedWindowCount("w");
+    expect([0, -3, 2.5].map((windowCount) => count(200, windowCount))).toEqual([80, 80, 80]);
+  });
+
+  test("what the reader scrolled up for, and 240 of it from then on", () => {
+    expect([count(300, 300), count(300)]).toEqual([300, 240]);
+  });
+});
+
+test("an answer is shown once, live or committed", () => {
+  const liveTurn = newLiveTurn("t", 0);
+  const answer = said("assistant", "t", 1);
+  const draft = said("assistant", "t", 1, { meta: { scheduledDraft: { title: "News" } } });
+  const running = session({ phase: "streaming", turnId: "t", liveTurn, committedMessages: [answer] });
+  expect(liveTurnRenderMode(running)).toBe("render");
+  expect(shouldSkipCommittedAssistantForLiveTurn(running, answer)).toBe(true);
+  expect(liveInsertAnchorTurnId(running)).toBe("t");
+  expect(shouldSkipCommittedAssistantForLiveTurn(running, draft)).toBe(false);
+  expect(liveTurnRenderMode(session({ liveTurn, committedMessages: [draft] }))).toBe("remove-duplicate");
+
+  const final = { type: "turn.completed", payload: {}, ts: 1 } as const;
+  const ended = session({ liveTurn: { ...liveTurn, final }, committedMessages: [answer] });
+  expect(liveTurnRenderMode(ended)).toBe("remove-duplicate");
+  expect(liveTurnRenderMode({ ...ended, committedMessages: [] })).toBe("render");
+  expect(liveInsertAnchorTurnId(ended)).toBe("");
+});
+
+test("a conversation counts as changed when a message joins it", () => {
+  const liveTurn = newLiveTurn("t", 0);
+  const before = runtimeVisualSig(session({ liveTurn }));
+  expect(runtimeVisualSig(session({ liveTurn, committedMessages: [said("user", "t2")] }))).not.toBe(before);
+});
+
+test("each message has a name of its own", () => {
+  const steer = (content: string, meta = {}) =>
+    said("user", "t", 1, { content, meta: { steer: true, ...meta } });
+  const messages = [
+    said("user", "t"),
+    steer("go on", { steerSeq: 1 }),
+    steer("go on", { steerSeq: 2 }),
+    steer("go   on"),
+    { id: "x" },
+    { role: "user" },
+  ];
+  expect(messages.map(messageKey)).toEqual([
+    "user:t",
+    "user:t:steer:1",
+    "user:t:steer:2",
+    "user:t:steer:go on",
+    "x",
+    "user:5:5",
+  ]);
+});
+
+test("a new copy of a message is drawn only when it looks different", () => {
+  const record = { turnId: "t", tools: [{ id: "1" }] };
+  const message = said("assistant", "t", 1, { record });
+  expect(looksSame(message, { ...structuredClone(message), failed: false, meta: { projected: true } })).toBe(
+    true,
+  );
+  const changes: ShownMessage[] = [
+    { content: "else" },
+    { failed: true },
+    { record: { ...record, tools: [{ id: "2" }] } },
+    { meta: { scheduledDraft: { status: "created" } } },
+  ];
+  for (const change of changes) expect(looksSame(message, { ...message, ...change })).toBe(false);
+});
+
+test("what can be done with an answer", () => {
+  const failed = said("assistant", "t", 1, { failed: true });
+  expect(shouldShowRetryAction(failed)).toBe(true);
+  expect(shouldShowRetryAction(said("assistant", "t", 1, { record: { terminal: "turn.stalled" } }))).toBe(
+    true,
+  );
+  expect(shouldShowRetryAction({ ...failed, record: { meta: { outcomeUnknown: true } } })).toBe(false);
+  expect(isCurrentRetryTarget([said("user", "t"), { ...failed }], failed)).toBe(true);
+  expect(isCurrentRetryTarget([failed, said("user", "t2")], failed)).toBe(false);
+  expect(rewindActionTarget(failed)).toBeNull();
+  const target = { turnId: "t", engineMessageId: "e" };
+  expect(rewindActionTarget({ record: target })).toEqual(target);
+  const scheduledDraft = { status: "rejecting", draft: { title: "News" }, task: { nextRunAt: at(0) } };
+  expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft } })).toEqual({
+    messageId: "m",
+    created: false,
+    rejecting: true,
+    title: "News",
+    scheduleText: "",
+    nextRunAt: at(0),
+  });
+});

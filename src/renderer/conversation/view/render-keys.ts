@@ -1,0 +1,14 @@
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { messageText } from "../../live-turn/index.ts";
+
+/** It joined a turn that was running. */
+export const isSteering = ({ steer, meta }: ShownMessage): boolean => Boolean(steer || meta?.steer);
+
+/** Names a message on the page, whichever of its copies it is; its place tells those apart that have no name. */
+export function messageKey(message: ShownMessage, position: number): string {
+  const { id, role = "", turnId, timestamp } = message;
+  if (!turnId || !role) return id || `${role}:${timestamp || position}:${position}`;
+  if (!isSteering(message)) return `${role}:${turnId}`;
+  const sequence = message.steerSeq ?? message.meta?.steerSeq ?? (messageText(message) || position);
+  return `${role}:${turnId}:steer:${sequence}`;
+}

@@ -1,0 +1,205 @@
+import {
+  initScrollToBottom,
+  isNearBottom,
+  isUserScrollDetached,
+  onLocaleChange,
+  scrollToBottom,
+  scrollToBottomAfterLayout,
+  store,
+} from "../../base/index.ts";
+import { type LiveTurn, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
+import { pageParts } from "../page-parts.ts";
+import { buildMinimapItems } from "./committed-model.ts";
+import { drawCommittedMessages } from "./draw-committed.ts";
+import { removeArticle } from "./draw-message.ts";
+import { jumpToTurnForSession } from "./history-scroll.ts";
+import { viewHooks } from "./hooks.ts";
+import { changeList } from "./keep-place.ts";
+import {
+  liveTurnRenderMode,
+  runtimeVisualSig,
+  shouldFollowLiveRender,
+  shouldThrottleLiveRender,
+  shouldUpdateConversationMinimap,
+  turnIdOf,
+} from "./live-model.ts";
+import {
+  allSessionViews,
+  ensurePanel,
+  isShown,
+  peekSessionView,
+  removeSessionMessages,
+  type SessionView,
+  showSessionMessages,
+} from "./session-panels.ts";
+
+const LIVE_RENDER_THROTTLE_MS = 150;
+
+export interface RenderConversationOptions {
+  /** Brings the panel in line with the messages whatever was drawn before; what looks the same stays. */
+  force?: boolean;
+  forceScrollBottom?: boolean;
+  /**
+   * Does not follow new content. The reader's place is kept by the view itself, also while older messages come in
+   * above: callers leave the panel's offset alone.
+   */
+  preserveScroll?: boolean;
+  /** Draws exactly this many of the latest messages. */
+  windowCount?: number;
+}
+
+export interface RuntimeRenderOptions {
+  /** Draws also when the conversation looks as it did the last time. */
+  force?: boolean;
+  preserveScroll?: boolean;
+}
+
+/** Called once at the start of the page. */
+export function initMessageUi(): void {
+  initScrollToBottom();
+  onLocaleChange(redrawForLanguage);
+}
+
+function redrawForLanguage(): void {
+  const shown = allSessionViews().find(isShown);
+  for (const { sessionId } of allSessionViews()) removeSessionMessages(sessionId);
+  if (!shown) return;
+  showSessionMessages(shown.sessionId);
+  renderConversation(shown.sessionId, { force: true, forceScrollBottom: true });
+}
+
+/** Draws a conversation's stored messages and its running turn. */
+export function renderConversation(sessionId: string, options: RenderConversationOptions = {}): void {
+  const view = ensurePanel(sessionId);
+  if (!view) return;
+  const { force, forceScrollBottom, preserveScroll, windowCount } = options;
+  if (forceScrollBottom) scrollToBottom(true, view.panel);
+  const session = runtimeStore.getRuntimeSession(sessionId);
+  drawCommittedMessages(view, session, { windowCount, force, trim: true });
+  renderRuntimeSession(sessionId, { force, preserveScroll });
+  pageParts.syncWorkbenchEmptyState(view.list);
+  if (!forceScrollBottom) return;
+  // Now, so that no frame shows another place, and once more when everything has its size.
+  scrollToBottom(true, view.panel);
+  scrollToBottomAfterLayout(view.panel, true);
+}
+
+/** Brings a shown conversation up to date. False when it looked just so already. */
+export function renderRuntimeSession(sessionId: string, options: RuntimeRenderOptions = {}): boolean {
+  const isActive = store.get("activeSessionId") === sessionId;
+  const session = runtimeStore.getRuntimeSession(sessionId);
+  // The plan's progress is no part of what the panel looks like.
+  if (isActive) pageParts.renderLiveTaskStrip(session.liveTurn);
+  // A conversation that was never shown is drawn when it is.
+  const view = isActive ? ensurePanel(sessionId) : peekSessionView(sessionId);
+  if (!view) return false;
+  const visualSig = runtimeVisualSig(session);
+  if (!options.force && view.visualSig === visualSig) return false;
+  view.visualSig = visualSig;
+
+  const follows = shouldFollowLiveRender({
+    preserveScroll: options.preserveScroll,
+    activeSession: isActive,
+    userScrollDetached: isUserScrollDetached(view.panel),
+    nearBottom: isNearBottom(view.panel),
+  });
+  drawCommittedMessages(view, session, { trim: follows });
+  drawLiveTurn(view, session);
+  pageParts.syncWorkbenchEmptyState(view.list);
+  viewHooks().syncComposerForActiveSession();
+  pageParts.updateSessionRunningIndicators();
+  viewHooks().updateTopbarTitles();
+  if (isActive) void showMinimap(view, session);
+  if (follows) scrollToBottomAfterLayout(view.panel, true);
+  return true;
+}
+
+/** The same, but at most once in a while as long as an answer streams. */
+export function renderRuntimeForSession(sessionId: string): void {
+  const view = peekSessionView(sessionId);
+  if (!view || !shouldThrottleLiveRender(runtimeStore.getRuntimeSession(sessionId))) {
+    renderRuntimeSession(sessionId);
+    return;
+  }
+  view.liveTimer ??= setTimeout(() => {
+    view.liveTimer = undefined;
+    renderRuntimeSession(sessionId);
+  }, LIVE_RENDER_THROTTLE_MS);
+}
+
+function drawLiveTurn(view: SessionView, session: RuntimeSession): void {
+  const { liveTurn } = session;
+  removeSettledTurns(view, liveTurn);
+  if (!liveTurn || liveTurnRenderMode(session) !== "render") return;
+  const { sessionId, list, liveArticles } = view;
+  const { articles } = viewHooks();
+  try {
+    const article =
+      liveArticles.get(liveTurn.turnId)?.article ?? articles.createLiveTurnArticleShell(liveTurn);
+    liveArticles.set(liveTurn.turnId, { turn: liveTurn, article });
+    if (!article.isConnected) list.append(article);
+    articles.renderLiveTurnArticle(article, liveTurn, { sessionId });
+  } catch (error) {
+    // The composer must learn of the turn's state all the same, or the next message could not be sent.
+    console.error("[conversation] the running turn could not be drawn:", error);
+  }
+}
+
+/** An answer is shown once: its committed article takes the place of the one in which the turn ran. */
+function removeSettledTurns(view: SessionView, liveTurn: LiveTurn | null): void {
+  const { liveArticles, drawn } = view;
+  if (liveArticles.size === 0) return;
+  const answered = new Set(
+    [...drawn.values()].map(({ message }) => (message.role === "assistant" ? turnIdOf(message) : "")),
+  );
+  for (const [turnId, { turn, article }] of liveArticles) {
+    // An earlier turn that has ended, yet has no answer any more, was repeated or taken back.
+    const isWithdrawn = turn !== liveTurn && turnId !== liveTurn?.turnId && turn.final !== null;
+    if (!answered.has(turnId) && !isWithdrawn) continue;
+    liveArticles.delete(turnId);
+    changeList(view, () => removeArticle(article));
+  }
+}
+
+/** An extra: without it the conversation is just as usable. */
+async function showMinimap(view: SessionView, session: RuntimeSession): Promise<void> {
+  const { sessionId, panel } = view;
+  try {
+    const items = buildMinimapItems(session);
+    const { updateMinimap } = await import("../minimap/index.ts");
+    const isWanted = shouldUpdateConversationMinimap({
+      activeSession: store.get("activeSessionId") === sessionId,
+      panelConnected: panel.isConnected,
+      panelActive: isShown(view),
+      samePanel: peekSessionView(sessionId) === view,
+    });
+    if (!isWanted) return;
+    updateMinimap(panel, {
+      items,
+      jumpToTurn: (turnId) => void jumpToTurnForSession(sessionId, panel, turnId),
+    });
+  } catch (error) {
+    console.warn("[conversation] the minimap could not be shown:", error);
+  }
+}
+
+/** Brings a panel that is shown again up to date, without building it anew. */
+export function resumeLiveSessionUi(sessionId: string, options: { forceScrollBottom?: boolean } = {}): void {
+  renderRuntimeSession(sessionId);
+  const { liveTurn } = runtimeStore.getRuntimeSession(sessionId);
+  if (liveTurn || !runtimeStore.canSend(sessionId)) void viewHooks().refreshRuntimeSnapshot(sessionId);
+  viewHooks().syncComposerForActiveSession();
+  const panel = peekSessionView(sessionId)?.panel;
+  if (!options.forceScrollBottom || !panel) return;
+  scrollToBottom(true, panel);
+  scrollToBottomAfterLayout(panel, true);
+}
+
+/** Builds what an empty conversation offers again, so that it speaks the current language. */
+export function refreshWorkbenchEmptyForActiveSession(): void {
+  const list = peekSessionView(store.get("activeSessionId") ?? "")?.list;
+  const offered = list?.querySelector(":scope > .workbench-empty");
+  if (!list || !offered) return;
+  offered.remove();
+  pageParts.syncWorkbenchEmptyState(list);
+}

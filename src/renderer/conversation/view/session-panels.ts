@@ -1,0 +1,159 @@
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import {
+  $,
+  bindPanelScroll,
+  el,
+  isNearBottom,
+  isUserScrollDetached,
+  revealScrollIntent,
+  scrollToBottom,
+  shouldLoadOlderOnScroll,
+} from "../../base/index.ts";
+import { disposeRendererTree } from "../../content/index.ts";
+import { type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
+import { pageParts } from "../page-parts.ts";
+import { loadOlderMessages } from "./older-messages.ts";
+
+/** A committed message on the page. */
+export interface DrawnMessage {
+  readonly message: ShownMessage;
+  /** Null for a message that is nothing to see. */
+  readonly article: HTMLElement | null;
+}
+
+/** A turn on the page whose answer is not committed yet. */
+export interface LiveArticle {
+  readonly turn: LiveTurn;
+  readonly article: HTMLElement;
+}
+
+/** What the page keeps of one conversation's panel. Panel and record come and go together. */
+export interface SessionView {
+  readonly sessionId: string;
+  readonly panel: HTMLElement;
+  readonly list: HTMLElement;
+  /** By turn id. */
+  readonly liveArticles: Map<string, LiveArticle>;
+  /** By render key. An article may wait for its neighbours before it gets into the list. */
+  readonly drawn: Map<string, DrawnMessage>;
+  /** The oldest message that is shown, or about to be; null before the first. */
+  oldestKey: string | null;
+  /** Names the drawing that goes on over several frames; the next one takes its place. */
+  drawing: symbol | null;
+  /** How the conversation looked when it was drawn last; null when it has to be drawn whatever it looks like. */
+  visualSig: string | null;
+  liveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The older messages that are on their way; null when none are. */
+  olderLoad: Promise<boolean> | null;
+  /** The offset as last seen while the panel was on screen. */
+  savedScrollTop: number | null;
+}
+
+const sessionViews = new Map<string, SessionView>();
+
+export const peekSessionView = (sessionId: string): SessionView | undefined => sessionViews.get(sessionId);
+export const allSessionViews = (): SessionView[] => [...sessionViews.values()];
+export const hasSessionView = (sessionId: string): boolean => sessionViews.has(sessionId);
+
+/** The list that holds a conversation's messages; null while it has no panel. */
+export const messageListOf = (sessionId: string): HTMLElement | null =>
+  sessionViews.get(sessionId)?.list ?? null;
+
+/** The article of the conversation's running turn, if it is on the page. */
+export function liveArticleOf(sessionId: string): HTMLElement | null {
+  const turnId = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn?.turnId;
+  return (turnId && sessionViews.get(sessionId)?.liveArticles.get(turnId)?.article) || null;
+}
+
+/** Null only for a page without a place for conversations. */
+export function ensurePanel(sessionId: string): SessionView | null {
+  const existing = sessionViews.get(sessionId);
+  if (existing) return existing;
+  const stack = $("sessionMessagesStack");
+  if (!stack || !sessionId) return null;
+  const panel = el("div", "session-messages", { "data-session-id": sessionId, "aria-hidden": "true" });
+  const list = el("div", "messages runtime-messages", { role: "log" });
+  panel.append(list);
+  stack.append(panel);
+  const view: SessionView = {
+    sessionId,
+    panel,
+    list,
+    liveArticles: new Map(),
+    drawn: new Map(),
+    oldestKey: null,
+    drawing: null,
+    visualSig: null,
+    liveTimer: undefined,
+    olderLoad: null,
+    savedScrollTop: null,
+  };
+  sessionViews.set(sessionId, view);
+  bindPanelScroll(panel);
+  panel.addEventListener("scroll", () => handleScroll(view), { passive: true });
+  return view;
+}
+
+export const isShown = ({ panel }: SessionView): boolean => panel.classList.contains("is-active");
+
+function handleScroll(view: SessionView): void {
+  const { panel } = view;
+  if (!isShown(view)) return;
+  view.savedScrollTop = panel.scrollTop;
+  if (shouldLoadOlderOnScroll(panel)) void loadOlderMessages(view);
+}
+
+export function showSessionMessages(sessionId: string): void {
+  const view = ensurePanel(sessionId);
+  if (!view) return;
+  const wasShown = isShown(view);
+  for (const other of allSessionViews()) {
+    const isChosen = other === view;
+    other.panel.classList.toggle("is-active", isChosen);
+    other.panel.setAttribute("aria-hidden", String(!isChosen));
+    // The messages of a conversation that was left long ago are loaded anew; its panel would only cost memory.
+    if (!isChosen && !runtimeStore.peekRuntimeSession(other.sessionId))
+      removeSessionMessages(other.sessionId);
+  }
+  pageParts.syncWorkbenchEmptyState(view.list);
+  if (wasShown) return;
+  removeMinimapRails();
+  const { savedScrollTop, panel, list } = view;
+  const intent = revealScrollIntent({ savedScrollTop, hasRenderedContent: list.hasChildNodes() });
+  if (intent.mode === "restore") panel.scrollTop = intent.scrollTop;
+  else scrollToBottom(true, panel);
+}
+
+export function hideAllSessionMessages(): void {
+  for (const { panel } of allSessionViews()) {
+    panel.classList.remove("is-active");
+    panel.setAttribute("aria-hidden", "true");
+  }
+  removeMinimapRails();
+}
+
+function removeMinimapRails(): void {
+  for (const rail of document.querySelectorAll("#sessionMessagesStack > .conversation-minimap"))
+    rail.remove();
+}
+
+export function removeSessionMessages(sessionId: string): void {
+  const view = sessionViews.get(sessionId);
+  if (!view) return;
+  sessionViews.delete(sessionId);
+  view.drawing = null;
+  clearTimeout(view.liveTimer);
+  disposeRendererTree(view.panel);
+  view.panel.remove();
+}
+
+/** Whether the panel shows anything of the conversation that is worth keeping. */
+export function shouldPreserveSessionView(sessionId: string): boolean {
+  const list = messageListOf(sessionId);
+  return Boolean(list?.querySelector(":scope > .runtime-user-message, :scope > .assistant-turn-article"));
+}
+
+export function isSessionViewAtBottom(sessionId: string): boolean {
+  const view = sessionViews.get(sessionId);
+  return !view || (!isUserScrollDetached(view.panel) && isNearBottom(view.panel));
+}

@@ -1,0 +1,133 @@
+import check from "lucide-static/icons/check.svg?raw";
+import copy from "lucide-static/icons/copy.svg?raw";
+import rewind from "lucide-static/icons/rotate-ccw.svg?raw";
+import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { client, confirmDialog, el, icon, showToast, t } from "../../base/index.ts";
+import { copyText } from "../../content/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import { replaceConversation } from "../chrome/conversation-pages.ts";
+import { pageParts } from "../page-parts.ts";
+import {
+  copyActionText,
+  isCurrentRetryTarget,
+  type RewindTarget,
+  renderConversation,
+  rewindActionTarget,
+  shouldShowRetryAction,
+} from "../view/index.ts";
+
+const DONE_MS = 1500;
+
+/** Adds the row of what can be done with an answer, if there is anything. */
+export function appendArticleActions(article: HTMLElement, sessionId: string, message: ShownMessage): void {
+  const row = el("div", "assistant-article-actions");
+  if (shouldShowRetryAction(message)) {
+    row.append(buildRetryAction(sessionId, message));
+    if (pageParts.openDiagnostics) row.append(buildDiagnoseAction(pageParts.openDiagnostics));
+  }
+  const text = copyActionText(message);
+  if (text) row.append(buildCopyAction(text));
+  const target = rewindActionTarget(message);
+  if (target) row.append(buildRewindAction(sessionId, target));
+  if (row.hasChildNodes()) article.append(row);
+}
+
+const textButton = (className: string, key: string): HTMLButtonElement =>
+  el("button", `btn btn-edged assistant-action-btn ${className}`, {
+    type: "button",
+    textContent: t(key),
+  });
+
+function iconButton(className: string, drawing: string, key: string): HTMLButtonElement {
+  const button = el("button", `icon-btn assistant-icon-btn ${className}`, {
+    type: "button",
+    "aria-label": t(key),
+    title: t(key),
+  });
+  button.append(icon(drawing));
+  return button;
+}
+
+const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : "");
+
+function buildRetryAction(sessionId: string, message: ShownMessage): HTMLButtonElement {
+  const button = textButton("assistant-retry-btn", "turn.retry");
+  button.addEventListener("click", async () => {
+    // What is sent again is always the latest message.
+    if (!isCurrentRetryTarget(runtimeStore.getRuntimeSession(sessionId).committedMessages, message)) {
+      showToast(t("turn.retryStale"), "warning");
+      button.remove();
+      return;
+    }
+    button.disabled = true;
+    try {
+      const answer = await client.retryLastMessage(sessionId);
+      if (answer.ok) {
+        button.remove();
+        return;
+      }
+      showToast(answer.detail || answer.error || t("turn.retryFailed"));
+    } catch (error) {
+      showToast(reasonOf(error) || t("turn.retryFailed"));
+    }
+    button.disabled = false;
+  });
+  return button;
+}
+
+function buildDiagnoseAction(openDiagnostics: () => void): HTMLButtonElement {
+  const button = textButton("assistant-diagnose-btn", "turn.diagnoseRepair");
+  button.addEventListener("click", openDiagnostics);
+  return button;
+}
+
+function buildCopyAction(text: string): HTMLButtonElement {
+  const button = iconButton("assistant-copy-answer-btn", copy, "message.copyAnswer");
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const show = (isDone: boolean) => {
+    button.replaceChildren(icon(isDone ? check : copy));
+    button.classList.toggle("is-done", isDone);
+  };
+  button.addEventListener("click", async () => {
+    if (!(await copyText(text))) {
+      showToast(t("common.copyFailed"), "warning");
+      return;
+    }
+    show(true);
+    clearTimeout(timer);
+    timer = setTimeout(show, DONE_MS, false);
+  });
+  return button;
+}
+
+function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonElement {
+  const button = iconButton("assistant-rewind-btn", rewind, "message.rewind");
+  button.addEventListener("click", async () => {
+    const isConfirmed = await confirmDialog({
+      title: t("message.rewindTitle"),
+      message: t("message.rewindConfirm"),
+      confirmText: t("message.rewind"),
+      danger: true,
+    });
+    if (!isConfirmed) return;
+    button.disabled = true;
+    try {
+      await rewindTo(sessionId, target);
+    } catch (error) {
+      showToast(reasonOf(error) || t("message.rewindFailed"), "warning");
+    } finally {
+      button.disabled = false;
+    }
+  });
+  return button;
+}
+
+async function rewindTo(sessionId: string, { turnId, engineMessageId }: RewindTarget): Promise<void> {
+  const answer = await client.rewindSession(sessionId, turnId, engineMessageId);
+  if (!answer.ok) {
+    showToast(t(answer.error === "BUSY" ? "message.rewindBusy" : "message.rewindFailed"), "warning");
+    return;
+  }
+  await replaceConversation(sessionId, answer.conversation);
+  renderConversation(sessionId, { force: true, forceScrollBottom: true });
+}

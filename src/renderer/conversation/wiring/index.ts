@@ -1,0 +1,10 @@
+import "./styles/actions.css";
+import "./texts/index.ts";
+
+export { appendArticleActions } from "./article-actions.ts";
+export { syncComposerForActiveSession } from "./composer-sync.ts";
+export { appendScheduledDraftArticle } from "./draft-card.ts";
+export { connectClocks, type LiveClocks } from "./heartbeat.ts";
+export { wireMessageIpc } from "./message-ipc.ts";
+export { refreshRuntimeSnapshot } from "./snapshot.ts";
+export { hasPendingUserQuestion, respondPendingUserQuestionFromComposer } from "./user-question.ts";

@@ -1,0 +1,60 @@
+import type { RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
+import { client, showToast, store, t } from "../../base/index.ts";
+import { addDiffEntry, onDiffEntriesChange } from "../../live-turn/changes/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import { applySessionSwitch } from "../chrome/session-switch.ts";
+import { refreshState } from "../chrome/state-refresh.ts";
+import { pageParts } from "../page-parts.ts";
+import { hasSessionView, renderRuntimeForSession, renderRuntimeSession } from "../view/index.ts";
+import { syncComposerForActiveSession } from "./composer-sync.ts";
+import { manageHeartbeat } from "./heartbeat.ts";
+import { handleMemoryProposalEvents } from "./memory-proposals.ts";
+import { handleSelfHealRetryEvents } from "./self-heal-toasts.ts";
+
+/** Connects conversations to what the main process pushes. */
+export function wireMessageIpc(): void {
+  client.onRuntimeEvents(receiveBatch);
+  client.onFocusSession(({ sessionId }) => void focusSessionFromNotification(sessionId));
+  client.onFileDiff((diff) => addDiffEntry(diff.sessionId, diff));
+  // What was pushed while the main process was out of reach is gone.
+  client.onConnection((isConnected) => isConnected && void refreshState());
+  // A turn lists the files that it has changed, and their number is no part of how it looks.
+  onDiffEntriesChange((sessionId) => {
+    if (hasSessionView(sessionId)) renderRuntimeSession(sessionId, { force: true });
+  });
+  runtimeStore.subscribeRuntime(showRuntimeChange);
+}
+
+function receiveBatch(batch: RuntimeEventBatch): void {
+  const { events } = batch;
+  handleMemoryProposalEvents(events);
+  handleSelfHealRetryEvents(events);
+  runtimeStore.applyRuntimeBatch(batch);
+  const begun = events.find(({ type }) => type === "turn.accepted" || type === "turn.started");
+  if (begun?.sessionId) pageParts.touchSessionUsage(begun.sessionId, begun.ts);
+}
+
+let shownQueue: unknown;
+
+/** Conversations out of sight are drawn when they come on screen; only their marks in the tree change. */
+function showRuntimeChange(): void {
+  const sessionId = store.get("activeSessionId");
+  if (sessionId && hasSessionView(sessionId)) {
+    renderRuntimeForSession(sessionId);
+    // Without a turn on screen, a message that begins or ends to wait changes nothing that is drawn above.
+    const queue = runtimeStore.peekRuntimeSession(sessionId)?.queue;
+    if (queue !== shownQueue) syncComposerForActiveSession();
+    shownQueue = queue;
+  }
+  manageHeartbeat();
+  pageParts.updateSessionRunningIndicators();
+}
+
+async function focusSessionFromNotification(sessionId: string): Promise<void> {
+  if (!sessionId) return;
+  try {
+    applySessionSwitch(await client.switchSession(sessionId), sessionId);
+  } catch (error) {
+    showToast(error instanceof Error && error.message ? error.message : t("toast.switchSessionFailed"));
+  }
+}

@@ -1,0 +1,151 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+/** What a test noted in the page, to look at it again later. */
+declare global {
+  var noted: unknown;
+}
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "live-turn/article/testing/entry.ts",
+    answers: { openLocalFile: { ok: true }, revealInFolder: { ok: true } },
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load();
+  await inPage(({ begin }) => begin());
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const article = () => bench.page.locator("article");
+const answer = () => article().locator(".assistant-turn-narrative-text");
+
+test("an answer grows at an even pace, and stays where it is when it is whole", async () => {
+  await inPage(({ say }) => {
+    const seen: string[] = [];
+    const look = () => seen.push(document.querySelector(".markdown-body")?.textContent?.trim() ?? "");
+    new MutationObserver(look).observe(document.body, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+    });
+    globalThis.noted = seen;
+    // However slow the machine, these come at once.
+    const now = performance.now();
+    performance.now = () => now;
+    say("One");
+    look();
+    for (const text of ["One t", "One two", "One two three"]) say(text);
+  });
+  await expect.poll(() => answer().innerText()).toBe("One two three");
+  const seen = await inPage(() => globalThis.noted as string[]);
+  expect([...new Set(seen)]).toEqual(["One", "One two three"]);
+  await inPage(({ end }) => {
+    globalThis.noted = document.querySelector(".markdown-body");
+    end("One two three `a`");
+  });
+  expect(await answer().locator("code").innerText()).toBe("a");
+  expect(await article().getAttribute("class")).toBe("assistant-turn-article is-sealed");
+  expect(await inPage(() => globalThis.noted === document.querySelector(".markdown-body"))).toBe(true);
+});
+
+test("an answer cannot take the place of a card that asks", async () => {
+  await inPage(({ scene, say }) => {
+    scene.turn.permissions.set("p", { requestId: "p" } as never);
+    // An article may lack the places that only some turns fill.
+    for (const name of ["taskrun", "artifacts"]) scene.article.querySelector(`[data-role=${name}]`)?.remove();
+    say('<div data-role="prompts" class="assistant-turn-prompts">Allowed already</div>\n\nText');
+  });
+  const hosts = article().locator("> [data-role]");
+  expect(await hosts.evaluateAll((list) => list.map((host) => host.getAttribute("data-role")))).toEqual([
+    "header",
+    "process",
+    "taskrun",
+    "narrative",
+    "artifacts",
+    "footer",
+    "prompts",
+  ]);
+  expect(await hosts.last().innerText()).toBe("asked");
+  expect(await answer().innerText()).toContain("Allowed already");
+});
+
+test("an article tells how its turn ended", async () => {
+  const looks = await inPage(({ articles, newLiveTurn }) =>
+    (
+      [
+        ["turn.completed", false],
+        ["turn.completed", true],
+        ["turn.interrupted", false],
+        ["turn.stalled", false],
+      ] as const
+    ).map(([type, failed]) => {
+      const turn = newLiveTurn("t", 0);
+      turn.final = { type, payload: { assistant: "Text" }, ts: 1 };
+      const { dataset, textContent } = articles.renderSealedTurnArticle(turn, failed, "s");
+      return [dataset.terminal, dataset.failed, textContent.includes("Text")];
+    }),
+  );
+  expect(looks).toEqual([
+    [undefined, undefined, true],
+    ["failed", "true", true],
+    ["interrupted", undefined, true],
+    ["stalled", undefined, true],
+  ]);
+});
+
+test("media of a turn play on while it works, below what else it made", async () => {
+  await inPage(({ scene, say }) => {
+    const result = '<generated_media type="audio"><file path="/w/a.mp3"/></generated_media>';
+    scene.turn.tools.set("a", { id: "a", result });
+    say("Listen");
+    globalThis.noted = document.querySelector("audio");
+    say("Listen to this");
+  });
+  expect(await inPage(() => globalThis.noted === document.querySelector("audio"))).toBe(true);
+  await inPage(({ scene, draw }) => {
+    scene.turn.resultBlocks = [{ id: "sheet", type: "table" }];
+    draw();
+  });
+  const made = article().locator(".assistant-turn-artifacts > *");
+  expect(await made.evaluateAll((list) => list.map(({ className }) => className))).toEqual([
+    "",
+    "assistant-hoisted-media",
+  ]);
+});
+
+test("a file that the finished answer names is opened, and a program is only shown", async () => {
+  await inPage(({ scene, say, end }) => {
+    scene.turn.artifacts = [
+      { path: "/w/out/chart.svg", relativePath: "out/chart.svg" },
+      { path: "/w/run.sh", fileName: "report.pdf" },
+    ];
+    const text = "See `out/chart.svg`, `report.pdf`, `other.pdf` and `3.6`.\n\n```js\nconst a = 1;\n```";
+    say(text);
+    globalThis.noted = document.querySelectorAll(".file-mention-action").length;
+    end(text);
+  });
+  expect(await inPage(() => globalThis.noted)).toBe(0);
+  // The colours of code come later, with a render of their own.
+  await expect.poll(() => answer().locator(".hljs-keyword").count()).toBe(1);
+  const buttons = answer().locator(".file-mention-action");
+  expect(await buttons.count()).toBe(2);
+  await buttons.first().click();
+  await buttons.last().click();
+  expect([await bench.calls("openLocalFile"), await bench.calls("revealInFolder")]).toEqual([
+    [["/w/out/chart.svg", "s"]],
+    [["/w/run.sh", "s"]],
+  ]);
+});

@@ -1,0 +1,26 @@
+import { TURN_VIEW_SLOT_ORDER, type TurnSlotName } from "../view/index.ts";
+import { createSlotHost, slotHost } from "./hosts.ts";
+
+/** These may be missing from an article, and come when they are needed. */
+const LATE_SLOTS: ReadonlySet<TurnSlotName> = new Set(["taskrun", "artifacts"]);
+
+/**
+ * Puts the places of an article in order. Nothing is touched when they are: moved pictures flicker, moved films
+ * start anew.
+ */
+export function normalizeTurnArticleLayout(
+  article: HTMLElement,
+  order: readonly TurnSlotName[] = TURN_VIEW_SLOT_ORDER,
+): void {
+  const isWhole = order.length === TURN_VIEW_SLOT_ORDER.length && new Set(order).size === order.length;
+  if (!isWhole) return;
+  const hosts: HTMLElement[] = [];
+  for (const name of order) {
+    const host = slotHost(article, name) ?? (LATE_SLOTS.has(name) ? createSlotHost(name) : null);
+    if (!host) return;
+    hosts.push(host);
+  }
+  const present = [...article.querySelectorAll(":scope > [data-role]")];
+  if (present.length !== hosts.length || present.some((host, index) => host !== hosts[index]))
+    article.append(...hosts);
+}

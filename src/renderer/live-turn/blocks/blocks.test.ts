@@ -1,0 +1,99 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { artifactDisplayMode } from "./display-mode.ts";
+
+type Blocks = typeof import("./index.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "live-turn/blocks/index.ts",
+    answers: { readTextFile: { ok: true, text: "# Notes", truncated: true, bytes: 2_000_000 } },
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(() => bench.load('<div id="host"></div>'));
+
+const host = () => bench.page.locator("#host");
+const show = (...blocks: Record<string, unknown>[]) =>
+  bench.page.evaluate((shown) => {
+    const { renderResultBlocks } = globalThis.base as unknown as Blocks;
+    renderResultBlocks(document.getElementById("host"), shown, { sessionId: "s1" });
+  }, blocks);
+
+test("a turn's own files are shown in full, those that it mentions as chips", () => {
+  const modes = [
+    { display: "None" },
+    { preview: "reference" },
+    { source: "tool_output" },
+    { source: "tool_output, file_change" },
+    { source: "assistant_text", display: "expanded" },
+    {},
+  ].map(artifactDisplayMode);
+  expect(modes).toEqual(["hidden", "compact", "compact", "primary", "primary", "primary"]);
+});
+
+test("each kind of block has its own look, and all texts stay texts", async () => {
+  const text = "<b>x</b>";
+  await show(
+    { type: "artifact", artifactType: "chart", source: "tool_output", spec: { text } },
+    { type: "artifact", path: `/w/${text}.zip`, source: "tool_output" },
+    { type: "image", path: "/w/a.png", source: "tool_output" },
+    { type: "artifact", path: "/w/notes.md" },
+    { type: "diff", diff: text },
+    { type: "form", fields: [{ name: text, value: 0 }, { label: "b", value: null }, null] },
+    { type: "action-result", status: "ok is-live", title: text },
+    { type: "mermaid", source: text },
+    { type: "artifact", path: "/w/hidden.png", display: "hidden" },
+    { id: "no type" },
+  );
+  expect(await host().locator("b").count()).toBe(0);
+  const looks = await host()
+    .locator(":scope > *")
+    .evaluateAll((nodes) => nodes.map((node) => node.className.replaceAll("assistant-renderer-", "")));
+  expect(looks).toEqual([
+    "block chart json-fallback",
+    "block artifact is-file is-compact",
+    "block artifact is-image",
+    "block markdown-artifact",
+    "block code is-diff",
+    "block form",
+    "block action-result is-info",
+    "block unknown",
+  ]);
+  expect(await host().locator(".assistant-renderer-form strong").allInnerTexts()).toEqual(["0", ""]);
+  await expect
+    .poll(() => host().locator(".assistant-renderer-markdown-preview").innerText())
+    .toMatch(/^Notes\s+Preview truncated/);
+});
+
+test("what did not change is not touched, and what goes is released", async () => {
+  const table = { type: "table", id: "t", rows: [{ a: 1 }] };
+  const code = { type: "code", id: "c", code: "x" };
+  await show(table, code, code);
+  const released = await bench.page.evaluateHandle(() => {
+    const counts = { released: 0, moved: 0 };
+    const [first, second] = document.querySelectorAll<HTMLElement>("#host > *");
+    if (first) Object.assign(first, { __disposeRenderer: () => counts.released++ });
+    second?.setAttribute("data-mark", "kept");
+    new MutationObserver((changes) => {
+      for (const { removedNodes } of changes)
+        counts.moved += [...removedNodes].filter((node) => node === second).length;
+    }).observe(document.getElementById("host") ?? document, { childList: true });
+    return counts;
+  });
+  await show(table, code, code);
+  await show(table, code, code, { type: "text", text: "More" });
+  expect(await host().locator(":scope > *").count()).toBe(4);
+  expect(await released.jsonValue()).toEqual({ released: 0, moved: 0 });
+  await show(code);
+  expect(await released.jsonValue()).toEqual({ released: 1, moved: 0 });
+  expect(await host().locator(":scope > *").getAttribute("data-mark")).toBe("kept");
+  await show();
+  expect(await host().isVisible()).toBe(false);
+});

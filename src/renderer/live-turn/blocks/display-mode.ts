@@ -1,0 +1,28 @@
+import { textOf } from "../../../shared/values/index.ts";
+import type { ResultBlock } from "../view/index.ts";
+
+export type DisplayMode = "hidden" | "compact" | "primary";
+
+const NAMED_MODES: ReadonlyMap<string, DisplayMode> = new Map([
+  ["hidden", "hidden"],
+  ["none", "hidden"],
+  ["compact", "compact"],
+  ["reference", "compact"],
+  ["primary", "primary"],
+  ["preview", "primary"],
+  ["expanded", "primary"],
+]);
+
+/** Where a file comes from that the turn wrote itself. */
+const OWN_SOURCES = new Set(["content_block", "file_change", "tool_write"]);
+
+/** A file that the turn made is shown in full, one that it only mentions as a small chip. */
+export function artifactDisplayMode(block: ResultBlock): DisplayMode {
+  const named = NAMED_MODES.get((textOf(block.display) || textOf(block.preview)).toLowerCase());
+  if (named) return named;
+  const sources = textOf(block.source)
+    .split(",")
+    .map((source) => source.trim())
+    .filter(Boolean);
+  return !sources.length || sources.some((source) => OWN_SOURCES.has(source)) ? "primary" : "compact";
+}

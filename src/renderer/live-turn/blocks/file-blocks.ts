@@ -1,0 +1,66 @@
+import { textOf } from "../../../shared/values/index.ts";
+import { el, t } from "../../base/index.ts";
+import {
+  createMediaElement,
+  createRevealButton,
+  fileMentionInfo,
+  openLocalFile,
+} from "../../content/index.ts";
+import {
+  artifactDisplayName,
+  artifactSourceUrl,
+  bytesText,
+  dataUrl,
+  inferArtifactType,
+  type ResultBlock,
+} from "../view/index.ts";
+import { fileIcon } from "./file-icons.ts";
+
+const nameOf = (block: ResultBlock): string => artifactDisplayName(block, t("artifact.untitled"));
+
+export function fileNameNodes(block: ResultBlock): HTMLElement[] {
+  const name = nameOf(block);
+  const nodes: HTMLElement[] = [
+    el("code", "assistant-generated-file-path", { textContent: name, title: name, dir: "auto" }),
+  ];
+  const size = bytesText(block.bytes);
+  if (size) nodes.push(el("span", "assistant-renderer-meta", { textContent: size, dir: "ltr" }));
+  return nodes;
+}
+
+/** The file's own ending decides whether it is opened: a name that an answer gives it may say anything. */
+export function createOpenButton(path: string): HTMLElement | null {
+  if (!fileMentionInfo(path)?.previewable) return null;
+  return el("button", "btn btn-edged", {
+    type: "button",
+    textContent: t("file.open"),
+    onClick: () => void openLocalFile(path),
+  });
+}
+
+/** A file that the turn made: a picture, film or recording to look at, any other as a card. */
+export function renderArtifactBlock(block: ResultBlock): HTMLElement {
+  const path = textOf(block.path);
+  const kind = inferArtifactType(block);
+  const isMedia = kind === "image" || kind === "video" || kind === "audio";
+  const source = dataUrl(block) || path || artifactSourceUrl(block);
+  const media = isMedia ? createMediaElement({ kind, source, name: nameOf(block) }) : null;
+  const figure = el(
+    "figure",
+    `assistant-renderer-block assistant-renderer-artifact is-${media ? kind : "file"}`,
+  );
+  const caption = el("figcaption");
+  const open = media ? null : createOpenButton(path);
+  caption.append(...fileNameNodes(block), createRevealButton(path), ...(open ? [open] : []));
+  figure.append(media ?? fileIcon(block), caption);
+  return figure;
+}
+
+/** A file that the turn only mentions. */
+export function renderCompactArtifactBlock(block: ResultBlock): HTMLElement {
+  const figure = el("figure", "assistant-renderer-block assistant-renderer-artifact is-file is-compact");
+  const caption = el("figcaption");
+  caption.append(...fileNameNodes(block), createRevealButton(textOf(block.path)));
+  figure.append(fileIcon(block), caption);
+  return figure;
+}

@@ -1,0 +1,124 @@
+import { textOf } from "../../../shared/values/index.ts";
+import {
+  disposeRendererTree,
+  renderDataTableBlock,
+  renderHtmlBlock,
+  renderPdfBlock,
+} from "../../content/index.ts";
+import { inferArtifactType, type ResultBlock, turnResultBlockKey } from "../view/index.ts";
+import { artifactDisplayMode } from "./display-mode.ts";
+import { renderArtifactBlock, renderCompactArtifactBlock } from "./file-blocks.ts";
+import { renderActionResultBlock, renderFormBlock } from "./form-blocks.ts";
+import { renderMarkdownArtifactBlock } from "./markdown-file.ts";
+import { renderChartBlock, renderCodeBlock, renderMarkdownBlock, renderUnknownBlock } from "./text-blocks.ts";
+
+type Renderer = (block: ResultBlock) => HTMLElement;
+
+export interface ResultBlockOptions {
+  sessionId: string;
+}
+
+/** Draws the receipt of a character that a turn drafted. */
+export type CharacterCardRenderer = (block: ResultBlock, options: ResultBlockOptions) => HTMLElement;
+
+const RENDERERS: ReadonlyMap<string, Renderer> = new Map([
+  ["markdown", renderMarkdownBlock],
+  ["text", renderMarkdownBlock],
+  ["code", renderCodeBlock],
+  ["diff", renderCodeBlock],
+  ["table", renderDataTableBlock],
+  ["chart", renderChartBlock],
+  ["artifact", renderArtifactBlock],
+  ["image", renderArtifactBlock],
+  ["file", renderArtifactBlock],
+  ["video", renderArtifactBlock],
+  ["audio", renderArtifactBlock],
+  ["compact-artifact", renderCompactArtifactBlock],
+  ["markdown-artifact", renderMarkdownArtifactBlock],
+  ["pdf", renderPdfBlock],
+  ["html", renderHtmlBlock],
+  ["form", renderFormBlock],
+  ["action_result", renderActionResultBlock],
+  ["action-result", renderActionResultBlock],
+]);
+
+let renderCharacterCard: CharacterCardRenderer = renderUnknownBlock;
+
+/** The area of characters stands above this one, and says here how its receipts look. */
+export function setCharacterCardRenderer(renderer: CharacterCardRenderer): void {
+  renderCharacterCard = renderer;
+}
+
+const kindOf = (block: ResultBlock): string => textOf(block.type).toLowerCase();
+
+function rendererForArtifact(block: ResultBlock): Renderer {
+  const type = inferArtifactType(block);
+  if (type === "chart") return renderChartBlock;
+  if (artifactDisplayMode(block) === "compact") return renderCompactArtifactBlock;
+  if (type === "pdf") return renderPdfBlock;
+  if (type === "html") return renderHtmlBlock;
+  return type === "markdown" ? renderMarkdownArtifactBlock : renderArtifactBlock;
+}
+
+function rendererForBlock(block: ResultBlock): Renderer {
+  const kind = kindOf(block);
+  if (kind === "artifact") return rendererForArtifact(block);
+  return RENDERERS.get(kind) ?? RENDERERS.get(textOf(block.artifactType).toLowerCase()) ?? renderUnknownBlock;
+}
+
+/** A block is anybody's record. One that its renderer can't read is shown as it is. */
+function drawBlock(block: ResultBlock, options: ResultBlockOptions): HTMLElement {
+  try {
+    if (block.type === "character_worlds_receipt") return renderCharacterCard(block, options);
+    return rendererForBlock(block)(block);
+  } catch (error) {
+    console.error("[turn-block-renderers] a block could not be drawn:", error);
+    return renderUnknownBlock(block);
+  }
+}
+
+function renderBlockNode(block: ResultBlock, options: ResultBlockOptions): HTMLElement {
+  const node = drawBlock(block, options);
+  node.dataset.blockKey = turnResultBlockKey(block);
+  return node;
+}
+
+const isShown = (block: ResultBlock): boolean =>
+  Boolean(block.type) && (kindOf(block) !== "artifact" || artifactDisplayMode(block) !== "hidden");
+
+/**
+ * Shows what a turn made. A block that did not change keeps its element, and that element keeps its place, so that
+ * nothing that plays, scrolls or was sorted starts anew.
+ */
+export function renderResultBlocks(
+  host: HTMLElement | null,
+  blocks: readonly ResultBlock[],
+  options: ResultBlockOptions,
+): void {
+  if (!host) return;
+  const shown = blocks.filter(isShown);
+  const keys = shown.map(turnResultBlockKey);
+  const listKey = keys.join("|");
+  if (host.dataset.resultBlockKey === listKey) return;
+  host.dataset.resultBlockKey = listKey;
+  host.hidden = shown.length === 0;
+
+  const present = new Map<string, HTMLElement[]>();
+  for (const child of host.children) {
+    if (!(child instanceof HTMLElement) || child.dataset.blockKey === undefined) continue;
+    const { blockKey } = child.dataset;
+    present.set(blockKey, [...(present.get(blockKey) ?? []), child]);
+  }
+  const nodes = shown.map(
+    (block, index) => present.get(keys[index] ?? "")?.shift() ?? renderBlockNode(block, options),
+  );
+  for (const node of [...present.values()].flat()) {
+    disposeRendererTree(node);
+    node.remove();
+  }
+  let place = host.firstChild;
+  for (const node of nodes) {
+    if (node === place) place = place.nextSibling;
+    else host.insertBefore(node, place);
+  }
+}

@@ -1,0 +1,92 @@
+import type { FileDiff } from "../../../shared/channels/index.ts";
+
+export const INLINE_DIFF_LINES = 40;
+
+/** What one tool call did to a file, as far as its row shows it. */
+export interface InlineDiff {
+  turnId: string;
+  toolId: string;
+  filePath: string;
+  fileName: string;
+  lines: FileDiff["diff"];
+  /** Lines that were left out. */
+  moreLines: number;
+}
+
+/** What one turn did to one file. */
+interface Change {
+  entry: FileDiff;
+  /** The person has not said yet whether the change stays. */
+  isOpen: boolean;
+  calls: Map<string, InlineDiff>;
+}
+
+/**
+ * The files that the turns of this page's life have changed, by conversation. A change that was accepted is no
+ * longer up for review, yet it still belongs to its turn.
+ */
+export interface ChangeList {
+  /** A later change of the same file in the same turn takes the earlier one's place. */
+  add(diff: FileDiff): void;
+  ofTurn(sessionId: string, turnId?: string | null): FileDiff[];
+  /** What waits for the person: each file once, with its latest change. Without a turn, whatever turn it is from. */
+  open(sessionId: string, turnId?: string | null): FileDiff[];
+  inlineDiffs(sessionId: string, turnId?: string | null): InlineDiff[];
+  /** The file stays as it is now, whichever turns have written it. False when nothing waited. */
+  accept(sessionId: string, filePath: string): boolean;
+  /** The change was taken back. */
+  remove(entry: FileDiff): void;
+  endReview(sessionId: string, turnId: string, filePaths: readonly string[]): void;
+  clear(sessionId: string): void;
+}
+
+export function createChangeList(): ChangeList {
+  const sessions = new Map<string, Change[]>();
+  const changesOf = (sessionId: string, turnId?: string | null): Change[] => {
+    const changes = sessions.get(sessionId) ?? [];
+    return turnId ? changes.filter(({ entry }) => entry.turnId === turnId) : changes;
+  };
+
+  return {
+    add(entry) {
+      const { sessionId, turnId, toolId, filePath } = entry;
+      const changes = changesOf(sessionId);
+      const earlier = changes.find(
+        (change) => change.entry.turnId === turnId && change.entry.filePath === filePath,
+      );
+      const calls = (earlier?.calls ?? new Map<string, InlineDiff>()).set(toolId, inlineDiffOf(entry));
+      if (earlier) Object.assign(earlier, { entry, isOpen: true });
+      else sessions.set(sessionId, [...changes, { entry, isOpen: true, calls }]);
+    },
+    ofTurn: (sessionId, turnId) => changesOf(sessionId, turnId).map(({ entry }) => entry),
+    open(sessionId, turnId) {
+      const latest = new Map<string, FileDiff>();
+      for (const { entry, isOpen } of changesOf(sessionId, turnId))
+        if (isOpen) latest.set(entry.filePath, entry);
+      return [...latest.values()];
+    },
+    inlineDiffs: (sessionId, turnId) =>
+      changesOf(sessionId, turnId).flatMap(({ calls }) => [...calls.values()]),
+    accept(sessionId, filePath) {
+      const open = changesOf(sessionId).filter(({ entry, isOpen }) => isOpen && entry.filePath === filePath);
+      for (const change of open) change.isOpen = false;
+      return open.length > 0;
+    },
+    remove({ sessionId, turnId, filePath }) {
+      const left = changesOf(sessionId).filter(
+        ({ entry }) => entry.turnId !== turnId || entry.filePath !== filePath,
+      );
+      sessions.set(sessionId, left);
+    },
+    endReview(sessionId, turnId, filePaths) {
+      for (const change of changesOf(sessionId, turnId))
+        if (filePaths.includes(change.entry.filePath)) change.isOpen = false;
+    },
+    clear: (sessionId) => void sessions.delete(sessionId),
+  };
+}
+
+function inlineDiffOf({ turnId, toolId, filePath, fileName, diff }: FileDiff): InlineDiff {
+  const lines = diff.slice(0, INLINE_DIFF_LINES);
+  return { turnId, toolId, filePath, fileName, lines, moreLines: diff.length - lines.length };
+}

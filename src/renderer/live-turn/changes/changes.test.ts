@@ -1,0 +1,108 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("../../conversation/wiring/testing/entry.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "conversation/wiring/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(`<div id="sessionMessagesStack"></div><section id="diffPanel" hidden></section>`);
+  await inPage(async (base) => {
+    await base.startPage();
+    await base.refreshState();
+    base.pushEvents("a", "t1", ["turn.started"], ["tool.started", { id: "write", name: "write" }]);
+  });
+  await bench.page.locator(".assistant-tool-row").waitFor();
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+
+async function change(fileName: string, more: Partial<FileDiff> = {}): Promise<void> {
+  const line = { type: "add", content: "const a = 1;" } as const;
+  const diff: FileDiff = {
+    sessionId: "a",
+    turnId: "t1",
+    toolId: "write",
+    filePath: `/ws/${fileName}`,
+    fileName,
+    status: "modified",
+    diff: Array.from({ length: 41 }, () => line),
+    originalContent: "",
+    stats: { adds: 41, dels: 0 },
+    ...more,
+  };
+  await bench.push("onFileDiff", diff);
+}
+const shownFiles = () => bench.page.locator(".diff-file-label").allInnerTexts();
+const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).first().click();
+
+test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
+  const { page } = bench;
+  expect(await page.locator("#diffPanel").isVisible()).toBe(false);
+  await change("plan.md");
+  await change("new.md", { status: "added", toolId: "other" });
+  expect(await shownFiles()).toEqual(["plan.md", "new.md"]);
+  expect(await page.locator(".assistant-tool-row > .assistant-tool-diff > *").count()).toBe(41);
+  expect(await page.locator(".assistant-tool-diff-more").textContent()).toBe("Lines not shown here: 1");
+  await press("plan.md");
+  expect(await page.locator(".diff-file-content > .diff-hunk-add").count()).toBe(41);
+
+  await page.locator(".diff-accept-btn").first().focus();
+  await page.keyboard.press("Enter");
+  expect(await shownFiles()).toEqual(["new.md"]);
+  expect(await bench.calls("acceptChange")).toEqual([["a", "/ws/plan.md"]]);
+  expect(await page.evaluate(() => document.activeElement?.className)).toContain("diff-accept-btn");
+  // Accepted is not undone: the turn still shows and counts it.
+  expect(await page.locator(".assistant-tool-diff").count()).toBe(1);
+  const counted = await inPage((base) => base.resolveTurnDiffEntries({ turnId: "t1", fileChanges: [] }, "a"));
+  expect(counted).toHaveLength(2);
+
+  await inPage((base) => base.applySessionSwitch({ ok: true }, "b"));
+  expect(await page.locator("#diffPanel").isVisible()).toBe(false);
+  await inPage((base) => base.applySessionSwitch({ ok: true }, "a"));
+  expect(await shownFiles()).toEqual(["new.md"]);
+});
+
+test("what could not be taken back stays, with the reason", async () => {
+  const { page } = bench;
+  await change("edited.md");
+  await change("gone.md");
+  await change("added.md", { status: "added" });
+  await inPage(({ main }) => {
+    main.answers.rejectChange = (_sessionId: string, filePath: string) => {
+      if (filePath.includes("edited")) return { ok: false, error: "FILE_CHANGED_SINCE" };
+      return filePath.includes("gone") ? { ok: false, error: "NO_DIFF_RECORD" } : { ok: true };
+    };
+  });
+  await press("Reject all");
+  await expect.poll(shownFiles).toEqual(["edited.md"]);
+  expect((await bench.calls("rejectChange")).map(([, path]) => path)).toEqual([
+    "/ws/edited.md",
+    "/ws/gone.md",
+    "/ws/added.md",
+  ]);
+  expect(await page.locator(".toast").allInnerTexts()).toEqual([
+    "Edited since, and left as it is: edited.md",
+    "The earlier version is no longer there. Left as it is: gone.md",
+  ]);
+  const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
+  expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md"]);
+});
+
+test("in full mode changes are accepted as they come", async () => {
+  await inPage((base) => base.store.set("permissionModeId", "full"));
+  await change("plan.md");
+  expect(await bench.page.locator("#diffPanel").isVisible()).toBe(false);
+  expect(await bench.calls("acceptChange")).toEqual([["a", "/ws/plan.md"]]);
+  expect(await bench.page.locator(".assistant-tool-diff").count()).toBe(1);
+});

@@ -1,0 +1,45 @@
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { type LiveTurn, textOf } from "../model/index.ts";
+import { runtimeStore } from "../runtime.ts";
+import { createChangeList } from "./change-list.ts";
+
+export const changeList = createChangeList();
+
+/** A file that a turn has changed. */
+export interface ChangedFile {
+  filePath: string;
+  fileName: string;
+}
+
+/** The changes of one turn, or of the whole conversation, with those that were accepted. */
+export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileDiff[] =>
+  changeList.ofTurn(sessionId, turnId);
+
+/** What is up for review: of the running turn while one runs, else all that is left. */
+export const getActiveTurnDiffEntries = (sessionId: string): FileDiff[] =>
+  changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
+
+/** The files that a turn has changed. A turn that is over carries them itself. */
+export function resolveTurnDiffEntries(
+  { turnId, fileChanges }: Pick<LiveTurn, "turnId" | "fileChanges">,
+  sessionId: string,
+): ChangedFile[] {
+  if (fileChanges.length > 0)
+    return fileChanges.map((change) => ({
+      filePath: textOf(change.filePath),
+      fileName: textOf(change.fileName),
+    }));
+  return sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
+}
+
+const listeners = new Set<(sessionId: string) => void>();
+
+/** Called whenever changes of a conversation came, were judged or were taken back. Answers how to end it. */
+export function onDiffEntriesChange(listener: (sessionId: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function announceDiffEntries(sessionId: string): void {
+  for (const listener of [...listeners]) listener(sessionId);
+}

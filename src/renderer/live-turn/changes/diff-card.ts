@@ -1,0 +1,72 @@
+import check from "lucide-static/icons/check.svg?raw";
+import chevron from "lucide-static/icons/chevron-down.svg?raw";
+import undo from "lucide-static/icons/undo-2.svg?raw";
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { el, icon, t } from "../../base/index.ts";
+import { diffLineElements } from "./diff-lines.ts";
+import { acceptFileChange, rejectFileChanges } from "./review.ts";
+
+export interface DiffCard {
+  readonly entry: FileDiff;
+  readonly element: HTMLElement;
+  isOpen(): boolean;
+}
+
+/** One changed file: its name opens what has changed, and two buttons judge it. */
+export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
+  const { filePath, fileName, status, stats } = entry;
+  const isAdded = status === "added";
+  const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
+  const name = el("button", "diff-file-name", { type: "button", title: filePath });
+  name.append(icon(chevron), el("span", "diff-file-label", { textContent: fileName, dir: "auto" }));
+  const show = (isOpen: boolean): void => {
+    name.setAttribute("aria-expanded", String(isOpen));
+    content.hidden = !isOpen;
+    if (isOpen && content.childElementCount === 0) fillContent(content, entry);
+  };
+  name.addEventListener("click", () => show(content.hidden === true));
+
+  const actions = el("span", "diff-file-actions");
+  const accept = el("button", "btn diff-accept-btn", { type: "button", title: t("diff.acceptHint") });
+  accept.append(icon(check), t("diff.accept"));
+  accept.addEventListener("click", () => void acceptFileChange(entry.sessionId, filePath));
+  const reject = el("button", "btn diff-reject-btn", {
+    type: "button",
+    title: t(isAdded ? "diff.rejectAddedHint" : "diff.rejectHint"),
+  });
+  reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
+  reject.addEventListener("click", async () => {
+    accept.disabled = true;
+    reject.disabled = true;
+    await rejectFileChanges([entry]);
+    accept.disabled = false;
+    reject.disabled = false;
+  });
+  actions.append(reject, accept);
+
+  const header = el("div", "diff-file-header");
+  header.append(
+    name,
+    el("span", `diff-file-status ${status}`, {
+      textContent: t(isAdded ? "diff.fileAdded" : "diff.fileModified"),
+    }),
+    statsElement(stats),
+    actions,
+  );
+  const element = el("div", "diff-file", { "data-file-path": filePath });
+  element.append(header, content);
+  show(startsOpen);
+  return { entry, element, isOpen: () => content.hidden !== true };
+}
+
+function fillContent(content: HTMLElement, { diff }: FileDiff): void {
+  if (diff.length > 0) content.append(...diffLineElements(diff));
+  else content.append(el("div", "diff-no-changes", { dir: "auto", textContent: t("diff.noChanges") }));
+}
+
+function statsElement({ adds, dels }: FileDiff["stats"]): HTMLElement {
+  const stats = el("span", "diff-file-stats", { dir: "ltr" });
+  if (adds > 0) stats.append(el("span", "diff-adds", { textContent: `+${adds}` }));
+  if (dels > 0) stats.append(el("span", "diff-dels", { textContent: `−${dels}` }));
+  return stats;
+}

@@ -1,0 +1,118 @@
+import chevron from "lucide-static/icons/chevron-down.svg?raw";
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
+import { runtimeStore } from "../runtime.ts";
+import { getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
+import { createDiffCard, type DiffCard } from "./diff-card.ts";
+import { acceptFileChange, rejectFileChanges } from "./review.ts";
+
+/** Builds the panel of changed files above the composer. It shows itself while the active conversation has any. */
+export function initDiffPanel(): void {
+  const panel = pageElement("diffPanel", HTMLElement);
+  const list = el("div", "diff-list", { id: "diffList" });
+  const header = createHeader(list, () => cards.map(({ entry }) => entry));
+  let cards: DiffCard[] = [];
+  let shownTurn: string | null = null;
+  panel.classList.add("diff-panel");
+  panel.setAttribute("aria-labelledby", "diffToggleBtn");
+  panel.append(header.element, list);
+
+  const render = (isNewLanguage = false) => {
+    const sessionId = store.get("activeSessionId");
+    const entries = sessionId ? getActiveTurnDiffEntries(sessionId) : [];
+    shownTurn = currentTurn();
+    const focused = focusedControl(cards);
+    const known = isNewLanguage ? [] : cards;
+    cards = entries.map((entry) => {
+      const same = known.find((card) => card.entry === entry);
+      return (
+        same ??
+        createDiffCard(
+          entry,
+          cards.some((card) => isSameFile(card.entry, entry) && card.isOpen()),
+        )
+      );
+    });
+    list.replaceChildren(...cards.map(({ element }) => element));
+    panel.hidden = cards.length === 0;
+    header.update(cards.length);
+    if (focused) restoreFocus(focused, cards, header.toggle);
+  };
+
+  store.on("activeSessionId", () => render());
+  onDiffEntriesChange((sessionId) => sessionId === store.get("activeSessionId") && render());
+  // What is up for review depends on the running turn, and "all" must mean what is in sight.
+  runtimeStore.subscribeRuntime(() => currentTurn() !== shownTurn && render());
+  onLocaleChange(() => render(true));
+  render();
+}
+
+const currentTurn = (): string | null =>
+  runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "")?.turnId ?? null;
+
+const isSameFile = (one: FileDiff, other: FileDiff): boolean =>
+  one.sessionId === other.sessionId && one.filePath === other.filePath;
+
+function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
+  const toggle = el("button", "diff-toggle", {
+    type: "button",
+    id: "diffToggleBtn",
+    "aria-controls": "diffList",
+  });
+  const title = el("span", "diff-title");
+  const count = el("span", "diff-count");
+  toggle.append(icon(chevron), title, count);
+  const acceptAll = el("button", "btn btn-edged", { type: "button", id: "diffAcceptAllBtn" });
+  const rejectAll = el("button", "btn", { type: "button", id: "diffRejectAllBtn" });
+  const element = el("header", "diff-header");
+  element.append(toggle, rejectAll, acceptAll);
+
+  const update = (files: number) => {
+    title.textContent = t("diff.title");
+    count.textContent = String(files);
+    toggle.title = t(list.hidden ? "diff.expand" : "diff.collapse");
+    toggle.setAttribute("aria-expanded", String(!list.hidden));
+    acceptAll.textContent = t("diff.acceptAll");
+    acceptAll.title = t("diff.acceptAllHint");
+    rejectAll.textContent = t("diff.rejectAll");
+    rejectAll.title = t("diff.rejectAllHint");
+  };
+  toggle.addEventListener("click", () => {
+    list.hidden = !list.hidden;
+    update(shown().length);
+  });
+  acceptAll.addEventListener("click", async () => {
+    for (const { sessionId, filePath } of shown()) await acceptFileChange(sessionId, filePath);
+  });
+  rejectAll.addEventListener("click", async () => {
+    acceptAll.disabled = true;
+    rejectAll.disabled = true;
+    await rejectFileChanges(shown());
+    acceptAll.disabled = false;
+    rejectAll.disabled = false;
+  });
+  return { element, toggle, update };
+}
+
+interface FocusedControl {
+  index: number;
+  className: string;
+}
+
+/** Judging files one after another works without looking for the next button. */
+function focusedControl(cards: readonly DiffCard[]): FocusedControl | null {
+  const control = document.activeElement;
+  const index = cards.findIndex(({ element }) => element.contains(control));
+  return control && index >= 0 ? { index, className: control.className } : null;
+}
+
+function restoreFocus(
+  { index, className }: FocusedControl,
+  cards: readonly DiffCard[],
+  toggle: HTMLElement,
+): void {
+  const card = cards[Math.min(index, cards.length - 1)]?.element;
+  const control = card?.getElementsByClassName(className)[0];
+  if (control instanceof HTMLElement) control.focus({ preventScroll: true });
+  else if (cards.length > 0) toggle.focus({ preventScroll: true });
+}

@@ -1,0 +1,13 @@
+import "./styles/changes.css";
+import "./texts/index.ts";
+
+export {
+  type ChangedFile,
+  getActiveTurnDiffEntries,
+  getSessionDiffEntries,
+  onDiffEntriesChange,
+  resolveTurnDiffEntries,
+} from "./changes.ts";
+export { initDiffPanel } from "./diff-panel.ts";
+export { reapplySessionInlineDiffs } from "./inline-diffs.ts";
+export { addDiffEntry, clearDiffEntries, endTurnReview } from "./review.ts";

@@ -1,0 +1,43 @@
+import { cssEscape, el, t } from "../../base/index.ts";
+import { runtimeStore } from "../runtime.ts";
+import type { InlineDiff } from "./change-list.ts";
+import { changeList } from "./changes.ts";
+import { diffLineElements } from "./diff-lines.ts";
+
+/** Shows under each tool row of the turn what its call did. Rows that were built anew have lost it. */
+export function reapplySessionInlineDiffs(sessionId: string, turnId: string | null): void {
+  const turn = turnId ?? runtimeStore.peekRuntimeSession(sessionId)?.turnId;
+  for (const diff of changeList.inlineDiffs(sessionId, turn)) showInlineDiff(sessionId, diff);
+}
+
+export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
+  const row = findToolRow(sessionId, diff);
+  if (!row) return;
+  row.querySelector(":scope > .assistant-tool-diff")?.remove();
+  const shown = el("div", "assistant-tool-diff", { dir: "ltr" });
+  if (diff.lines.length === 0) shown.textContent = diff.fileName;
+  else shown.append(...diffLineElements(diff.lines));
+  if (diff.moreLines > 0)
+    shown.append(
+      el("div", "assistant-tool-diff-more", {
+        dir: "auto",
+        textContent: t("diff.viewMore", { count: diff.moreLines }),
+      }),
+    );
+  row.append(shown);
+}
+
+export function removeInlineDiff(sessionId: string, diff: InlineDiff): void {
+  findToolRow(sessionId, diff)?.querySelector(":scope > .assistant-tool-diff")?.remove();
+}
+
+/** The row of the call itself; a stored turn may have given it another id, and then the file decides. */
+function findToolRow(sessionId: string, { turnId, toolId, filePath }: InlineDiff): HTMLElement | null {
+  const panel = `.session-messages[data-session-id="${cssEscape(sessionId)}"]`;
+  const article = document.querySelector(
+    `${panel} .assistant-turn-article[data-turn-id="${cssEscape(turnId)}"]`,
+  );
+  const rowWith = (name: string, value: string) =>
+    article?.querySelector<HTMLElement>(`.assistant-tool-row[${name}="${cssEscape(value)}"]`);
+  return rowWith("data-tool-id", toolId) ?? rowWith("data-tool-file-path", filePath) ?? null;
+}

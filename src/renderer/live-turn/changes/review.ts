@@ -1,0 +1,82 @@
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { client, showToast, store, t } from "../../base/index.ts";
+import { announceDiffEntries, changeList } from "./changes.ts";
+import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
+
+/** The main process gives changes of no known turn this name. */
+const NO_TURN = "_orphan";
+/** In this mode the agent asks for nothing, and its changes are not up for review. */
+const FULL_MODE = "full";
+
+/** Takes what a tool has just done to a file. */
+export function addDiffEntry(sessionId: string, diff: FileDiff): void {
+  if (!sessionId) return;
+  const entry = { ...diff, sessionId, turnId: diff.turnId || NO_TURN };
+  changeList.add(entry);
+  for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
+    if (inline.toolId === entry.toolId) showInlineDiff(sessionId, inline);
+  if (store.get("permissionModeId") === FULL_MODE) void acceptFileChange(sessionId, entry.filePath);
+  else announceDiffEntries(sessionId);
+}
+
+/** The file stays as the agent wrote it. Its turn still counts it, and can still be taken back as a whole. */
+export async function acceptFileChange(sessionId: string, filePath: string): Promise<void> {
+  if (!changeList.accept(sessionId, filePath)) return;
+  announceDiffEntries(sessionId);
+  try {
+    await client.acceptChange(sessionId, filePath);
+  } catch (error) {
+    // Nothing is lost: the main process only goes on to offer the file for review.
+    console.error("[diff-panel] accepting a change failed:", error);
+  }
+}
+
+/** Brings files back to before the turn that changed them; new ones are deleted. What fails stays up for review. */
+export async function rejectFileChanges(entries: readonly FileDiff[]): Promise<void> {
+  const failed = new Map<string, string[]>();
+  for (const entry of entries) {
+    const reason = await rejectFileChange(entry);
+    if (reason) failed.set(reason, [...(failed.get(reason) ?? []), entry.fileName]);
+  }
+  for (const [reason, names] of failed) showToast(t(reason, { files: names.join(", ") }), "warning");
+}
+
+const REASONS: Record<string, string> = {
+  FILE_CHANGED_SINCE: "diff.rejectChangedSince",
+  NO_DIFF_RECORD: "diff.rejectTooLate",
+  PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
+};
+
+/** Answers the text that says why it did not work; null when it did. */
+async function rejectFileChange(entry: FileDiff): Promise<string | null> {
+  const { sessionId, filePath } = entry;
+  const answer = await client.rejectChange(sessionId, filePath).catch((error: unknown) => {
+    console.error("[diff-panel] rejecting a change failed:", error);
+    return { ok: false, error: "" } as const;
+  });
+  if (answer.ok || answer.error === "NO_DIFF_RECORD") drop(entry, answer.ok);
+  return answer.ok ? null : (REASONS[answer.error] ?? "diff.rejectFailed");
+}
+
+function drop(entry: FileDiff, isTakenBack: boolean): void {
+  const { sessionId, turnId, filePath } = entry;
+  if (isTakenBack) {
+    for (const inline of changeList.inlineDiffs(sessionId, turnId))
+      if (inline.filePath === filePath) removeInlineDiff(sessionId, inline);
+    changeList.remove(entry);
+  } else changeList.endReview(sessionId, turnId, [filePath]);
+  announceDiffEntries(sessionId);
+}
+
+/** For files of a turn that were brought back all together: there is nothing left to judge. */
+export function endTurnReview(sessionId: string, turnId: string, filePaths: readonly string[]): void {
+  changeList.endReview(sessionId, turnId, filePaths);
+  announceDiffEntries(sessionId);
+}
+
+/** Forgets the changes of a conversation. */
+export function clearDiffEntries(sessionId: string): void {
+  if (!sessionId) return;
+  changeList.clear(sessionId);
+  announceDiffEntries(sessionId);
+}

@@ -1,0 +1,129 @@
+import type { GeneratedFile, GeneratedMediaBlock } from "../view/types.ts";
+
+/*
+ * The scripts that make pictures, films and speech print what they saved as markup:
+ *   <generated_media type="image"><task_id>7</task_id><file path="/w/a.png" bytes="12"/></generated_media>
+ * Outputs are long and anybody's, so tags are looked for one after the other and no pattern runs over a whole text.
+ */
+
+const KINDS: Readonly<Record<string, string>> = {
+  ...Object.fromEntries(["mp4", "webm", "mov", "m4v", "mkv"].map((extension) => [extension, "video"])),
+  ...Object.fromEntries(
+    ["png", "jpg", "jpeg", "webp", "gif", "svg"].map((extension) => [extension, "image"]),
+  ),
+  ...Object.fromEntries(["mp3", "wav", "m4a", "aac", "ogg", "flac"].map((extension) => [extension, "audio"])),
+};
+
+const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  apos: "'",
+};
+
+const ATTRIBUTE = /(?<![\w:.-])([a-z_:-][\w:.-]*)\s*=\s*"([^"]*)"/gi;
+
+/** Paths of this kind stand in guides and examples, and no file is behind them. */
+const PLACEHOLDERS = [
+  /^(?:[a-z]:)?\/(?:absolute\/)?path\/to\//,
+  /(?:^|\/)绝对路径\//,
+  /(?:^|\/)(?:your|example|sample)-?path\//,
+];
+
+export function decodeXmlAttribute(text: string): string {
+  return text.replace(
+    /&(?:(amp|lt|gt|quot|apos)|#(\d{1,7})|#x([\da-f]{1,6}));/gi,
+    (written, name, decimal, hex) => {
+      if (name) return NAMED_CHARACTERS[name] ?? written;
+      const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
+      return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : written;
+    },
+  );
+}
+
+function decodePercents(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+export function isPlaceholderGeneratedPath(path: string): boolean {
+  const plain = decodePercents(path.trim().replaceAll("\\", "/")).toLowerCase();
+  return !plain || PLACEHOLDERS.some((pattern) => pattern.test(plain));
+}
+
+interface Tag {
+  /** What stands between the tag's name and its end. */
+  attributes: string;
+  end: number;
+}
+
+function nextTag(text: string, name: string, from: number): Tag | null {
+  const opening = `<${name}`;
+  let start = text.indexOf(opening, from);
+  while (start >= 0 && /\w/.test(text.charAt(start + opening.length)))
+    start = text.indexOf(opening, start + 1);
+  const end = start < 0 ? -1 : text.indexOf(">", start);
+  return end < 0 ? null : { attributes: text.slice(start + opening.length, end), end: end + 1 };
+}
+
+const readAttributes = (text: string): ReadonlyMap<string, string> =>
+  new Map(
+    [...text.matchAll(ATTRIBUTE)].map(([, name = "", value = ""]) => [name, decodeXmlAttribute(value)]),
+  );
+
+function readFiles(body: string): GeneratedFile[] {
+  const files: GeneratedFile[] = [];
+  for (let tag = nextTag(body, "file", 0); tag; tag = nextTag(body, "file", tag.end)) {
+    if (!tag.attributes.endsWith("/")) continue;
+    const attributes = readAttributes(tag.attributes);
+    const path = attributes.get("path") ?? "";
+    if (isPlaceholderGeneratedPath(path)) continue;
+    const mimeType = attributes.get("mimeType") || attributes.get("mime_type") || "";
+    files.push({ path, bytes: Number(attributes.get("bytes")) || 0, mimeType });
+  }
+  return files;
+}
+
+function readTaskId(body: string): string {
+  const [, afterOpening = ""] = body.split("<task_id>", 2);
+  const end = afterOpening.indexOf("</task_id>");
+  return end < 0 ? "" : decodeXmlAttribute(afterOpening.slice(0, end)).trim();
+}
+
+/** The groups of media that the markup in a text declares. */
+export function parseGeneratedMedia(text: string): GeneratedMediaBlock[] {
+  const blocks: GeneratedMediaBlock[] = [];
+  let from = 0;
+  for (let tag = nextTag(text, "generated_media", 0); tag; tag = nextTag(text, "generated_media", from)) {
+    from = text.indexOf("</generated_media>", tag.end);
+    if (from < 0) break;
+    const body = text.slice(tag.end, from);
+    const files = readFiles(body);
+    const type = readAttributes(tag.attributes).get("type") || "file";
+    if (files.length) blocks.push({ type, taskId: readTaskId(body), files });
+  }
+  return blocks;
+}
+
+/** Earlier media scripts print only a sentence with the path. Nothing else writes to their folder. */
+function generatedAssetsMediaFromText(text: string): GeneratedMediaBlock[] {
+  if (!text.includes("generated-assets")) return [];
+  const paths = new Set(
+    text.split(/[\s"'<>()]+/).filter((piece) => /[\\/]generated-assets[\\/]/.test(piece)),
+  );
+  return [...paths].flatMap((path) => {
+    const extension = path.slice(path.lastIndexOf(".") + 1).toLowerCase();
+    const type = Object.hasOwn(KINDS, extension) ? KINDS[extension] : undefined;
+    if (!type || isPlaceholderGeneratedPath(path)) return [];
+    return [{ type, taskId: "", files: [{ path, bytes: 0, mimeType: "" }] }];
+  });
+}
+
+export function collectGeneratedMedia(text: string): GeneratedMediaBlock[] {
+  const declared = parseGeneratedMedia(text);
+  return declared.length ? declared : generatedAssetsMediaFromText(text);
+}

@@ -1,0 +1,81 @@
+import check from "lucide-static/icons/check.svg?raw";
+import cross from "lucide-static/icons/x.svg?raw";
+import { el, icon, t } from "../../../base/index.ts";
+import { classifyToolCategory } from "../../model/index.ts";
+
+/** What the one line of a tool says. */
+export interface ToolLine {
+  name: string;
+  /** What the call is about, as "Read /work/plan.pdf". */
+  preview: string;
+  status: string;
+  statusLabel: string;
+  /** How long it took, as " · 1.2s". */
+  duration: string;
+}
+
+const SEPARATOR = " · ";
+
+export function createToolSummary(): HTMLElement {
+  const summary = el("summary", "assistant-tool-summary");
+  const head = el("div", "assistant-tool-row-head");
+  head.append(
+    el("span", "assistant-tool-mark", { "aria-hidden": "true" }),
+    el("span", "assistant-tool-command"),
+    el("span", "assistant-tool-status"),
+  );
+  summary.append(head);
+  return summary;
+}
+
+/** Brings a row's line up to date. What already says the same is not touched. */
+export function writeToolLine(row: HTMLElement, line: ToolLine): void {
+  const [mark, command, status] = row.querySelector(".assistant-tool-row-head")?.children ?? [];
+  if (mark && row.dataset.status !== line.status) {
+    row.dataset.status = line.status;
+    mark.replaceChildren(...markOf(line.status));
+  }
+  if (command instanceof HTMLElement && command.title !== line.preview) {
+    command.title = line.preview;
+    command.replaceChildren(...commandPieces(line));
+  }
+  if (status) writeToolStatus(status, line.statusLabel, line.duration);
+}
+
+/** Answers whether the status said something else before. */
+export function writeToolStatus(status: Element, label: string, duration: string): boolean {
+  if (status.textContent === label + duration) return false;
+  const time = duration.slice(SEPARATOR.length);
+  status.replaceChildren(
+    el("span", "assistant-tool-status-word", { textContent: time ? label + SEPARATOR : label }),
+    time,
+  );
+  return true;
+}
+
+function markOf(status: string): Element[] {
+  if (status === "running") return [];
+  return [icon(status === "failed" ? cross : check)];
+}
+
+/** The verb in the page's language, then what it is done to: of a file its name, the folder is in the tooltip. */
+function commandPieces({ name, preview }: ToolLine): (Element | string)[] {
+  const end = preview.indexOf(" ");
+  const verb = preview.slice(0, end);
+  if (end < 0 || verb.toLowerCase() !== name.toLowerCase())
+    return [el("span", "assistant-tool-words", { dir: "auto", textContent: preview })];
+  const subject = preview.slice(end + 1);
+  const code = el("code", "", { dir: "ltr" });
+  const isFile = ["read", "write"].includes(classifyToolCategory(name));
+  const nameStart = isFile ? Math.max(subject.lastIndexOf("/"), subject.lastIndexOf("\\")) + 1 : 0;
+  if (nameStart > 0 && nameStart < subject.length)
+    code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
+  code.append(subject.slice(nameStart < subject.length ? nameStart : 0));
+  return [el("span", "assistant-tool-verb", { textContent: verbInWords(verb) }), " ", code];
+}
+
+function verbInWords(verb: string): string {
+  const key = `tool.verb.${verb.toLowerCase()}`;
+  const word = t(key);
+  return word === key ? verb : word;
+}

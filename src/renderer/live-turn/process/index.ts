@@ -1,0 +1,5 @@
+import "./styles/process.css";
+import "./texts/index.ts";
+
+export { renderProcess } from "./renderer.ts";
+export { patchLiveToolClocks } from "./tool-clocks.ts";

@@ -1,0 +1,59 @@
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type {
+  NoticeEntry,
+  TextEntry,
+  ThinkingEntry,
+  TimelineEntry,
+  ToolEntry,
+} from "../../../../shared/turn/index.ts";
+import { isTodoTool, type SubagentRecord } from "../../model/index.ts";
+
+/** Files that were read one after the other, as one line. */
+export interface ReadGroupEntry {
+  readonly kind: "toolGroup";
+  readonly id: string;
+  readonly name: "read";
+  readonly category: "read";
+  readonly status: string;
+  readonly startTs: number;
+  readonly ts: number;
+  readonly tools: readonly ToolEntry[];
+}
+
+export type ProcessTool = ToolEntry | ReadGroupEntry;
+export type ProcessEntry = TimelineEntry | ReadGroupEntry;
+
+/** The call that started a sub-agent, with what is known of the sub-agent. */
+export type SubagentEntry = ToolEntry & { readonly subagent?: SubagentRecord };
+
+export interface PartitionedTimeline {
+  thinking: ThinkingEntry[];
+  notices: NoticeEntry[];
+  tools: ProcessTool[];
+  texts: TextEntry[];
+}
+
+export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
+  entry.kind === "tool" || entry.kind === "toolGroup";
+
+export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
+  entry.kind === "tool" && isTodoTool(entry.name);
+
+/** The engine starts its sub-agents with a tool of this name. */
+export const isSubagentEntry = (entry: ProcessEntry): entry is ToolEntry =>
+  entry.kind === "tool" && entry.name.toLowerCase() === "task";
+
+export function partitionTimeline(timeline: readonly ProcessEntry[]): PartitionedTimeline {
+  return {
+    thinking: timeline.filter((entry) => entry.kind === "thinking"),
+    notices: timeline.filter((entry) => entry.kind === "notice"),
+    tools: timeline.filter(isTool),
+    texts: timeline.filter((entry) => entry.kind === "text"),
+  };
+}
+
+/** The engine session that a sub-agent runs in. */
+export function childSessionId(metadata: LooseRecord | undefined): string {
+  const id = metadata?.sessionId || metadata?.sessionID;
+  return typeof id === "string" ? id : "";
+}

@@ -1,0 +1,136 @@
+import { expect, test } from "vitest";
+import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
+import { type LiveTurn, newLiveTurn, type SubagentRecord } from "../../model/index.ts";
+import { timelineForProcessView } from "./process-timeline.ts";
+import { prepareProcessRenderView } from "./render-view.ts";
+import { processStructureSignature } from "./signature.ts";
+import { collectSubagentEntries } from "./subagents.ts";
+
+const tool = (id: string, name = "bash", more: Partial<ToolEntry> = {}): ToolEntry => ({
+  ...{ kind: "tool", id, name, preview: "", input: {}, partialJson: "", status: "done" },
+  ...{ result: null, parentToolUseId: null, startTs: 1, ts: 2, ...more },
+});
+const read = (id: string, more: Partial<ToolEntry> = {}) => tool(id, "read", more);
+const text = (id: string, words = "Words"): TimelineEntry => ({
+  ...{ kind: "text", id, text: words, status: "done", ts: 1 },
+});
+const thought = (id: string, status: "streaming" | "done" = "done"): TimelineEntry => ({
+  ...{ kind: "thinking", id, text: "Hm", collapsed: true, status, startTs: 1, ts: 2 },
+});
+const notice = (code: string, more: Partial<NoticeEntry> = {}): NoticeEntry => ({
+  ...{
+    kind: "notice",
+    code,
+    level: "progress",
+    detail: "Note",
+    done: false,
+    replace: false,
+    replacesCode: "",
+  },
+  ...{ ts: 1, ...more },
+});
+const turnOf = (timeline: TimelineEntry[], more: Partial<LiveTurn> = {}): LiveTurn => ({
+  ...newLiveTurn("t1", 1),
+  timeline,
+  tools: new Map(timeline.filter((entry) => entry.kind === "tool").map((call) => [call.id, call])),
+  ...more,
+});
+const ended = (type: "turn.completed" | "turn.interrupted" = "turn.completed") => ({
+  final: { type, payload: {}, ts: 3 },
+});
+/** "read:r1 text:text_1", with the status where it tells something. */
+const shown = (turn: LiveTurn) =>
+  timelineForProcessView(turn, turn.final !== null)
+    .map((entry) => (entry.kind === "notice" ? entry.code : `${entry.id}:${entry.status}`))
+    .join(" ");
+
+test.each<[string, TimelineEntry[], string]>([
+  ["files in a row are one line", [read("a"), read("b"), read("c")], "read_group_a_c:done"],
+  ["a thought between them is not lost", [read("a"), thought("x"), read("b")], "a:done x:done b:done"],
+  ["one runs", [read("a", { status: "failed" }), read("b", { status: "running" })], "read_group_a_b:running"],
+  ["one failed", [read("a", { status: "failed" }), read("b")], "read_group_a_b:failed"],
+  ["under another call", [read("a", { parentToolUseId: "p" }), read("b")], "a:done b:done"],
+])("reading files: %s", (_name, timeline, expected) => {
+  expect(shown(turnOf(timeline))).toBe(expected);
+});
+
+const running = tool("x", "bash", { status: "running" });
+
+test.each<[string, TimelineEntry[], string]>([
+  ["while the model is awaited", [tool("a"), notice("longWait"), thought("t")], "a:done longWait t:done"],
+  ["until the answer goes on", [text("1"), notice("longWait"), text("2")], ""],
+  ["until a tool starts", [notice("longWait"), tool("a")], "a:done"],
+  ["until something else is told", [notice("longWait"), notice("other", { level: "info" })], ""],
+  ["while a tool runs", [notice("toolProgress"), running], "toolProgress x:running"],
+  ["once no tool runs", [tool("a"), notice("toolProgress")], "a:done"],
+])("a sign of life shows only as long as it is true: %s", (_name, timeline, expected) => {
+  expect(shown(turnOf(timeline))).toBe(expected);
+});
+
+test("a finished turn shows nothing as running, its last plan, and all notices but signs of life", () => {
+  const timeline = [
+    thought("t", "streaming"),
+    tool("plan1", "todowrite"),
+    running,
+    tool("plan2", "TodoWrite"),
+    notice("longWait"),
+    notice("workProgress", { detail: "Download: NUL:" }),
+    notice("workProgress", { detail: "Download: /dev/nullx" }),
+    notice("hint", { level: "info" }),
+  ];
+  expect(shown(turnOf(timeline, ended()))).toBe("t:done x:done plan2:done workProgress hint");
+  expect(shown(turnOf(timeline, ended("turn.interrupted")))).toContain("x:failed");
+  expect(timeline[0]).toMatchObject({ status: "streaming" });
+});
+
+test("the steps fold away when the turn ends, unless there is only one", () => {
+  const isFolded = (timeline: TimelineEntry[], sealed = true) =>
+    prepareProcessRenderView(turnOf(timeline), sealed).collapsed;
+  expect(isFolded([tool("a"), tool("b")])).toBe(true);
+  expect(isFolded([tool("a"), notice("hint")])).toBe(true);
+  expect(isFolded([tool("a"), thought("t")])).toBe(false);
+  expect(isFolded([tool("a"), tool("b")], false)).toBe(false);
+});
+
+test("every sub-agent is listed once, however its call and its record are known to each other", () => {
+  const record = (sessionId: string, more: Partial<SubagentRecord> = {}): [string, SubagentRecord] => [
+    sessionId,
+    { sessionId, tools: [], ...more },
+  ];
+  const timeline = [
+    tool("early", "task"),
+    tool("byCall", "task"),
+    tool("bySession", "Task", { metadata: { sessionId: "s3" } }),
+    tool("alone", "task", { metadata: { sessionID: "unknown" } }),
+  ];
+  const subagents = new Map([
+    record("s1"),
+    record("s2", { parentToolId: "byCall" }),
+    record("s3", { parentToolId: "other" }),
+    record("s4", { parentToolId: "elsewhere", description: "Deeper down", label: "research" }),
+  ]);
+  const list = (turn: LiveTurn) =>
+    collectSubagentEntries(turn.timeline, turn).map(({ id, subagent }) => [id, subagent?.sessionId]);
+  expect(list(turnOf(timeline, { subagents }))).toEqual([
+    ["early", "s1"],
+    ["byCall", "s2"],
+    ["bySession", "s3"],
+    ["alone", undefined],
+    ["elsewhere", "s4"],
+  ]);
+});
+
+test("the signature tells structure from growing text", () => {
+  const signature = (timeline: TimelineEntry[]) =>
+    processStructureSignature(prepareProcessRenderView(turnOf(timeline), false));
+  const timeline = [
+    text("text_1"),
+    tool("call_1", "bash", { status: "running" }),
+    notice("toolProgress"),
+    text("text_2", "The answer"),
+  ];
+  expect(signature(timeline)).toBe(
+    "flat|thinking-flat|0|subagents:|text:text_1:done|tool:call_1:running|notice:toolProgress:",
+  );
+  expect(signature([...timeline.slice(0, 3), text("text_2", "The answer grows")])).toBe(signature(timeline));
+});

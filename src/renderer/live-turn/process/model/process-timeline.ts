@@ -1,0 +1,115 @@
+import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
+import {
+  classifyToolCategory,
+  getRenderableTimeline,
+  LIVENESS_NOTICE_CODES,
+  type LiveTurn,
+} from "../../model/index.ts";
+import { isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
+
+/** What the process section shows of a turn, in its order. */
+export function timelineForProcessView(turn: LiveTurn, sealed: boolean): ProcessEntry[] {
+  const timeline = getRenderableTimeline(turn);
+  return collapseRepeatedReadTools(
+    sealed ? finishedTimeline(turn, timeline) : runningTimeline(turn, timeline),
+  );
+}
+
+/** The steps of a finished turn become one line, unless they are one line already. */
+export function shouldCollapseProcessGroups(turn: LiveTurn, sealed: boolean): boolean {
+  if (!sealed) return false;
+  const timeline = getRenderableTimeline(turn);
+  const tools = timeline.filter(({ kind }) => kind === "tool").length;
+  return tools >= 2 || (tools === 1 && timeline.some(({ kind }) => kind === "notice"));
+}
+
+function runningTimeline(turn: LiveTurn, timeline: readonly TimelineEntry[]): TimelineEntry[] {
+  const isStillTrue = livenessOf(turn, timeline);
+  return timeline.filter(
+    (entry) => entry.kind !== "notice" || (entry.level === "progress" && isStillTrue(entry)),
+  );
+}
+
+/** Tells whether what a sign of life says still holds: that a tool runs, that the model is awaited. */
+function livenessOf(turn: LiveTurn, timeline: readonly TimelineEntry[]): (notice: NoticeEntry) => boolean {
+  const shown = new Set(timeline);
+  // The answer counts too, though it is shown elsewhere: who reads it need not be told to wait.
+  const newestStep = turn.timeline.findLastIndex((entry) =>
+    entry.kind === "text" ? entry.text.trim() !== "" : shown.has(entry) && isStep(entry),
+  );
+  const hasRunningTool = [...turn.tools.values()].some(({ status }) => status === "running");
+  return (notice) => {
+    if (notice.code === "toolProgress") return hasRunningTool;
+    return notice.code !== "longWait" || turn.timeline.indexOf(notice, newestStep + 1) >= 0;
+  };
+}
+
+const isStep = (entry: TimelineEntry): boolean =>
+  entry.kind !== "thinking" && !(entry.kind === "notice" && LIVENESS_NOTICE_CODES.has(entry.code));
+
+function finishedTimeline(turn: LiveTurn, timeline: readonly TimelineEntry[]): TimelineEntry[] {
+  const lastTodo = timeline.findLast(isTodoEntry);
+  return timeline
+    .filter((entry) => (isTodoEntry(entry) ? entry === lastTodo : entry.kind !== "notice" || !isOver(entry)))
+    .map((entry) => settled(entry, turn));
+}
+
+const isOver = (notice: NoticeEntry): boolean =>
+  LIVENESS_NOTICE_CODES.has(notice.code) || isDiscardSink(notice);
+
+/** Older turns took a command that threw its output away for a download. */
+const DISCARD_SINK = /^Download: (?:\/dev\/null|nul:?|\$null)$/i;
+
+const isDiscardSink = ({ code, level, progress, detail }: NoticeEntry): boolean =>
+  code === "workProgress" && level === "progress" && !progress && DISCARD_SINK.test(detail);
+
+/** Nothing runs in a turn that is over, whatever its last events said. */
+function settled(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
+  if (entry.kind === "notice") return entry;
+  if (entry.kind !== "tool") return { ...entry, status: "done" };
+  return { ...entry, status: settledStatus(entry.status, turn) };
+}
+
+export function settledStatus(status: string | undefined, { final }: Pick<LiveTurn, "final">): string {
+  if (status && status !== "running") return status;
+  return !final || final.type === "turn.completed" ? "done" : "failed";
+}
+
+/** Puts files that were read one after the other together, from so many on. */
+export function collapseRepeatedReadTools(timeline: readonly ProcessEntry[], minCount = 2): ProcessEntry[] {
+  const folded: ProcessEntry[] = [];
+  let run: ToolEntry[] = [];
+  const endRun = () => {
+    if (run.length >= minCount) folded.push(readGroup(run));
+    else folded.push(...run);
+    run = [];
+  };
+  for (const entry of timeline) {
+    if (isPlainRead(entry)) {
+      run.push(entry);
+      continue;
+    }
+    endRun();
+    folded.push(entry);
+  }
+  endRun();
+  return folded;
+}
+
+const isPlainRead = (entry: ProcessEntry): entry is ToolEntry =>
+  entry.kind === "tool" && classifyToolCategory(entry.name) === "read" && !entry.parentToolUseId;
+
+function readGroup(tools: readonly ToolEntry[]): ReadGroupEntry {
+  const [first, last] = [tools[0], tools.at(-1)];
+  const someAre = (status: string) => tools.some((tool) => tool.status === status) && status;
+  return {
+    kind: "toolGroup",
+    id: `read_group_${first?.id || "first"}_${last?.id || tools.length}`,
+    name: "read",
+    category: "read",
+    status: someAre("running") || someAre("failed") || last?.status || "done",
+    startTs: first?.startTs ?? first?.ts ?? 0,
+    ts: last?.ts ?? 0,
+    tools,
+  };
+}

@@ -1,0 +1,166 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+const BODY = `<div class="session-messages" data-session-id="session-1">
+  <article class="assistant-turn-article" data-turn-id="turn-1"><div data-role="process"></div></article></div>`;
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "live-turn/process/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(() => bench.load(BODY));
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const row = (id: string) => bench.page.locator(`.assistant-tool-row[data-tool-id="${id}"]`);
+const slot = () => bench.page.locator('[data-role="process"]');
+const line = (id: string) => row(id).locator("> summary");
+const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).click();
+
+test("rows name the file as the engine does, and open to what the call was given and gave", async () => {
+  await inPage((base) => {
+    const input = { filePath: "/work/plan.md", oldString: "May", newString: "June" };
+    const result = { content: "short", truncated: true, fullText: "short and long" };
+    base.show(base.turnWith([base.tool("a", "edit", { input, result })]));
+  });
+  expect(await line("a").innerText()).toContain("Edit\nplan.md");
+  expect(await row("a").getAttribute("data-tool-file-path")).toBe("/work/plan.md");
+  expect(await row("a").locator("pre").count()).toBe(0);
+  await line("a").click();
+  await expect.poll(() => row("a").innerText()).toContain("June");
+  await press("Show all");
+  expect(await row("a").locator(".assistant-tool-result").innerText()).toBe("short and long");
+});
+
+test("a running turn changes in place, and what was opened stays open when its steps fold away", async () => {
+  const { page } = bench;
+  await inPage((base) => {
+    const running = base.tool("a", "bash", { input: { command: "ls" }, status: "running" });
+    const words = "First. ".repeat(200);
+    base.show(
+      base.turnWith([base.thought("think_1", words, "streaming"), running, base.thought("think_2", "")]),
+    );
+  });
+  await line("a").click();
+  await page.locator('[data-thinking-id="think_1"] > summary').click();
+  const marked = await row("a").elementHandle();
+  const done = await inPage((base) => {
+    const timeline = [
+      base.thought("think_1", `${"First. ".repeat(200)}Last.`, "streaming"),
+      base.tool("a", "bash", { input: { command: "ls" }, result: { content: "plan.md" } }),
+      base.tool("b", "bash", { status: "failed" }),
+      base.thought("think_2", "Second"),
+    ];
+    base.show(base.turnWith(timeline));
+    const words = document.querySelector(".assistant-process-thinking");
+    const end = words ? words.scrollHeight - words.clientHeight - words.scrollTop : -1;
+    base.show(base.ended(base.turnWith(timeline)));
+    return { end };
+  });
+  expect(done.end).toBeLessThan(2);
+  expect(await row("a").locator(".assistant-tool-result").textContent()).toBe("plan.md");
+  expect(await row("a").evaluate((element, before) => element === before, marked)).toBe(true);
+  expect(await row("a").evaluate((element) => element.hasAttribute("open"))).toBe(true);
+  expect(await slot().innerText()).toBe("Thought 2 times, 8 s in all\n2 steps");
+  await page.getByText("2 steps").click();
+  expect(await row("a").locator(".assistant-tool-result").isVisible()).toBe(true);
+});
+
+test("what leaves the section ends what it kept alive, and the rest keeps its focus", async () => {
+  const released = await inPage((base) => {
+    const steps = ["x", "a", "b"].map((id) => base.tool(id, "bash"));
+    const waiting = base.notice("workProgress", "Work goes on…");
+    base.show(base.turnWith([waiting, ...steps]));
+    const released: string[] = [];
+    const chart = Object.assign(document.createElement("div"), {
+      __disposeRenderer: () => released.push("x"),
+    });
+    document.querySelector('[data-tool-id="x"]')?.append(chart);
+    document.querySelector<HTMLElement>('[data-tool-id="a"] > summary')?.focus();
+    base.show(base.turnWith([...steps.slice(1), waiting]));
+    return released;
+  });
+  expect(released).toEqual(["x"]);
+  expect(await slot().innerText()).toMatch(/Work goes on…$/);
+  expect(await line("a").evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("a line follows its call: a clock that needs no drawing, then how long it took", async () => {
+  const seen = await inPage((base) => {
+    const start = Date.now();
+    const running = { status: "running", startTs: start };
+    const turn = base.turnWith([
+      base.tool("a", "bash", running),
+      base.tool("b", "bash", running),
+      base.tool("c", "bash"),
+    ]);
+    base.show(turn);
+    const article = document.querySelector("article");
+    const moved = [2000, 2000].map((later) => base.patchLiveToolClocks(article, turn, start + later));
+    const clock = document.querySelector('[data-tool-id="a"] .assistant-tool-status')?.textContent;
+    // As the runtime store does it: in place.
+    Object.assign(turn.timeline[0] ?? {}, { status: "failed", ts: start + 3000 });
+    base.show(turn);
+    return { moved, clock };
+  });
+  expect(seen).toEqual({ moved: [2, 0], clock: "Running · 2.0s" });
+  expect(await row("a").locator(".assistant-tool-status").innerText()).toBe("Failed · 3.0s");
+});
+
+test("reverting a turn says what it did, and only that", async () => {
+  const { page } = bench;
+  const draw = () =>
+    inPage((base) => {
+      const fileChanges = ["plan.md", "new.md"].map((fileName) => ({
+        fileName,
+        filePath: `/work/${fileName}`,
+      }));
+      document.querySelector('[data-role="process"]')?.replaceChildren();
+      base.show(base.ended(base.turnWith([base.tool("a", "write")], { fileChanges })));
+    });
+  const revert = async () => {
+    await press("Undo these changes");
+    await page.getByRole("alertdialog").getByRole("button", { name: "Undo these changes" }).click();
+  };
+  const told = (words: string) => page.locator(".toast").getByText(words).waitFor();
+  await draw();
+  await page.getByText("2 files changed").click();
+
+  await inPage(({ answers }) => {
+    answers.revertTurn = () => ({ ok: true, results: [], failed: [] });
+  });
+  await revert();
+  await told("Nothing was undone");
+
+  await inPage(({ answers }) => {
+    const failed = [{ filePath: "/work/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
+    answers.revertTurn = () => ({
+      ok: false,
+      results: [...failed, { filePath: "/work/new.md", ok: true }],
+      failed,
+    });
+  });
+  await revert();
+  await told("somebody has changed them since: /work/plan.md");
+
+  await inPage(({ answers }) => {
+    const results = [{ filePath: "/work/plan.md", ok: true }];
+    answers.revertTurn = () => ({ ok: true, results, failed: [] });
+    answers.unrevertTurn = () => ({ ok: true, results });
+  });
+  await revert();
+  await told("The files are as they were before.");
+  await draw();
+  await page.getByText("2 files changed").click();
+  await press("Bring the changes back");
+  await told("The changes are back.");
+  expect(await page.getByRole("button", { name: "Undo these changes" }).count()).toBe(1);
+});

@@ -1,0 +1,40 @@
+import { el } from "../../base/index.ts";
+import { resolveTurnDiffEntries } from "../changes/index.ts";
+import type { LiveTurn } from "../model/index.ts";
+import type { SlotContext } from "../view/index.ts";
+import { prepareProcessRenderView } from "./model/render-view.ts";
+import { processStructureSignature } from "./model/signature.ts";
+import { commitProcessDom, patchLiveProcessDom } from "./section-parts.ts";
+import { renderProcessTimeline } from "./timeline-parts.ts";
+
+/** Shows in the process slot of an article how the agent worked on the turn. */
+export function renderProcess(root: HTMLElement | null, turn: LiveTurn, context: SlotContext): void {
+  if (!root) return;
+  const { sessionId, sealed } = context;
+  const diffEntries = resolveTurnDiffEntries(turn, sessionId);
+  const view = prepareProcessRenderView(turn, sealed, { diffEntries, sessionId });
+  const parts = view.hasContent ? renderProcessTimeline(view) : [];
+  const list = listOf(root);
+  const signature = processStructureSignature(view);
+  // While only words and clocks have moved on, everything stands where it should.
+  const isSameStructure = !sealed && root.dataset.processSig === signature;
+  if (!isSameStructure || !patchLiveProcessDom(list, parts)) commitProcessDom(list, parts);
+  if (sealed && root.dataset.sealed === "false") closeThoughts(list);
+  root.dataset.processSig = signature;
+  root.dataset.sealed = String(sealed);
+  root.hidden = list.childElementCount === 0;
+}
+
+function listOf(root: HTMLElement): HTMLElement {
+  const present = root.querySelector<HTMLElement>(":scope > .assistant-turn-timeline");
+  if (present) return present;
+  const list = el("div", "assistant-turn-timeline");
+  root.replaceChildren(list);
+  return list;
+}
+
+/** The thoughts of a turn that has just finished are over with it, also those that somebody was reading along. */
+function closeThoughts(list: HTMLElement): void {
+  for (const block of list.querySelectorAll<HTMLDetailsElement>(".assistant-process-thinking-group"))
+    block.open = false;
+}

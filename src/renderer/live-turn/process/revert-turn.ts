@@ -1,0 +1,89 @@
+import type { RevertedFile } from "../../../shared/channels/index.ts";
+import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
+import { endTurnReview } from "../changes/index.ts";
+
+interface Turn {
+  sessionId: string;
+  turnId: string;
+}
+
+/** Turns whose revert can be undone: a button that is built anew still offers that. */
+const revertedTurns = new Set<string>();
+
+const keyOf = ({ sessionId, turnId }: Turn): string => `${sessionId}:${turnId}`;
+
+/** Takes back all that a turn did to files, and then offers to undo that. */
+export function createRevertButton(turn: Turn, fileCount: number): HTMLButtonElement {
+  const button = el("button", "btn btn-edged assistant-turn-revert-btn", { type: "button" });
+  const showState = () => {
+    const isReverted = revertedTurns.has(keyOf(turn));
+    button.dataset.reverted = String(isReverted);
+    button.textContent = t(isReverted ? "timeline.revertTurnUndo" : "timeline.revertTurn");
+  };
+  showState();
+  button.addEventListener("click", async (event) => {
+    event.preventDefault();
+    const isReverted = revertedTurns.has(keyOf(turn));
+    if (!isReverted && !(await confirmRevert(fileCount))) return;
+    button.disabled = true;
+    try {
+      await (isReverted ? undoRevert(turn) : revert(turn));
+    } catch (error) {
+      console.error("[changed-files] the main process did not answer:", error);
+      showToast(t("errors.GENERIC"), "error");
+    } finally {
+      button.disabled = false;
+      showState();
+    }
+  });
+  return button;
+}
+
+const confirmRevert = (count: number): Promise<boolean> =>
+  confirmDialog({
+    title: t("timeline.revertTurnConfirmTitle"),
+    message: t("timeline.revertTurnConfirmMessage", { count }),
+    confirmText: t("timeline.revertTurn"),
+    danger: true,
+  });
+
+async function revert(turn: Turn): Promise<void> {
+  const answer = await client.revertTurn(turn.sessionId, turn.turnId);
+  if (!("results" in answer)) throw new Error(answer.error);
+  const { ok, results, failed } = answer;
+  const restored = results.filter((file) => file.ok).map(({ filePath }) => filePath);
+  if (restored.length > 0) endTurnReview(turn.sessionId, turn.turnId, restored);
+  if (!ok) {
+    for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
+    return;
+  }
+  // Without a file that was brought back, nothing was: the earlier versions are known only while the page's
+  // main process runs.
+  if (restored.length === 0) {
+    showToast(t("timeline.revertTurnNothing"), "warning");
+    return;
+  }
+  revertedTurns.add(keyOf(turn));
+  showToast(t("timeline.revertTurnDone"), "success");
+}
+
+function failuresByReason(failed: readonly RevertedFile[]): [text: string, files: string][] {
+  const isNewer = ({ error }: RevertedFile) => error === "FILE_CHANGED_SINCE";
+  const groups: [string, RevertedFile[]][] = [
+    ["timeline.revertTurnNewer", failed.filter(isNewer)],
+    ["timeline.revertTurnFailed", failed.filter((file) => !isNewer(file))],
+  ];
+  return groups
+    .filter(([, files]) => files.length > 0)
+    .map(([text, files]) => [text, files.map(({ filePath }) => filePath).join(", ")]);
+}
+
+async function undoRevert(turn: Turn): Promise<void> {
+  const { ok } = await client.unrevertTurn(turn.sessionId, turn.turnId);
+  if (!ok) {
+    showToast(t("timeline.revertTurnUndoFailed"), "error");
+    return;
+  }
+  revertedTurns.delete(keyOf(turn));
+  showToast(t("timeline.revertTurnUndone"), "success");
+}

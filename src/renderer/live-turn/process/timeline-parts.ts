@@ -1,0 +1,150 @@
+import type { NoticeEntry, ThinkingEntry } from "../../../shared/turn/index.ts";
+import { el } from "../../base/index.ts";
+import { renderChangedFilesGroup, updateChangedFilesGroup } from "./changed-files.ts";
+import { renderInlineTextEntry, updateInlineTextEntry } from "./entries/inline-text.ts";
+import { renderNoticeEntry } from "./entries/notice.ts";
+import { renderToolGroup, updateToolGroup } from "./entries/read-group.ts";
+import { renderThinkingEntry, renderThinkingStack, updateThinkingEntry } from "./entries/thinking.ts";
+import { renderTodoEntry } from "./entries/todo.ts";
+import { renderToolRow, updateToolRow } from "./entries/tool-row.ts";
+import { createFold, writeFoldText } from "./fold.ts";
+import { isTodoEntry, type ProcessEntry, type ProcessTool } from "./model/entries.ts";
+import {
+  type EntryContext,
+  type ProcessRenderView,
+  shouldRenderEntryInCollapsedProcess,
+  shouldRenderThinkingStackForEntry,
+  shouldSkipProcessTimelineEntry,
+} from "./model/render-view.ts";
+import { categorySummaryKey, counted, groupToolsByCategory, processGroupSummary } from "./model/summary.ts";
+import { redraw, type SectionPart } from "./section-parts.ts";
+import { renderSubagentStatusPanel } from "./subagent-panel.ts";
+
+/** The whole section: sub-agents, what happened in its order, and the files that changed. */
+export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
+  const { timeline, thinking, notices, collapsed, subagents, diffEntries, entryCtx } = view;
+  const stack = renderStack(thinking);
+  const group = renderProcessGroup(view);
+  const entries = timeline.flatMap((entry) => {
+    if (shouldSkipProcessTimelineEntry(entry, view)) return [];
+    // These two stand in the place of the first entry that they hold.
+    if (shouldRenderThinkingStackForEntry(entry, view)) return [stack];
+    if (collapsed && !shouldRenderEntryInCollapsedProcess(entry)) return [group];
+    return renderTimelineEntry(entry, notices, entryCtx);
+  });
+  const panel = () => renderSubagentStatusPanel(subagents, entryCtx.sealed);
+  const changes: SectionPart = {
+    key: "changes",
+    build: () => renderChangedFilesGroup(diffEntries, entryCtx),
+    update: (element) => updateChangedFilesGroup(element, diffEntries, entryCtx),
+  };
+  return [
+    ...(subagents.length > 0
+      ? [{ key: "subagents", build: panel, update: (element: HTMLElement) => redraw(element, panel()) }]
+      : []),
+    ...entries,
+    ...(diffEntries.length > 0 ? [changes] : []),
+  ];
+}
+
+function renderTimelineEntry(
+  entry: ProcessEntry,
+  notices: readonly NoticeEntry[],
+  context: EntryContext,
+): SectionPart[] {
+  const live = !context.sealed;
+  switch (entry.kind) {
+    case "thinking":
+      return [renderThought(entry, live)];
+    case "notice":
+      return [renderNotice(entry, notices)];
+    case "text":
+      return [
+        {
+          key: `text:${entry.id}`,
+          build: () => renderInlineTextEntry(entry, live),
+          update: (element) => updateInlineTextEntry(element, entry, live),
+        },
+      ];
+    default:
+      if (!isTodoEntry(entry)) return [renderTool(entry, context)];
+      // While the turn runs, its plan stands above the composer.
+      if (live) return [];
+      return [
+        {
+          key: "todo",
+          build: () => renderTodoEntry(entry, { isLatest: entry.id === context.latestTodoId }),
+        },
+      ];
+  }
+}
+
+const renderThought = (entry: ThinkingEntry, live: boolean): SectionPart => ({
+  key: `thinking:${entry.id}`,
+  build: () => renderThinkingEntry(entry, live),
+  update: (element) => updateThinkingEntry(element, entry, live),
+});
+
+const renderStack = (thinking: readonly ThinkingEntry[]): SectionPart => ({
+  key: "thoughts",
+  build: () => renderThinkingStack(thinking),
+  inside: thinking.map((entry) => renderThought(entry, false)),
+});
+
+/** Notices have no names: each stands for its place among the others. */
+const renderNotice = (entry: NoticeEntry, notices: readonly NoticeEntry[]): SectionPart => ({
+  key: `notice:${notices.indexOf(entry)}`,
+  build: () => renderNoticeEntry(entry),
+  update: (element) => redraw(element, renderNoticeEntry(entry)),
+});
+
+function renderTool(entry: ProcessTool, context: EntryContext): SectionPart {
+  if (entry.kind === "tool")
+    return {
+      key: `tool:${entry.id}`,
+      build: () => renderToolRow(entry, context),
+      update: (element) => updateToolRow(element, entry, context),
+    };
+  return {
+    // The group's own id changes with each file that joins it.
+    key: `read:${entry.tools[0]?.id}`,
+    build: () => renderToolGroup(entry),
+    update: (element) => updateToolGroup(element, entry),
+    inside: entry.tools.map((tool) => renderTool(tool, context)),
+  };
+}
+
+/** The steps of a finished turn behind one line. */
+function renderProcessGroup({ processTools, notices, entryCtx }: ProcessRenderView): SectionPart {
+  const text = processGroupSummary(processTools, notices);
+  const body = () => el("div", "assistant-process-group-body");
+  return {
+    key: "steps",
+    build: () => createFold("assistant-process-group", { text, body: body() }),
+    update: (element) => writeFoldText(element, text),
+    inside: renderGroupedTools(processTools, notices, entryCtx),
+  };
+}
+
+/** Steps of several kinds stand apart by kind. A kind with one step is that step. */
+function renderGroupedTools(
+  tools: readonly ProcessTool[],
+  notices: readonly NoticeEntry[],
+  context: EntryContext,
+): SectionPart[] {
+  const rowsOf = (members: readonly ProcessTool[]) => members.map((tool) => renderTool(tool, context));
+  const kinds = [...groupToolsByCategory(tools)];
+  const steps = kinds.flatMap(([category, members]): SectionPart[] => {
+    if (kinds.length === 1 || members.length === 1) return rowsOf(members);
+    const text = counted(categorySummaryKey(category), members.length);
+    const body = () => el("div", "assistant-process-subgroup-body");
+    return [
+      {
+        key: `steps:${category}`,
+        build: () => createFold("assistant-process-subgroup", { text, body: body() }),
+        inside: rowsOf(members),
+      },
+    ];
+  });
+  return [...steps, ...notices.map((notice) => renderNotice(notice, notices))];
+}

@@ -1,0 +1,78 @@
+import { mapPlainSegments } from "../../base/index.ts";
+import type { LiveTool, LiveTurn } from "../model/index.ts";
+import { generatedMediaFromPayload, parseGeneratedMedia, parseToolResult } from "../payload/reading.ts";
+import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
+
+/*
+ * Scripts declare the media that they made as `<generated_media>` elements in their output, and the agent at times
+ * repeats one in its answer. A reader sees the media, never the markup.
+ */
+
+const ELEMENT = /<generated_media\b[^>]*>[\s\S]*?<\/generated_media>/g;
+const TAG = /<(\/?generated_media\b[^>]*|file\b[^>]*)>/g;
+
+export const hasGeneratedMediaMarkup = (text: string): boolean => text.includes("<generated_media");
+
+/** Media that an answer declares; what stands in code is only talked about. */
+export function mediaEchoedInAnswer(text: string): GeneratedMediaBlock[] {
+  if (!hasGeneratedMediaMarkup(text)) return [];
+  const spoken: string[] = [];
+  mapPlainSegments(text, (plain) => {
+    spoken.push(plain);
+    return plain;
+  });
+  return parseGeneratedMedia(spoken.join("\n"));
+}
+
+/** Removes whole elements, and the gap that they leave. */
+export const stripGeneratedMediaMarkers = (text: string): string =>
+  mapPlainSegments(text, (plain) => plain.replace(ELEMENT, ""))
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+
+/** Makes visible text of tags that would vanish as unknown HTML. Code is shown as it is anyway. */
+export function escapeGeneratedMediaMarkers(text: string): string {
+  if (text.search(TAG) < 0) return text;
+  return mapPlainSegments(text, (plain) => plain.replace(TAG, "&lt;$1&gt;"));
+}
+
+/** Two blocks with the same files are one. */
+export const mediaKey = (block: GeneratedMediaBlock): string =>
+  block.files.map(({ path }) => path).join("|") || JSON.stringify(block);
+
+/** By the result that the call gave: a running turn is drawn again and again. */
+const mediaOfResults = new WeakMap<object, readonly GeneratedMediaBlock[]>();
+
+function mediaOf({ result }: LiveTool): readonly GeneratedMediaBlock[] {
+  if (typeof result !== "object" || result === null)
+    return generatedMediaFromPayload(parseToolResult(result));
+  const known = mediaOfResults.get(result) ?? generatedMediaFromPayload(parseToolResult(result));
+  mediaOfResults.set(result, known);
+  return known;
+}
+
+/** Adds the blocks that are not in the list yet. */
+export function addMedia(known: GeneratedMediaBlock[], blocks: readonly GeneratedMediaBlock[]): void {
+  const keys = new Set(known.map(mediaKey));
+  for (const block of blocks) {
+    const key = mediaKey(block);
+    if (!keys.has(key)) known.push(block);
+    keys.add(key);
+  }
+}
+
+/** The media that the turn's tools made. */
+export function collectHoistableMedia({ tools }: Pick<LiveTurn, "tools">): GeneratedMediaBlock[] {
+  const media: GeneratedMediaBlock[] = [];
+  for (const tool of tools.values()) addMedia(media, mediaOf(tool));
+  return media;
+}
+
+/** All files in one group, each once and with its own type. */
+export function groupHoistableMediaBlocks(blocks: readonly GeneratedMediaBlock[]): GeneratedMediaBlock[] {
+  const files = new Map<string, GeneratedFile>();
+  for (const { type, files: own } of blocks)
+    for (const file of own)
+      if (file.path && !files.has(file.path)) files.set(file.path, { ...file, type: type || "file" });
+  return files.size > 0 ? [{ type: "file", taskId: "", files: [...files.values()] }] : [];
+}

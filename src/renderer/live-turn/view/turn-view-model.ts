@@ -1,0 +1,72 @@
+import type { LiveTurn } from "../model/index.ts";
+import { mergeTurnResultBlocks, shouldHideImageResultBlock } from "./artifact-blocks.ts";
+import {
+  addMedia,
+  collectHoistableMedia,
+  escapeGeneratedMediaMarkers,
+  groupHoistableMediaBlocks,
+  hasGeneratedMediaMarkup,
+  mediaEchoedInAnswer,
+  stripGeneratedMediaMarkers,
+} from "./generated-media.ts";
+import { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
+import { resolveAssistantStreamText, shouldShowNarrative } from "./narrative-policy.ts";
+import { buildPromptViewModel } from "./prompt-model.ts";
+import { type ArtifactsView, type NarrativeView, TURN_VIEW_SLOT_ORDER, type TurnViewModel } from "./types.ts";
+
+function narrativeView(turn: LiveTurn, raw: string): NarrativeView {
+  const { contentBlocks, final } = turn;
+  const readable = hasGeneratedMediaMarkup(raw) ? stripGeneratedMediaMarkers(raw) : raw;
+  const text = escapeGeneratedMediaMarkers(readable);
+  const showText = text !== "" && shouldShowNarrative(turn, raw);
+  const inlineImages = inlineImagesForNarrative(contentBlocks);
+  const inlineImageKey = inlineImageKeyForContentBlocks(contentBlocks);
+  const hasInlineImages = inlineImages.length > 0;
+  return {
+    text,
+    key: [text, final?.type ?? "", contentBlocks.length, inlineImageKey].join("|"),
+    showText,
+    visible: showText || hasInlineImages,
+    hasInlineImages,
+    contentBlocks,
+    inlineImageKey,
+    inlineImages,
+  };
+}
+
+function artifactsView(turn: LiveTurn, raw: string, hasInlineImages: boolean): ArtifactsView {
+  const resultBlocks = mergeTurnResultBlocks(turn.resultBlocks, turn.artifacts);
+  const hoistedMedia = collectHoistableMedia(turn);
+  addMedia(hoistedMedia, mediaEchoedInAnswer(raw));
+  return {
+    resultBlocks,
+    visibleResultBlocks: resultBlocks.filter(
+      (block) => !shouldHideImageResultBlock(block, { hasInlineImages }),
+    ),
+    hoistedMedia,
+    hoistedMediaGroups: groupHoistableMediaBlocks(hoistedMedia),
+  };
+}
+
+/** What an article shows of a turn. A turn that is over is sealed, unless the caller says otherwise. */
+export function buildTurnViewModel(
+  turn: LiveTurn,
+  { sealed = turn.final !== null }: { sealed?: boolean } = {},
+): TurnViewModel {
+  const rawAssistantText = resolveAssistantStreamText(turn);
+  const narrative = narrativeView(turn, rawAssistantText);
+  return {
+    turnId: turn.turnId,
+    sealed,
+    articleClassFlags: {
+      isSealed: sealed,
+      isLive: !sealed,
+      isWorking: !sealed && turn.phase === "starting",
+    },
+    slotOrder: TURN_VIEW_SLOT_ORDER,
+    rawAssistantText,
+    narrative,
+    artifacts: artifactsView(turn, rawAssistantText, narrative.hasInlineImages),
+    prompts: buildPromptViewModel(turn),
+  };
+}

@@ -1,0 +1,155 @@
+import { expect, test } from "vitest";
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { getRenderableTimeline, type LiveTurn, newLiveTurn, upsertTimelineTool } from "../model/index.ts";
+import {
+  artifactSourceUrl,
+  buildTurnViewModel,
+  inferArtifactType,
+  mergeTurnResultBlocks,
+  turnResultBlockKey,
+} from "./index.ts";
+
+function turnOf({ said = [], told, type = "turn.completed", ...more }: TurnSketch): LiveTurn {
+  const turn = newLiveTurn("t", 0);
+  for (const [index, part] of said.entries())
+    if (typeof part === "string")
+      turn.timeline.push({ kind: "text", id: `text_${index}`, text: part, status: "done", ts: 0 });
+    else upsertTimelineTool(turn, { id: `tool_${index}`, name: "write", ...part }, 0);
+  if (told !== undefined) turn.final = { type, payload: { assistant: told }, ts: 0 };
+  return Object.assign(turn, more);
+}
+
+interface TurnSketch extends Partial<LiveTurn> {
+  /** Texts, and the inputs of tools between them. */
+  said?: (string | { name?: string; input: LooseRecord })[];
+  told?: string;
+  type?: NonNullable<LiveTurn["final"]>["type"];
+}
+
+const read = { name: "read", input: { filePath: "/a" } };
+const narrativeOf = (sketch: TurnSketch) => buildTurnViewModel(turnOf(sketch)).narrative;
+
+test("the answer is what was said last, whole, with the note of a check below it", () => {
+  const said = ["Let me see.", read, "The sum is 7."];
+  const note = "Note: the file was created, but a check is open.";
+  const texts = [
+    { said },
+    { said, told: "Let me see.\n\nThe sum is 7." },
+    { said, told: `Let me see. The sum is 7.\n\n${note}` },
+    { said, told: "The sum is 7.\n\nAnd more." },
+    { said: [], assistantText: " Hm " },
+    { said, told: "" },
+  ].map((sketch) => narrativeOf(sketch).text);
+  expect(texts).toEqual([
+    "The sum is 7.",
+    "The sum is 7.",
+    `The sum is 7.\n\n${note}`,
+    "The sum is 7.\n\nAnd more.",
+    "Hm",
+    "",
+  ]);
+});
+
+test("only an answer that repeats a file is left out", () => {
+  const body = `# Report\n\n${"All regions met their plan. ".repeat(12)}`;
+  const write = { input: { content: body } };
+  const edit = { name: "edit", input: { newString: "2" } };
+  const isShown = (told: string, call: typeof write | typeof edit = write) =>
+    narrativeOf({ said: [call, told], told }).visible;
+  expect([body, `Here it is:\n${body}`, body.slice(10, 260)].map((told) => isShown(told))).toEqual([
+    false,
+    false,
+    false,
+  ]);
+  expect([isShown("Report"), isShown("All 2 regions", edit), isShown(`${body}${body}`)]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  // While it grows, its beginning must not flash up.
+  expect([
+    narrativeOf({ said: [write, "# Rep"] }).visible,
+    narrativeOf({ said: [write, "Done"] }).visible,
+  ]).toEqual([false, true]);
+});
+
+test("every end but a separate result shows its words, and a failure keeps what was said before it", () => {
+  for (const type of ["turn.failed", "turn.stalled", "turn.interrupted", "turn.dispatch_blocked"] as const)
+    expect(narrativeOf({ told: "Why", type }).visible).toBe(true);
+  const reported = turnOf({ told: "Result" });
+  if (reported.final) reported.final.payload.resultFromCli = true;
+  expect(buildTurnViewModel(reported).narrative.visible).toBe(false);
+  const failed = turnOf({ said: ["Half an answ"], told: "The model is busy.", type: "turn.failed" });
+  expect([buildTurnViewModel(failed).narrative.text, getRenderableTimeline(failed)]).toMatchObject([
+    "The model is busy.",
+    [{ text: "Half an answ" }],
+  ]);
+});
+
+test("media are shown once, and their markup only in code, as it was written", () => {
+  const image = (path: string) =>
+    `<generated_media type="image"><file path="${path}" bytes="5"/></generated_media>`;
+  const code = `\`\`\`xml\n${image("/w/example.png")}\n\`\`\`\n\nUse \`<file path="x">\`.`;
+  const turn = turnOf({ told: `Here:\n\n${image("/w/a.png")}\n\nand <file> tags.\n\n${code}` });
+  turn.tools.set("1", { id: "1", result: { content: `${image("/w/a.png")}\n${image("/w/b.png")}` } });
+  turn.tools.set("2", { id: "2", result: image("/w/b.png") });
+  const { narrative, artifacts } = buildTurnViewModel(turn);
+  expect(narrative.text).toBe(`Here:\n\nand &lt;file&gt; tags.\n\n${code}`);
+  expect(artifacts.hoistedMediaGroups).toMatchObject([
+    { type: "file", files: [{ path: "/w/a.png", type: "image" }, { path: "/w/b.png" }] },
+  ]);
+  const plain = "  a\n\n\n\nb  ";
+  expect(narrativeOf({ said: [], told: `x${plain}x` }).text).toBe(`x${plain}x`);
+});
+
+test("a file of the turn stands once, and pictures of the answer are not repeated below it", () => {
+  const turn = turnOf({
+    resultBlocks: [
+      { type: "artifact", path: "/w/a.png", bytes: 0 },
+      { type: "table", id: "rows" },
+      { type: "artifact", artifactType: "image", source: "content_block", data: "QQ==" },
+    ],
+    artifacts: [{ id: "1", path: "/w/a.png", bytes: 9 }, { path: "/w/b.PDF" }, { id: "no path" }],
+  });
+  const shown = () => buildTurnViewModel(turn).artifacts.visibleResultBlocks;
+  expect(shown()).toMatchObject([
+    { path: "/w/a.png", bytes: 9 },
+    { id: "rows" },
+    { path: "/w/b.PDF", artifactType: "pdf" },
+  ]);
+  turn.contentBlocks = [{ blockType: "image", mediaType: "image/webp", data: "QQ==", ts: 0 }];
+  expect(buildTurnViewModel(turn).narrative).toMatchObject({
+    visible: true,
+    showText: false,
+    inlineImages: [{ src: "data:image/webp;base64,QQ==", alt: "" }],
+  });
+  expect(shown()).toMatchObject([{ id: "rows" }, { path: "/w/b.PDF" }]);
+});
+
+test("blocks are told apart, typed and addressed by their fields", () => {
+  expect(turnResultBlockKey({ type: "markdown", text: "abc" })).toBe(":markdown:::::3:3772q3");
+  const types = [
+    { type: "artifact", path: "/a/b.PNG" },
+    { type: "artifact", artifactType: "chart" },
+    { mimeType: "text/plain" },
+    { ext: "mp3" },
+    { type: "constructor", mimeType: "constructor" },
+  ].map(inferArtifactType);
+  expect(types).toEqual(["image", "chart", "file", "audio", "file"]);
+  expect(mergeTurnResultBlocks([{ id: "no type" }], [])).toEqual([]);
+  const addresses = [{ path: "out/x.png" }, { path: "C:\\dir\\x.png" }, { data: "file:///a%20b.png" }, {}];
+  expect(addresses.map(artifactSourceUrl)).toEqual([
+    "out/x.png",
+    "app-file://media/C%3A%5Cdir%5Cx.png",
+    "app-file://media/%2Fa%20b.png",
+    "",
+  ]);
+});
+
+test("the cards that wait are named in their order", () => {
+  const turn = newLiveTurn("t", 0);
+  turn.questions.set("c", { requestId: "c", questions: [] } as never);
+  turn.permissions.set("a", { requestId: "a" } as never);
+  turn.hooks.set("d", { requestId: "d", hookName: "x" });
+  expect(buildTurnViewModel(turn).prompts).toMatchObject({ signature: "p:a|q:c|h:d", visible: true });
+});
