@@ -62,6 +62,7 @@ function shellMembers(page: ShellPage): ShellMembers {
       const path = await page.pathForFile(file).catch(() => "");
       return path || ownPath(file);
     },
+    loopbackAddress: (url) => page.loopbackAddress(url),
     onConnection: (listener) => page.onConnection(listener),
   };
 }

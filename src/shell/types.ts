@@ -100,7 +100,8 @@ export interface ShellSchemes {
 }
 
 export type SchemeAnswer =
-  | { status: 200; filePath: string; mime: string }
+  /** An address that always names the same content may be kept by the page. */
+  | { status: 200; filePath: string; mime: string; isImmutable?: true }
   | { status: 200; bytes: Uint8Array; mime: string }
   | { status: 400 | 403 | 404; reason: string };
 

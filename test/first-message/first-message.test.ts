@@ -23,7 +23,14 @@ const restart = async () => {
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
 };
 const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 20_000 });
-const conversation = () => app.page.locator("#messages").innerText();
+/** What was said, and how turns ended, as a reader sees it. */
+const conversation = async () =>
+  (
+    await app.page
+      .locator(".session-messages.is-active")
+      .locator(".runtime-user-body, .assistant-turn-narrative, .assistant-turn-status")
+      .allInnerTexts()
+  ).filter(Boolean);
 
 test("a typed message reaches the model once, its answer streams into the page and is there after a restart", async () => {
   gateway.reply("The capital of France is Paris.");
@@ -34,7 +41,11 @@ test("a typed message reaches the model once, its answer streams into the page a
 
   await answered();
   await restart();
-  expect(await conversation()).toBe("What is the capital of France?\nThe capital of France is Paris.");
+  expect(await conversation()).toEqual([
+    "What is the capital of France?",
+    expect.stringContaining("Done in"),
+    "The capital of France is Paris.",
+  ]);
   gateway.reply("About two million.");
   await app.say("How many live there?");
   await app.page.getByText("About two million.").waitFor({ timeout: 20_000 });
@@ -47,7 +58,7 @@ test("a stopped answer stays as far as it came, and the model is hung up on", as
   await app.say("Count slowly.");
   await app.page.getByText("One, two,").waitFor({ timeout: 20_000 });
   await app.page.locator("#interruptBtn").click();
-  await app.page.getByText("Stopped.").waitFor();
+  await app.page.getByText("Stopped", { exact: true }).waitFor();
   await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
   expect(await conversation()).toContain("One, two,");
   await answered();
@@ -57,7 +68,7 @@ test("when the model service breaks off, the text so far stays, with the reason"
   gateway.reply([{ text: "Half an answer" }, { waitMs: 300 }, { breakOff: true }]);
   for (let retry = 0; retry < 8; retry += 1) gateway.reply([{ status: 400, message: "The line is dead." }]);
   await app.say("Tell me everything.");
-  await app.page.locator(".note.failed").waitFor({ timeout: 60_000 });
+  await app.page.locator("[data-terminal=failed]").waitFor({ timeout: 60_000 });
   expect(await conversation()).toContain("Half an answer");
   await restart();
   expect(await conversation()).toContain("Half an answer");

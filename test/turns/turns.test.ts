@@ -21,14 +21,19 @@ afterEach(async () => {
 const asked = (...words: string[]) =>
   gateway.turns().flatMap(({ userText }) => words.filter((word) => userText.includes(word)));
 const see = (text: string) => app.page.getByText(text).first().waitFor({ timeout: 30_000 });
+/** Says something while an answer is on its way; it waits for its end. */
+const sayNext = async (text: string) => {
+  await app.say(text);
+  await app.page.getByRole("button", { name: "Send when it is done" }).click();
+};
 
 test("after a crash, waiting messages run once each and in order; the running one is not sent again", async () => {
   gateway.reply([{ text: "Working on alpha" }, { waitMs: 60_000 }]);
   await app.say("alpha");
   await see("Working on alpha");
-  await app.say("beta");
-  await app.say("gamma");
-  await app.page.locator(".first-queue-item").nth(1).waitFor();
+  await sayNext("beta");
+  await sayNext("gamma");
+  await app.page.locator(".message-queue-item").nth(1).waitFor();
   await app.kill();
 
   gateway.reply("Beta is done.", "Gamma is done.");
@@ -55,7 +60,7 @@ test("messages wait while the workspace's folder is away", async () => {
   gateway.reply([{ text: "Busy" }, { waitMs: 3000 }, { text: " and done." }], "Here I am.");
   await app.say("one");
   await see("Busy");
-  await app.say("two");
+  await sayNext("two");
   renameSync(workspace, `${workspace} away`);
   await see("and done.");
   await app.page.waitForTimeout(2500);
@@ -69,13 +74,13 @@ test("a command that reaches out asks first; refused it does not run, allowed it
   const command = { command: "cd . && git push; echo marker-$((20+22))", description: "Publishes" };
   gateway.reply([{ tool: "bash", input: command }]);
   await app.say("Run it.");
-  await app.page.locator(".request").getByRole("button", { name: "Refuse" }).click();
+  await app.page.locator(".assistant-prompt-card").getByRole("button", { name: "Refuse" }).click();
   await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
-  expect(await app.page.locator(".request").count()).toBe(0);
+  expect(await app.page.locator(".assistant-prompt-card").count()).toBe(0);
 
   gateway.reply([{ tool: "bash", input: command }], "It ran.");
   await app.say("Run it now.");
-  await app.page.locator(".request").getByRole("button", { name: "Allow", exact: true }).click();
+  await app.page.locator(".assistant-prompt-card").getByRole("button", { name: "Allow once" }).click();
   await see("It ran.");
   const outputs = gateway
     .turns()

@@ -7,11 +7,11 @@ import {
 } from "../config/index.ts";
 import { emptyStagingFolder } from "../files/index.ts";
 import { resolveCharacterOwnerScope } from "../identity/index.ts";
+import { createLocalMedia, installBlobProtocol, installLocalMediaProtocol } from "../media/index.ts";
 import { runDataMigrations } from "../migration/index.ts";
 import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../pending/character-worlds.ts";
 import { ensureConnectorBridgeStarted } from "../pending/connectors.ts";
 import { startLongTasks } from "../pending/long-tasks.ts";
-import { inspectLocalMediaPath, installMediaSchemes } from "../pending/media.ts";
 import { clearSessionSummary, memory } from "../pending/memory.ts";
 import { registerMobilePairing } from "../pending/phone.ts";
 import { getRuntimeSummary, scheduleRuntimePackAutoRepair } from "../pending/runtime-packs.ts";
@@ -21,7 +21,7 @@ import { runDiagnostics } from "../pending/support.ts";
 import { startBackgroundUpdateChecks } from "../pending/updates.ts";
 import { registerVoiceDictation } from "../pending/voice.ts";
 import { router } from "../pending/web-systems.ts";
-import { workspace } from "../pending/workspace.ts";
+import { artifactRegistry, workspace } from "../pending/workspace.ts";
 import { getLocale } from "../preferences/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { endLeftoverServers } from "../runtime/server/index.ts";
@@ -39,12 +39,14 @@ import { startAppWatchdog } from "./watchdog.ts";
 const engineLog = getLogger("engine");
 const LEGACY_INSTALL_CHECK_MS = 20_000;
 
+const localMedia = createLocalMedia(artifactRegistry);
+
 const channelNeighbours: ChannelNeighbours = {
   policy,
   router,
   scheduleDrafts,
   memory,
-  inspectLocalMediaPath,
+  inspectLocalMediaPath: localMedia.inspect,
   workspaceVersionService: null,
   publicHooks: null,
   listPresetsPublic: () => [],
@@ -57,7 +59,8 @@ const channelNeighbours: ChannelNeighbours = {
  */
 export async function runReadySequence(app: Application, onLastWindowClosed: () => void): Promise<void> {
   const { shell, services } = app;
-  installMediaSchemes(shell.schemes);
+  installBlobProtocol(shell.schemes);
+  installLocalMediaProtocol(shell.schemes, localMedia);
   app.agentBootstrap = findEngine();
   void endLeftoverServers(opencodeSharedDir());
   runDataMigrations({ resetSessionEngineCache });

@@ -1,3 +1,4 @@
+import type { ArtifactRegistry } from "../media/index.ts";
 import type { WorkspaceServices } from "../turn/index.ts";
 
 /** Changed files are not compared, kept as versions or searched. */
@@ -13,3 +14,6 @@ export const workspace: WorkspaceServices = {
   searchWorkspaceIndex: () => [],
   registerArtifactPath: (path) => ({ ok: false, artifactId: "", path }),
 };
+
+/** Nobody remembers where generated files went. */
+export const artifactRegistry: ArtifactRegistry | null = null;

@@ -1,3 +1,4 @@
+export { isToolOfOwnServer, SHORT_SERVER_KEYS } from "./own-servers.ts";
 export { commandExternalEvidenceKind, DANGEROUS_SHELL_RE } from "./research-scripts.ts";
 export * from "./shell-command.ts";
 export {

@@ -1,7 +1,7 @@
 import { client } from "../base/index.ts";
 
 /** The pauses between the questions for a file that is not there: it may still be written or moved. */
-const RETRY_DELAYS_MS = [120, 350, 900, 1800, 3500, 6000];
+const LOCAL_MEDIA_RECOVERY_RETRY_DELAYS_MS = [120, 350, 900, 1800, 3500, 6000];
 const MAY_CHANGE = new Set(["NOT_FOUND", "STATUS_UNAVAILABLE"]);
 
 export type FoundMedia = { ok: true; url: string; path: string } | { ok: false; error: string; path: string };
@@ -29,7 +29,7 @@ async function askOnce(path: string): Promise<FoundMedia> {
  */
 export async function findLocalMedia(path: string, isWanted: () => boolean): Promise<FoundMedia | null> {
   let found = await askOnce(path);
-  for (const delay of RETRY_DELAYS_MS) {
+  for (const delay of LOCAL_MEDIA_RECOVERY_RETRY_DELAYS_MS) {
     if (found.ok || !MAY_CHANGE.has(found.error) || !isWanted()) break;
     await pause(delay);
     if (!isWanted()) break;

@@ -9,7 +9,6 @@ export interface PageParts {
   /** The composer. */
   refreshSendEnabled(): void;
   renderMessageQueue(sessionId: string, queue: readonly QueuedMessage[]): void;
-  clearPromptSuggestions(): void;
   /** Reads the permission mode of the conversation on screen anew. */
   refreshSessionPermissionSelect(): unknown;
   /** Shows or removes what an empty conversation offers. */
@@ -48,7 +47,6 @@ const nothing = () => undefined;
 export const pageParts: PageParts = {
   refreshSendEnabled: nothing,
   renderMessageQueue: nothing,
-  clearPromptSuggestions: nothing,
   refreshSessionPermissionSelect: nothing,
   syncWorkbenchEmptyState: nothing,
   updateSessionRunningIndicators: nothing,

@@ -1,5 +1,12 @@
 import "./texts/index.ts";
 
+export { turnArticles } from "./articles.ts";
+export {
+  addDiffEntry,
+  clearDiffEntries,
+  initDiffPanel,
+} from "./changes/index.ts";
 export * from "./model/index.ts";
+export { patchLiveToolClocks } from "./process/index.ts";
 export { runtimeStore } from "./runtime.ts";
 export * from "./store/index.ts";

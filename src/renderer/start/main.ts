@@ -1,6 +1,5 @@
 import "./styles/frame.css";
 import "./styles/notices.css";
-import "./styles/first-conversation.css";
 import {
   $,
   applyDomI18n,
@@ -9,28 +8,39 @@ import {
   initAppearance,
   initCustomSelects,
   initI18n,
-  initScrollToBottom,
   onLocaleChange,
   syncCustomSelects,
 } from "../base/index.ts";
+import {
+  refreshWorkbenchEmptyForActiveSession,
+  syncComposerForActiveSession,
+  updateTopbarTitles,
+} from "../conversation/index.ts";
+import { initDiffPanel } from "../live-turn/index.ts";
+import type { ProjectTree } from "../workspaces/index.ts";
 import { initFindBar } from "./find-bar.ts";
-import { initFirstConversation, loadFirstConversation } from "./first-composer.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
 import { initGlobalSearch } from "./global-search.ts";
 import { initRendererHeartbeat } from "./heartbeat.ts";
 import { bindAppIcons, updateAboutVersion } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
 import { initMigrationProgress } from "./migration-progress.ts";
+import { showFirstState, startComposer, startConversations, startProjectTree } from "./page.ts";
 import { initStartupHealth } from "./startup-health.ts";
 import { runSteps, type Step } from "./steps.ts";
 import "./texts/index.ts";
 
 const languageChanges = createLatest();
+let tree: ProjectTree | null = null;
 
 /** What holds texts that no marked element shows is drawn again, in this order. */
 const afterLanguageChange: Step[] = [
   { name: "page texts", run: applyDomI18n },
   { name: "version", run: updateAboutVersion },
+  { name: "title", run: updateTopbarTitles },
+  { name: "workspaces", run: () => tree?.renderProjectTree() },
+  { name: "composer", run: syncComposerForActiveSession },
+  { name: "empty conversation", run: refreshWorkbenchEmptyForActiveSession },
   { name: "select lists", run: () => syncCustomSelects() },
 ];
 
@@ -47,17 +57,26 @@ const start: Step[] = [
   { name: "version", run: updateAboutVersion, background: true },
   { name: "language changes", run: wireLocaleRefresh },
   { name: "application icon", run: bindAppIcons, background: true },
-  { name: "scrolling", run: initScrollToBottom },
+  { name: "conversations", run: startConversations },
   { name: "migration progress", run: initMigrationProgress },
   { name: "start-up health", run: () => initStartupHealth() },
   { name: "select lists", run: initCustomSelects },
   { name: "left panel", run: initPanelToggles },
   { name: "panel width", run: initResizeHandles },
-  { name: "search", run: initGlobalSearch },
+  {
+    name: "workspaces",
+    run() {
+      tree = startProjectTree(initGlobalSearch());
+    },
+  },
+  { name: "composer", run: () => startComposer(tree) },
+  { name: "file changes", run: initDiffPanel },
   { name: "find bar", run: initFindBar },
-  { name: "conversation", run: () => loadFirstConversation(initFirstConversation()) },
+  { name: "first state", run: showFirstState },
+  { name: "workspaces on screen", run: () => tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
 ];
 
 await runSteps(start);
+performance.mark("ready");
 document.documentElement.dataset.ready = "true";

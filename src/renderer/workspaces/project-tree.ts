@@ -26,6 +26,8 @@ export interface ProjectTree {
   touchSessionUsage(sessionId: string, time?: number | string): boolean;
   /** Unfolds a workspace. */
   expandProjectGroup(projectId: string): void;
+  /** Asks for a title, then makes the conversation and shows it. */
+  createSession(projectId: string): Promise<void>;
   /** Asks for a new title. Answers whether it was stored. */
   renameSessionById(sessionId: string, currentTitle: string): Promise<boolean>;
   completeWorkspaceImport(
@@ -86,6 +88,10 @@ export function initProjectTree(page: TreePage): ProjectTree {
       return true;
     },
     expandProjectGroup: context.expandProjectGroup,
+    async createSession(projectId) {
+      const project = store.get("projects").find(({ id }) => id === projectId);
+      if (project) await createSession(context, project);
+    },
     renameSessionById: (sessionId, title) => renameSessionById(context, sessionId, title),
     completeWorkspaceImport: (imported) => completeWorkspaceImport(context, imported),
   };

@@ -22,6 +22,11 @@ export interface StagedFile {
   isDirectory?: boolean;
 }
 
+/** What travels with a message. The page adds the size of a picture, as it is shown. */
+export type SentFile = Omit<StagedFile, "mtimeMs" | "contentHash"> & {
+  dimensions?: { width: number; height: number } | null;
+};
+
 /** What was staged, and what could not be: one file that fails does not stop the others. */
 export interface StagedFiles {
   files: StagedFile[];

@@ -69,6 +69,8 @@ export const assistantMembers = {
 export interface ShellMembers {
   /** The local path of a dropped, pasted or picked file; empty when it has none. Never rejects. */
   getPathForFile(file: File): Promise<string>;
+  /** Where code that reads bytes gets those of an `app-file` or `app-blob` address; any other as it is. */
+  loopbackAddress(url: string): string;
   /**
    * Called with false when the main process is lost, and with true when it is there again. What it pushed in
    * between is gone, so the page then reads its state anew. Answers how to end the subscription.

@@ -1,5 +1,5 @@
 import type { LooseRecord, RuntimeEvent, RuntimeEventBatch } from "../runtime-events/index.ts";
-import type { StagedFile } from "./files.ts";
+import type { SentFile } from "./files.ts";
 import { call, push, value } from "./member.ts";
 import type { ModelSelection } from "./models.ts";
 import type { IpcResult, Refusal } from "./result.ts";
@@ -8,7 +8,7 @@ export type TurnPhase =
   "idle" | "starting" | "running" | "streaming" | "tool_running" | "awaiting_user" | "finalizing";
 
 /** An attachment as the message shows it, which may be less than what was sent. */
-export type DisplayFile = Partial<StagedFile>;
+export type DisplayFile = Partial<SentFile> & { thumbnail?: string | null };
 
 /** What a message may carry beside its words and files. */
 export interface SendOptions {
@@ -68,7 +68,7 @@ export type SendAnswer = ({ ok: true } & (StartedTurn | QueuedTurn | SteeredTurn
 
 type SendArguments = [
   text: string,
-  files: readonly StagedFile[] | undefined,
+  files: readonly SentFile[] | undefined,
   sessionId: string,
   displayFiles?: readonly DisplayFile[] | null,
   options?: SendOptions | null,

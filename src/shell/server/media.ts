@@ -28,7 +28,7 @@ export class MediaSchemes implements ShellSchemes {
     const headers = {
       "Content-Type": mediaType(answer.mime),
       "Content-Security-Policy": MEDIA_POLICY,
-      "Cache-Control": "no-cache",
+      "Cache-Control": "isImmutable" in answer ? "private, max-age=31536000, immutable" : "no-cache",
     };
     if ("bytes" in answer) sendBytes(request, response, answer.bytes, headers);
     else await sendFile(request, response, answer.filePath, headers);

@@ -5,8 +5,8 @@ import { MEDIA_SCHEMES } from "../media-address.ts";
 import { sendFile, sendStatus } from "./send-body.ts";
 
 /**
- * The page runs its own code only. Media come from our own schemes and from what the page makes itself;
- * an image on the web would tell its server what a conversation is about.
+ * The page runs its own code only. Media come from our own schemes and from what the page makes itself. Images may
+ * also come from the web, as answers show them: they are asked for without a referrer.
  */
 const MEDIA_SOURCES = ["'self'", "data:", "blob:", ...MEDIA_SCHEMES.map((scheme) => `${scheme}:`)].join(" ");
 const PAGE_POLICY = [
@@ -14,7 +14,7 @@ const PAGE_POLICY = [
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
-  `img-src ${MEDIA_SOURCES}`,
+  `img-src ${MEDIA_SOURCES} https: http:`,
   `media-src ${MEDIA_SOURCES}`,
   "connect-src 'self' blob: data:",
   "worker-src 'self' blob:",

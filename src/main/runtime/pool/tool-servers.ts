@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
 import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
+import { SHORT_SERVER_KEYS } from "../../tools/index.ts";
 import {
   activeMcpConfigPath,
   type McpServerMap,
@@ -26,13 +27,6 @@ const ENGINE_PLUGINS = [
   "context-window-guard",
   "live-file-history-guard",
 ];
-
-/** For gateways that limit the length of tool names, which begin with these. */
-const SHORT_KEYS: Readonly<Record<string, string>> = {
-  tovix_tool_broker: "tovix_tb",
-  tovix_file_intelligence: "tovix_fi",
-  tovix_process_jobs: "tovix_pj",
-};
 
 interface ToolServerOptions {
   readonly activeSkillIds: readonly string[];
@@ -63,7 +57,9 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
     );
     const servers = written ? readServers(written) : {};
     if (!options.shortNames) return servers;
-    return Object.fromEntries(Object.entries(servers).map(([key, entry]) => [SHORT_KEYS[key] ?? key, entry]));
+    return Object.fromEntries(
+      Object.entries(servers).map(([key, entry]) => [SHORT_SERVER_KEYS[key] ?? key, entry]),
+    );
   } catch (error) {
     log.warn("opencode mcp assembly failed: %s", errorMessage(error));
     return {};

@@ -1,28 +1,8 @@
-/** Of a `file:` address; null when it names no file on this machine. */
-function pathFromFileUrl(address: string): string | null {
-  if (!URL.canParse(address)) return null;
-  const url = new URL(address);
-  if (url.protocol !== "file:" || url.host) return null;
-  try {
-    return decodeURIComponent(url.pathname).replace(/^\/(?=[a-z]:)/i, "");
-  } catch {
-    return null;
-  }
-}
+import { isDrivePath, isFileUrl, localFilePathFromUrl, pathFromFileUrl } from "../../base/index.ts";
 
-const isFileUrl = (value: string): boolean => /^file:/i.test(value);
-const isDrivePath = (value: string): boolean => /^[a-z]:[\\/]/i.test(value);
+export { localFilePathFromUrl, localMediaUrlFromPath } from "../../base/index.ts";
+
 const hasUrlScheme = (value: string): boolean => /^[a-z][a-z\d+.-]*:/i.test(value);
-
-/**
- * The local file that an address names, as it is written there. An address with a host never counts: asking
- * for such a file would log on to whatever machine the text names.
- */
-export function localFilePathFromUrl(value: string): string | null {
-  const address = value.trim();
-  if (isFileUrl(address)) return pathFromFileUrl(address) === null ? null : address;
-  return /^\/(?![\\/])/.test(address) || isDrivePath(address) ? address : null;
-}
 
 /** Whether a text may stand as a link's or an image's address; answers the address to use. */
 export function sanitizeUrl(value: string, kind: "link" | "image"): string | null {
@@ -68,11 +48,4 @@ export function resolveRelativeLocalPath(value: string, basePath: string): strin
   const reference = value.trim();
   const directory = basePath && isRelativeLocalReference(reference) ? localPathDirectory(basePath) : null;
   return directory ? normalizeLocalPath(`${directory}/${reference}`) : null;
-}
-
-/** Where the page gets the bytes of a local file; any other address as it is. */
-export function localMediaUrlFromPath(path: string): string {
-  const value = path.trim();
-  const file = isFileUrl(value) ? pathFromFileUrl(value) : localFilePathFromUrl(value);
-  return file ? `app-file://media/${encodeURIComponent(file)}` : value;
 }

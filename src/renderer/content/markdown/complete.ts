@@ -7,6 +7,11 @@ import { patchChildren } from "./patch.ts";
 import { type MarkdownOptions, parseMarkdown } from "./render.ts";
 import { splitMarkdown } from "./stream-prefix.ts";
 
+export interface FinalOptions extends MarkdownOptions {
+  /** Adds to what was rendered before it comes into the page, each time that it is rendered again. */
+  finish?: (tree: DocumentFragment) => void;
+}
+
 /** How long a render may hold up the page before it gets a turn. */
 const SLICE_MS = 30;
 const PIECE_LENGTH = 6_000;
@@ -20,7 +25,7 @@ const shownTexts = new WeakMap<HTMLElement, string>();
 async function show(
   host: HTMLElement,
   text: string,
-  basePath: string,
+  { basePath = "", finish }: FinalOptions,
   isCurrent: () => boolean,
 ): Promise<void> {
   const tools = { basePath, highlighter: codeHighlighter.loaded, math: mathRenderer.loaded };
@@ -40,6 +45,7 @@ async function show(
     const isRendered = renderOrShowPlain(host, text, () => {
       const tree = parseMarkdown(piece, tools);
       enhanceRenderedMarkdown(tree, host, { isComplete: true });
+      finish?.(tree);
       const fresh = [...tree.childNodes];
       patchChildren(host, fresh, { from: nodes, isEnd: index === pieces.length - 1 });
       nodes += fresh.length;
@@ -64,18 +70,18 @@ function missingLibraries(host: HTMLElement, text: string): Library<unknown>[] {
 export async function renderMarkdownFinal(
   host: HTMLElement | null,
   text: string,
-  { basePath = "" }: MarkdownOptions = {},
+  options: FinalOptions = {},
 ): Promise<void> {
   if (!host) return;
   const isCurrent = beginRender(host);
-  await show(host, text, basePath, isCurrent);
+  await show(host, text, options, isCurrent);
   if (!isCurrent()) return;
   const drawn = renderMermaidBlocks(host);
   const loaded = await Promise.all(missingLibraries(host, text).map((library) => library.load()));
   if (loaded.some((library) => library !== null)) {
     // Many answers may have waited for the same library: each gets a turn of its own.
     await pageTurn();
-    if (isCurrent()) await show(host, text, basePath, isCurrent);
+    if (isCurrent()) await show(host, text, options, isCurrent);
   }
   await drawn;
 }

@@ -1,6 +1,7 @@
 import { marked } from "marked";
 import { el } from "../../base/index.ts";
 import { renderMarkdownFinal } from "./complete.ts";
+import { fencedCode } from "./fences.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
 import type { MarkdownOptions } from "./render.ts";
 import { renderStreamingMarkdown } from "./streaming.ts";
@@ -59,13 +60,8 @@ export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[
   );
 }
 
-/** The text of a block as markdown; a fence longer than any in the source holds it whole. */
-function blockMarkdown(block: MarkdownContentBlock): string {
-  if (block.type === "markdown") return block.text;
-  const longest = Math.max(2, ...(block.source.match(/`+/g) ?? []).map((run) => run.length));
-  const fence = "`".repeat(longest + 1);
-  return `${fence}mermaid\n${block.source}\n${fence}`;
-}
+const blockMarkdown = (block: MarkdownContentBlock): string =>
+  block.type === "markdown" ? block.text : fencedCode(block.source, "mermaid");
 
 /** Shows each block in a place of its own; a single text stands in the host itself. */
 export function renderContentBlocks(

@@ -1,17 +1,10 @@
 import { revealLocalFileInFolder } from "../local-files.ts";
+import { openImageViewer } from "../viewers/image-viewer.ts";
 import { localFilePathFromUrl } from "./addresses.ts";
 import { copyCode, rememberExpandedCodeBlock } from "./code-frames.ts";
 import { recoverImage } from "./images.ts";
 
-export type ImageOpener = (source: string, description: string) => void;
-
 const hosts = new WeakSet<Element>();
-let openImage: ImageOpener = () => undefined;
-
-/** Says how a picture that is no local file is shown large. */
-export function setImageOpener(opener: ImageOpener): void {
-  openImage = opener;
-}
 
 /** Hosts may lie within each other; an event belongs to the innermost one. */
 function hostOf(node: EventTarget | null): Element | null {
@@ -44,7 +37,7 @@ function onClick(target: Element, event: Event): void {
   if (button) void copyCode(button);
   else if (link) followLink(link, event);
   else if (image?.dataset.localFilePath) reveal(image.dataset.localFilePath, image);
-  else if (image) openImage(image.currentSrc || image.src, image.alt);
+  else if (image) openImageViewer(image.currentSrc || image.src, image.alt);
 }
 
 function onKey(target: Element, event: Event): void {

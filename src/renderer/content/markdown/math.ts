@@ -1,5 +1,5 @@
+import { mapPlainSegments } from "../../base/index.ts";
 import { escapeHtml } from "./escape.ts";
-import { mapPlainSegments } from "./plain-segments.ts";
 
 export interface MathRenderer {
   renderToString(formula: string, options: Record<string, unknown>): string;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { mapPlainSegments } from "../../base/index.ts";
 import {
   localFilePathFromUrl,
   localMediaUrlFromPath,
@@ -7,7 +8,6 @@ import {
 } from "./addresses.ts";
 import { renderMathBlocks } from "./math.ts";
 import { isMermaidCode, sanitizeMermaidSource } from "./mermaid-detect.ts";
-import { mapPlainSegments } from "./plain-segments.ts";
 import { splitMarkdown, stableStreamPrefix } from "./stream-prefix.ts";
 import { repairMarkdownTables } from "./tables.ts";
 

@@ -1,5 +1,4 @@
-import { createFenceReader } from "./fences.ts";
-import { CODE_SPAN } from "./plain-segments.ts";
+import { CODE_SPAN, createFenceReader } from "../../base/index.ts";
 
 /** What may go on after a blank line: list items and indented code. */
 const MAY_GO_ON = /^(?: {4}|\t| {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$))/;

@@ -1,5 +1,4 @@
-import { createFenceReader } from "./fences.ts";
-import { CODE_SPAN } from "./plain-segments.ts";
+import { CODE_SPAN, createFenceReader } from "../../base/index.ts";
 
 const SHORT_SEPARATOR = /^\|?(?:\s*:?-+:?\s*\|)+$/;
 const SEPARATOR = /^\|?(?:\s*:?-{3,}:?\s*\|)+(?:\s*:?-{3,}:?)?$/;

@@ -33,7 +33,6 @@ export function applySessionSwitch(
   runtimeStore.clearSessionAttention(sessionId);
   revealConversation(sessionId);
   syncComposerForActiveSession();
-  pageParts.clearPromptSuggestions();
   pageParts.updateProjectTreeChrome();
   void pageParts.refreshSessionPermissionSelect();
   void completeConversation(sessionId);

@@ -195,9 +195,12 @@ function targetsOf(list: HTMLElement, entries: readonly MinimapEntry[]): (HTMLEl
   });
 }
 
-const userMessages = (list: HTMLElement): HTMLElement[] => [
-  ...list.querySelectorAll<HTMLElement>(":scope > .runtime-user-message"),
-];
+/** Looks at the list's own children only: answers hold thousands of elements. */
+const userMessages = (list: HTMLElement): HTMLElement[] =>
+  [...list.children].filter(
+    (child): child is HTMLElement =>
+      child instanceof HTMLElement && child.classList.contains("runtime-user-message"),
+  );
 
 const drawnPrompts = (list: HTMLElement): MinimapItem[] =>
   userMessages(list).map((message) => ({

@@ -7,8 +7,8 @@ import {
   orderCommittedMessages,
 } from "./committed-model.ts";
 import { drawMessage, removeArticle } from "./draw-message.ts";
-import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
 import { changeList } from "./keep-place.ts";
+import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
 import { messageKey } from "./render-keys.ts";
 import { looksSame } from "./same-message.ts";
 import { peekSessionView, type SessionView } from "./session-panels.ts";
@@ -19,8 +19,8 @@ import { peekSessionView, type SessionView } from "./session-panels.ts";
  */
 
 /** The first pass fills the screen; those after it leave the frames smooth. */
-const FIRST_PASS_MS = 40;
-const PASS_MS = 8;
+const FIRST_PASS_MS = 25;
+const PASS_MS = 10;
 /** Articles that get into the list together: each time moves all that lie below. */
 const PLACED_TOGETHER = 40;
 
@@ -136,9 +136,13 @@ function placeArticles(view: SessionView, session: RuntimeSession, entries: read
     return next;
   };
   let next: Element | null = running;
+  /** What comes in above older acquaintances is far from the screen, and needs no layout before it is near. */
+  let isAbove = false;
   for (const { key } of entries.toReversed()) {
     const article = drawn.get(key)?.article;
     if (!article) continue;
+    if (article.parentElement === list) isAbove = true;
+    else article.classList.toggle("is-above", isAbove);
     if (article.parentElement !== list || following(article) !== next) list.insertBefore(article, next);
     next = article;
   }

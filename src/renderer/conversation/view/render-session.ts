@@ -133,9 +133,11 @@ function drawLiveTurn(view: SessionView, session: RuntimeSession): void {
   if (!liveTurn || liveTurnRenderMode(session) !== "render") return;
   const { sessionId, list, liveArticles } = view;
   const { articles } = viewHooks();
+  const known = liveArticles.get(liveTurn.turnId)?.article;
+  // The answer of a turn that is over was committed; when it is not there, it was taken back.
+  if (!known && liveTurn.final) return;
   try {
-    const article =
-      liveArticles.get(liveTurn.turnId)?.article ?? articles.createLiveTurnArticleShell(liveTurn);
+    const article = known ?? articles.createLiveTurnArticleShell(liveTurn);
     liveArticles.set(liveTurn.turnId, { turn: liveTurn, article });
     if (!article.isConnected) list.append(article);
     articles.renderLiveTurnArticle(article, liveTurn, { sessionId });

@@ -16,13 +16,16 @@ const NAMED_MODES: ReadonlyMap<string, DisplayMode> = new Map([
 /** Where a file comes from that the turn wrote itself. */
 const OWN_SOURCES = new Set(["content_block", "file_change", "tool_write"]);
 
+const sourceList = ({ source }: ResultBlock): string[] =>
+  textOf(source)
+    .split(",")
+    .map((name) => name.trim())
+    .filter(Boolean);
+
 /** A file that the turn made is shown in full, one that it only mentions as a small chip. */
 export function artifactDisplayMode(block: ResultBlock): DisplayMode {
   const named = NAMED_MODES.get((textOf(block.display) || textOf(block.preview)).toLowerCase());
   if (named) return named;
-  const sources = textOf(block.source)
-    .split(",")
-    .map((source) => source.trim())
-    .filter(Boolean);
+  const sources = sourceList(block);
   return !sources.length || sources.some((source) => OWN_SOURCES.has(source)) ? "primary" : "compact";
 }

@@ -42,11 +42,11 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map([
   ["action-result", renderActionResultBlock],
 ]);
 
-let renderCharacterCard: CharacterCardRenderer = renderUnknownBlock;
+let renderCharacterResultCard: CharacterCardRenderer = renderUnknownBlock;
 
 /** The area of characters stands above this one, and says here how its receipts look. */
 export function setCharacterCardRenderer(renderer: CharacterCardRenderer): void {
-  renderCharacterCard = renderer;
+  renderCharacterResultCard = renderer;
 }
 
 const kindOf = (block: ResultBlock): string => textOf(block.type).toLowerCase();
@@ -69,7 +69,7 @@ function rendererForBlock(block: ResultBlock): Renderer {
 /** A block is anybody's record. One that its renderer can't read is shown as it is. */
 function drawBlock(block: ResultBlock, options: ResultBlockOptions): HTMLElement {
   try {
-    if (block.type === "character_worlds_receipt") return renderCharacterCard(block, options);
+    if (block.type === "character_worlds_receipt") return renderCharacterResultCard(block, options);
     return rendererForBlock(block)(block);
   } catch (error) {
     console.error("[turn-block-renderers] a block could not be drawn:", error);

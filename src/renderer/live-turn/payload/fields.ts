@@ -56,9 +56,12 @@ export function appendMarkdown(root: HTMLElement, key: string, text: string): vo
   renderMarkdownContent(host, text);
 }
 
+const formatScalar = (value: unknown): string =>
+  isPlainRecord(value) ? JSON.stringify(value) : String(value);
+
 export function appendScalar(root: HTMLElement, key: string, value: unknown): void {
-  const text = isPlainRecord(value) ? JSON.stringify(value) : String(value);
-  appendField(root, "scalar", key, el("span", "assistant-tool-field-value", { textContent: text }));
+  const text = el("span", "assistant-tool-field-value", { textContent: formatScalar(value) });
+  appendField(root, "scalar", key, text);
 }
 
 /** The replaced text and its replacement, one above the other. */
@@ -69,7 +72,7 @@ export function appendReplacement(root: HTMLElement, payload: LooseRecord): void
 
 export const REPLACEMENT_KEYS: readonly string[] = [...TOOL_INPUT_KEYS.oldText, ...TOOL_INPUT_KEYS.newText];
 
-export function appendEdits(root: HTMLElement, edits: unknown): void {
+export function appendEditsList(root: HTMLElement, edits: unknown): void {
   if (!Array.isArray(edits) || !edits.length) return;
   const list = el("div", "assistant-tool-edits");
   edits.forEach((edit: unknown, index) => {
@@ -77,7 +80,7 @@ export function appendEdits(root: HTMLElement, edits: unknown): void {
     const body = el("div", "assistant-tool-payload assistant-tool-edit-body");
     if (isPlainRecord(edit)) {
       appendReplacement(body, edit);
-      appendFields(body, edit, REPLACEMENT_KEYS);
+      renderGenericObject(body, edit, REPLACEMENT_KEYS);
     }
     item.append(el("summary", "", { textContent: t("tool.field.editItem", { index: index + 1 }) }), body);
     list.append(item);
@@ -87,7 +90,7 @@ export function appendEdits(root: HTMLElement, edits: unknown): void {
 }
 
 /** Every field of an object in its order, each in the form that its value calls for. */
-export function appendFields(
+export function renderGenericObject(
   root: HTMLElement,
   payload: unknown,
   skip: readonly string[] = [],
@@ -106,14 +109,14 @@ export function appendFields(
 function appendValue(root: HTMLElement, key: string, value: unknown, depth: number): void {
   if (value === undefined || value === null) return;
   if (typeof value === "string") appendText(root, key, value);
-  else if (key === "edits" && Array.isArray(value)) appendEdits(root, value);
+  else if (key === "edits" && Array.isArray(value)) appendEditsList(root, value);
   else if (typeof value !== "object") appendScalar(root, key, value);
   else if (Array.isArray(value) || depth === MAX_DEPTH)
     appendField(root, "list", key, preformatted(JSON.stringify(value, null, 2)));
   else {
     const nested = el("div", "assistant-tool-payload assistant-tool-nested");
     nested.append(labelElement(key));
-    appendFields(nested, value, [], depth + 1);
+    renderGenericObject(nested, value, [], depth + 1);
     root.append(nested);
   }
 }

@@ -6,7 +6,7 @@ import type { GeneratedFile, GeneratedMediaBlock } from "../view/types.ts";
  * Outputs are long and anybody's, so tags are looked for one after the other and no pattern runs over a whole text.
  */
 
-const KINDS: Readonly<Record<string, string>> = {
+const MEDIA_EXT_TYPE: Readonly<Record<string, string>> = {
   ...Object.fromEntries(["mp4", "webm", "mov", "m4v", "mkv"].map((extension) => [extension, "video"])),
   ...Object.fromEntries(
     ["png", "jpg", "jpeg", "webp", "gif", "svg"].map((extension) => [extension, "image"]),
@@ -70,7 +70,7 @@ function nextTag(text: string, name: string, from: number): Tag | null {
   return end < 0 ? null : { attributes: text.slice(start + opening.length, end), end: end + 1 };
 }
 
-const readAttributes = (text: string): ReadonlyMap<string, string> =>
+const parseAttributes = (text: string): ReadonlyMap<string, string> =>
   new Map(
     [...text.matchAll(ATTRIBUTE)].map(([, name = "", value = ""]) => [name, decodeXmlAttribute(value)]),
   );
@@ -79,7 +79,7 @@ function readFiles(body: string): GeneratedFile[] {
   const files: GeneratedFile[] = [];
   for (let tag = nextTag(body, "file", 0); tag; tag = nextTag(body, "file", tag.end)) {
     if (!tag.attributes.endsWith("/")) continue;
-    const attributes = readAttributes(tag.attributes);
+    const attributes = parseAttributes(tag.attributes);
     const path = attributes.get("path") ?? "";
     if (isPlaceholderGeneratedPath(path)) continue;
     const mimeType = attributes.get("mimeType") || attributes.get("mime_type") || "";
@@ -103,7 +103,7 @@ export function parseGeneratedMedia(text: string): GeneratedMediaBlock[] {
     if (from < 0) break;
     const body = text.slice(tag.end, from);
     const files = readFiles(body);
-    const type = readAttributes(tag.attributes).get("type") || "file";
+    const type = parseAttributes(tag.attributes).get("type") || "file";
     if (files.length) blocks.push({ type, taskId: readTaskId(body), files });
   }
   return blocks;
@@ -117,7 +117,7 @@ function generatedAssetsMediaFromText(text: string): GeneratedMediaBlock[] {
   );
   return [...paths].flatMap((path) => {
     const extension = path.slice(path.lastIndexOf(".") + 1).toLowerCase();
-    const type = Object.hasOwn(KINDS, extension) ? KINDS[extension] : undefined;
+    const type = Object.hasOwn(MEDIA_EXT_TYPE, extension) ? MEDIA_EXT_TYPE[extension] : undefined;
     if (!type || isPlaceholderGeneratedPath(path)) return [];
     return [{ type, taskId: "", files: [{ path, bytes: 0, mimeType: "" }] }];
   });

@@ -20,7 +20,7 @@ const kindOf = (type: string): MediaKind | "file" =>
   (Object.hasOwn(KINDS, type) ? KINDS[type] : undefined) ?? "file";
 
 /** A path in code type. One on this machine shows its file when it is clicked, and has a button for that. */
-export function filePathNodes(path: string, sessionId: string): HTMLElement[] {
+function filePathNodes(path: string, sessionId: string): HTMLElement[] {
   const code = el("code", "assistant-generated-file-path", { textContent: path });
   if (localFilePathFromUrl(path) === null) return [code];
   code.classList.add("is-clickable");
@@ -29,19 +29,25 @@ export function filePathNodes(path: string, sessionId: string): HTMLElement[] {
   return [code, createRevealButton(path, sessionId)];
 }
 
-export function fileRow(path: string, sessionId: string): HTMLElement {
-  const row = el("div", "assistant-generated-file-row");
-  row.append(...filePathNodes(path, sessionId));
-  return row;
+/** Files as a list of their paths, without a look inside. */
+export function renderGeneratedFiles(paths: readonly string[], sessionId: string): HTMLElement {
+  const list = el("div", "assistant-generated-files");
+  for (const path of paths) {
+    const row = el("div", "assistant-generated-file-row");
+    row.append(...filePathNodes(path, sessionId));
+    list.append(row);
+  }
+  return list;
 }
+
+const mediaTitle = (type: string): string => t(`tool.media.${kindOf(type)}`);
+const mediaAlt = (kind: MediaKind, index: number): string => t(`tool.media.${kind}Alt`, { index });
 
 function mediaFigure({ path, type }: GeneratedFile, blockType: string, index: number, sessionId: string) {
   const figure = el("figure", "assistant-generated-media-item");
   const kind = kindOf(type || blockType);
   const media =
-    kind === "file"
-      ? null
-      : createMediaElement({ kind, source: path, name: t(`tool.media.${kind}Alt`, { index }) });
+    kind === "file" ? null : createMediaElement({ kind, source: path, name: mediaAlt(kind, index) });
   const caption = el("figcaption");
   caption.append(el("span", "", { textContent: t("tool.media.savedTo") }), ...filePathNodes(path, sessionId));
   if (media) figure.append(media);
@@ -58,7 +64,7 @@ export function renderGeneratedMedia(
   for (const { type, taskId, files } of groups) {
     const card = el("div", `assistant-generated-media is-${/^[\w-]+$/.test(type) ? type : "file"}`);
     const head = el("div", "assistant-generated-media-head");
-    head.append(el("span", "", { textContent: t(`tool.media.${kindOf(type)}`) }));
+    head.append(el("span", "", { textContent: mediaTitle(type) }));
     if (taskId) head.append(el("code", "", { textContent: taskId }));
     const grid = el("div", "assistant-generated-media-grid");
     grid.append(...files.map((file, index) => mediaFigure(file, type, index + 1, sessionId)));

@@ -4,16 +4,16 @@ import { isPlainRecord, textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { fencedCode } from "../../content/index.ts";
 import {
-  appendEdits,
-  appendFields,
+  appendEditsList,
   appendMarkdown,
   appendPath,
   appendPlainText,
   appendReplacement,
   appendScalar,
   REPLACEMENT_KEYS,
+  renderGenericObject,
 } from "./fields.ts";
-import { fileRow, renderGeneratedMedia } from "./media-view.ts";
+import { renderGeneratedFiles, renderGeneratedMedia } from "./media-view.ts";
 import { isProcessJobPayload, renderProcessJobPayload } from "./process-job.ts";
 import {
   generatedFilesFromPayload,
@@ -42,7 +42,7 @@ function fileContentAsMarkdown(path: string, content: string): string {
   return isProse ? content : fencedCode(content.replace(/\n$/, ""), /\.(\w+)$/.exec(path)?.[1]);
 }
 
-const appendFieldsOnly: Layout = (root, payload) => appendFields(root, payload);
+const appendFieldsOnly: Layout = (root, payload) => renderGenericObject(root, payload);
 
 const writeLayout: Layout = (root, payload, isCompact) => {
   appendPath(root, payload);
@@ -50,24 +50,24 @@ const writeLayout: Layout = (root, payload, isCompact) => {
   const count = content.split("\n").length;
   if (isCompact && content) appendScalar(root, "content", t("tool.field.lineCount", { count }));
   else appendMarkdown(root, "content", fileContentAsMarkdown(readToolInput(payload, "filePath"), content));
-  appendFields(root, payload, [...PATH_KEYS, "content"]);
+  renderGenericObject(root, payload, [...PATH_KEYS, "content"]);
 };
 
 const editLayout: Layout = (root, payload) => {
   appendPath(root, payload);
   appendReplacement(root, payload);
-  appendEdits(root, payload.edits);
-  appendFields(root, payload, SHOWN_BY_EDIT);
+  appendEditsList(root, payload.edits);
+  renderGenericObject(root, payload, SHOWN_BY_EDIT);
 };
 
 const readLayout: Layout = (root, payload) => {
   appendPath(root, payload);
-  appendFields(root, payload, PATH_KEYS);
+  renderGenericObject(root, payload, PATH_KEYS);
 };
 
 const commandLayout: Layout = (root, payload) => {
   appendPlainText(root, "command", textOf(payload.command));
-  appendFields(root, payload, ["command"]);
+  renderGenericObject(root, payload, ["command"]);
 };
 
 const LAYOUTS: ReadonlyMap<string, Layout> = new Map([
@@ -82,12 +82,8 @@ const LAYOUTS: ReadonlyMap<string, Layout> = new Map([
 /** What a call made comes first. Answers whether that was all there is to show. */
 function appendOutcome(root: HTMLElement, payload: unknown, sessionId: string): boolean {
   renderGeneratedMedia(root, generatedMediaFromPayload(payload), { sessionId });
-  const files = generatedFilesFromPayload(payload);
-  if (files.length) {
-    const list = el("div", "assistant-generated-files");
-    list.append(...files.map(({ path }) => fileRow(path, sessionId)));
-    root.append(list);
-  }
+  const files = generatedFilesFromPayload(payload).map(({ path }) => path);
+  if (files.length) root.append(renderGeneratedFiles(files, sessionId));
   if (!isProcessJobPayload(payload)) return false;
   renderProcessJobPayload(root, payload, sessionId);
   return true;
@@ -100,20 +96,29 @@ function withoutDisplayFields(payload: LooseRecord): LooseRecord {
   return rest;
 }
 
+function renderStructuredPayload(
+  root: HTMLElement,
+  toolKind: string,
+  payload: LooseRecord,
+  { role, compactFileContent, sessionId }: Required<PayloadOptions>,
+): void {
+  const isResult = role === "result";
+  if (isResult && appendOutcome(root, payload, sessionId)) return;
+  const layout = LAYOUTS.get(toolKind) ?? appendFieldsOnly;
+  layout(root, isResult ? withoutDisplayFields(payload) : payload, compactFileContent);
+}
+
 /** Shows the input or the result of a call below its row. Answers false when there is nothing to show. */
 export function appendToolPayloadDetail(
   container: HTMLElement | null,
   tool: ToolCallRecord,
   { role = "input", compactFileContent = false, sessionId = "" }: PayloadOptions = {},
 ): boolean {
-  const isResult = role === "result";
-  const payload = isResult ? parseToolResult(tool.result) : parseToolInput(tool);
+  const payload = role === "result" ? parseToolResult(tool.result) : parseToolInput(tool);
   if (!container || !isPlainRecord(payload)) return false;
   const root = el("div", `assistant-tool-payload is-${role}`);
-  if (!isResult || !appendOutcome(root, payload, sessionId)) {
-    const layout = LAYOUTS.get((tool.name ?? "").toLowerCase()) ?? appendFieldsOnly;
-    layout(root, isResult ? withoutDisplayFields(payload) : payload, compactFileContent);
-  }
+  const toolKind = (tool.name ?? "").toLowerCase();
+  renderStructuredPayload(root, toolKind, payload, { role, compactFileContent, sessionId });
   if (!root.childElementCount) return false;
   container.append(root);
   return true;

@@ -1,8 +1,7 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import { isPlainRecord, textOf } from "../../../shared/values/index.ts";
-import { el } from "../../base/index.ts";
-import { appendField, appendFields, appendPlainText, appendScalar } from "./fields.ts";
-import { fileRow } from "./media-view.ts";
+import { appendField, appendPlainText, appendScalar, renderGenericObject } from "./fields.ts";
+import { renderGeneratedFiles } from "./media-view.ts";
 
 const FIRST_KEYS = ["jobId", "status", "state", "phase", "heartbeatAt", "recoverable", "pid"];
 const SIGNS_OF_A_JOB = ["status", "state", "phase", "heartbeatAt", "progress", "stdoutPath", "stderrPath"];
@@ -30,8 +29,7 @@ function appendOutputFiles(root: HTMLElement, files: unknown, sessionId: string)
   if (!Array.isArray(files)) return;
   const paths = files.map((file: unknown) => textOf(isPlainRecord(file) ? file.path : file)).filter(Boolean);
   if (!paths.length) return;
-  const list = el("div", "assistant-generated-files");
-  list.append(...[...new Set(paths)].map((path) => fileRow(path, sessionId)));
+  const list = renderGeneratedFiles([...new Set(paths)], sessionId);
   appendField(root, "list", "outputFiles", list).classList.add("assistant-process-output-files");
 }
 
@@ -45,5 +43,5 @@ export function renderProcessJobPayload(root: HTMLElement, job: LooseRecord, ses
       "error",
       typeof job.error === "string" ? job.error : JSON.stringify(job.error, null, 2),
     );
-  appendFields(root, job, SHOWN_KEYS);
+  renderGenericObject(root, job, SHOWN_KEYS);
 }

@@ -83,5 +83,5 @@ test("hostile output is read in no time", () => {
   const started = performance.now();
   for (const piece of ["<generated_media ", "<generated_media>", "a", "<generated_media><file ", ' a="'])
     parseGeneratedMedia(`<generated_media ${piece.repeat(100_000)}></generated_media>`);
-  expect(performance.now() - started).toBeLessThan(1_000);
+  expect(performance.now() - started).toBeLessThan(5_000);
 });

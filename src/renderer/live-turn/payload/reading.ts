@@ -26,9 +26,9 @@ export interface PlainToolResult {
 }
 
 /** Where the output of a tool stands, markup of generated media included. */
-const MEDIA_TEXT_KEYS = ["content", "stdout", "output", "result", "text", "message"] as const;
+const GENERATED_MEDIA_TEXT_KEYS = ["content", "stdout", "output", "result", "text", "message"] as const;
 
-const GENERATED_FILE =
+const GENERATED_FILE_EXTS =
   /\.(?:docx|xlsx|pptx|pdf|csv|md|txt|rtf|png|jpe?g|webp|gif|svg|mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|html?|json|zip)$/i;
 
 const WRITING_TOOLS = new Set(["write", "edit", "multiedit"]);
@@ -95,11 +95,11 @@ export function normalizeToolResult(result: unknown): PlainToolResult | null {
 export function generatedMediaFromPayload(payload: unknown): GeneratedMediaBlock[] {
   if (typeof payload === "string") return collectGeneratedMedia(payload);
   if (!isPlainRecord(payload)) return [];
-  return MEDIA_TEXT_KEYS.flatMap((key) => collectGeneratedMedia(textOf(payload[key])));
+  return GENERATED_MEDIA_TEXT_KEYS.flatMap((key) => collectGeneratedMedia(textOf(payload[key])));
 }
 
 function looksLikeGeneratedFilePath(path: string): boolean {
-  return /[\\/]/.test(path) && GENERATED_FILE.test(path) && !isPlaceholderGeneratedPath(path);
+  return /[\\/]/.test(path) && GENERATED_FILE_EXTS.test(path) && !isPlaceholderGeneratedPath(path);
 }
 
 /** The files that a script named in its JSON result, such as `{ ok, output }` or `{ ok, images }`. */

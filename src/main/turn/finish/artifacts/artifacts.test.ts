@@ -114,7 +114,8 @@ describe("result blocks", () => {
   it("are read from the text of our own tool servers only", () => {
     const text = JSON.stringify({ ok: true, blocks: [{ type: "chart" }] });
     const result = { content: "{cut", truncated: true, fullText: text };
-    expect(declaredBlocks({ id: "1", name: "tovix_tool_broker_chart", result })).toEqual([{ type: "chart" }]);
+    for (const name of ["tovix_tool_broker_chart", "tovix_tb_chart"])
+      expect(declaredBlocks({ id: "1", name, result })).toEqual([{ type: "chart" }]);
     expect(declaredBlocks({ id: "1", name: "webfetch", result })).toEqual([]);
     expect(declaredBlocks({ id: "1", name: "other", result: { resultBlocks: [1] } })).toEqual([1]);
   });

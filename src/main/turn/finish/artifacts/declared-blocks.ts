@@ -1,16 +1,13 @@
 import { isPlainRecord } from "../../../base/index.ts";
+import { isToolOfOwnServer } from "../../../tools/index.ts";
 import type { ToolRecord } from "../../model/index.ts";
-
-/** The engine puts a server's name before the names of its tools. */
-const OWN_TOOL_SERVERS = ["tovix_tool_broker_", "tovix_file_intelligence_", "tovix_process_jobs_"] as const;
 
 /**
  * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers that text
  * is read. Anyone else's may be a web page or a mail that poses as a result of ours.
  */
 export function declaredBlocks({ name = "", result }: ToolRecord): readonly unknown[] {
-  const isOwn = OWN_TOOL_SERVERS.some((server) => name.toLowerCase().startsWith(server));
-  return blocksOf(result) ?? (isOwn ? blocksOf(parsed(textOf(result))) : null) ?? [];
+  return blocksOf(result) ?? (isToolOfOwnServer(name) ? blocksOf(parsed(textOf(result))) : null) ?? [];
 }
 
 function blocksOf(value: unknown): readonly unknown[] | null {

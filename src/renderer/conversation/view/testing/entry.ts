@@ -18,8 +18,10 @@ const START = Date.parse("2025-01-01T08:00:00Z");
 const PAGE = 50;
 
 /** What the main process has stored of the conversation "s", oldest first. */
-export let stored: ShownMessage[] = [];
-export const log: string[] = [];
+let stored: ShownMessage[] = [];
+
+/** How long the main process takes for a page of older messages. */
+export const older = { arrives: Promise.resolve() };
 
 const articles = createTurnArticles({
   ...status,
@@ -72,9 +74,8 @@ export async function open(messages: ShownMessage[], loaded = PAGE): Promise<voi
 async function loadOlder(): Promise<boolean> {
   const known = runtimeStore.getRuntimeSession("s").committedMessages;
   const start = stored.length - known.length;
-  log.push(`older ${start}`);
   if (start <= 0) return false;
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await older.arrives;
   const page = structuredClone(stored.slice(Math.max(0, start - PAGE), start));
   const merged = mergeOlderConversationPage(page, known);
   runtimeStore.syncCommittedMessages("s", merged);
@@ -113,7 +114,7 @@ export async function start(): Promise<void> {
     articles,
     loadOlderConversationForSession: loadOlder,
     refreshRuntimeSnapshot: async () => undefined,
-    syncComposerForActiveSession: () => void log.push("composer"),
+    syncComposerForActiveSession: () => undefined,
     updateTopbarTitles: () => undefined,
     appendArticleActions: (article) => article.append(el("div", "assistant-article-actions")),
     appendScheduledDraftArticle(_sessionId, message, before, key) {

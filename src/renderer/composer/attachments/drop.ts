@@ -1,0 +1,37 @@
+import upload from "lucide-static/icons/file-up.svg?raw";
+import { el, icon, pageElement, t } from "../../base/index.ts";
+import type { ComposerParts } from "../parts.ts";
+
+/** Files can be dropped anywhere in the window. What is dragged within the page is left alone. */
+export function bindDrop({ form, intake }: ComposerParts): void {
+  const overlay = pageElement("dropOverlay", HTMLElement);
+  const card = el("div", "drop-card");
+  card.append(
+    icon(upload),
+    el("strong", "", { "data-i18n": "drop.title", textContent: t("drop.title") }),
+    el("span", "", { "data-i18n": "drop.types", textContent: t("drop.types") }),
+  );
+  overlay.replaceChildren(card);
+
+  const show = (event: DragEvent | null) => {
+    overlay.hidden = event === null;
+    form.classList.toggle("drag-over", event?.target instanceof Node && form.contains(event.target));
+  };
+  const onFiles = (name: "dragenter" | "dragover" | "dragleave" | "drop", act: (event: DragEvent) => void) =>
+    document.addEventListener(name, (event) => {
+      if (event.dataTransfer?.types.includes("Files")) act(event);
+    });
+  onFiles("dragenter", show);
+  // Without this the browser would open the file in the place of the page.
+  onFiles("dragover", (event) => event.preventDefault());
+  onFiles("dragleave", (event) => {
+    // Into nothing: out of the window, or the drag was given up.
+    if (!event.relatedTarget) show(null);
+  });
+  onFiles("drop", (event) => {
+    event.preventDefault();
+    show(null);
+    const files = [...(event.dataTransfer?.files ?? [])];
+    void intake.hold((sessionId) => intake.attachFiles(sessionId, files));
+  });
+}

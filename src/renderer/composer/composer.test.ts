@@ -1,0 +1,322 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+const BODY = `<div id="dropOverlay" hidden></div>
+  <button id="interruptBtn" hidden>Stop</button><button id="newChatBtn" hidden></button>
+  <input id="elsewhere"><div style="block-size: 400px"></div>
+  <form id="composer" class="composer">
+    <div id="promptSuggestions" hidden></div><div id="messageQueueArea" hidden></div>
+    <div id="filePreviewArea" hidden></div>
+    <textarea id="promptInput" rows="1"></textarea>
+    <div class="composer-toolbar">
+      <button id="attachBtn" type="button" hidden></button><select id="sessionPermissionModeSelect" hidden></select>
+      <button id="sendBtn" type="submit"></button>
+    </div>
+  </form>`;
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "composer/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(BODY);
+  await inPage((base) => base.startComposer());
+  await input().focus();
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const input = () => bench.page.locator("#promptInput");
+const type = (text: string) => bench.page.keyboard.type(text);
+const press = (...keys: string[]) =>
+  keys.reduce((before, key) => before.then(() => bench.page.keyboard.press(key)), Promise.resolve());
+const written = () => input().inputValue();
+const chips = () => bench.page.locator(".file-chip-name").allInnerTexts();
+const toasts = () => bench.page.locator(".toast-msg").allInnerTexts();
+/** As another area marks what is written. */
+const mark = () => input().evaluate((element) => element.setAttribute("data-mark", "handle"));
+const choices = () => bench.page.locator(".choose-dialog-action").allInnerTexts();
+const called = (name: string) => bench.calls(name);
+const sent = async (member = "sendMessage") => (await called(member)).map(([text, , id]) => [text, id]);
+
+test("Enter sends once what the conversation holds, whatever waits before the composer is emptied", async () => {
+  await press("Enter");
+  await type("  Hello");
+  await press("Shift+Enter");
+  await type("there ");
+  await press("Enter");
+  expect(await written()).toBe("");
+  await inPage(({ main }) => {
+    main.answers.expandCommand = () =>
+      new Promise((resolve) => setTimeout(resolve, 80, { ok: true, expanded: { prompt: "Review all" } }));
+    main.answers.rememberConvention = () => new Promise((resolve) => setTimeout(resolve, 80, { ok: true }));
+  });
+  await type("/review all");
+  await press("Enter", "Enter");
+  await expect.poll(sent).toEqual([
+    ["Hello\nthere", "a"],
+    ["Review all", "a"],
+  ]);
+  for (const text of ["remember: British spelling", "记住：用表格"]) {
+    await type(text);
+    await press("Enter", "Enter");
+    await expect.poll(written).toBe("");
+  }
+  expect(await called("rememberConvention")).toEqual([
+    ["a", "British spelling"],
+    ["a", "用表格"],
+  ]);
+  await type("Remember: not a command");
+  await press("Enter");
+  expect(await sent()).toHaveLength(3);
+});
+
+test("a refused message comes back whole, also after a switch, and never over newer words", async () => {
+  await inPage(({ main, store, staged }) => {
+    store.set("pendingFiles", [staged("plan.pdf")]);
+    main.answers.sendMessage = () =>
+      new Promise((resolve) => setTimeout(resolve, 120, { ok: false, error: "NO_SESSION" }));
+  });
+  await type("First");
+  await mark();
+  await press("Enter");
+  expect([await written(), await chips()]).toEqual(["", []]);
+  await inPage(({ show }) => show("b"));
+  await type("For b");
+  await expect.poll(toasts).toEqual(["This conversation no longer exists."]);
+  expect(await written()).toBe("For b");
+  await inPage(({ show }) => show("a"));
+  expect([await written(), await chips(), await input().getAttribute("data-mark")]).toEqual([
+    "First",
+    ["plan.pdf"],
+    "handle",
+  ]);
+
+  await press("Enter");
+  await type("Second");
+  await bench.page.getByRole("button", { name: "Put back" }).click();
+  expect([await written(), await chips()]).toEqual(["First\n\nSecond", ["plan.pdf"]]);
+  const [[, files, , shown, options] = []] = await called("sendMessage");
+  expect([files, shown]).toMatchObject([
+    [{ id: "plan.pdf", path: "/staging/plan.pdf" }],
+    [{ name: "plan.pdf" }],
+  ]);
+  expect(options).toEqual({ characterWorldsAdjustmentHandle: "handle" });
+});
+
+test("while a turn runs the person chooses how the message goes, and to where it was written", async () => {
+  await inPage(({ happen }) => happen("turn.started"));
+  await type("More");
+  await press("Enter");
+  expect(await choices()).toEqual([
+    "Send when it is done",
+    "Add to the running task",
+    "Stop, then send this",
+  ]);
+  await press("Escape");
+  expect(await written()).toBe("More");
+  await press("Enter");
+  await inPage(({ show }) => show("b"));
+  await type("x");
+  await bench.page.getByText("Add to the running task").click();
+  await expect.poll(() => sent("steerMessage")).toEqual([["More", "a"]]);
+  await inPage(({ show }) => show("a"));
+  expect(await written()).toBe("");
+
+  await inPage(({ happen }) => {
+    happen("queue.updated", { items: [{ id: "q", text: "Waits", files: [], composerVisible: true }] });
+  });
+  await mark();
+  await type("Now");
+  await press("Enter");
+  expect(await choices()).toHaveLength(2);
+  await bench.page.getByText("Stop, then send this").click();
+  // It took the place of all that waited, and those words are the person's.
+  await expect.poll(written).toBe("Waits");
+  expect(await sent("interruptAndSend")).toEqual([["Now", "a"]]);
+});
+
+test("words answer the question that waits, and start a turn once nobody waits for them", async () => {
+  await inPage(({ happen }) => {
+    happen("turn.started");
+    happen("user_question.requested", { requestId: "r", questions: [{ question: "Which?" }] });
+  });
+  await type("The first");
+  await press("Enter");
+  await expect
+    .poll(() => called("respondUserQuestion"))
+    .toEqual([["a", "r", { answer: "The first" }, "The first"]]);
+  await inPage(({ main }) => {
+    main.answers.respondUserQuestion = () => ({ ok: false, error: "INVALID_PAYLOAD" });
+  });
+  await type("Again");
+  await press("Enter");
+  await expect.poll(written).toBe("Again");
+  await inPage(({ main }) => {
+    main.answers.respondUserQuestion = () => ({ ok: false, error: "NOT_PENDING" });
+  });
+  await press("Enter");
+  await expect.poll(choices).toHaveLength(3);
+  await press("Escape");
+  await inPage(({ happen }) => happen("turn.interrupted", { interrupted: true }));
+  await press("Enter");
+  await expect.poll(sent).toEqual([["Again", "a"]]);
+});
+
+test("an empty composer stops the running turn, and what waited behind it comes back", async () => {
+  const { page } = bench;
+  const send = page.locator("#sendBtn");
+  expect(await send.isDisabled()).toBe(true);
+  const start = (turnId: string) =>
+    page.evaluate((id) => {
+      const { happen, staged } = globalThis.base as unknown as Entry;
+      happen("turn.started", {}, "a", id);
+      const files = [staged("table.csv")];
+      happen("queue.updated", { items: [{ id, text: "Later", files, composerVisible: true }] }, "a", id);
+    }, turnId);
+  await start("t1");
+  expect(await send.getAttribute("aria-label")).toBe("Stop");
+  await press("Enter");
+  expect(await called("interrupt")).toEqual([]);
+  await send.dblclick();
+  await expect.poll(written).toBe("Later");
+  expect(await chips()).toEqual(["table.csv"]);
+  expect(await send.getAttribute("aria-label")).toBe("Send");
+  await press("Enter");
+  expect(await toasts()).toEqual(["The last task is still stopping. Please try again in a moment."]);
+
+  await inPage(({ happen }) => happen("turn.interrupted", { interrupted: true }));
+  await press("Escape");
+  await start("t2");
+  await press("Escape");
+  await expect.poll(() => called("interrupt")).toHaveLength(2);
+});
+
+test("commands and files are offered while one writes, by keyboard and pointer", async () => {
+  const { page } = bench;
+  const rows = () => page.locator(".composer-mention-item").allInnerTexts();
+  await type("/RE");
+  await expect
+    .poll(async () => (await rows()).map((row) => row.split("\n")[0]))
+    .toEqual(["/review", "/report"]);
+  await press("ArrowUp", "Enter");
+  expect(await written()).toBe("/report ");
+  expect(await sent()).toEqual([]);
+
+  await type("a@b and @no");
+  await expect.poll(rows).toEqual(["notes/plan.md"]);
+  // What is typed before the next answer belongs to the name, too.
+  await type("te");
+  await press("Tab");
+  expect(await written()).toBe("/report a@b and @notes/plan.md ");
+  await type("@报");
+  await page.locator(".composer-mention-item").click();
+  expect(await written()).toBe("/report a@b and @notes/plan.md @报告.docx ");
+  await type("@");
+  await expect.poll(rows).toHaveLength(3);
+  await press("Escape");
+  expect(await page.locator(".composer-mention-popover").isVisible()).toBe(false);
+  await press("Control+Z");
+  expect(await written()).not.toContain("docx @");
+});
+
+test("Enter belongs to the input method while it composes", async () => {
+  const session = await bench.page.context().newCDPSession(bench.page);
+  await session.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });
+  await session.send("Input.dispatchKeyEvent", {
+    type: "rawKeyDown",
+    key: "Process",
+    windowsVirtualKeyCode: 229,
+  });
+  await input().dispatchEvent("keydown", { key: "Enter", isComposing: true });
+  await session.send("Input.insertText", { text: "你好" });
+  expect([await written(), await sent()]).toEqual(["你好", []]);
+  await press("Enter");
+  expect(await sent()).toEqual([["你好", "a"]]);
+});
+
+test("what waits is listed without background work, and can be taken back", async () => {
+  const { page } = bench;
+  await inPage(({ happen }) => {
+    happen("turn.started");
+    const items = [
+      { id: "1", text: "One", files: [], composerVisible: true },
+      { id: "2", text: "", files: [{}], composerVisible: true },
+      { id: "3", text: "Scheduled", files: [], composerVisible: false },
+    ];
+    happen("queue.updated", { items });
+  });
+  const rows = page.locator(".message-queue-preview");
+  expect(await rows.allInnerTexts()).toEqual(["One", "Attachments only"]);
+  const remove = page.getByRole("button", { name: "Remove from the queue" }).last();
+  await remove.focus();
+  await inPage(({ happen }) => happen("assistant.delta", { text: "x" }));
+  await press("Enter");
+  expect(await called("cancelQueuedMessage")).toEqual([["a", "2"]]);
+  await inPage(({ happen }) => happen("queue.updated", { items: [] }));
+  expect(await page.locator("#messageQueueArea").isVisible()).toBe(false);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
+});
+
+test("suggestions and examples are written out, not sent", async () => {
+  const { page } = bench;
+  const long = "Long ".repeat(20).trim();
+  await page.evaluate((text) => {
+    const { happen, el, syncWorkbenchEmptyState } = globalThis.base as unknown as Entry;
+    happen("turn.started");
+    happen("prompt_suggestions.updated", { suggestions: [" ", { prompt: text }, { text: "Short" }, 7] });
+    const list = el("div", "", { id: "list" });
+    document.body.append(list);
+    syncWorkbenchEmptyState(list);
+    syncWorkbenchEmptyState(list);
+  }, long);
+  const suggestions = page.locator(".prompt-suggestion-btn");
+  expect(await suggestions.count()).toBe(0);
+  await inPage(({ happen }) => happen("turn.completed", { ok: true }));
+  await expect.poll(() => suggestions.allInnerTexts()).toEqual([`${long.slice(0, 77)}…`, "Short"]);
+  await suggestions.first().click();
+  expect([await written(), await suggestions.count()]).toEqual([long, 0]);
+  expect(await page.locator("#sendBtn").isEnabled()).toBe(true);
+  await page.locator(".workbench-empty-example").first().click();
+  expect(await written()).toContain("summary");
+  await inPage(({ el, syncWorkbenchEmptyState }) => {
+    const list = document.getElementById("list");
+    list?.append(el("article"));
+    syncWorkbenchEmptyState(list);
+  });
+  expect(await page.locator("#list > *").count()).toBe(1);
+  expect(await sent()).toEqual([]);
+});
+
+test("the permission menu stores the mode of the conversation on screen, full access after a yes", async () => {
+  const { page } = bench;
+  const button = page.locator("#sessionPermissionModeButton");
+  expect(await button.innerText()).toBe("Ask first (default)");
+  await button.focus();
+  await press("ArrowDown", "ArrowUp", "Enter");
+  await page.locator(".confirm-dialog-cancel").click();
+  expect(await called("setSessionPermission")).toEqual([]);
+  expect(await button.innerText()).toBe("Ask first (default)");
+  await button.click();
+  await press("ArrowDown", "Escape");
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("sessionPermissionModeButton");
+  await button.click();
+  await page.getByRole("option", { name: "Plan only" }).click();
+  await expect.poll(() => button.innerText()).toBe("Plan only");
+  expect(await called("setSessionPermission")).toEqual([["a", "plan"]]);
+  await inPage(({ main }) => {
+    main.answers.setSessionPermission = () => ({ ok: false, error: "BUSY" });
+  });
+  await button.click();
+  await press("Home", "Enter");
+  await expect.poll(toasts).toContain("The permissions can change once the running task is done.");
+  expect(await button.innerText()).toBe("Plan only");
+});

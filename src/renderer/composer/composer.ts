@@ -1,0 +1,149 @@
+import "./styles/composer.css";
+import "./texts/index.ts";
+import type { QueuedMessage } from "../../shared/channels/index.ts";
+import { el, isComposing, onLocaleChange, pageElement, showToast, store, t } from "../base/index.ts";
+import { runtimeStore } from "../live-turn/index.ts";
+import { renderFilePreview } from "./attachments/chips.ts";
+import { bindDrop } from "./attachments/drop.ts";
+import { createFileIntake } from "./attachments/intake.ts";
+import { bindPaste } from "./attachments/paste.ts";
+import { createComposerDrafts } from "./drafts.ts";
+import { createMessageQueue } from "./message-queue.ts";
+import { nameControl } from "./name-control.ts";
+import type { ComposerParts } from "./parts.ts";
+import { initSessionPermission } from "./permission/session-permission.ts";
+import { initPromptSuggestions } from "./prompt-suggestions.ts";
+import { createSendButton } from "./send-button.ts";
+import { createSendPrompt } from "./sending/send-prompt.ts";
+import { stopTurn } from "./sending/stop-turn.ts";
+import type { ComposerPage } from "./surroundings.ts";
+import { createCommandCompletion } from "./writing/commands.ts";
+import { createCompletionMenu } from "./writing/completion-menu.ts";
+import { createMentionCompletion } from "./writing/mentions.ts";
+
+/** Where every message is written, with the controls beside it. */
+export interface Composer {
+  /** Sends what the composer holds, as Enter does. */
+  sendPrompt(): Promise<void>;
+  /** For every change of whether the conversation on screen is busy. */
+  refreshSendEnabled(): void;
+  renderMessageQueue(sessionId: string | null, queue: readonly QueuedMessage[]): void;
+  /** Reads the permission mode of the conversation on screen anew. */
+  refreshSessionPermissionSelect(): Promise<void>;
+}
+
+/** Brings the composer to life, with the buttons of the top bar that stop a turn and begin a conversation. */
+export function initComposer(page: ComposerPage): Composer {
+  const form = pageElement("composer", HTMLFormElement);
+  const input = pageElement("promptInput", HTMLTextAreaElement);
+  const drafts = createComposerDrafts(input, {
+    markers: page.characters,
+    onShow: () => sendButton.refresh(),
+  });
+  const intake = createFileIntake(drafts, () => {
+    drawFiles();
+    sendButton.refresh();
+  });
+  const sendButton = createSendButton(pageElement("sendBtn", HTMLButtonElement), { input, intake });
+  const drawFiles = initFileChips(input, intake);
+  const parts: ComposerParts = {
+    page,
+    form,
+    input,
+    drafts,
+    intake,
+    hideSuggestions: initPromptSuggestions(input),
+  };
+  const sendPrompt = createSendPrompt(parts);
+
+  bindKeys(parts, sendPrompt);
+  bindButtons(parts, () => {
+    if (!sendButton.isStop) return void sendPrompt();
+    const sessionId = store.get("runningSessionId") ?? store.get("activeSessionId");
+    if (sessionId) void stopTurn(drafts, sessionId);
+  });
+  bindPaste(parts);
+  bindDrop(parts);
+  sendButton.refresh();
+  return {
+    sendPrompt,
+    refreshSendEnabled: sendButton.refresh,
+    renderMessageQueue: createMessageQueue(input),
+    refreshSessionPermissionSelect: initSessionPermission(page.refreshStateLight),
+  };
+}
+
+function initFileChips(input: HTMLElement, intake: ComposerParts["intake"]): () => void {
+  const area = pageElement("filePreviewArea", HTMLElement);
+  area.setAttribute("role", "list");
+  const draw = () => renderFilePreview(area, intake.arrivals, () => input.focus());
+  store.on("pendingFiles", draw);
+  store.on("activeSessionId", draw);
+  onLocaleChange(draw);
+  return draw;
+}
+
+function bindKeys({ form, input, drafts }: ComposerParts, sendPrompt: () => Promise<void>): void {
+  const menu = createCompletionMenu(form, input);
+  const offers = [createCommandCompletion(input, menu), createMentionCompletion(input, menu)];
+  const offer = () => {
+    for (const update of offers) update();
+  };
+  // What an input method is still composing is no text yet.
+  input.addEventListener("input", (event) => !(event as InputEvent).isComposing && offer());
+  input.addEventListener("compositionend", offer);
+
+  input.addEventListener("keydown", (event) => {
+    if (isComposing(event)) return;
+    const sessionId = store.get("activeSessionId");
+    if (menu.takeKey(event)) event.preventDefault();
+    else if (event.key === "Enter" && !event.shiftKey) {
+      event.preventDefault();
+      // A key that is held down means one message.
+      if (!event.repeat) void sendPrompt();
+    } else if (
+      event.key === "Escape" &&
+      !event.repeat &&
+      sessionId &&
+      runtimeStore.isSessionRunning(sessionId)
+    )
+      void stopTurn(drafts, sessionId);
+  });
+}
+
+function bindButtons(
+  { page, form, input, drafts, intake, hideSuggestions }: ComposerParts,
+  press: () => void,
+): void {
+  // Fields of the composer's popovers would send the message with their Enter.
+  form.addEventListener("submit", (event) => event.preventDefault());
+  // The button changes its meaning with the first click of a double one.
+  pageElement("sendBtn", HTMLButtonElement).addEventListener("click", ({ detail }) => detail < 2 && press());
+
+  const attach = pageElement("attachBtn", HTMLButtonElement);
+  nameControl(attach, "composer.attach");
+  attach.hidden = false;
+  attach.addEventListener("click", () => void intake.pickFiles());
+
+  pageElement("interruptBtn", HTMLButtonElement).addEventListener("click", async () => {
+    const sessionId = store.get("activeSessionId");
+    if (!sessionId) return;
+    await stopTurn(drafts, sessionId);
+    hideSuggestions();
+    input.focus();
+  });
+
+  const create = pageElement("newChatBtn", HTMLButtonElement);
+  nameControl(create, "composer.newChatHint");
+  create.append(el("span", "", { "data-i18n": "composer.newChat", textContent: t("composer.newChat") }));
+  create.hidden = false;
+  create.addEventListener("click", async () => {
+    const projectId = store.get("activeProjectId");
+    if (!projectId) {
+      showToast(t("toast.needProject"), "warning");
+      return;
+    }
+    await page.createSession(projectId);
+    input.focus();
+  });
+}

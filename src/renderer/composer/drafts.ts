@@ -1,0 +1,120 @@
+import { type PageState, store } from "../base/index.ts";
+import type { PendingAttachment } from "../content/index.ts";
+import type { CharacterAuthoring, CharacterAuthoringMarker } from "./surroundings.ts";
+
+/** What was written and attached in one conversation and not sent yet. It is replaced, never changed. */
+export interface ComposerDraft {
+  readonly text: string;
+  readonly files: readonly PendingAttachment[];
+  readonly marker: CharacterAuthoringMarker | null;
+}
+
+/**
+ * Every conversation's draft. That of the one on screen stands in the prompt input and in the store, and is read
+ * from there. An unchanged draft stays the same record: so a send knows whether anything was changed meanwhile.
+ */
+export interface ComposerDrafts {
+  /** How the conversation's draft stands now. */
+  capture(sessionId: string): ComposerDraft;
+  /** Empties what is being sent. False when something has changed since: then all of it stays. */
+  clear(sessionId: string, sent: ComposerDraft): boolean;
+  /** Puts a refused message back. False when something else was written in its place. */
+  restore(sessionId: string, sent: ComposerDraft): boolean;
+  /** Puts words and files before those that stand there now. */
+  giveBack(sessionId: string, returned: Pick<ComposerDraft, "text" | "files">): void;
+  /** Adds files at the end, wherever the conversation is by now. */
+  addFiles(sessionId: string | null, files: readonly PendingAttachment[]): void;
+}
+
+const EMPTY: ComposerDraft = { text: "", files: [], marker: null };
+
+export function createComposerDrafts(
+  input: HTMLTextAreaElement,
+  { markers, onShow }: { markers: CharacterAuthoring | undefined; onShow(): void },
+): ComposerDrafts {
+  const drafts = new Map<string, ComposerDraft>();
+  let shownId = store.get("activeSessionId");
+
+  const capture = (sessionId: string): ComposerDraft => {
+    const stored = drafts.get(sessionId) ?? EMPTY;
+    const current = sessionId === shownId ? readScreen(input, markers) : stored;
+    const draft = hasSameContent(stored, current) ? stored : current;
+    drafts.set(sessionId, draft);
+    return draft;
+  };
+  const show = ({ text, files, marker }: ComposerDraft) => {
+    // Setting the same text would move the caret.
+    if (input.value !== text) input.value = text;
+    markers?.clearCharacterAuthoringMarker(input);
+    if (marker) markers?.restoreCharacterAuthoringMarker(input, marker);
+    store.set("pendingFiles", files);
+    onShow();
+  };
+  const put = (sessionId: string, draft: ComposerDraft) => {
+    drafts.set(sessionId, draft);
+    if (sessionId === shownId) show(draft);
+  };
+
+  const followScreen = (sessionId: PageState["activeSessionId"]) => {
+    if (sessionId === shownId) return;
+    const left = shownId;
+    if (left) capture(left);
+    shownId = sessionId;
+    const stored = sessionId ? drafts.get(sessionId) : undefined;
+    // What was written before any conversation was there belongs to the first one.
+    if (left || stored) show(stored ?? EMPTY);
+  };
+  store.on("activeSessionId", followScreen);
+
+  return {
+    capture,
+    clear(sessionId, sent) {
+      if (capture(sessionId) !== sent) return false;
+      put(sessionId, EMPTY);
+      return true;
+    },
+    restore(sessionId, sent) {
+      const { text, files } = capture(sessionId);
+      if (text.trim() || files.length > 0) return false;
+      put(sessionId, sent);
+      return true;
+    },
+    giveBack(sessionId, { text, files }) {
+      const draft = capture(sessionId);
+      const returned = files.filter(({ id }) => !draft.files.some((file) => file.id === id));
+      put(sessionId, {
+        ...draft,
+        text: [text, draft.text].filter((part) => part.trim()).join("\n\n"),
+        files: [...returned, ...draft.files],
+      });
+    },
+    addFiles(sessionId, files) {
+      if (sessionId === null || sessionId === shownId) {
+        store.set("pendingFiles", [...store.get("pendingFiles"), ...files]);
+        return;
+      }
+      const draft = capture(sessionId);
+      drafts.set(sessionId, { ...draft, files: [...draft.files, ...files] });
+    },
+  };
+}
+
+function readScreen(input: HTMLTextAreaElement, markers: CharacterAuthoring | undefined): ComposerDraft {
+  const text = input.value;
+  const marker = markers?.readCharacterAuthoringMarker(input, text.trim()) ?? null;
+  return { text, files: store.get("pendingFiles"), marker };
+}
+
+function hasSameContent(one: ComposerDraft, other: ComposerDraft): boolean {
+  return (
+    one.text === other.text &&
+    one.files.length === other.files.length &&
+    one.files.every((file, index) => file === other.files[index]) &&
+    hasSameFields(one.marker ?? {}, other.marker ?? {})
+  );
+}
+
+function hasSameFields(one: CharacterAuthoringMarker, other: CharacterAuthoringMarker): boolean {
+  const names = Object.keys(one);
+  return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
+}

@@ -1,0 +1,215 @@
+import type { SendAnswer } from "../../../shared/channels/index.ts";
+import {
+  chooseDialog,
+  client,
+  type PageState,
+  showActionToast,
+  showToast,
+  store,
+  t,
+} from "../../base/index.ts";
+import { attachmentDisplayPayload, attachmentSendPayload } from "../../content/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import type { ComposerDraft } from "../drafts.ts";
+import type { ComposerParts } from "../parts.ts";
+import { conventionIn } from "./meta-commands.ts";
+import { sendErrorMessage } from "./refusals.ts";
+import { reclaimQueue, waitingMessages } from "./stop-turn.ts";
+
+type Way = "send" | "queue" | "steer" | "interrupt";
+
+/** One message on its way: the conversation that it belongs to, whatever is on screen, and what was written. */
+interface Outgoing {
+  sessionId: string;
+  draft: ComposerDraft;
+  text: string;
+}
+
+const DELIVERIES = {
+  send: client.sendMessage,
+  // The main process lets a message wait by itself while a turn runs.
+  queue: client.sendMessage,
+  steer: client.steerMessage,
+  interrupt: client.interruptAndSend,
+};
+
+/** Answers the function that sends what the composer holds. Whatever comes of it is told on the screen. */
+export function createSendPrompt(parts: ComposerParts): () => Promise<void> {
+  /** Conversations whose message was not taken out of the composer yet: the same words must not go twice. */
+  const underWay = new Set<string>();
+  const canSteer = client
+    .getFeatureFlags()
+    .then(({ steer }) => Boolean(steer))
+    .catch(() => false);
+
+  return async () => {
+    const sessionId = sessionToSendTo(parts);
+    if (!sessionId || underWay.has(sessionId)) return;
+    underWay.add(sessionId);
+    let isHeld = true;
+    const release = () => {
+      // The next message may be under way by now.
+      if (isHeld) underWay.delete(sessionId);
+      isHeld = false;
+    };
+    try {
+      await send(parts, sessionId, canSteer, release);
+    } catch (error) {
+      console.error("[composer] sending a message failed:", error);
+      // Later than that it is in the conversation, and only the page could not show it.
+      if (isHeld) showToast(sendErrorMessage({}));
+    } finally {
+      release();
+    }
+  };
+}
+
+/** Null when there is nothing to send, or nowhere to send it to. */
+function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSessionId"] {
+  const sessionId = store.get("activeSessionId");
+  const hasFiles = store.get("pendingFiles").length > 0 || intake.isBusy(sessionId);
+  if (!input.value.trim() && !hasFiles) return null;
+  const reason =
+    (store.get("projects").length === 0 && "toast.needProject") ||
+    (!sessionId && "toast.needSession") ||
+    (sessionId && runtimeStore.getTurnPhase(sessionId) === "stopping" && "toast.sessionStopping");
+  if (reason) showToast(t(reason), "warning");
+  return reason ? null : sessionId;
+}
+
+async function send(
+  parts: ComposerParts,
+  sessionId: string,
+  canSteer: Promise<boolean>,
+  release: () => void,
+): Promise<void> {
+  const { drafts, page } = parts;
+  // A file that was dropped or pasted just before belongs to this message.
+  await parts.intake.settled(sessionId);
+  const draft = drafts.capture(sessionId);
+  const typed = draft.text.trim();
+  const isPlain = draft.files.length === 0;
+  if (!typed && isPlain) return;
+
+  const convention = isPlain ? conventionIn(typed) : null;
+  if (convention) return remember(parts, { sessionId, draft, text: convention });
+  const message = { sessionId, draft, text: await expandCommand(sessionId, typed) };
+  if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
+    return;
+
+  const way = runtimeStore.canSend(sessionId) ? "send" : await chooseWay(!draft.marker && (await canSteer));
+  if (way) await deliver(parts, message, way, release);
+}
+
+async function remember({ drafts }: ComposerParts, { sessionId, draft, text }: Outgoing): Promise<void> {
+  const answer = await client.rememberConvention(sessionId, text);
+  if (answer.ok) drafts.clear(sessionId, draft);
+  if (answer.ok) showToast(t("composer.conventionSaved"), "success");
+  else showToast(t("composer.conventionSaveFailed"));
+}
+
+async function expandCommand(sessionId: string, text: string): Promise<string> {
+  if (!text.startsWith("/")) return text;
+  const answer = await client.expandCommand(sessionId, text);
+  return (answer.ok && answer.expanded?.prompt) || text;
+}
+
+/** The question was answered elsewhere, or its turn is over. */
+const IS_DEAD = ["NO_PENDING_QUESTION", "NOT_PENDING", "NO_RUNNER"];
+
+/** False when nobody waits for an answer any more: the words then are a message like any other. */
+async function answerQuestion(
+  parts: ComposerParts,
+  message: Outgoing,
+  release: () => void,
+): Promise<boolean> {
+  const { drafts, page } = parts;
+  const { sessionId, draft, text } = message;
+  const isCleared = takeOut(parts, message, release);
+  const answer = await page.respondPendingUserQuestionFromComposer(sessionId, text);
+  if (answer.ok) {
+    page.syncComposerForActiveSession();
+    return true;
+  }
+  const isBack = !isCleared || drafts.restore(sessionId, draft);
+  if (isBack && IS_DEAD.includes(answer.error ?? "")) return false;
+  tellRefusal(parts, message, isBack, answer.detail || t("question.respondFailed"));
+  return true;
+}
+
+function chooseWay(canSteer: boolean): Promise<Way | null> {
+  return chooseDialog<Way>({
+    title: t("composer.busyChoiceTitle"),
+    message: t("composer.busyChoiceMessage"),
+    options: [
+      { value: "queue", label: t("composer.busyChoiceQueue") },
+      ...(canSteer ? [{ value: "steer" as const, label: t("composer.busyChoiceSteer") }] : []),
+      { value: "interrupt", label: t("composer.busyChoiceInterrupt"), danger: true },
+    ],
+  });
+}
+
+async function deliver(
+  parts: ComposerParts,
+  message: Outgoing,
+  way: Way,
+  release: () => void,
+): Promise<void> {
+  const { drafts, page } = parts;
+  const { sessionId, draft, text } = message;
+  const files = draft.files.map(attachmentSendPayload);
+  const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
+  const options = draft.marker && page.characters?.characterAuthoringOptions(draft.marker);
+  const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
+  const isCleared = takeOut(parts, message, release);
+  const answer = await DELIVERIES[way](text, files, sessionId, shown.length > 0 ? shown : null, options);
+  if (!answer.ok) {
+    const isBack = !isCleared || drafts.restore(sessionId, draft);
+    tellRefusal(parts, message, isBack, sendErrorMessage(answer));
+    return;
+  }
+  reclaimQueue(drafts, sessionId, waiting);
+  if (answer.scheduledDraft) {
+    // The message was written down before its card, and stands above it.
+    if (sessionId === store.get("activeSessionId"))
+      await page.renderConversation({ force: true, forceScrollBottom: true });
+  } else {
+    const notice = noticeOf(answer);
+    if (notice) showToast(notice, "info");
+    page.touchSessionUsage(sessionId);
+  }
+  page.syncComposerForActiveSession();
+}
+
+/** Empties the composer for the next message. False when it was written in since: then all of it stays. */
+function takeOut(
+  { drafts, input, hideSuggestions }: ComposerParts,
+  { sessionId, draft }: Outgoing,
+  release: () => void,
+): boolean {
+  const isCleared = drafts.clear(sessionId, draft);
+  release();
+  hideSuggestions();
+  input.focus();
+  return isCleared;
+}
+
+/** Where something else was written by now, the person decides whether the refused words come back. */
+function tellRefusal(
+  { drafts }: ComposerParts,
+  { sessionId, draft }: Outgoing,
+  isBack: boolean,
+  reason: string,
+): void {
+  if (isBack) showToast(reason);
+  else showActionToast(reason, t("composer.putBack"), () => drafts.giveBack(sessionId, draft), "error", 0);
+}
+
+/** A turn that simply started needs no words. */
+function noticeOf(answer: Extract<SendAnswer, { ok: true }>): string | null {
+  if (answer.steered) return t("toast.messageSteered");
+  if (!answer.queued) return null;
+  if (answer.steerFellBack) return t("toast.steerFellBackToQueue");
+  if (answer.priority) return t("toast.messagePriorityQueued");
+  return t("toast.messageQueued", { count: answer.queueLength || 1 });
+}

@@ -1,0 +1,42 @@
+import diamond from "lucide-static/icons/diamond.svg?raw";
+import { el, icon, pageElement, t } from "../base/index.ts";
+import { typeInstead } from "./writing/type-text.ts";
+
+const WORKBENCH_EXAMPLE_KEYS = ["workbench.example1", "workbench.example2", "workbench.example3"];
+const BLOCK = "workbench-empty";
+
+/** What a conversation without messages offers. */
+export function buildWorkbenchEmpty(): HTMLElement {
+  const block = el("div", BLOCK);
+  const sign = el("span", "workbench-empty-icon", { "aria-hidden": true });
+  sign.append(icon(diamond));
+  const examples = el("div", "workbench-empty-examples");
+  for (const key of WORKBENCH_EXAMPLE_KEYS) {
+    examples.append(
+      el("button", "workbench-empty-example", {
+        type: "button",
+        textContent: t(key),
+        onClick: () => typeInstead(pageElement("promptInput", HTMLTextAreaElement), t(key)),
+      }),
+    );
+  }
+  block.append(
+    sign,
+    el("h2", "workbench-empty-title", { textContent: t("workbench.emptyTitle") }),
+    el("p", "workbench-empty-lead", { textContent: t("workbench.emptyLead") }),
+    examples,
+    el("p", "workbench-empty-hint", { textContent: t("workbench.emptyHint") }),
+  );
+  return block;
+}
+
+export function listHasWorkbenchContent(list: Element | null): boolean {
+  return [...(list?.children ?? [])].some((child) => !child.classList.contains(BLOCK));
+}
+
+/** Shows the offer in an empty message list, and takes it out of one that has messages. */
+export function syncWorkbenchEmptyState(list: Element | null): void {
+  const block = list?.querySelector(`:scope > .${BLOCK}`);
+  if (listHasWorkbenchContent(list)) block?.remove();
+  else if (!block) list?.append(buildWorkbenchEmpty());
+}

@@ -1,0 +1,34 @@
+import type { DisplayFile } from "../../../shared/channels/index.ts";
+import { client } from "../../base/index.ts";
+import { openLocalFile } from "../local-files.ts";
+import { openImageViewer, openPdfViewer } from "../viewers/index.ts";
+import {
+  attachmentMediaPath,
+  attachmentPreviewKind,
+  attachmentPreviewPath,
+  fileLabel,
+} from "./preview-kind.ts";
+
+/** The address under which the page can load an attached picture; null when it cannot. */
+export async function attachmentImageSource(file: DisplayFile): Promise<string | null> {
+  if (file.thumbnail) return file.thumbnail;
+  const path = attachmentMediaPath(file);
+  if (!path) return null;
+  // A file that was not copied may lie where the page cannot load from.
+  const status = await client.localMediaStatus(path).catch(() => null);
+  return status?.ok ? status.url : null;
+}
+
+export function readAttachedPdf(file: DisplayFile): void {
+  void openPdfViewer({ path: attachmentMediaPath(file), title: fileLabel(file), bytes: file.size });
+}
+
+/** Shows an attachment in the fitting viewer, or in the system's program for it. */
+export async function openAttachmentPreview(file: DisplayFile, sessionId = ""): Promise<void> {
+  const kind = attachmentPreviewKind(file);
+  if (kind === "pdf" && attachmentMediaPath(file)) return readAttachedPdf(file);
+  const image = kind === "image" ? await attachmentImageSource(file) : null;
+  if (image) return openImageViewer(image, fileLabel(file));
+  const path = attachmentPreviewPath(file);
+  if (path) await openLocalFile(path, sessionId);
+}

@@ -1,0 +1,38 @@
+import type { DisplayFile, SentFile, StagedFile } from "../../../shared/channels/index.ts";
+
+/** A file that waits in the composer. */
+export type PendingAttachment = StagedFile & Pick<DisplayFile, "dimensions" | "thumbnail">;
+
+/** What the main process needs of an attachment. Everything else stays in the page. */
+export const ATTACHMENT_FIELDS = [
+  "id",
+  "name",
+  "path",
+  "sourcePath",
+  "staged",
+  "pathOnly",
+  "readable",
+  "kind",
+  "isDirectory",
+  "extension",
+  "type",
+  "size",
+  "isImage",
+  "dimensions",
+] as const satisfies readonly (keyof SentFile)[];
+
+/** An attachment as it is sent with a message. */
+export function attachmentSendPayload<File extends DisplayFile>(
+  file: File,
+): Pick<File, (typeof ATTACHMENT_FIELDS)[number] & keyof File> {
+  const fields = ATTACHMENT_FIELDS.filter((field) => file[field] !== undefined);
+  return Object.fromEntries(fields.map((field) => [field, file[field]])) as ReturnType<
+    typeof attachmentSendPayload<File>
+  >;
+}
+
+/** An attachment as the message shows it: with the picture that the composer made of it. */
+export function attachmentDisplayPayload(file: DisplayFile, pending: DisplayFile | null): DisplayFile {
+  const shown = { ...attachmentSendPayload(file), ...(pending && attachmentSendPayload(pending)) };
+  return { ...shown, thumbnail: (shown.isImage && pending?.thumbnail) || null };
+}

@@ -1,0 +1,126 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { isDataChartBlock, normalizeChartOption, withoutMarkup } from "./chart-option.ts";
+
+type Data = typeof import("./index.ts");
+type Drawn = HTMLElement & { __disposeRenderer(): void };
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({ browser: browser ?? "", entry: "content/data/index.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(() => bench.load());
+
+/** Builds a block outside the page and puts it there a while later, as articles do. */
+const show = (renderer: "renderDataChartBlock" | "renderDataTableBlock", block: Record<string, unknown>) =>
+  bench.page.evaluate(
+    async ([name, shown]) => {
+      const element = (globalThis.base as unknown as Data)[name](shown);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      document.body.append(element);
+    },
+    [renderer, block] as const,
+  );
+
+test("only charts of data are drawn from data", () => {
+  const types = [{ chartType: "Mermaid" }, {}, { chartType: "", kind: "area" }];
+  expect(types.map(isDataChartBlock)).toEqual([false, false, true]);
+});
+
+test("rows become slices and points under whatever names they come", () => {
+  const pie = normalizeChartOption({
+    variant: "Donut",
+    rows: [],
+    data: [["North", 3], ["", "x"], { label: "South", count: "4" }],
+  });
+  expect(pie).toMatchObject({
+    series: [
+      {
+        data: [
+          { name: "North", value: 3 },
+          { name: "South", value: 4 },
+        ],
+      },
+    ],
+  });
+  expect(pie).not.toHaveProperty("title");
+  const rows = [
+    { date: "1 May 2026", y: 0, plan: 7 },
+    { date: null, plan: null, y: 2 },
+  ];
+  expect(normalizeChartOption({ chartType: "area", columns: ["date", { key: "plan" }], rows })).toMatchObject(
+    {
+      xAxis: { data: ["1 May 2026", ""], axisLabel: { rotate: 24 } },
+      series: [{ type: "bar", data: [7, 2] }],
+    },
+  );
+  const option = { series: [] };
+  expect(normalizeChartOption({ option, rows })).toBe(option);
+});
+
+test("a chart that a tool described opens no addresses and makes no markup", () => {
+  const option = {
+    title: { text: "A", link: "https://a.b" },
+    axisPointer: { link: [{ xAxisIndex: "all" }] },
+    baseOption: { tooltip: { formatter: "<img src=x>", renderMode: "html" } },
+    dataset: { source: [{ link: "kept" }] },
+  };
+  expect(withoutMarkup(option)).toEqual({
+    ...option,
+    title: { text: "A" },
+    baseOption: { tooltip: { formatter: "<img src=x>", renderMode: "richText" } },
+  });
+});
+
+test("a chart is drawn once it stands in the page, and saved as a picture", async () => {
+  await show("renderDataChartBlock", {
+    chartType: "bar",
+    title: "Plan / actual",
+    rows: [
+      ["North", 3],
+      ["South", 4],
+    ],
+  });
+  const chart = bench.page.locator(".assistant-renderer-chart");
+  await expect.poll(() => chart.locator("canvas").count()).toBe(1);
+  const [download] = await Promise.all([
+    bench.page.waitForEvent("download"),
+    chart.locator("button").click(),
+  ]);
+  expect(download.suggestedFilename()).toMatch(/^Plan.+actual\.png$/);
+  await chart.evaluate((element) => (element as unknown as Drawn).__disposeRenderer());
+  expect(await chart.locator("canvas").count()).toBe(0);
+});
+
+test("a chart that cannot be drawn shows what it was made of", async () => {
+  await show("renderDataChartBlock", {
+    chartType: "bar",
+    spec: { series: [{ type: "bar", data: [1] }], xAxis: 5 },
+  });
+  await expect.poll(() => bench.page.locator(".is-failed").innerText()).toContain('"xAxis": 5');
+});
+
+test("a table sorts numbers by value, reads any column, and shows titles as they are written", async () => {
+  await show("renderDataTableBlock", {
+    title: "Orders",
+    columns: ["name", { key: "sum.net", label: "<b>Net</b>" }],
+    rows: [{ name: "Ada", "sum.net": 10 }, { name: "Bo", "sum.net": "9" }, { name: "Cy" }, ["Di", 100]],
+  });
+  const cells = async () => {
+    const texts = await bench.page.locator('.tabulator-cell[tabulator-field="c1"]').allInnerTexts();
+    return texts.map((text) => text.trim());
+  };
+  const heading = bench.page.getByRole("button", { name: "<b>Net</b>" });
+  await expect.poll(() => heading.count()).toBe(1);
+  await expect.poll(cells).toEqual(["10", "9", "", "100"]);
+  await heading.focus();
+  await bench.page.keyboard.press("Enter");
+  await expect.poll(cells).toEqual(["9", "10", "100", ""]);
+  await heading.click();
+  await expect.poll(cells).toEqual(["100", "10", "9", ""]);
+});

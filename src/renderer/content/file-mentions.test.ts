@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { fileMentionInfo } from "./file-mentions.ts";
+
+test.each([
+  ["output/chart.svg", "svg", true],
+  [" /home/u/my files/report.PDF ", "pdf", true],
+  ["C:\\work\\report.docx", "docx", true],
+  ["file:///a%20b.pdf", "pdf", true],
+  ["/tmp/out/data.zip", "zip", false],
+])("%s is a file to open or to show", (text, ext, previewable) => {
+  expect(fileMentionInfo(text)).toEqual({ path: text.trim(), ext, previewable });
+});
+
+test("other code is no file", () => {
+  const codes = [
+    "",
+    "v1.2",
+    "a.b.c",
+    "main.rs",
+    "my file.pdf",
+    "a:b.png",
+    "/tmp/x?.png",
+    "/a.png\n/b.png",
+    "file://host/my share/x.png",
+  ];
+  expect(codes.filter(fileMentionInfo)).toEqual([]);
+});

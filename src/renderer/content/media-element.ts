@@ -1,0 +1,62 @@
+import { el } from "../base/index.ts";
+import { findLocalMedia } from "./local-media.ts";
+import { localFilePathFromUrl, localMediaUrlFromPath } from "./markdown/addresses.ts";
+import { openImageViewer } from "./viewers/image-viewer.ts";
+
+const LOADABLE = /^(?:https?|app-file|app-blob|blob|data):/i;
+
+export interface MediaSource {
+  kind: "image" | "video" | "audio";
+  /** A local path or an address. */
+  source: string;
+  /** What it shows, for those who can't see it. */
+  name: string;
+}
+
+type MediaElement = HTMLImageElement | HTMLMediaElement;
+
+/**
+ * A picture, film or recording. A local file that does not load is looked for, since it may still be written or
+ * have moved. Null for what the page has no way to load.
+ */
+export function createMediaElement({ kind, source, name }: MediaSource): MediaElement | null {
+  const url = localMediaUrlFromPath(source);
+  if (!LOADABLE.test(url)) return null;
+  const element = kind === "image" ? createImage(name) : createPlayer(kind, name);
+  element.classList.add("rich-media");
+  const path = localFilePathFromUrl(source);
+  if (path) element.dataset.localFilePath = path;
+  const onError = () =>
+    path ? void recoverLocalMediaElement(element, path) : element.classList.add("is-missing");
+  element.addEventListener("error", onError, { once: true });
+  element.src = url;
+  return element;
+}
+
+function createImage(name: string): HTMLImageElement {
+  const image = el("img", "", {
+    alt: name,
+    loading: "lazy",
+    tabindex: 0,
+    onClick: () => openImageViewer(image.currentSrc || image.src, name),
+    onKeydown: (event: KeyboardEvent) => event.key === "Enter" && image.click(),
+  });
+  return image;
+}
+
+function createPlayer(kind: "video" | "audio", name: string): HTMLMediaElement {
+  return el(kind, "", { "aria-label": name, controls: "", preload: "metadata" });
+}
+
+async function recoverLocalMediaElement(element: MediaElement, path: string): Promise<void> {
+  const found = await findLocalMedia(path, () => element.isConnected);
+  if (!found?.ok) {
+    element.classList.add("is-missing");
+    return;
+  }
+  element.dataset.localFilePath = found.path;
+  element.dataset.mediaRecoveryDone = "true";
+  element.title = found.path;
+  element.addEventListener("error", () => element.classList.add("is-missing"), { once: true });
+  element.src = found.url;
+}

@@ -1,0 +1,51 @@
+import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { el, localFilePathFromUrl, t } from "../../base/index.ts";
+import { createRevealButton } from "../reveal-button.ts";
+import { blockName, copyPathButton, firstText } from "./block-fields.ts";
+import { buildPreviewDocument } from "./html-preview.ts";
+import { readLocalText } from "./local-text.ts";
+
+/** A web page that an answer brings. Nothing in it runs, and it can't leave its frame. */
+export function renderHtmlBlock(block: LooseRecord): HTMLElement {
+  const name = blockName(block);
+  const path = firstText(block, "path");
+  const url = firstText(block, "url");
+  const given = firstText(block, "html", "text") || decodeBase64Text(firstText(block, "data"));
+  const section = el("section", "assistant-renderer-block assistant-renderer-html");
+  const header = el("header", "renderer-header");
+  const title = el("strong", "renderer-title", { textContent: name, title: name, dir: "auto" });
+  header.append(title, createRevealButton(path), copyPathButton(block));
+  section.append(header);
+  if (!given && !path && /^https?:/i.test(url)) {
+    // A page on the web is a matter for the browser.
+    section.append(el("a", "renderer-web-address", { href: url, textContent: url, dir: "ltr" }));
+    return section;
+  }
+  const frame = el("iframe", "renderer-html-frame", {
+    title: name,
+    // Without any permission: no scripts, forms, windows or downloads, and an origin of its own.
+    sandbox: "",
+    referrerpolicy: "no-referrer",
+  });
+  section.append(frame, el("p", "renderer-note", { textContent: t("renderer.htmlSandboxed") }));
+  void fill(frame, given, path || url);
+  return section;
+}
+
+async function fill(frame: HTMLIFrameElement, given: string, location: string): Promise<void> {
+  const page = given || (localFilePathFromUrl(location) ? await readLocalText(location) : "");
+  const shown = page ?? messagePage(t("renderer.htmlPreviewFailed"));
+  frame.srcdoc = await buildPreviewDocument(shown || messagePage(t("renderer.htmlPreviewEmpty")), location);
+}
+
+function messagePage(message: string): string {
+  return el("p", "", { textContent: message, style: "font-family: system-ui; color: #56574f" }).outerHTML;
+}
+
+function decodeBase64Text(data: string): string {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
+  } catch {
+    return "";
+  }
+}

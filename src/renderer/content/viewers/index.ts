@@ -1,0 +1,8 @@
+import "./styles/viewers.css";
+import "./texts/index.ts";
+
+export { openEvidenceGraphViewer } from "./evidence-viewer.ts";
+export { renderHtmlBlock } from "./html-block.ts";
+export { openImageViewer } from "./image-viewer.ts";
+export { openPdfViewer } from "./pdf/open-viewer.ts";
+export { renderPdfBlock } from "./pdf/pdf-block.ts";

@@ -1,0 +1,108 @@
+import { existsSync, readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+const PDF_LIBRARY = fileURLToPath(new URL("../../../../node_modules/pdfjs-dist", import.meta.url));
+const PAGE = `<!doctype html><link rel="stylesheet" href="style.css"><h1>Report</h1>
+  <a id="near" href="#end">to the end</a> <a id="far" href="/">away</a>
+  <img src="pictures/a%20b.png?1"><div style="height: 3000px"></div><p id="end">The end.</p>
+  <script>document.querySelector("h1").textContent = "It ran."</script>`;
+
+let bench: PageBench;
+const asked: string[] = [];
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "content/index.ts",
+    answers: { readTextFile: { ok: true, text: "h1 { color: rgb(1, 2, 3) }", truncated: false } },
+  });
+  const document = await makePdf();
+  await bench.page.route("**/pdf-library/**", (route) => {
+    const name = new URL(route.request().url()).pathname.replace("/pdf-library", PDF_LIBRARY);
+    return route.fulfill({ body: readFileSync(name) });
+  });
+  await bench.page.route("**/media/**", (route) => {
+    asked.push(decodeURIComponent(new URL(route.request().url()).pathname));
+    return route.fulfill({ body: document, contentType: "application/pdf" });
+  });
+}, 60_000);
+afterAll(() => bench?.stop());
+
+async function makePdf(): Promise<Buffer> {
+  const texts = ["One.", "A needle, and another Needle.", "Three.", "Four.", "The last needle."];
+  await bench.page.setContent(texts.map((text) => `<p style="break-after: page">${text}</p>`).join(""));
+  return bench.page.pdf({ format: "A4" });
+}
+
+const content = () => bench.page.evaluate(() => Object.assign(globalThis, { content: globalThis.base }));
+
+test("a document opens whatever its name, zooms within its limits and finds words", async () => {
+  const { page } = bench;
+  await bench.load('<main id="host" style="width: 700px"></main>');
+  await content();
+  await page.evaluate(() => {
+    const block = { type: "pdf", path: "/home/50% of #1.pdf", title: "Half" };
+    document.querySelector("#host")?.append(globalThis.content.renderPdfBlock(block));
+  });
+  const block = page.locator(".assistant-renderer-pdf");
+  await block.locator(".pdf-page.is-rendered").first().waitFor();
+  expect(asked).toContain("/media/media//home/50% of #1.pdf");
+  expect(await block.locator(".pdf-page-label").textContent()).toMatch(/^1 \/ [56]$/);
+  const [zoomOut, zoomIn] = ["Zoom out", "Zoom in"].map((name) => block.getByRole("button", { name }));
+  for (let step = 0; step < 2; step += 1) await zoomOut?.click();
+  expect(await zoomOut?.isDisabled()).toBe(true);
+  for (let step = 0; step < 6; step += 1) await zoomIn?.click();
+  expect(await zoomIn?.isDisabled()).toBe(true);
+
+  await block.getByRole("button", { name: "Read" }).click();
+  const viewer = page.locator(".pdf-viewer");
+  await viewer.locator(".pdf-page.is-rendered").first().waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type(" NEEDLE ");
+  const place = async () => [
+    await viewer.locator(".pdf-match-label").textContent(),
+    (await viewer.locator(".pdf-page-label").textContent())?.split(" ")[0],
+  ];
+  await expect.poll(place).toEqual(["1 / 3", "2"]);
+  await page.keyboard.press("Shift+Enter");
+  await expect.poll(place).toEqual(["3 / 3", "5"]);
+  await page.keyboard.press("Escape");
+  expect(await viewer.count()).toBe(0);
+});
+
+test("a document that can't be opened says so, and one that is gone says nothing", async () => {
+  const { page } = bench;
+  await bench.load('<main id="host"></main><main id="other"></main>');
+  await content();
+  await page.evaluate(async () => {
+    const { renderPdfBlock, disposeRendererTree } = globalThis.content;
+    const [lost, gone] = [renderPdfBlock({ title: "lost" }), renderPdfBlock({ data: "no base64!" })];
+    document.querySelector("#other")?.append(gone);
+    disposeRendererTree(gone);
+    document.querySelector("#host")?.append(lost);
+  });
+  await page.locator("#host .pdf-block-pages.is-error").waitFor();
+  expect(await page.locator("#other .is-error").count()).toBe(0);
+});
+
+test("a web page is shown with its pictures and styles, runs nothing and stays in its frame", async () => {
+  const { page } = bench;
+  await bench.load('<main id="host"></main>');
+  await content();
+  await page.evaluate((html) => {
+    const block = { type: "html", html, path: "/home/site/index.html" };
+    document.querySelector("#host")?.append(globalThis.content.renderHtmlBlock(block));
+  }, PAGE);
+  const frame = page.frameLocator(".renderer-html-frame");
+  await frame.locator("#far").click();
+  await frame.locator("#near").click();
+  expect(await frame.locator("h1").textContent()).toBe("Report");
+  expect(await frame.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
+  expect(await frame.locator("img").getAttribute("src")).toMatch(/^data:application\/pdf;/);
+  expect(asked.at(-1)).toBe("/media/media//home/site/pictures/a b.png");
+  expect(await frame.locator("#end").evaluate(() => scrollY)).toBeGreaterThan(1000);
+});

@@ -1,0 +1,190 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+const PAGE = `<style>
+    body { display: flex; flex-direction: column; block-size: 100vh }
+    .messages-container { position: relative; flex: 1; min-block-size: 0 }
+  </style>
+  <div class="messages-container"><div id="sessionMessagesStack" class="session-messages-stack"></div></div>
+  <button id="scrollToBottomBtn" hidden></button><textarea id="promptInput"></textarea>`;
+
+let bench: PageBench;
+let errors: string[] = [];
+
+beforeAll(async () => {
+  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
+  bench = await startPageBench({
+    browser: browser ?? "",
+    entry: "conversation/view/testing/entry.ts",
+    answers: { getLocale: { ok: true, locale: "en" } },
+  });
+  bench.page.on("pageerror", ({ message }) => errors.push(message));
+  bench.page.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(PAGE);
+  errors = [];
+  await run((entry) => entry.start());
+});
+
+/** Runs in the page, with what the entry exports. */
+const run = <Result>(work: (entry: Entry) => Result): Promise<Awaited<Result>> =>
+  bench.page.evaluate<Awaited<Result>>(`(${work.toString()})(globalThis.base)`);
+
+/** The keys of the messages on the page, with "live" for a turn whose answer is not committed yet. */
+const shown = () =>
+  bench.page
+    .locator(".session-messages.is-active > .messages > *")
+    .evaluateAll((articles) => articles.map((article) => article.getAttribute("data-message-key") ?? "live"));
+const texts = () => bench.page.locator(".session-messages.is-active > .messages > *").allInnerTexts();
+const panel = () => bench.page.locator(".session-messages.is-active");
+const fromEnd = () =>
+  panel().evaluate((element) => element.scrollHeight - element.scrollTop - element.clientHeight);
+/** How far a message stands below the upper edge. */
+const topOf = (key: string) =>
+  panel()
+    .locator(`[data-message-key="${key}"]`)
+    .evaluate((article) => Math.round(article.getBoundingClientRect().top));
+const wheel = async (by: number) => {
+  await bench.page.mouse.move(300, 200);
+  await bench.page.mouse.wheel(0, by);
+};
+
+test("a turn is shown once: below its prompt while it runs, in the same article when it has ended", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(1));
+    entry.push("n", ["turn.started"], ["assistant.delta", { text: "Half" }]);
+  });
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "live"]);
+  await run((entry) => entry.push("n", ["user.committed", { text: "Continue" }]));
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "user:n", "live"]);
+
+  await run((entry) => {
+    document.querySelector(".is-live")?.setAttribute("data-seen", "");
+    entry.push("n", ["assistant.delta", { text: " done" }], ["turn.completed", { assistant: "Half done" }]);
+    // What comes next arrives before anything was drawn.
+    entry.push("m", ["user.committed", { text: "Continue" }], ["turn.started"]);
+  });
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "user:n", "assistant:n", "user:m", "live"]);
+  expect(await bench.page.locator("[data-seen]").getAttribute("data-message-key")).toBe("assistant:n");
+  expect((await texts())[3]).toContain("Half done");
+  expect(await fromEnd()).toBeLessThan(2);
+  expect(errors).toEqual([]);
+});
+
+test("what stands for an unknown end gives way to the real one, and a repeated turn to its repetition", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(1));
+    entry.push("n", ["turn.started"], ["turn.dispatch_outcome_unknown", { assistant: "Nobody knows" }]);
+  });
+  await expect.poll(texts).toContainEqual(expect.stringContaining("Nobody knows"));
+  await run((entry) => entry.push("n", ["turn.completed", { assistant: "All is well" }]));
+  await expect.poll(texts).toContainEqual(expect.stringContaining("All is well"));
+  expect(await shown()).toEqual(["user:t0", "assistant:t0", "assistant:n"]);
+  await run((entry) => entry.push("n", ["assistant.supersedes", { supersedes: "n" }]));
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0"]);
+});
+
+test("older messages come in above the reader, in order, and nothing moves", async () => {
+  await run((entry) => {
+    const long = "Said before, at some length and with more than one paragraph.\n\n".repeat(12);
+    const messages = [...entry.turns(40, long), ...entry.turns(50, "Said before.", 40)];
+    const page = globalThis as { arrive?: () => void };
+    entry.older.arrives = new Promise((resolve) => {
+      page.arrive = resolve;
+    });
+    entry.open(messages);
+  });
+  await expect.poll(shown).toHaveLength(50);
+  expect(await fromEnd()).toBeLessThan(2);
+  await panel().evaluate((element) => { (globalThis as any).ev = []; for (const t of ["wheel", "scroll"]) element.addEventListener(t, () => (globalThis as any).ev.push([t, Math.round(performance.now()), Math.round(element.scrollTop), element.dataset.userScrollDetached, element.dataset.programmaticScroll])); });
+  await wheel(-100_000);
+  await bench.page.waitForTimeout(500);
+  console.log(JSON.stringify(await run(() => (globalThis as any).ev)));
+  await expect.poll(() => panel().evaluate((element) => element.scrollTop)).toBe(0);
+  const before = await topOf("user:t65");
+  await run(() => (globalThis as { arrive?: () => void }).arrive?.());
+  await expect.poll(shown).toHaveLength(100);
+  expect(await topOf("user:t65")).toBe(before);
+
+  // Answers that get their size only now do not push away what is being read.
+  for (let turn = 64; turn > 34; turn -= 1) {
+    const place = await topOf(`user:t${turn}`);
+    await wheel(-120);
+    await expect.poll(() => topOf(`user:t${turn}`)).toBeGreaterThan(place + 60);
+    expect(Math.abs((await topOf(`user:t${turn}`)) - place - 120)).toBeLessThan(3);
+  }
+  await wheel(-100_000);
+  await expect.poll(shown).toHaveLength(150);
+  await wheel(-100_000);
+  const expected = Array.from({ length: 90 }, (_, index) => [`user:t${index}`, `assistant:t${index}`]).flat();
+  await expect.poll(shown).toEqual(expected);
+});
+
+test("an answer that streams leaves alone who reads above", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(20));
+    entry.push("n", ["turn.started"], ["assistant.delta", { text: "First words" }]);
+  });
+  await expect.poll(shown).toContain("live");
+  await wheel(-500);
+  await expect.poll(fromEnd).toBeGreaterThan(300);
+  const before = await topOf("assistant:t15");
+  const more = (entry: Entry) => entry.push("n", ["assistant.delta", { text: "\n\nMore words".repeat(40) }]);
+  await run(more);
+  await expect.poll(fromEnd).toBeGreaterThan(1000);
+  await run((entry) => entry.push("n", ["turn.completed", { assistant: "Short" }]));
+  await expect.poll(shown).toContain("assistant:n");
+  expect(await topOf("assistant:t15")).toBe(before);
+});
+
+test("a jump loads what it takes, and the later of two jumps counts", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(120));
+    const element = document.querySelector<HTMLElement>(".session-messages");
+    void entry.jumpToTurnForSession("s", element, "t30");
+    void entry.jumpToTurnForSession("s", element, "t10");
+  });
+  await expect.poll(() => topOf("user:t10").catch(() => null)).toBe(12);
+  await bench.page.waitForTimeout(300);
+  expect(await topOf("user:t10")).toBe(12);
+  await run((entry) =>
+    entry.jumpToTurnForSession("s", document.querySelector<HTMLElement>(".session-messages"), "nowhere"),
+  );
+  expect(await topOf("user:t10")).toBe(12);
+});
+
+test("conversations keep their panels, and one broken record does not empty a conversation", async () => {
+  await run((entry) => {
+    const messages = entry.turns(30);
+    Object.assign(messages[1]?.record ?? {}, { timeline: [null, 5], tools: "none", assistantText: {} });
+    entry.open(messages.slice(0, 4));
+    entry.store.set("activeSessionId", "other");
+    entry.runtimeStore.syncCommittedMessages("other", messages);
+    entry.showSessionMessages("other");
+    entry.renderConversation("other", { force: true, forceScrollBottom: true });
+  });
+  await expect.poll(shown).toHaveLength(60);
+  await wheel(-600);
+  await expect.poll(fromEnd).toBe(600);
+  await run((entry) => entry.showSessionMessages("s"));
+  expect(await shown()).toEqual(["user:t0", "assistant:t0", "user:t1", "assistant:t1"]);
+  await run((entry) => entry.showSessionMessages("other"));
+  expect(await fromEnd()).toBe(600);
+});
+
+test("a message used again does not cost the draft that stood in the input", async () => {
+  await run((entry) => entry.open(entry.turns(2)));
+  const { page } = bench;
+  await page.fill("#promptInput", "A draft");
+  await page.locator(".runtime-user-message").first().hover();
+  await page.locator(".runtime-user-edit").first().click();
+  expect(await page.inputValue("#promptInput")).toBe("Question t0");
+  await page.keyboard.press("Control+z");
+  expect(await page.inputValue("#promptInput")).toBe("A draft");
+});
