@@ -22,6 +22,8 @@ const restart = async () => {
   await app.stop();
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
 };
+/** The newest turn, its steps included. */
+const newestTurn = () => app.page.locator(".assistant-turn-article").last().innerText();
 const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 20_000 });
 /** What was said, and how turns ended, as a reader sees it. */
 const conversation = async () =>
@@ -43,7 +45,7 @@ test("a typed message reaches the model once, its answer streams into the page a
   await restart();
   expect(await conversation()).toEqual([
     "What is the capital of France?",
-    expect.stringContaining("Done in"),
+    expect.stringMatching(/100 tokens in, 20 out/),
     "The capital of France is Paris.",
   ]);
   gateway.reply("About two million.");
@@ -69,9 +71,9 @@ test("when the model service breaks off, the text so far stays, with the reason"
   for (let retry = 0; retry < 8; retry += 1) gateway.reply([{ status: 400, message: "The line is dead." }]);
   await app.say("Tell me everything.");
   await app.page.locator("[data-terminal=failed]").waitFor({ timeout: 60_000 });
-  expect(await conversation()).toContain("Half an answer");
+  expect(await newestTurn()).toContain("Half an answer");
   await restart();
-  expect(await conversation()).toContain("Half an answer");
+  expect(await newestTurn()).toContain("Half an answer");
 });
 
 test("a workspace that brings engine settings or plug-ins runs nothing of them", async () => {

@@ -166,6 +166,8 @@ export type UsagePayload = {
     cache_creation_input_tokens: number;
   };
   stopReason?: string | null;
+  /** All steps of the turn so far. */
+  turnUsage?: LooseRecord | null;
 };
 
 export type CharacterApplicationPayload = {

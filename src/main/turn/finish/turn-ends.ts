@@ -200,6 +200,7 @@ function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assi
 
 function terminalMeta(state: TurnState, { durationMs, totalCostUsd, engineMessageId }: RunnerDone) {
   if (Number.isFinite(durationMs)) state.durationMs = durationMs ?? null;
+  else if (state.startedAt > 0) state.durationMs = Math.max(0, Date.now() - state.startedAt);
   if (Number.isFinite(totalCostUsd)) state.totalCostUsd = totalCostUsd ?? null;
   return {
     durationMs: state.durationMs,

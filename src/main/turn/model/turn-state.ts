@@ -35,7 +35,9 @@ export interface PerTurnState {
   protocolUnknown: LooseRecord[];
   processEvents: LooseRecord[];
   notices: TurnNotice[];
+  /** Of the latest step; what all of the turn took stands beside it. */
   usage: LooseRecord | null;
+  turnUsage: LooseRecord | null;
   lastStopReason: string;
   sawRecognizedStopReason: boolean;
   /** Whether the answer's head may still be an echoed hand-off text: null before any text came. */
@@ -129,6 +131,7 @@ function noTurn(): PerTurnState {
     processEvents: [],
     notices: [],
     usage: null,
+    turnUsage: null,
     lastStopReason: "",
     sawRecognizedStopReason: false,
     scaffoldStreamGate: null,

@@ -50,6 +50,13 @@ const topOf = (key: string) =>
   panel()
     .locator(`[data-message-key="${key}"]`)
     .evaluate((article) => Math.round(article.getBoundingClientRect().top));
+const firstVisible = () =>
+  panel()
+    .locator("[data-message-key]")
+    .evaluateAll((articles) => {
+      const first = articles.find((article) => article.getBoundingClientRect().bottom > 0);
+      return first?.getAttribute("data-message-key") ?? "";
+    });
 const wheel = async (by: number) => {
   await bench.page.mouse.move(300, 200);
   await bench.page.mouse.wheel(0, by);
@@ -93,7 +100,7 @@ test("what stands for an unknown end gives way to the real one, and a repeated t
 test("older messages come in above the reader, in order, and nothing moves", async () => {
   await run((entry) => {
     const long = "Said before, at some length and with more than one paragraph.\n\n".repeat(12);
-    const messages = [...entry.turns(40, long), ...entry.turns(50, "Said before.", 40)];
+    const messages = [...entry.turns(65, long), ...entry.turns(25, "Said before.", 65)];
     const page = globalThis as { arrive?: () => void };
     entry.older.arrives = new Promise((resolve) => {
       page.arrive = resolve;
@@ -113,11 +120,12 @@ test("older messages come in above the reader, in order, and nothing moves", asy
   expect(await topOf("user:t65")).toBe(before);
 
   // Answers that get their size only now do not push away what is being read.
-  for (let turn = 64; turn > 34; turn -= 1) {
-    const place = await topOf(`user:t${turn}`);
-    await wheel(-120);
-    await expect.poll(() => topOf(`user:t${turn}`)).toBeGreaterThan(place + 60);
-    expect(Math.abs((await topOf(`user:t${turn}`)) - place - 120)).toBeLessThan(3);
+  for (let step = 0; step < 20; step += 1) {
+    const reading = await firstVisible();
+    const place = await topOf(reading);
+    await wheel(-300);
+    await expect.poll(() => topOf(reading)).toBeGreaterThan(place + 200);
+    expect(Math.abs((await topOf(reading)) - place - 300)).toBeLessThan(3);
   }
   await wheel(-100_000);
   await expect.poll(shown).toHaveLength(150);

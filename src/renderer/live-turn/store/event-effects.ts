@@ -181,7 +181,7 @@ const EFFECTS: Effects = {
   "engine.stderr": applyNotice,
   "permission.timeout": applyNotice,
   "usage.updated": (turn, { payload }) => {
-    turn.usage = payload;
+    turn.usage = recordOf(payload.turnUsage) ?? payload;
   },
 
   "task.lifecycle.updated": (turn, { payload, turnId }, session) => {

@@ -1,3 +1,4 @@
+import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
 import {
   appendTimelineText,
   closeStreamingBlocks,
@@ -57,13 +58,24 @@ export const ANSWER_HANDLERS: DraftHandlers = {
 
   "usage.updated": (payload, { state, emit }) => {
     state.usage = recordOr(payload.usage ?? payload);
+    state.turnUsage = addCounts(state.turnUsage, state.usage);
     if (payload.stopReason) {
       state.lastStopReason = payload.stopReason;
       if (payload.stopReason !== "unknown") state.sawRecognizedStopReason = true;
     }
-    emit("usage.updated", payload);
+    emit("usage.updated", { ...payload, turnUsage: state.turnUsage });
   },
 };
+
+/** Each step of the model counts anew. */
+function addCounts(total: LooseRecord | null, step: LooseRecord | null): LooseRecord | null {
+  if (!total || !step) return step ?? total;
+  const sums = Object.entries(step).map(([name, count]) => {
+    const before = total[name];
+    return [name, typeof count === "number" && typeof before === "number" ? before + count : count];
+  });
+  return { ...total, ...Object.fromEntries(sums) };
+}
 
 /**
  * Holds an answer back as long as it may begin with notes that the model repeats from its prompt. The piece that
