@@ -47,7 +47,7 @@ export async function run(): Promise<{ name: string; value: number }[]> {
     const scrolled = await loadByScrolling(app);
     const typed = await typeWhileOthersStream(app, gateway, others);
     const streamed = await streamLongAnswer(app, gateway);
-    const tools = await runManyTools(app, gateway, others[0] ?? "");
+    const tools = await runManyTools(app, gateway, others[3] ?? "");
     const memory = await memoryOfTurns(app, gateway);
     return [
       { name: "page loaded to the first usable conversation, ms (goal: under 1000)", value: ready },
@@ -177,17 +177,17 @@ async function idle(app: RunningApplication, id: string): Promise<void> {
   throw new Error("The turn did not end in time.");
 }
 
-async function turnOnScreen(app: RunningApplication, gateway: ScriptedGateway): Promise<void> {
-  const begun = gateway.nextTurn();
+async function turnOnScreen(app: RunningApplication): Promise<void> {
+  const stop = app.page.locator("#interruptBtn");
   await app.say("Tell me everything.");
-  await begun;
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 120_000 });
+  await stop.waitFor();
+  await stop.waitFor({ state: "hidden", timeout: 120_000 });
 }
 
 const streamLongAnswer = (app: RunningApplication, gateway: ScriptedGateway) =>
   longestTask(app, () => {
     gateway.reply([{ text: LONG_ANSWER, pieces: LONG_ANSWER_PIECES, everyMs: 2 }]);
-    return turnOnScreen(app, gateway);
+    return turnOnScreen(app);
   });
 
 const runManyTools = (app: RunningApplication, gateway: ScriptedGateway, beside: string) =>
@@ -199,7 +199,7 @@ const runManyTools = (app: RunningApplication, gateway: ScriptedGateway, beside:
     const calls = Array.from({ length: 20 }, (): Step => ({ tool: "glob", input: { pattern: "*.none" } }));
     for (let round = 0; round < 10; round += 1) gateway.reply(calls);
     gateway.reply("All looked through.");
-    await turnOnScreen(app, gateway);
+    await turnOnScreen(app);
   });
 
 async function memoryOfTurns(app: RunningApplication, gateway: ScriptedGateway): Promise<number> {
@@ -212,7 +212,7 @@ async function memoryOfTurns(app: RunningApplication, gateway: ScriptedGateway):
   const before = await used();
   for (let turn = 0; turn < turns; turn += 1) {
     gateway.reply([{ text: LONG_ANSWER, pieces: 400, everyMs: 1 }]);
-    await turnOnScreen(app, gateway);
+    await turnOnScreen(app);
   }
   return ((await used()) - before) / turns;
 }

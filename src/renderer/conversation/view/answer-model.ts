@@ -1,5 +1,5 @@
 import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { recordOf, textOf } from "../../live-turn/index.ts";
+import { recordOf, textOf } from "../../../shared/values/index.ts";
 
 /* What can be done with an answer, and what the card of a proposed schedule says. */
 

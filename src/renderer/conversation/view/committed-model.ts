@@ -1,6 +1,6 @@
 import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import type { RuntimeSession, SwitchNotice } from "../../live-turn/index.ts";
-import { textOf } from "../../live-turn/index.ts";
 
 /* Which of a conversation's messages are drawn, and in what order. */
 

@@ -1,5 +1,6 @@
 import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { type RuntimeSession, recordOf, type SubagentRecord, textOf } from "../../live-turn/index.ts";
+import { recordOf, textOf } from "../../../shared/values/index.ts";
+import type { RuntimeSession, SubagentRecord } from "../../live-turn/index.ts";
 
 /* How the turn that runs now, or ran last, stands beside the committed messages. */
 

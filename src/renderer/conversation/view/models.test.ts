@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { newLiveTurn, type RuntimeSession } from "../../live-turn/index.ts";
+import type { RuntimeSession } from "../../live-turn/index.ts";
+import { newLiveTurn } from "../../live-turn/model/index.ts";
 import {
   isCurrentRetryTarget,
   rewindActionTarget,

@@ -1,5 +1,5 @@
 import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { messageText } from "../../live-turn/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 
 /** It joined a turn that was running. */
 export const isSteering = ({ steer, meta }: ShownMessage): boolean => Boolean(steer || meta?.steer);
@@ -9,6 +9,7 @@ export function messageKey(message: ShownMessage, position: number): string {
   const { id, role = "", turnId, timestamp } = message;
   if (!turnId || !role) return id || `${role}:${timestamp || position}:${position}`;
   if (!isSteering(message)) return `${role}:${turnId}`;
-  const sequence = message.steerSeq ?? message.meta?.steerSeq ?? (messageText(message) || position);
+  const words = (textOf(message.content) || textOf(message.text)).replace(/\s+/g, " ").trim();
+  const sequence = message.steerSeq ?? message.meta?.steerSeq ?? (words || position);
   return `${role}:${turnId}:steer:${sequence}`;
 }

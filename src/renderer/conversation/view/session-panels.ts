@@ -108,13 +108,13 @@ export function showSessionMessages(sessionId: string): void {
   if (!view) return;
   const wasShown = isShown(view);
   for (const other of allSessionViews()) {
-    const isChosen = other === view;
-    other.panel.classList.toggle("is-active", isChosen);
-    other.panel.setAttribute("aria-hidden", String(!isChosen));
+    if (other === view) continue;
+    hide(other);
     // The messages of a conversation that was left long ago are loaded anew; its panel would only cost memory.
-    if (!isChosen && !runtimeStore.peekRuntimeSession(other.sessionId))
-      removeSessionMessages(other.sessionId);
+    if (!runtimeStore.peekRuntimeSession(other.sessionId)) removeSessionMessages(other.sessionId);
   }
+  view.panel.classList.add("is-active");
+  view.panel.setAttribute("aria-hidden", "false");
   pageParts.syncWorkbenchEmptyState(view.list);
   if (wasShown) return;
   removeMinimapRails();
@@ -124,11 +124,17 @@ export function showSessionMessages(sessionId: string): void {
   else scrollToBottom(true, panel);
 }
 
+function hide(view: SessionView): void {
+  const { panel } = view;
+  if (!isShown(view)) return;
+  // The event of the latest scrolling may not have come yet.
+  view.savedScrollTop = panel.scrollTop;
+  panel.classList.remove("is-active");
+  panel.setAttribute("aria-hidden", "true");
+}
+
 export function hideAllSessionMessages(): void {
-  for (const { panel } of allSessionViews()) {
-    panel.classList.remove("is-active");
-    panel.setAttribute("aria-hidden", "true");
-  }
+  allSessionViews().forEach(hide);
   removeMinimapRails();
 }
 

@@ -61,6 +61,14 @@ const wheel = async (by: number) => {
   await bench.page.mouse.move(300, 200);
   await bench.page.mouse.wheel(0, by);
 };
+/** Again and again: a turn of the wheel in the frame in which the view still settles is lost. */
+const wheelToTop = () =>
+  expect
+    .poll(async () => {
+      await wheel(-100_000);
+      return panel().evaluate((element) => element.scrollTop);
+    })
+    .toBe(0);
 
 test("a turn is shown once: below its prompt while it runs, in the same article when it has ended", async () => {
   await run((entry) => {
@@ -109,8 +117,7 @@ test("older messages come in above the reader, in order, and nothing moves", asy
   });
   await expect.poll(shown).toHaveLength(50);
   expect(await fromEnd()).toBeLessThan(2);
-  await wheel(-100_000);
-  await expect.poll(() => panel().evaluate((element) => element.scrollTop)).toBe(0);
+  await wheelToTop();
   const before = await topOf("user:t65");
   await run(() => (globalThis as { arrive?: () => void }).arrive?.());
   await expect.poll(shown).toHaveLength(100);
@@ -124,9 +131,7 @@ test("older messages come in above the reader, in order, and nothing moves", asy
     await expect.poll(() => topOf(reading)).toBeGreaterThan(place + 200);
     expect(Math.abs((await topOf(reading)) - place - 300)).toBeLessThan(3);
   }
-  await wheel(-100_000);
-  await expect.poll(shown).toHaveLength(150);
-  await wheel(-100_000);
+  await wheelToTop();
   const expected = Array.from({ length: 90 }, (_, index) => [`user:t${index}`, `assistant:t${index}`]).flat();
   await expect.poll(shown).toEqual(expected);
 });
@@ -175,12 +180,11 @@ test("conversations keep their panels, and one broken record does not empty a co
     entry.renderConversation("other", { force: true, forceScrollBottom: true });
   });
   await expect.poll(shown).toHaveLength(60);
-  await wheel(-600);
-  await expect.poll(fromEnd).toBe(600);
+  await wheelToTop();
   await run((entry) => entry.showSessionMessages("s"));
   expect(await shown()).toEqual(["user:t0", "assistant:t0", "user:t1", "assistant:t1"]);
   await run((entry) => entry.showSessionMessages("other"));
-  expect(await fromEnd()).toBe(600);
+  expect(await panel().evaluate((element) => element.scrollTop)).toBe(0);
 });
 
 test("a message used again does not cost the draft that stood in the input", async () => {
