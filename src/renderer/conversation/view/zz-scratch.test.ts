@@ -20,7 +20,7 @@ test("perf", async () => {
   const cdp = await page.context().newCDPSession(page);
   await cdp.send("Profiler.enable"); await cdp.send("Profiler.setSamplingInterval", { interval: 500 });
   const profiled = async (name: string, run: () => Promise<unknown>) => {
-    await run(); if (name) return;
+    await cdp.send("Profiler.start"); await run();
     const { profile } = await cdp.send("Profiler.stop");
     const self = new Map<string, number>(); const total = new Map<string, number>();
     const byId = new Map(profile.nodes.map((n) => [n.id, n]));
@@ -35,60 +35,28 @@ test("perf", async () => {
     const top = (m: Map<string, number>, k: number) => [...m].sort((a, b) => b[1] - a[1]).slice(0, k).map(([n, t]) => Math.round(t) + " " + n).join("\n");
     console.log(name, "SELF\n" + top(self, 22) + "\nTOTAL\n" + top(total, 45));
   };
-  let out: unknown;
-  await profiled("open", async () => { out = await page.evaluate(async () => {
+
+  await page.evaluate(async () => {
     const e = globalThis.base as unknown as Entry;
-    const tasks: string[] = [];
-    let phase = "start";
-    new PerformanceObserver((l) => { for (const x of l.getEntries()) tasks.push(phase + " " + Math.round(x.duration)); }).observe({ type: "longtask" });
     const wait = (ms: number) => new Promise((r) => setTimeout(r, ms));
     const answer = ["## Result", "The **North** missed its plan by 11.4 %, more than all other regions together. Prices held; three large customers ordered less. ".repeat(3), "| Region | Plan | Actual |", "|---|---|---|", "| North | 4,200 | 3,721 |", "| South | 1 | 2 |", "", "```python", "import pandas as pd\nfor x in range(10):\n    print(x)", "```", "- one", "- two `code`", "- three"].join("\n");
     await e.start();
-    const result: unknown[] = [];
-    const open = async (name: string, count: number, loaded: number) => {
-      phase = name;
-      const m = e.turns(count, answer);
-      await wait(300);
-      e.store.set("activeSessionId", "s");
-      e.runtimeStore.syncCommittedMessages("s", structuredClone(m.slice(-loaded)));
-      await wait(200);
+    await e.open(e.turns(20, answer));
+    await wait(500);
+    e.removeSessionMessages("s");
+    const m = e.turns(1000, answer);
+    e.runtimeStore.syncCommittedMessages("s", structuredClone(m));
+    await wait(800);
+  });
+  await profiled("reveal", () => page.evaluate(async () => {
+    const e = globalThis.base as unknown as Entry;
       const t0 = performance.now();
       e.showSessionMessages("s");
-      e.renderConversation("s", { force: true, forceScrollBottom: true });
       const t1 = performance.now();
-      await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
+      e.renderConversation("s", { force: true, forceScrollBottom: true });
       const t2 = performance.now();
-      result.push([name, "sync", Math.round(t1 - t0), "painted", Math.round(t2 - t0), document.querySelectorAll("[data-message-key]").length]);
-      await wait(1500);
-      result.push(document.querySelectorAll("[data-message-key]").length);
-    };
-    await open("first", 10, 20);
-    e.removeSessionMessages("s");
-    await open("2000 loaded", 1000, 2000);
-    e.removeSessionMessages("s");
-    await open("2000 again", 1000, 2000);
-    phase = "older";
-    return { result, tasks };
-  }); });
-  console.log(JSON.stringify(out));
-  await page.screenshot({ path: "/tmp/view/b.png" });
-  // scroll up through all
-  await bench.load(BODY);
-  await profiled("older", () => page.evaluate(async () => {
-    const e = globalThis.base as unknown as Entry;
-    const tasks: number[] = [];
-    (globalThis as any).tasks = tasks;
-    const answer = ["## Result", "The **North** missed its plan by 11.4 %, more than all other regions together. ".repeat(5), "| Region | Plan | Actual |", "|---|---|---|", "| North | 4,200 | 3,721 |", "", "```python", "import pandas as pd", "```", "- one", "- two `code`"].join("\n");
-    await e.start();
-    await e.open(e.turns(1000, answer), 50);
-    new PerformanceObserver((l) => { for (const x of l.getEntries()) tasks.push(Math.round(x.duration)); }).observe({ type: "longtask" });
-    const p = document.querySelector(".session-messages.is-active") as HTMLElement;
-    const t0 = performance.now();
-    for (let i = 0; i < 400 && document.querySelectorAll("[data-message-key]").length < 2000; i += 1) {
-      p.dispatchEvent(new WheelEvent("wheel", { deltaY: -100 }));
-      p.scrollTop = 40 + (i % 2);
-      await new Promise((r) => setTimeout(r, 50));
-    }
-    console.log("loaded all", Math.round(performance.now() - t0), document.querySelectorAll("[data-message-key]").length, "top", p.scrollTop, JSON.stringify(tasks));
+      await new Promise((r) => requestAnimationFrame(() => setTimeout(r)));
+      const t3 = performance.now();
+      console.log("show", Math.round(t1 - t0), "render", Math.round(t2 - t1), "paint", Math.round(t3 - t2), document.querySelectorAll("[data-message-key]").length);
   }));
 }, 100_000);
