@@ -30,6 +30,9 @@ export function isNearBottom(panel: Panel = getActiveMessagesEl()): boolean {
   return !panel || panel.scrollHeight - panel.scrollTop - panel.clientHeight <= SCROLL_THRESHOLD;
 }
 
+const isAtEnd = (panel: HTMLElement): boolean =>
+  panel.scrollHeight - panel.scrollTop - panel.clientHeight <= 1;
+
 export function isUserScrollDetached(panel: Panel = getActiveMessagesEl()): boolean {
   return panel?.dataset.userScrollDetached === "1";
 }
@@ -64,7 +67,7 @@ function markUpwardGesture(panel: HTMLElement): void {
 }
 
 function markDownwardGesture(panel: HTMLElement): void {
-  if (panel.scrollHeight - panel.scrollTop - panel.clientHeight <= 1) return;
+  if (isAtEnd(panel)) return;
   markGesture(panel);
   delete panel.dataset.userScrollUpIntentUntil;
 }
@@ -145,7 +148,8 @@ export function scrollToBottomThrottled(force = false, panel?: Panel): void {
 function handleScroll(panel: HTMLElement): void {
   if (!panel.classList.contains("is-active")) return;
   const { dataset } = panel;
-  const userScrolledUp = panel.scrollTop < Number(dataset.lastScrollTop ?? 0) - 1;
+  // A panel whose content has become shorter, as when a card is answered, moves up with its end; nobody scrolled.
+  const userScrolledUp = panel.scrollTop < Number(dataset.lastScrollTop ?? 0) - 1 && !isAtEnd(panel);
   const nearBottom = isNearBottom(panel);
   const hasUserScrollIntent = isCurrent(dataset.userScrollIntentUntil);
   const upwardUserScrollIntent = isCurrent(dataset.userScrollUpIntentUntil);

@@ -75,7 +75,7 @@ test("hostile markup stays within the answer", async () => {
 <div id="send" style="position: fixed; inset: 0" onclick="alert(1)">Cover</div>
 <button popovertarget="x">Open</button><div id="x" popover>Top</div>
 
-[a](javascript:alert(1)) <a href="data:text/html,x">b</a> <img src=x onerror=alert(1)>
+[a](javascript:alert(1)) <a href="data:text/html,x">b</a> <img src=x onerror=alert(1)> <a href="guide.md">c</a>
 
 \`\`\`mermaid
 flowchart LR
@@ -87,7 +87,7 @@ flowchart LR
   expect(markup).not.toMatch(
     /<style|<label|<button(?! type="button" class="markdown)|popover|javascript:|data:text/,
   );
-  expect(await host().locator("[onerror], [onclick], #send").count()).toBe(0);
+  expect(await host().locator("[onerror], [onclick], #send, a[href], img[src]").count()).toBe(0);
   await bench.page.locator("#send").click({ timeout: 2_000 });
 });
 

@@ -1,4 +1,5 @@
 import { $, addShortcut, pageElement, shortcutLabel } from "../base/index.ts";
+import { showLeftPanel } from "./left-panel.ts";
 
 const SHORTCUT = { key: "k", command: true };
 
@@ -34,7 +35,7 @@ export function initGlobalSearch(): () => void {
   addShortcut({
     ...SHORTCUT,
     run: () => {
-      $("appShell")?.classList.remove("left-collapsed");
+      showLeftPanel(true);
       field.select();
       field.focus();
     },

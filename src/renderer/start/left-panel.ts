@@ -13,12 +13,16 @@ interface ResizeOptions {
 const KEY_STEP = 16;
 
 export function initPanelToggles(): void {
-  const shell = $("appShell");
-  const button = $("leftToggleBtn");
-  button?.addEventListener("click", () => {
-    const isCollapsed = shell?.classList.toggle("left-collapsed") ?? false;
-    button.setAttribute("aria-expanded", String(!isCollapsed));
-  });
+  $("leftToggleBtn")?.addEventListener("click", () => showLeftPanel());
+}
+
+/** Without a wish the panel comes or goes. */
+export function showLeftPanel(isWanted?: boolean): void {
+  const isCollapsed = $("appShell")?.classList.toggle(
+    "left-collapsed",
+    isWanted === undefined ? undefined : !isWanted,
+  );
+  $("leftToggleBtn")?.setAttribute("aria-expanded", String(!isCollapsed));
 }
 
 export function initResizeHandles(): void {

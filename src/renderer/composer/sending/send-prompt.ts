@@ -3,6 +3,7 @@ import {
   chooseDialog,
   client,
   type PageState,
+  scrollToBottom,
   showActionToast,
   showToast,
   store,
@@ -160,6 +161,8 @@ async function deliver(
   const files = draft.files.map(attachmentSendPayload);
   const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
   const options = draft.marker && page.characters?.characterAuthoringOptions(draft.marker);
+  // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.
+  if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
   const isCleared = takeOut(parts, message, release);
   const answer = await DELIVERIES[way](text, files, sessionId, shown.length > 0 ? shown : null, options);

@@ -1,4 +1,5 @@
 import createSanitizer from "dompurify";
+import { sanitizeUrl } from "./addresses.ts";
 
 const sanitizer = createSanitizer(window);
 
@@ -22,13 +23,24 @@ sanitizer.addHook("uponSanitizeElement", (node) => {
 // Still in a document that loads nothing: an image must know how to load before it comes into the page.
 sanitizer.addHook("afterSanitizeAttributes", (node) => {
   if (node.localName === "img") {
+    dropForeignAddress(node, "src", "image");
     node.setAttribute("loading", "lazy");
     node.setAttribute("referrerpolicy", "no-referrer");
-  } else if (node.localName === "a" && node.hasAttribute("href")) {
+  } else if (node.localName === "a" && dropForeignAddress(node, "href", "link")) {
     node.setAttribute("target", "_blank");
     node.setAttribute("rel", "noopener noreferrer");
   }
 });
+
+/**
+ * An answer may also write its links and images as markup. A relative address there would lead to the application's
+ * own page. True when the address stays.
+ */
+function dropForeignAddress(node: Element, name: "href" | "src", kind: "link" | "image"): boolean {
+  const isFine = sanitizeUrl(node.getAttribute(name) ?? "", kind) !== null;
+  if (!isFine) node.removeAttribute(name);
+  return isFine;
+}
 
 /** Markup made of an answer, without anything that could act on the page around it. */
 export function sanitizeMarkdownHtml(markup: string): DocumentFragment {

@@ -81,6 +81,8 @@ test("the pointer swells the ribs near it, and a drag scrubs without a jump at i
   expect(await scrollTop()).toBe(2200);
   await bench.page.waitForTimeout(300);
   expect(await scrollTop()).toBe(2200);
+  await mouse.wheel(0, -200);
+  await expect.poll(scrollTop).toBe(2000);
   await ribs().nth(10).click();
   await expect.poll(scrollTop).toBe(0);
 });

@@ -33,11 +33,19 @@ export function createRail(panel: HTMLElement, choose: (index: number) => void):
   const wasDragged = bindDragging(rail, panel);
   bindHovering(rail, preview);
   bindKeys(rail, preview);
+  column.addEventListener("wheel", ({ deltaY }) => scrollPast(column, panel, deltaY), { passive: true });
   column.addEventListener("click", (event) => {
     const index = event.target instanceof HTMLElement ? rail.ribs.indexOf(event.target) : -1;
     if (!wasDragged() && index >= 0) choose(index);
   });
   return rail;
+}
+
+/** The wheel moves the conversation also above the ribs, unless they need it themselves. */
+function scrollPast(column: HTMLElement, panel: HTMLElement, by: number): void {
+  if (column.scrollHeight > column.clientHeight) return;
+  detachAutoFollowForUserNavigation(panel);
+  panel.scrollTop += by;
 }
 
 /** Answers whether the press that ends with this click moved the conversation already. */

@@ -64,11 +64,14 @@ function taken(list: HTMLElement, add: () => void): HTMLElement | null {
   return added;
 }
 
+/** A card in place of an answer has none of the parts that a turn is drawn into. */
+const TURN_ARTICLE = ".assistant-turn-article:not(.scheduled-draft-article, .is-plain)";
+
 function drawAnswer(sessionId: string, message: ShownMessage, current: HTMLElement | null): HTMLElement {
   const { articles, appendArticleActions } = viewHooks();
   const turn = storedTurn(message);
   const failed = Boolean(message.failed);
-  let article = current;
+  let article = current?.matches(TURN_ARTICLE) ? current : null;
   if (article) {
     articles.renderLiveTurnArticle(article, turn, { sessionId, failed, sealed: true });
     for (const actions of article.querySelectorAll(":scope > .assistant-article-actions")) actions.remove();

@@ -1,4 +1,5 @@
 import {
+  createLatest,
   initScrollToBottom,
   isNearBottom,
   isUserScrollDetached,
@@ -10,7 +11,7 @@ import {
 import { type LiveTurn, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { buildMinimapItems } from "./committed-model.ts";
-import { drawCommittedMessages } from "./draw-committed.ts";
+import { type CommittedOptions, drawCommittedMessages } from "./draw-committed.ts";
 import { removeArticle } from "./draw-message.ts";
 import { jumpToTurnForSession } from "./history-scroll.ts";
 import { viewHooks } from "./hooks.ts";
@@ -72,12 +73,10 @@ function redrawForLanguage(): void {
 export function renderConversation(sessionId: string, options: RenderConversationOptions = {}): void {
   const view = ensurePanel(sessionId);
   if (!view) return;
-  const { force, forceScrollBottom, preserveScroll, windowCount } = options;
+  const { forceScrollBottom, preserveScroll } = options;
   if (forceScrollBottom) scrollToBottom(true, view.panel);
-  const session = runtimeStore.getRuntimeSession(sessionId);
-  drawCommittedMessages(view, session, { windowCount, force, trim: true });
-  renderRuntimeSession(sessionId, { force, preserveScroll });
-  pageParts.syncWorkbenchEmptyState(view.list);
+  // Whoever reads far above the usual window keeps what is there.
+  drawSession(view, { ...options, trim: !preserveScroll });
   if (!forceScrollBottom) return;
   // Now, so that no frame shows another place, and once more when everything has its size.
   scrollToBottom(true, view.panel);
@@ -92,26 +91,31 @@ export function renderRuntimeSession(sessionId: string, options: RuntimeRenderOp
   if (isActive) pageParts.renderLiveTaskStrip(session.liveTurn);
   // A conversation that was never shown is drawn when it is.
   const view = isActive ? ensurePanel(sessionId) : peekSessionView(sessionId);
-  if (!view) return false;
-  const visualSig = runtimeVisualSig(session);
-  if (!options.force && view.visualSig === visualSig) return false;
-  view.visualSig = visualSig;
+  if (!view || (!options.force && view.visualSig === runtimeVisualSig(session))) return false;
+  const { preserveScroll } = options;
+  drawSession(view, { preserveScroll });
+  return true;
+}
 
+function drawSession(view: SessionView, options: CommittedOptions & { preserveScroll?: boolean }): void {
+  const { sessionId, panel, list } = view;
+  const isActive = store.get("activeSessionId") === sessionId;
+  const session = runtimeStore.getRuntimeSession(sessionId);
   const follows = shouldFollowLiveRender({
     preserveScroll: options.preserveScroll,
     activeSession: isActive,
-    userScrollDetached: isUserScrollDetached(view.panel),
-    nearBottom: isNearBottom(view.panel),
+    userScrollDetached: isUserScrollDetached(panel),
+    nearBottom: isNearBottom(panel),
   });
-  drawCommittedMessages(view, session, { trim: follows });
+  view.visualSig = runtimeVisualSig(session);
+  drawCommittedMessages(view, session, { trim: follows, ...options });
   drawLiveTurn(view, session);
-  pageParts.syncWorkbenchEmptyState(view.list);
+  pageParts.syncWorkbenchEmptyState(list);
   viewHooks().syncComposerForActiveSession();
   pageParts.updateSessionRunningIndicators();
   viewHooks().updateTopbarTitles();
   if (isActive) void showMinimap(view, session);
-  if (follows) scrollToBottomAfterLayout(view.panel, true);
-  return true;
+  if (follows) scrollToBottomAfterLayout(panel, true);
 }
 
 /** The same, but at most once in a while as long as an answer streams. */
@@ -163,12 +167,17 @@ function removeSettledTurns(view: SessionView, liveTurn: LiveTurn | null): void 
   }
 }
 
-/** An extra: without it the conversation is just as usable. */
+const minimaps = createLatest();
+const MINIMAP_WAIT_MS = 500;
+
+/** An extra: without it the conversation is just as usable, and it waits until the conversation is drawn. */
 async function showMinimap(view: SessionView, session: RuntimeSession): Promise<void> {
   const { sessionId, panel } = view;
+  const isLatest = minimaps.begin();
   try {
-    const items = buildMinimapItems(session);
     const { updateMinimap } = await import("../minimap/index.ts");
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: MINIMAP_WAIT_MS }));
+    if (!isLatest()) return;
     const isWanted = shouldUpdateConversationMinimap({
       activeSession: store.get("activeSessionId") === sessionId,
       panelConnected: panel.isConnected,
@@ -177,7 +186,7 @@ async function showMinimap(view: SessionView, session: RuntimeSession): Promise<
     });
     if (!isWanted) return;
     updateMinimap(panel, {
-      items,
+      items: buildMinimapItems(session),
       jumpToTurn: (turnId) => void jumpToTurnForSession(sessionId, panel, turnId),
     });
   } catch (error) {

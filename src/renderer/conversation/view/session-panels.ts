@@ -8,6 +8,7 @@ import {
   revealScrollIntent,
   scrollToBottom,
   shouldLoadOlderOnScroll,
+  t,
 } from "../../base/index.ts";
 import { disposeRendererTree } from "../../content/index.ts";
 import { type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
@@ -71,8 +72,13 @@ export function ensurePanel(sessionId: string): SessionView | null {
   if (existing) return existing;
   const stack = $("sessionMessagesStack");
   if (!stack || !sessionId) return null;
-  const panel = el("div", "session-messages", { "data-session-id": sessionId, "aria-hidden": "true" });
-  const list = el("div", "messages runtime-messages", { role: "log" });
+  const panel = el("div", "session-messages", {
+    "data-session-id": sessionId,
+    "aria-hidden": "true",
+    // For those who scroll by keyboard.
+    tabindex: "0",
+  });
+  const list = el("div", "messages runtime-messages", { role: "log", "aria-label": t("message.list") });
   panel.append(list);
   stack.append(panel);
   const view: SessionView = {

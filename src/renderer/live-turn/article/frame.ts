@@ -56,6 +56,7 @@ export function syncTurnArticleFrame(
   article.classList.toggle("is-live", isLive);
   article.classList.toggle("is-working", isWorking);
   article.classList.toggle("is-writing", isLive && turn.phase === "streaming");
+  article.classList.toggle("is-asking", isLive && turn.phase === "awaiting_user");
   if (turn.final) {
     const outcome = context.failed ? "failed" : OUTCOMES[turn.final.type];
     if (outcome) article.dataset.terminal = outcome;

@@ -28,6 +28,13 @@ test("a sign of life in the middle of an answer does not cut it in two", () => {
   const shown = getRenderableTimeline(turn).map((entry) => (entry.kind === "notice" ? entry.code : entry.id));
   expect(shown).toEqual(["1", "a", "longWait"]);
   expect(answerEntries([])).toEqual([]);
+
+  // While the agent works on, its words stand where they were said; what it ends with is the answer.
+  upsertTimelineTool(turn, { id: "b", name: "bash", input: { command: "ls" } }, 0);
+  const ids = () => getRenderableTimeline(turn).flatMap((entry) => (entry.kind === "notice" ? [] : entry.id));
+  expect([lastTimelineText(turn), ids()]).toEqual(["", ["1", "a", "2", "3", "b"]]);
+  turn.final = { type: "turn.interrupted", payload: {} };
+  expect([lastTimelineText(turn), ids()]).toEqual(["| a | b |", ["1", "a", "b"]]);
 });
 
 test("a refreshed sign of life is the newest entry, and token counts are none", () => {

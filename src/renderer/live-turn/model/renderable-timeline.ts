@@ -20,10 +20,20 @@ export function answerEntries(timeline: readonly TimelineEntry[]): TextEntry[] {
   return before.slice(start + 1).filter((entry) => entry.kind === "text");
 }
 
-/** The answer as far as the timeline tells it; null when the agent has not said anything. */
-export function lastTimelineText({ timeline }: Pick<LiveTurn, "timeline">): string | null {
-  const entries = answerEntries(timeline);
+/** What the agent said before the step that it is at stands above that step, like all that it did in that order. */
+function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
+  const latest = timeline.findLast(({ kind }) => kind !== "notice");
+  return !final && (latest?.kind === "tool" || latest?.kind === "thinking");
+}
+
+/**
+ * The answer as far as the timeline tells it: "" while the agent works on after its last words, null when it has not
+ * said anything.
+ */
+export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): string | null {
+  const entries = answerEntries(turn.timeline);
   if (entries.length === 0) return null;
+  if (isBackAtWork(turn)) return "";
   return entries
     .map(({ text }) => text)
     .join("")
@@ -40,7 +50,8 @@ function isAnswerReplaced(turn: LiveTurn): boolean {
 export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
   const timeline =
     turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
-  const answer = new Set<TimelineEntry>(isAnswerReplaced(turn) ? [] : answerEntries(timeline));
+  const isWork = isAnswerReplaced(turn) || isBackAtWork(turn);
+  const answer = new Set<TimelineEntry>(isWork ? [] : answerEntries(timeline));
   return timeline.filter((entry) => {
     if (entry.kind === "text") return !answer.has(entry) && entry.text.trim() !== "";
     return entry.kind !== "notice" || isShown(entry);

@@ -20,31 +20,53 @@ import { categorySummaryKey, counted, groupToolsByCategory, processGroupSummary 
 import { redraw, type SectionPart } from "./section-parts.ts";
 import { renderSubagentStatusPanel } from "./subagent-panel.ts";
 
+/** From so many steps on, those of a finished turn stand apart by kind: nobody reads that many one by one. */
+const MANY_STEPS = 30;
+
+/** What the agent said in passing folds away with its steps. A longer text was written to be read, and stays. */
+const LONGEST_REMARK = 400;
+
+const isRemark = (entry: ProcessEntry): boolean =>
+  entry.kind !== "text" || entry.text.trim().length <= LONGEST_REMARK;
+
 /** The whole section: sub-agents, what happened in its order, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
-  const { timeline, thinking, notices, collapsed, subagents, diffEntries, entryCtx } = view;
-  const stack = renderStack(thinking);
-  const group = renderProcessGroup(view);
-  const entries = timeline.flatMap((entry) => {
-    if (shouldSkipProcessTimelineEntry(entry, view)) return [];
-    // These two stand in the place of the first entry that they hold.
-    if (shouldRenderThinkingStackForEntry(entry, view)) return [stack];
-    if (collapsed && !shouldRenderEntryInCollapsedProcess(entry)) return [group];
-    return renderTimelineEntry(entry, notices, entryCtx);
-  });
+  const { timeline, collapsed, subagents, diffEntries, entryCtx } = view;
   const panel = () => renderSubagentStatusPanel(subagents, entryCtx.sealed);
+  const helpers: SectionPart[] =
+    subagents.length > 0
+      ? [{ key: "subagents", build: panel, update: (element) => redraw(element, panel()) }]
+      : [];
   const changes: SectionPart = {
     key: "changes",
     build: () => renderChangedFilesGroup(diffEntries, entryCtx),
     update: (element) => updateChangedFilesGroup(element, diffEntries, entryCtx),
   };
+  const isFolded = (entry: ProcessEntry) => collapsed && isRemark(entry);
+  const folded = collapsed ? [...helpers, ...renderEntries(timeline.filter(isFolded), view)] : [];
   return [
-    ...(subagents.length > 0
-      ? [{ key: "subagents", build: panel, update: (element: HTMLElement) => redraw(element, panel()) }]
-      : []),
-    ...entries,
+    ...(folded.length > 0 ? [renderProcessGroup(view, folded)] : []),
+    ...(collapsed ? [] : helpers),
+    ...renderEntries(
+      timeline.filter((entry) => !isFolded(entry)),
+      view,
+    ),
     ...(diffEntries.length > 0 ? [changes] : []),
   ];
+}
+
+function renderEntries(entries: readonly ProcessEntry[], view: ProcessRenderView): SectionPart[] {
+  const { thinking, notices, processTools, collapsed, entryCtx } = view;
+  const stack = renderStack(thinking);
+  const byKind =
+    collapsed && processTools.length > MANY_STEPS ? renderGroupedTools(processTools, notices, entryCtx) : null;
+  return entries.flatMap((entry) => {
+    if (shouldSkipProcessTimelineEntry(entry, view)) return [];
+    // These two stand in the place of the first entry that they hold.
+    if (shouldRenderThinkingStackForEntry(entry, view)) return [stack];
+    if (byKind && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
+    return renderTimelineEntry(entry, notices, entryCtx);
+  });
 }
 
 function renderTimelineEntry(
@@ -114,15 +136,19 @@ function renderTool(entry: ProcessTool, context: EntryContext): SectionPart {
   };
 }
 
-/** The steps of a finished turn behind one line. */
-function renderProcessGroup({ processTools, notices, entryCtx }: ProcessRenderView): SectionPart {
-  const text = processGroupSummary(processTools, notices);
+/** All that led to the answer of a finished turn, behind one line. */
+function renderProcessGroup(
+  { tools, childToolIds, notices }: ProcessRenderView,
+  inside: readonly SectionPart[],
+): SectionPart {
+  const steps = tools.filter(({ id }) => !childToolIds.has(id));
+  const text = processGroupSummary(steps, notices);
   const body = () => el("div", "assistant-process-group-body");
   return {
     key: "steps",
     build: () => createFold("assistant-process-group", { text, body: body() }),
     update: (element) => writeFoldText(element, text),
-    inside: renderGroupedTools(processTools, notices, entryCtx),
+    inside,
   };
 }
 

@@ -31,11 +31,12 @@ export function createToolSummary(): HTMLElement {
 /** Brings a row's line up to date. What already says the same is not touched. */
 export function writeToolLine(row: HTMLElement, line: ToolLine): void {
   const [mark, command, status] = row.querySelector(".assistant-tool-row-head")?.children ?? [];
-  if (mark && row.dataset.status !== line.status) {
+  const isNewStatus = row.dataset.status !== line.status;
+  if (mark && isNewStatus) {
     row.dataset.status = line.status;
     mark.replaceChildren(...markOf(line.status));
   }
-  if (command instanceof HTMLElement && command.title !== line.preview) {
+  if (command instanceof HTMLElement && (isNewStatus || command.title !== line.preview)) {
     command.title = line.preview;
     command.replaceChildren(...commandPieces(line));
   }
@@ -59,11 +60,13 @@ function markOf(status: string): Element[] {
 }
 
 /** The verb in the page's language, then what it is done to: of a file its name, the folder is in the tooltip. */
-function commandPieces({ name, preview }: ToolLine): (Element | string)[] {
+function commandPieces({ name, preview, status }: ToolLine): (Element | string)[] {
   const end = preview.indexOf(" ");
   const verb = preview.slice(0, end);
-  if (end < 0 || verb.toLowerCase() !== name.toLowerCase())
-    return [el("span", "assistant-tool-words", { dir: "auto", textContent: preview })];
+  if (end < 0 || verb.toLowerCase() !== name.toLowerCase()) {
+    const textContent = preview === name ? wordFor(name, "tool.name") : preview;
+    return [el("span", "assistant-tool-words", { dir: "auto", textContent })];
+  }
   const subject = preview.slice(end + 1);
   const code = el("code", "", { dir: "ltr" });
   const isFile = ["read", "write"].includes(classifyToolCategory(name));
@@ -71,11 +74,16 @@ function commandPieces({ name, preview }: ToolLine): (Element | string)[] {
   if (nameStart > 0 && nameStart < subject.length)
     code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
   code.append(subject.slice(nameStart < subject.length ? nameStart : 0));
-  return [el("span", "assistant-tool-verb", { textContent: verbInWords(verb) }), " ", code];
+  const words = wordFor(verb, status === "running" ? "tool.doing" : "tool.verb");
+  return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
 }
 
-function verbInWords(verb: string): string {
-  const key = `tool.verb.${verb.toLowerCase()}`;
+/** Whatever edits, edits. */
+const SAME_WORK: Readonly<Record<string, string>> = { multiedit: "edit", notebookedit: "edit" };
+
+function wordFor(name: string, group: "tool.verb" | "tool.doing" | "tool.name"): string {
+  const tool = name.toLowerCase();
+  const key = `${group}.${SAME_WORK[tool] ?? tool}`;
   const word = t(key);
-  return word === key ? verb : word;
+  return word === key ? name : word;
 }

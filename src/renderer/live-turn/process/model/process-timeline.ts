@@ -15,12 +15,12 @@ export function timelineForProcessView(turn: LiveTurn, sealed: boolean): Process
   );
 }
 
-/** The steps of a finished turn become one line, unless they are one line already. */
+/** What a finished turn did becomes one line, unless it is one line already. */
 export function shouldCollapseProcessGroups(turn: LiveTurn, sealed: boolean): boolean {
   if (!sealed) return false;
   const timeline = getRenderableTimeline(turn);
   const tools = timeline.filter(({ kind }) => kind === "tool").length;
-  return tools >= 2 || (tools === 1 && timeline.some(({ kind }) => kind === "notice"));
+  return tools >= 1 && timeline.length >= 2;
 }
 
 function runningTimeline(turn: LiveTurn, timeline: readonly TimelineEntry[]): TimelineEntry[] {

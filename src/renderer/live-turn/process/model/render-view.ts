@@ -92,7 +92,7 @@ export const shouldSkipProcessTimelineEntry = (
   { childToolIds }: Pick<ProcessRenderView, "childToolIds">,
 ): boolean => (entry.kind === "tool" && childToolIds.has(entry.id)) || isSubagentEntry(entry);
 
-/** Thoughts, words and the to-do list stay in sight when the steps fold away. */
+/** Thoughts, words and the to-do list keep their places when the steps stand apart by kind. */
 export const shouldRenderEntryInCollapsedProcess = (entry: ProcessEntry): boolean =>
   entry.kind === "thinking" || entry.kind === "text" || isTodoEntry(entry);
 
