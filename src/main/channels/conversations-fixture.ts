@@ -41,6 +41,7 @@ export class ConversationBench extends SessionsFixture {
       _state: () => ({ phase: "idle", startInFlight: null }),
       interrupt: vi.fn(() => ({ ok: true })),
       forgetConversation: vi.fn(),
+      services: { eventBus: { forgetRecent: vi.fn() } },
       sendUserMessage: vi.fn(async (): Promise<object> => ({ ok: true, turnId: "t", userCommitted: null })),
       completeLocalAssistantTurn: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),
       retryLastMessage: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),

@@ -215,13 +215,15 @@ async function revertEngine(
 
 /** Engine and transcript go back together or not at all. */
 async function rewindTranscript(
-  { sessions, engine }: ChannelContext,
+  { sessions, engine, turns }: ChannelContext,
   sessionId: string,
   turnId: string,
   isEngineReverted: boolean,
 ): Promise<number> {
   try {
-    return sessions.deleteMessagesFromTurn(sessionId, turnId);
+    const removed = sessions.deleteMessagesFromTurn(sessionId, turnId);
+    turns.services.eventBus.forgetRecent(sessionId);
+    return removed;
   } catch (error) {
     if (isEngineReverted) await engine.pool.get(sessionId)?.unrevert();
     throw error;

@@ -185,6 +185,7 @@ async function offerScheduledTask(
     // in the meantime stands after it and stays.
     if (!isTaken && turnId && sessions.getLastMessage(sessionId)?.turnId === turnId) {
       sessions.deleteMessagesFromTurn(sessionId, turnId);
+      turns.services.eventBus.forgetRecent(sessionId);
     }
   }
 }

@@ -152,6 +152,48 @@ describe("a page", () => {
     expect(contents(answer)).toEqual(["from long ago", "q1", "a1", "q2", "a2"]);
     expect(answer.conversation[4]).toMatchObject({ turnId: "t2" });
   });
+
+  it("tells how a turn went as it was stored: to the engine, a stopped one has failed", async () => {
+    messages.append("s", { role: "user", content: "q1", turnId: "t1", timestamp: minute(1) });
+    messages.append("s", {
+      role: "assistant",
+      content: "a1",
+      turnId: "t1",
+      timestamp: minute(1.2),
+      record: {
+        terminal: "turn.interrupted",
+        assistantText: "a1",
+        engineMessageId: "m1",
+        durationMs: 9,
+      } as object,
+    });
+    runner = live;
+    const told = { terminal: "turn.failed", assistantText: "a1", durationMs: 1, tools: [{ id: "t" }] };
+    history = engineTurn(1).map((item) =>
+      item.role === "assistant" ? { ...item, failed: true, record: told } : item,
+    );
+    const [, answer] = (await read()).conversation;
+    expect(answer).toMatchObject({ record: { terminal: "turn.interrupted", durationMs: 9, tools: [{}] } });
+    expect(answer).not.toHaveProperty("failed");
+  });
+});
+
+it("leaves out a failed answer that was tried again, also when only the engine has a name for it", async () => {
+  turn(1);
+  const [, failure] = messages.getAll("s");
+  messages.updateById(failure?.id ?? "", (message) => ({
+    ...message,
+    record: null,
+    meta: { superseded: true },
+  }));
+  messages.append("s", { role: "assistant", content: "a2", turnId: "t2", timestamp: minute(1.9) });
+  expect(contents(await read({ preferLocal: true }))).toEqual(["q1", "a2"]);
+  runner = live;
+  const [question = {}, failed = {}] = engineTurn(1);
+  const again = { ...question, id: "u9", timestamp: minute(1.6) };
+  const answer = { id: "m9", role: "assistant", content: "a2", timestamp: minute(1.9) };
+  history = [question, { ...failed, content: "", failed: true }, again, answer];
+  expect(contents(await read()).filter((content) => content !== "q1")).toEqual(["a2"]);
 });
 
 it("shows a message that joined a running turn once", async () => {
@@ -160,6 +202,12 @@ it("shows a message that joined a running turn once", async () => {
   messages.append("s", { role: "user", content: "and also", ...steer });
   runner = live;
   history = [...engineTurn(1), { id: "u2", role: "user", content: prompt("x"), timestamp: minute(1.7) }];
+  expect(contents(await read())).toEqual(["q1", "a1", "and also"]);
+
+  // The engine answers each of the two; the turn has one answer, and the other words are among its steps.
+  const interim = { id: "a0", role: "assistant", content: "half done", timestamp: minute(1.4) };
+  const answer = engineTurn(1).slice(1);
+  history = [...engineTurn(1).slice(0, 1), interim, ...history.slice(-1), ...answer];
   expect(contents(await read())).toEqual(["q1", "a1", "and also"]);
 });
 

@@ -164,7 +164,11 @@ function projectedConversationFor(
   try {
     // Every turn has a message at least, so the page can't hold more turns than messages.
     const turns = sessions.getProjectedConversation(page.sessionId, { limit: clampPageLimit(limit) });
-    return sinceStartOf(page, turns);
+    // An answer that was replaced is in its turn's events as it was before.
+    const replaced = page.conversation.filter(({ meta }) => meta?.superseded === true);
+    const isReplaced = ({ role, turnId }: ConversationItem) =>
+      role === "assistant" && replaced.some((answer) => answer.turnId === turnId);
+    return sinceStartOf(page, turns).filter((item) => !isReplaced(item));
   } catch (error) {
     getLogger("conversation").warn("[session] turns of %s not read: %s", page.sessionId, errorMessage(error));
     return [];

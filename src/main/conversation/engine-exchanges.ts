@@ -22,11 +22,19 @@ export function keepStoredExchanges(
       exchange.some((item) => item.meta?.displaySource === STORED_WORDS || stored.has(metadataKey(item))),
     )
     .flatMap((exchange, index, kept) => {
-      const question = exchange[0];
-      const turnId = question?.role === "user" ? question.turnId : null;
-      const goesOn = kept[index + 1]?.[0]?.turnId === turnId;
-      return turnId && !goesOn ? withTurnOnAnswer(exchange, turnId, stored) : exchange;
+      const turnId = turnOf(exchange);
+      if (!turnId) return exchange;
+      const goesOn = kept
+        .slice(index + 1)
+        .some((later) => turnOf(later) === turnId && later.at(-1)?.role === "assistant");
+      // The user added to the turn: what the agent had said by then stands among the steps of its answer.
+      if (goesOn) return exchange.filter((item) => item.role === "user" || stored.has(metadataKey(item)));
+      return withTurnOnAnswer(exchange, turnId, stored);
     });
+}
+
+function turnOf([question]: readonly ConversationItem[]): string | null {
+  return (question?.role === "user" && question.turnId) || null;
 }
 
 /** The engine knows no turns: an answer that isn't stored yet belongs to the turn of its question. */
@@ -37,5 +45,8 @@ function withTurnOnAnswer(
 ): readonly ConversationItem[] {
   const answer = exchange.at(-1);
   if (answer?.role !== "assistant" || stored.has(metadataKey(answer))) return exchange;
+  const known = [...stored.values()].findLast((item) => item.role === "assistant" && item.turnId === turnId);
+  // A failed answer may be stored without the engine's name for it, also one that was replaced since.
+  if (known?.meta?.superseded === true) return exchange.slice(0, -1);
   return [...exchange.slice(0, -1), { ...answer, turnId }];
 }

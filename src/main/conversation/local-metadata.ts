@@ -27,11 +27,14 @@ export function mergeMetadata(
   if (!local) return item;
   if (item.role === "assistant" && local.meta?.superseded === true) return null;
   const checkedAnswer = checkedAnswerOf(local);
+  // To the engine, an answer that the user stopped is a failed one.
+  const failed = local.record ? local.failed : item.failed || local.failed;
+  const { failed: _told, ...told } = item;
   return {
-    ...item,
+    ...told,
     ...(checkedAnswer && { content: checkedAnswer }),
     turnId: item.turnId || local.turnId,
-    ...((item.failed || local.failed) && { failed: true }),
+    ...(failed && { failed: true }),
     ...(local.meta && { meta: { ...item.meta, ...local.meta } }),
     ...(local.record && item.role === "assistant" && { record: mergeRecords(item, local, checkedAnswer) }),
   };
@@ -43,16 +46,21 @@ function checkedAnswerOf(local: ConversationItem): string {
   return isPlainRecord(meta) && meta.evidenceGate ? itemText(local).trim() : "";
 }
 
+/** The engine knows the last message of a turn; how the turn went, how long it took and what it used is stored. */
 function mergeRecords(item: ConversationItem, local: ConversationItem, checkedAnswer: string) {
   const engine = item.record ?? {};
   const stored = local.record ?? {};
   const engineMeta = isPlainRecord(engine.meta) ? engine.meta : {};
   const storedMeta = isPlainRecord(stored.meta) ? stored.meta : {};
+  const known = Object.entries(stored).filter(([, value]) => !isEmpty(value));
   return {
-    ...stored,
     ...engine,
+    ...Object.fromEntries(known),
     assistantText: checkedAnswer || textOf(engine.assistantText) || textOf(stored.assistantText),
     ...Object.fromEntries(LISTS.map((list) => [list, stored[list] ?? engine[list] ?? []])),
     meta: { ...engineMeta, ...storedMeta, opencode: engineMeta.opencode ?? storedMeta.opencode ?? null },
   };
 }
+
+const isEmpty = (value: unknown): boolean =>
+  value === null || value === undefined || value === "" || (Array.isArray(value) && value.length === 0);

@@ -157,6 +157,15 @@ describe("merging", () => {
     expect(merge([answer(engineText, 0)], [stored])).toHaveLength(count);
   });
 
+  it("believes what is stored about an answer's end: to the engine, a stopped one has failed", () => {
+    const told = { terminal: "turn.failed", assistantText: "half", tools: [1] };
+    const engine = answer("half", 1, { turnId: "a", source: "opencode", failed: true, record: told });
+    const stored = answer("half", 1, { turnId: "a", record: { terminal: "turn.interrupted" } });
+    const [merged] = mergeProjectionConversation([engine], [stored], texts);
+    expect(merged).toMatchObject({ record: { terminal: "turn.interrupted", tools: [1] } });
+    expect(merged).not.toHaveProperty("failed");
+  });
+
   it("keeps equal answers of two turns", () => {
     expect(merge([answer("Done.", 0, { turnId: "a" })], [answer("Done.", 1, { turnId: "b" })])).toHaveLength(
       2,

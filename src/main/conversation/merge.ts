@@ -34,12 +34,17 @@ function mergeItems(known: ConversationItem, item: ConversationItem): Conversati
   const seqs = [known.storedSeq, item.storedSeq].filter((seq) => seq !== undefined);
   const place = seqs.length > 0 ? { storedSeq: Math.max(...seqs) } : {};
   if (item.role !== "assistant") return { ...known, ...place };
+  const record = mergeAssistantRecords(known.record, item.record);
+  // The engine takes an answer that the user stopped for a failed one; how its turn ended is stored.
+  const end = known.source === "opencode" ? item.record?.terminal : undefined;
+  const { failed: isKnownAsFailed, ...rest } = known;
+  const failed = (!end && isKnownAsFailed) || item.failed;
   return {
-    ...known,
+    ...rest,
     ...place,
     content: contentOf({ content: known.content }) || contentOf({ content: item.content }),
-    record: mergeAssistantRecords(known.record, item.record),
-    ...((known.failed || item.failed) && { failed: true }),
+    record: record && end ? { ...record, terminal: end } : record,
+    ...(failed && { failed: true }),
     meta: { ...item.meta, ...known.meta },
   };
 }

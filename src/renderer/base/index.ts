@@ -1,5 +1,6 @@
 import "./styles/base.css";
 
+export * from "./announce.ts";
 export * from "./appearance.ts";
 export * from "./client.ts";
 export * from "./code-segments.ts";

@@ -136,6 +136,27 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
   requestAnimationFrame(() => requestAnimationFrame(follow));
 }
 
+/**
+ * Keeps the end of the content in sight while it grows, for whatever reason, and in the very frame in which it does.
+ * Nothing moves away from a reader who has left the end, or whose pointer is at work.
+ */
+export function followGrowth(panel: HTMLElement, content: HTMLElement): void {
+  let known = 0;
+  new ResizeObserver(() => {
+    const { scrollHeight, scrollTop, clientHeight, dataset } = panel;
+    const wasNearBottom = known - scrollTop - clientHeight <= SCROLL_THRESHOLD;
+    const hasGrown = scrollHeight > known;
+    known = scrollHeight;
+    if (
+      hasGrown &&
+      wasNearBottom &&
+      !isUserScrollDetached(panel) &&
+      !isCurrent(dataset.userScrollIntentUntil)
+    )
+      scrollToBottom(true, panel);
+  }).observe(content);
+}
+
 /** At most one scroll a frame, whoever asks. */
 export function scrollToBottomThrottled(force = false, panel?: Panel): void {
   if (throttledScroll !== null) return;
@@ -214,9 +235,14 @@ function markScrollKey(event: KeyboardEvent): void {
   const panel = getActiveMessagesEl();
   const { target } = event;
   if (!panel || !(target instanceof HTMLElement)) return;
+  // The view moves to whatever gets the focus, wherever that was before.
+  if (event.key === "Tab") markGesture(panel);
   if (target !== document.body && !panel.contains(target)) return;
   if (target.isContentEditable || target.matches("input, textarea, select")) return;
-  const isSpace = event.key === " " && !target.matches("button, a, summary");
+  // What is opened by key grows below the reader's eyes, as under the pointer.
+  const isPress = (event.key === " " || event.key === "Enter") && target.matches("button, a, summary");
+  if (isPress) markGesture(panel);
+  const isSpace = event.key === " " && !isPress;
   if (UPWARD_KEYS.has(event.key) || (isSpace && event.shiftKey)) markUpwardGesture(panel);
   else if (DOWNWARD_KEYS.has(event.key) || isSpace) markDownwardGesture(panel);
 }

@@ -112,6 +112,14 @@ test("a refused message comes back whole, also after a switch, and never over ne
   expect(options).toEqual({ characterWorldsAdjustmentHandle: "handle" });
 });
 
+test("words written while no conversation is there go to the next one, beside what waits in it", async () => {
+  await type("For a");
+  await inPage(({ show }) => show(null));
+  await type("For anybody");
+  await inPage(({ show }) => show("a"));
+  expect(await written()).toBe("For anybody\n\nFor a");
+});
+
 test("while a turn runs the person chooses how the message goes, and to where it was written", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");

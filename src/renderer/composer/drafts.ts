@@ -55,14 +55,25 @@ export function createComposerDrafts(
     if (sessionId === shownId) show(draft);
   };
 
+  const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
+    const draft = capture(sessionId);
+    const returned = files.filter(({ id }) => !draft.files.some((file) => file.id === id));
+    put(sessionId, {
+      ...draft,
+      text: [text, draft.text].filter((part) => part.trim()).join("\n\n"),
+      files: [...returned, ...draft.files],
+    });
+  };
+
   const followScreen = (sessionId: PageState["activeSessionId"]) => {
     if (sessionId === shownId) return;
     const left = shownId;
-    if (left) capture(left);
+    const written = left ? capture(left) : readScreen(input, markers);
     shownId = sessionId;
     const stored = sessionId ? drafts.get(sessionId) : undefined;
-    // What was written before any conversation was there belongs to the first one.
+    // What was written while no conversation was there belongs to the first that comes.
     if (left || stored) show(stored ?? EMPTY);
+    if (!left && stored && sessionId) giveBack(sessionId, written);
   };
   store.on("activeSessionId", followScreen);
 
@@ -79,15 +90,7 @@ export function createComposerDrafts(
       put(sessionId, sent);
       return true;
     },
-    giveBack(sessionId, { text, files }) {
-      const draft = capture(sessionId);
-      const returned = files.filter(({ id }) => !draft.files.some((file) => file.id === id));
-      put(sessionId, {
-        ...draft,
-        text: [text, draft.text].filter((part) => part.trim()).join("\n\n"),
-        files: [...returned, ...draft.files],
-      });
-    },
+    giveBack,
     addFiles(sessionId, files) {
       if (sessionId === null || sessionId === shownId) {
         store.set("pendingFiles", [...store.get("pendingFiles"), ...files]);

@@ -1,4 +1,4 @@
-import diamond from "lucide-static/icons/diamond.svg?raw";
+import desk from "lucide-static/icons/lamp-desk.svg?raw";
 import { el, icon, pageElement, t } from "../base/index.ts";
 import { typeInstead } from "./writing/type-text.ts";
 
@@ -9,7 +9,7 @@ const BLOCK = "workbench-empty";
 export function buildWorkbenchEmpty(): HTMLElement {
   const block = el("div", BLOCK);
   const sign = el("span", "workbench-empty-icon", { "aria-hidden": true });
-  sign.append(icon(diamond));
+  sign.append(icon(desk));
   const examples = el("div", "workbench-empty-examples");
   for (const key of WORKBENCH_EXAMPLE_KEYS) {
     examples.append(

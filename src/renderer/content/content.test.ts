@@ -137,12 +137,12 @@ test("opened code stays open while it grows and wherever it is shown again", asy
 });
 
 test("a local image that is refused is looked for once, and a local link shows its file", async () => {
-  const text = "![Chart](/tmp/chart.png) ![Share](//host/share/x.png)\n\nSee /tmp/a.pdf, please.";
+  const text = "![Chart](/tmp/my charts/1 (2).png) ![Share](//host/share/x.png)\n\nSee /tmp/a.pdf, please.";
   await render(text);
   await expect.poll(() => host().locator(".markdown-image-error").innerText()).toBe("Chart (NOT_AUTHORIZED)");
   await render(`${text} More.`);
   expect(await host().locator(".markdown-image-error").count()).toBe(1);
-  expect(await bench.calls("localMediaStatus")).toEqual([["/tmp/chart.png"]]);
+  expect(await bench.calls("localMediaStatus")).toEqual([["/tmp/my charts/1 (2).png"]]);
   await host().locator("a").click();
   expect(await bench.calls("revealInFolder")).toEqual([["/tmp/a.pdf", "s1"]]);
   await expect.poll(() => bench.page.locator(".toast").innerText()).toBe("The file is no longer there.");

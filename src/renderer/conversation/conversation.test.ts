@@ -180,7 +180,7 @@ test("a question counts only while its turn runs", async () => {
   await expect.poll(() => text("#sessionStatus")).toBe("Waiting");
   expect(await bench.page.locator("#interruptBtn").isVisible()).toBe(true);
   expect(await bench.page.getAttribute("#promptInput", "placeholder")).toBe(
-    "Add to this task, or ask something new",
+    "Choose an answer above, or write your own",
   );
   expect(await inPage((base) => base.hasPendingUserQuestion("a"))).toBe(true);
   await inPage((base) => base.respondPendingUserQuestionFromComposer("a", "The first"));

@@ -9,7 +9,7 @@ try {
   const isLightSystem = matchMedia("(prefers-color-scheme: light)").matches;
   markTheme(mode, mode === "light" || (mode === "system" && isLightSystem) ? "light" : "dark");
   markTextSize(localStorage.getItem(TEXT_SIZE_STORAGE_KEY) === "large" ? "large" : "standard");
-  document.documentElement.classList.toggle("has-own-scrollbars", !navigator.userAgent.includes("Mac OS X"));
+  if (!navigator.userAgent.includes("Mac OS X")) document.documentElement.dataset.scrollbars = "own";
   if (localStorage.getItem("tovix.lastLocale") === "ar") document.documentElement.dir = "rtl";
 } catch {
   markTheme("system", "dark");

@@ -3,6 +3,8 @@ import { showLeftPanel } from "./left-panel.ts";
 
 const SHORTCUT = { key: "k", command: true };
 
+const FIRST_FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title";
+
 const textOf = (root: Element, selector: string): string =>
   root.querySelector(selector)?.textContent?.toLowerCase() ?? "";
 
@@ -28,6 +30,11 @@ export function initGlobalSearch(): () => void {
   const tree = pageElement("projectTree", HTMLElement);
   const search = () => filterTree(tree, field.value.trim().toLowerCase());
   field.addEventListener("input", search);
+  field.addEventListener("keydown", (event) => {
+    if (event.key !== "ArrowDown") return;
+    event.preventDefault();
+    tree.querySelector<HTMLElement>(FIRST_FOUND)?.focus();
+  });
   search();
 
   const hint = $("searchShortcut");

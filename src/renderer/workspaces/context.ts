@@ -1,4 +1,4 @@
-import { type Latest, showToast, t } from "../base/index.ts";
+import { $, type Latest, showToast, t } from "../base/index.ts";
 import type { TreePage } from "./surroundings.ts";
 
 /** What the tree's actions share. */
@@ -15,6 +15,14 @@ export async function showChange({ page, render }: TreeContext): Promise<void> {
   await page.refreshState();
   render();
   page.updateTopbarTitles();
+  // What had the focus may be gone from the tree.
+  if (document.activeElement === document.body) goOnWriting();
+}
+
+/** What follows a choice in the tree is a message, unless the person has begun something else by now. */
+export function goOnWriting(): void {
+  if (!document.activeElement?.closest("input, textarea, [role=dialog], [role=alertdialog], [role=menu]"))
+    $("promptInput")?.focus();
 }
 
 interface Failure {

@@ -40,7 +40,7 @@ export function promptName(options: NamePromptOptions = {}): Promise<string | nu
       });
       const header = el("header", "modal-header");
       header.append(title, label);
-      input.setAttribute("aria-label", label.textContent || title.textContent || "");
+      input.setAttribute("aria-label", title.textContent || label.textContent || "");
       const actions = el("div", "name-prompt-actions");
       actions.append(
         el("button", "dialog-btn name-prompt-cancel", {

@@ -1,5 +1,5 @@
 import { client, type ProjectSummary, showToast, store, t } from "../base/index.ts";
-import { attempt, showChange, type TreeContext, tellFailure } from "./context.ts";
+import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
 import { promptProjectName } from "./name-prompt.ts";
 import { confirmDeletion } from "./session-actions.ts";
 import type { OrderCommand } from "./surroundings.ts";
@@ -65,5 +65,6 @@ export function addFolder(context: TreeContext): Promise<void> {
     }
     const added = store.get("projects").find(({ id }) => id === answer.projectId);
     if (added) await renameProject(context, added);
+    goOnWriting();
   });
 }

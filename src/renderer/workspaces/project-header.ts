@@ -34,13 +34,12 @@ export interface ProjectHeader {
 
 export function createWorkspaceProjectHeader(actions: ProjectHeaderActions): ProjectHeader {
   const name = el("span", "project-name project-name-editable", {
-    dir: "auto",
     onDblclick: (event) => {
       event.stopPropagation();
       actions.onRename();
     },
   });
-  const info = el("span", "project-info");
+  const info = el("span", "project-info", { dir: "auto" });
   info.append(name);
   const collapse = el("span", "project-collapse-icon");
   collapse.append(icon(chevron));

@@ -2,8 +2,9 @@ import "./styles/workspaces.css";
 import "./texts/index.ts";
 import type { ImportedPack } from "../../shared/channels/index.ts";
 import { $, createLatest, el, onLocaleChange, pageElement, store, t } from "../base/index.ts";
-import { attempt, type TreeContext } from "./context.ts";
+import { attempt, goOnWriting, type TreeContext } from "./context.ts";
 import { showAddMenu, showProjectMenu, showSessionMenu } from "./menus.ts";
+import { initNothingOpen } from "./nothing-open.ts";
 import { completeWorkspaceImport } from "./pack-actions.ts";
 import { renameProject } from "./project-actions.ts";
 import { nameControl } from "./project-header.ts";
@@ -48,7 +49,11 @@ export function initProjectTree(page: TreePage): ProjectTree {
   const rename = (sessionId: string, title: string) =>
     attempt("toast.renameSessionFailed", () => renameSessionById(context, sessionId, title));
   const view = createTreeView(container, {
-    openSession: (session, projectId) => void openSession(session.id, projectId),
+    openSession: async (session, projectId, isByPointer) => {
+      await openSession(session.id, projectId);
+      // By keyboard one may go on through the tree.
+      if (isByPointer) goOnWriting();
+    },
     renameSession: (session) => void rename(session.id, session.title),
     showSessionMenu: (event, session) => showSessionMenu(context, event, session),
     createSession: (project) => void createSession(context, project),
@@ -66,6 +71,10 @@ export function initProjectTree(page: TreePage): ProjectTree {
     if (typeof projectId === "string") view.versionsChanged(projectId);
   });
   initAddProject(context);
+  initNothingOpen({
+    createSession: (project) => void createSession(context, project),
+    addProject: (button) => showAddMenu(context, button),
+  });
   initTopbarSessionRename(rename);
   const searchRow = $("searchRow");
   if (searchRow) searchRow.hidden = false;

@@ -1,6 +1,6 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
 import { client, confirmDialog, type ProjectSummary, showToast, store, t } from "../base/index.ts";
-import { attempt, showChange, type TreeContext, tellFailure } from "./context.ts";
+import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
 import { promptSessionName } from "./name-prompt.ts";
 
 /** The conversation whose messages are on the screen. */
@@ -39,7 +39,9 @@ export function createSession(context: TreeContext, project: ProjectSummary): Pr
     await context.page.refreshState();
     context.expandProjectGroup(project.id);
     context.render();
-    if (switched && isCurrent()) await context.page.applySessionSwitch(switched, id, project.id);
+    if (!switched || !isCurrent()) return;
+    await context.page.applySessionSwitch(switched, id, project.id);
+    goOnWriting();
   });
 }
 
@@ -66,14 +68,20 @@ export function archiveSession(context: TreeContext, session: SessionSummary): P
 
 export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.deleteSessionFailed", async () => {
-    const isEmpty = session.messageCount === 0 && !context.page.peekSessionRuntimeStatus(session.id).running;
-    if (!isEmpty && !(await confirmDeletion("session", session.title))) return;
+    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title))) return;
     const answer = await client.deleteSession(session.id);
     if (answer.ok) context.page.removeSessionMessages(session.id);
     else if (answer.error === "LAST_SESSION") showToast(t("toast.lastSession"), "info");
     else tellFailure("toast.deleteSessionFailed", answer);
     await showChange(context);
   });
+}
+
+/** Only what is stored can tell: the tree's count may be older than the latest message. */
+async function isEmpty({ page }: TreeContext, sessionId: string): Promise<boolean> {
+  if (page.peekSessionRuntimeStatus(sessionId).running) return false;
+  const newest = await client.getSessionConversation(sessionId, { limit: 1, preferLocal: true });
+  return newest.ok && newest.total === 0 && newest.conversation.length === 0;
 }
 
 /** What is deleted is gone for good, and the entry stands close to harmless ones. */

@@ -3,7 +3,7 @@ import { el, t } from "../base/index.ts";
 import type { SessionStatus } from "./surroundings.ts";
 
 export interface SessionRowActions {
-  onOpen(session: SessionSummary): void;
+  onOpen(session: SessionSummary, isByPointer: boolean): void;
   onRename(session: SessionSummary): void;
   /** The system's own menu does not open. */
   onMenu(event: MouseEvent, session: SessionSummary): void;
@@ -58,7 +58,7 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
   const count = el("span", "session-meta");
   const element = el("div", "session-item", {
     role: "listitem",
-    onClick: () => actions.onOpen(session),
+    onClick: ({ detail }) => actions.onOpen(session, detail > 0),
     onContextmenu: (event) => {
       event.preventDefault();
       actions.onMenu(event, session);

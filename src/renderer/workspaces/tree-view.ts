@@ -1,6 +1,7 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
 import { client, el, type ProjectSummary, store, t, walkWithKeys } from "../base/index.ts";
 import { arrange } from "./arrange.ts";
+import { keepOneStop } from "./one-stop.ts";
 import { createWorkspaceProjectHeader, type ProjectHeader } from "./project-header.ts";
 import { sortSessionsByRecency } from "./search-model.ts";
 import { createSessionRow, type SessionRow } from "./session-row.ts";
@@ -8,7 +9,7 @@ import type { SessionStatus } from "./surroundings.ts";
 import { createVersionIndicators } from "./version-indicator.ts";
 
 export interface TreeActions {
-  openSession(session: SessionSummary, projectId: string): void;
+  openSession(session: SessionSummary, projectId: string, isByPointer: boolean): void;
   renameSession(session: SessionSummary): void;
   showSessionMenu(event: MouseEvent, session: SessionSummary): void;
   createSession(project: ProjectSummary): void;
@@ -90,7 +91,8 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     const row =
       rows.get(session.id) ??
       createSessionRow(session, {
-        onOpen: (shown) => actions.openSession(shown, row.element.dataset.projectId ?? projectId),
+        onOpen: (shown, isByPointer) =>
+          actions.openSession(shown, row.element.dataset.projectId ?? projectId, isByPointer),
         onRename: actions.renameSession,
         onMenu: actions.showSessionMenu,
       });
@@ -122,10 +124,13 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     for (const [id, row] of rows) row.showStatus(actions.statusOf(id));
   };
 
+  const updateStop = keepOneStop(container);
   container.setAttribute("role", "list");
   walkWithKeys(container, KEY_STOPS);
   container.addEventListener("workspace-filter-change", () => {
     for (const group of groups.values()) fold(group);
+    // The filter hides rows right after this.
+    queueMicrotask(updateStop);
   });
 
   return {
@@ -144,6 +149,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
       updateSelection();
       updateStatusDots();
       if (isSearching()) actions.searchAgain();
+      updateStop();
     },
     expand(projectId) {
       collapsed.delete(projectId);

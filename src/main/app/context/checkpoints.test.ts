@@ -43,7 +43,7 @@ function open() {
     },
     store: new RuntimeCheckpointStore(db),
     graphs: new AgentTaskGraphStore(db),
-    eventBus: { emit: vi.fn() },
+    eventBus: { emit: vi.fn(), forgetRecent: vi.fn() },
     hooks: { run: async () => ({ allow: true }) },
     getDiffsForTurn: () => [],
   } as unknown as CheckpointContext;

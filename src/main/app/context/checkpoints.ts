@@ -53,7 +53,11 @@ export function createCheckpointService(context: CheckpointContext): RuntimeChec
     async unrevertEngine(sessionId) {
       return reverted.delete(sessionId) && engine.pool.get(sessionId)?.unrevert();
     },
-    rewindSession: (sessionId, turnId) => deleteMessagesAfterTurn(sessions, sessionId, turnId),
+    rewindSession(sessionId, turnId) {
+      const removed = deleteMessagesAfterTurn(sessions, sessionId, turnId);
+      eventBus.forgetRecent(sessionId);
+      return removed;
+    },
     createForkSession: ({ sourceSessionId, checkpoint, title }) =>
       createForkSession(context, sourceSessionId, checkpoint, title),
     async captureComponent({ type, refId }, { sessionId }) {

@@ -32,7 +32,8 @@ test("the shared document holds everything in its fixed order, and leaves out wh
     subagentPrompt: "The helper.",
   });
   expect(Object.keys(document)).toEqual([
-    ...["$schema", "model", "provider", "small_model", "agent", "mcp", "compaction", "permission", "plugin"],
+    ...["$schema", "model", "provider", "small_model", "agent", "mcp", "compaction", "snapshot"],
+    ...["permission", "plugin"],
   ]);
   expect(document).toMatchObject({
     small_model: "tovix/m",

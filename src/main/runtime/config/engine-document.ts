@@ -74,6 +74,8 @@ function buildDocument(
     agent: agentSettings(env, `${model.providerID}/${tiers.subagent}`, prompt, options.subagentPrompt),
     ...(Object.keys(mcp).length && { mcp }),
     compaction: DEFAULT_COMPACTION,
+    // Going back in a conversation would else write old contents over files that the user has changed since.
+    snapshot: false,
     ...(skillPaths.length && { skills: { paths: skillPaths } }),
     permission,
     ...(standing.length && { instructions: standing }),

@@ -44,6 +44,25 @@ describe("answer text", () => {
     expect([text("My words"), message("user"), text("My words")].map(shown)).toEqual(["", "", ""]);
   });
 
+  it("ends with its message when the next one follows at once, as after the user has added to the turn", () => {
+    const say = (messageID: string, value: string) => {
+      reduce("message.updated", { info: { id: messageID, role: "assistant" } });
+      const part = { id: `p-${messageID}`, messageID, type: "text", text: value };
+      return reduce("message.part.updated", { part }).drafts.map(({ type }) => type);
+    };
+    expect([say("m1", "One"), say("m1", "One more"), say("m2", "Two")]).toEqual([
+      ["assistant.delta"],
+      ["assistant.delta"],
+      ["assistant.message_stop", "assistant.delta"],
+    ]);
+    expect(reduce("session.status", { status: { type: "retry" } }).drafts).toMatchObject([
+      { type: "assistant.message_stop" },
+    ]);
+    expect(say("m2", "Two and a half")).toEqual(["assistant.delta"]);
+    tool("running", { input: { command: "ls" } });
+    expect(say("m3", "Three")).toEqual(["assistant.delta"]);
+  });
+
   it("waits until its part's type is known", () => {
     message("assistant");
     expect([delta("He"), delta("llo"), text("")].map(shown)).toEqual(["", "", "Hello"]);

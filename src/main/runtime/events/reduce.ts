@@ -3,7 +3,14 @@ import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { permissionEffect, questionEffect, resolvedRequest } from "./requests.ts";
 import { type GuideCatalogue, hasBundledGuide } from "./skill-fallback.ts";
 import { createOpencodeRuntimeState } from "./state.ts";
-import { forgetMessage, forgetPart, reduceMessage, reduceTextDelta, reduceTextPart } from "./text-parts.ts";
+import {
+  endMessage,
+  forgetMessage,
+  forgetPart,
+  reduceMessage,
+  reduceTextDelta,
+  reduceTextPart,
+} from "./text-parts.ts";
 import { errorText } from "./texts.ts";
 import { reduceToolEvent, reduceToolPart } from "./tool-parts.ts";
 import type { OpencodeRuntimeState, ReducedEngineEvent } from "./types.ts";
@@ -140,7 +147,9 @@ function reduceType(
         terminal: true,
       };
 
+    // A request to the model that broke off is made again, and its answer begins anew.
     case "session.status":
+      return recordOf(properties.status).type === "retry" ? { drafts: endMessage(state) } : NOTHING;
     case "session.deleted":
     case "vcs.branch.updated":
     case "lsp.updated":
@@ -162,6 +171,7 @@ function reducePart(part: Properties, state: OpencodeRuntimeState, hasGuide: Gui
     case "reasoning":
       return reduceTextPart(part, state);
     case "tool":
+      state.speaking.clear();
       return reduceToolPart(part, state, hasGuide);
     case "step-finish":
       return finishedStep(part.tokens, part.reason, part.cost);

@@ -7,6 +7,7 @@ export function createOpencodeRuntimeState(): OpencodeRuntimeState {
     partMessages: new Map(),
     roles: new Map(),
     summaryMessages: new Set(),
+    speaking: new Set(),
     textParts: new Map(),
     pendingDeltas: new Map(),
     pendingTextSnapshots: new Map(),

@@ -37,7 +37,7 @@ export function reduceTextPart(part: Properties, state: OpencodeRuntimeState): R
   const missing = snapshot ? missingText(snapshot, shown) : (state.pendingDeltas.get(id) ?? "");
   forgetHeldText(id, state);
   state.textParts.set(id, snapshot || shown + missing);
-  return missing ? show(missing, !isText) : NOTHING;
+  return missing ? show(missing, { isReasoning: !isText, messageID }, state) : NOTHING;
 }
 
 export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeState): Reduction {
@@ -64,7 +64,7 @@ export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeSt
     return QUIET;
   }
   if (partID) state.textParts.set(partID, (state.textParts.get(partID) ?? "") + delta);
-  return show(delta, isReasoning);
+  return show(delta, { isReasoning, messageID }, state);
 }
 
 /** Learns whose a message is, and shows or drops the text that waited for it. */
@@ -87,7 +87,7 @@ export function reduceMessage(properties: Properties, state: OpencodeRuntimeStat
     const missing = missingText(text, state.textParts.get(partID) ?? "");
     if (!missing) continue;
     state.textParts.set(partID, text);
-    drafts.push(draft("assistant.delta", { text: missing }));
+    drafts.push(...endEarlierMessage(id, state), draft("assistant.delta", { text: missing }));
     effects.push({ kind: "assistant_text", text: missing });
   }
   return drafts.length ? { drafts, effects, progress: true } : NOTHING;
@@ -118,16 +118,37 @@ function missingText(snapshot: string, shown: string): string {
   return snapshot.startsWith(shown) ? snapshot.slice(shown.length) : "";
 }
 
-function show(text: string, isReasoning: boolean): Reduction {
-  return isReasoning
-    ? {
-        drafts: [draft("assistant.thinking.delta", { text })],
-        effects: [{ kind: "assistant_thinking", text }],
-        progress: true,
-      }
-    : {
-        drafts: [draft("assistant.delta", { text })],
-        effects: [{ kind: "assistant_text", text }],
-        progress: true,
-      };
+function show(
+  text: string,
+  { isReasoning, messageID }: { isReasoning: boolean; messageID: string },
+  state: OpencodeRuntimeState,
+): Reduction {
+  if (isReasoning) {
+    state.speaking.clear();
+    return {
+      drafts: [draft("assistant.thinking.delta", { text })],
+      effects: [{ kind: "assistant_thinking", text }],
+      progress: true,
+    };
+  }
+  return {
+    drafts: [...endEarlierMessage(messageID, state), draft("assistant.delta", { text })],
+    effects: [{ kind: "assistant_text", text }],
+    progress: true,
+  };
+}
+
+/** The user may add to a running turn: then an answer follows on another, and the two are no one text. */
+function endEarlierMessage(messageID: string, state: OpencodeRuntimeState): RuntimeDraft[] {
+  if (state.speaking.has(messageID)) return [];
+  const drafts = endMessage(state);
+  state.speaking.add(messageID);
+  return drafts;
+}
+
+/** Tells that nothing more will be added to the words that were shown last. */
+export function endMessage({ speaking }: OpencodeRuntimeState): RuntimeDraft[] {
+  const isOpen = speaking.size > 0;
+  speaking.clear();
+  return isOpen ? [draft("assistant.message_stop", {})] : [];
 }

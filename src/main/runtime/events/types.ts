@@ -128,6 +128,8 @@ export interface OpencodeRuntimeState {
   readonly roles: Map<string, string>;
   /** Messages in which the engine summarizes the conversation for itself; never shown. */
   readonly summaryMessages: Set<string>;
+  /** The message whose words are the newest thing that was shown; empty when that is a thought or a tool. */
+  readonly speaking: Set<string>;
   /** Part id → its text as far as it was shown or taken in silently. */
   readonly textParts: Map<string, string>;
   /** Part id → text deltas held back until the part's type is known. */

@@ -7,6 +7,7 @@ import {
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { EventBus, EventContext, EventDraft } from "../model/index.ts";
 import { isTerminalType, POST_TERMINAL_ALLOWED } from "./event-types.ts";
+import { forPage } from "./for-page.ts";
 import { createRuntimeEvent } from "./runtime-event-schema.ts";
 
 export interface RuntimeEventBusOptions {
@@ -88,6 +89,10 @@ export class RuntimeEventBus implements EventBus {
       batchSeq: stream?.batchSeq ?? 0,
       recent: [...(stream?.recent ?? [])],
     };
+  }
+
+  forgetRecent(sessionId: string): void {
+    this.#streams.get(sessionId)?.recent.splice(0);
   }
 
   /** Tells the observer of every group of events once it is stored. Answers how to stop that. */
@@ -172,10 +177,11 @@ export class RuntimeEventBus implements EventBus {
   }
 
   #accept(sessionId: string, stream: Stream, events: readonly RuntimeEvent[]): void {
+    const shown = events.map(forPage);
     const pending = this.#pending.get(sessionId);
-    if (pending) pending.push(...events);
-    else this.#pending.set(sessionId, [...events]);
-    stream.recent.push(...events);
+    if (pending) pending.push(...shown);
+    else this.#pending.set(sessionId, shown);
+    stream.recent.push(...shown);
     stream.recent.splice(0, stream.recent.length - RECENT_EVENTS);
     try {
       this.#options.persistEvents?.(sessionId, events);

@@ -1,57 +1,30 @@
 import { t } from "../../base/index.ts";
+import { knownColours } from "./code-colours.ts";
 import { escapeAttribute, escapeHtml, hashContent } from "./escape.ts";
-import type { Highlighter } from "./libraries.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
 
 const CODE_COLLAPSE_MIN_LINES = 16;
 const SNIPPET_LENGTH = 80;
-const CACHE_LIMIT = 500;
-/** Beyond these sizes colouring would make the page stand still: guessing tries every language in turn. */
-const HIGHLIGHT_LIMIT = 60_000;
-const GUESS_LIMIT = 3_000;
 
-/** Highlighted blocks by language and text. */
-const codeCache = new Map<string, string>();
-
-/** The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. */
-export function renderCode(text: string, info: string | undefined, highlighter: Highlighter | null): string {
+/**
+ * The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. Code that is complete
+ * has its colours at once when it was shown before.
+ */
+export function renderCode(text: string, info: string | undefined, isComplete: boolean): string {
   const language = normalizeCodeLanguage(info);
   if (isMermaidCode(text, language))
     return `<pre class="markdown-mermaid-source"><code class="language-mermaid">${escapeHtml(text)}</code></pre>\n`;
   const isDiff = language === "diff" || language === "patch";
-  const block = isDiff ? renderDiffBlock(text) : renderCachedCode(text, language, highlighter);
+  const block = isDiff ? renderDiffBlock(text) : renderColouredCode(text, language, isComplete);
   return `${wrapCollapsibleCodeBlock(block, text, language)}\n`;
 }
 
-function renderCachedCode(text: string, language: string, highlighter: Highlighter | null): string {
-  if (!highlighter) return renderPlainCode(text, language);
-  const key = `${language}\n${text}`;
-  const known = codeCache.get(key);
-  if (known !== undefined) return known;
-  const markup = renderHighlightedCode(text, language, highlighter);
-  codeCache.set(key, markup);
-  const [oldest] = codeCache.keys();
-  if (codeCache.size > CACHE_LIMIT && oldest !== undefined) codeCache.delete(oldest);
-  return markup;
-}
-
-function renderPlainCode(text: string, language: string): string {
-  const name = language ? ` class="language-${escapeAttribute(language)}"` : "";
-  return `<pre><code${name}>${escapeHtml(text)}</code></pre>`;
-}
-
-function renderHighlightedCode(text: string, language: string, highlighter: Highlighter): string {
-  const isKnown = Boolean(language && highlighter.getLanguage(language));
-  if (text.length > (isKnown ? HIGHLIGHT_LIMIT : GUESS_LIMIT)) return renderPlainCode(text, language);
-  try {
-    const { value } = isKnown
-      ? highlighter.highlight(text, { language, ignoreIllegals: true })
-      : highlighter.highlightAuto(text);
-    const name = isKnown ? ` language-${escapeAttribute(language)}` : "";
-    return `<pre><code class="hljs${name}">${value}</code></pre>`;
-  } catch {
-    return renderPlainCode(text, language);
-  }
+function renderColouredCode(text: string, language: string, isComplete: boolean): string {
+  const colours = isComplete ? knownColours({ text, language }) : null;
+  const name = language && !colours?.isGuess ? `language-${language}` : "";
+  const classes = [colours && "hljs", name].filter(Boolean).join(" ");
+  const described = classes ? ` class="${escapeAttribute(classes)}"` : "";
+  return `<pre><code${described}>${colours?.markup ?? escapeHtml(text)}</code></pre>`;
 }
 
 function diffLineKind(line: string): string {

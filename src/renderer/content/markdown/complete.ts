@@ -1,9 +1,10 @@
+import { colourCode } from "./code-colours.ts";
 import { renderMermaidBlocks } from "./diagrams.ts";
 import { enhanceRenderedMarkdown } from "./enhance.ts";
-import { beginRender, renderOrShowPlain } from "./host.ts";
-import { codeHighlighter, type Library, mathRenderer } from "./libraries.ts";
+import { beginRender, pageTurn, renderOrShowPlain } from "./host.ts";
+import { mathRenderer } from "./libraries.ts";
 import { hasFormulas } from "./math.ts";
-import { patchChildren } from "./patch.ts";
+import { PART_LENGTH, patchPart } from "./parts.ts";
 import { type MarkdownOptions, parseMarkdown } from "./render.ts";
 import { splitMarkdown } from "./stream-prefix.ts";
 
@@ -14,9 +15,8 @@ export interface FinalOptions extends MarkdownOptions {
 
 /** How long a render may hold up the page before it gets a turn. */
 const SLICE_MS = 30;
-const PIECE_LENGTH = 6_000;
-
-const pageTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
+/** The same where the text can be read already. */
+const UPGRADE_SLICE_MS = 8;
 
 /** The text that each host shows, or begins to show. */
 const shownTexts = new WeakMap<HTMLElement, string>();
@@ -28,39 +28,28 @@ async function show(
   { basePath = "", finish }: FinalOptions,
   isCurrent: () => boolean,
 ): Promise<void> {
-  const tools = { basePath, highlighter: codeHighlighter.loaded, math: mathRenderer.loaded };
+  const tools = { basePath, isComplete: true, math: mathRenderer.loaded };
   const isUpgrade = host.dataset.streamMode === "rendered" || shownTexts.get(host) === text;
   delete host.dataset.streamMode;
   shownTexts.set(host, text);
-  const pieces = splitMarkdown(text, PIECE_LENGTH);
-  if (pieces.length > 1 && !isUpgrade) host.replaceChildren();
-  let nodes = 0;
-  let end = performance.now() + SLICE_MS;
-  for (const [index, piece] of pieces.entries()) {
+  const sliceMs = isUpgrade ? UPGRADE_SLICE_MS : SLICE_MS;
+  const parts = splitMarkdown(text, PART_LENGTH);
+  if (parts.length > 1 && !isUpgrade) host.replaceChildren();
+  let end = performance.now() + sliceMs;
+  for (const [index, part] of parts.entries()) {
     if (performance.now() > end) {
       await pageTurn();
       if (!isCurrent()) return;
-      end = performance.now() + SLICE_MS;
+      end = performance.now() + sliceMs;
     }
     const isRendered = renderOrShowPlain(host, text, () => {
-      const tree = parseMarkdown(piece, tools);
+      const tree = parseMarkdown(part, tools);
       enhanceRenderedMarkdown(tree, host, { isComplete: true });
       finish?.(tree);
-      const fresh = [...tree.childNodes];
-      patchChildren(host, fresh, { from: nodes, isEnd: index === pieces.length - 1 });
-      nodes += fresh.length;
+      patchPart(host, index, [...tree.childNodes], { isLast: index === parts.length - 1 });
     });
     if (!isRendered) return;
   }
-}
-
-/** The libraries that would show more of the host's text and are not loaded yet. */
-function missingLibraries(host: HTMLElement, text: string): Library<unknown>[] {
-  const missing: Library<unknown>[] = [];
-  if (!codeHighlighter.loaded && host.querySelector(".markdown-code-frame > pre:not(.markdown-diff)"))
-    missing.push(codeHighlighter);
-  if (!mathRenderer.loaded && hasFormulas(text)) missing.push(mathRenderer);
-  return missing;
 }
 
 /**
@@ -77,11 +66,11 @@ export async function renderMarkdownFinal(
   await show(host, text, options, isCurrent);
   if (!isCurrent()) return;
   const drawn = renderMermaidBlocks(host);
-  const loaded = await Promise.all(missingLibraries(host, text).map((library) => library.load()));
-  if (loaded.some((library) => library !== null)) {
-    // Many answers may have waited for the same library: each gets a turn of its own.
+  if (!mathRenderer.loaded && hasFormulas(text) && (await mathRenderer.load())) {
+    // Many answers may have waited for the library: each gets a turn of its own.
     await pageTurn();
     if (isCurrent()) await show(host, text, options, isCurrent);
   }
+  if (isCurrent()) await colourCode(host, isCurrent);
   await drawn;
 }

@@ -1,3 +1,4 @@
+import { t } from "../../base/index.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
 import { listenToHost } from "./host-events.ts";
@@ -20,9 +21,13 @@ export function enhanceRenderedMarkdown(
   autolinkLocalFilePaths(tree);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";
-  for (const image of tree.querySelectorAll<HTMLElement>("img.markdown-image")) image.tabIndex = 0;
+  for (const image of tree.querySelectorAll<HTMLElement>("img.markdown-image")) {
+    image.tabIndex = 0;
+    image.role = "button";
+  }
   for (const checkbox of tree.querySelectorAll<HTMLInputElement>(CHECKBOXES)) {
     checkbox.disabled = true;
+    checkbox.ariaLabel = t("markdown.task");
     checkbox.closest("li")?.classList.add("markdown-task-list-item");
   }
   frameCode(tree, options.isComplete);

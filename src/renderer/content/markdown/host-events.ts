@@ -41,8 +41,10 @@ function onClick(target: Element, event: Event): void {
 }
 
 function onKey(target: Element, event: Event): void {
-  if (event instanceof KeyboardEvent && event.key === "Enter" && target instanceof HTMLImageElement)
-    target.click();
+  if (!(event instanceof KeyboardEvent && target instanceof HTMLImageElement)) return;
+  if (event.key !== "Enter" && event.key !== " ") return;
+  event.preventDefault();
+  target.click();
 }
 
 /** Links to the web are left to the window, which opens them in the browser. */

@@ -24,3 +24,6 @@ export function renderOrShowPlain(host: HTMLElement, text: string, render: () =>
     return false;
   }
 }
+
+/** Lets the page do whatever else there is to do. */
+export const pageTurn = () => new Promise<void>((resolve) => setTimeout(resolve));

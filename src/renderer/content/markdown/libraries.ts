@@ -1,4 +1,3 @@
-import type { HLJSApi } from "highlight.js";
 import type { MathRenderer } from "./math.ts";
 
 /** A library that only some answers need. It is loaded once; one that cannot be loaded is done without. */
@@ -30,13 +29,6 @@ function createLibrary<Type>(name: string, load: () => Promise<Type>): Library<T
     },
   };
 }
-
-export type Highlighter = Pick<HLJSApi, "highlight" | "highlightAuto" | "getLanguage">;
-
-export const codeHighlighter = createLibrary<Highlighter>("The code highlighter", async () => {
-  const { default: highlighter } = await import("highlight.js/lib/common");
-  return highlighter;
-});
 
 export const mathRenderer = createLibrary<MathRenderer>("The math renderer", async () => {
   const [{ default: katex }] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")]);

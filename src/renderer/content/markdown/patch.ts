@@ -1,25 +1,25 @@
 import morphdom from "morphdom";
 
 /**
- * Makes the children of a host, from one of them on, equal to new ones. What is equal already stays as it is:
- * it is neither painted nor loaded again, and a selection in it holds. At the end, what is left over goes.
+ * Makes the children of a host, from one of them on, equal to new ones; all up to `until`, or to the end. What is
+ * equal already stays as it is: it is neither painted nor loaded again, and a selection in it holds.
  */
 export function patchChildren(
   host: HTMLElement,
   fresh: readonly ChildNode[],
-  { from, isEnd }: { from: number; isEnd: boolean },
+  { from, until }: { from: number; until: ChildNode | null },
 ): void {
   let present = host.childNodes[from] ?? null;
   for (const node of fresh) {
-    if (!present) {
-      host.append(node);
+    if (!present || present === until) {
+      host.insertBefore(node, until);
       continue;
     }
     const next: ChildNode | null = present.nextSibling;
     patchNode(present, node);
     present = next;
   }
-  while (isEnd && present) {
+  while (present && present !== until) {
     const next: ChildNode | null = present.nextSibling;
     present.remove();
     present = next;

@@ -3,12 +3,12 @@ import {
   linkAddress,
   localFilePathFromUrl,
   localMediaUrlFromPath,
+  markSpacedPaths,
   resolveRelativeLocalPath,
   sanitizeUrl,
 } from "./addresses.ts";
 import { renderCode } from "./code-blocks.ts";
 import { escapeAttribute, escapeHtml } from "./escape.ts";
-import type { Highlighter } from "./libraries.ts";
 import { type MathRenderer, renderMathBlocks } from "./math.ts";
 import { sanitizeMarkdownHtml } from "./sanitize.ts";
 import { repairMarkdownTables } from "./tables.ts";
@@ -20,7 +20,8 @@ export interface MarkdownOptions {
 
 export interface MarkdownTools {
   basePath: string;
-  highlighter: Highlighter | null;
+  /** The text does not grow any more. */
+  isComplete: boolean;
   math: MathRenderer | null;
 }
 
@@ -37,9 +38,9 @@ const attributes = (values: Record<string, string | null | undefined>): string =
     .map(([name, value]) => (value ? ` ${name}="${escapeAttribute(value)}"` : ""))
     .join("");
 
-function createMarkdownRenderer({ basePath, highlighter }: MarkdownTools): RendererObject {
+function createMarkdownRenderer({ basePath, isComplete }: MarkdownTools): RendererObject {
   return {
-    code: ({ text, lang }) => renderCode(text, lang, highlighter),
+    code: ({ text, lang }) => renderCode(text, lang, isComplete),
     table(token) {
       return `<div class="markdown-table">${Renderer.prototype.table.call(this, token)}</div>\n`;
     },
@@ -76,6 +77,6 @@ function createMarkdownRenderer({ basePath, highlighter }: MarkdownTools): Rende
 /** Markdown as elements that are safe to put into the page. */
 export function parseMarkdown(text: string, tools: MarkdownTools): DocumentFragment {
   const parser = new Marked({ gfm: true, breaks: false, renderer: createMarkdownRenderer(tools) });
-  const prepared = renderMathBlocks(repairMarkdownTables(text), tools.math);
+  const prepared = renderMathBlocks(repairMarkdownTables(markSpacedPaths(text)), tools.math);
   return sanitizeMarkdownHtml(parser.parse(prepared, { async: false }));
 }

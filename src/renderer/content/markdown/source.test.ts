@@ -8,7 +8,7 @@ import {
 } from "./addresses.ts";
 import { renderMathBlocks } from "./math.ts";
 import { isMermaidCode, sanitizeMermaidSource } from "./mermaid-detect.ts";
-import { splitMarkdown, stableStreamPrefix } from "./stream-prefix.ts";
+import { partText, splitMarkdown } from "./stream-prefix.ts";
 import { repairMarkdownTables } from "./tables.ts";
 
 test.each([
@@ -60,7 +60,7 @@ test.each([
   ["after a list", "- a\n\n- b\n\nnext\nline", "- a\n\n- b\n\n"],
   ["not within an open element", "<details>\n\ntext\n\n", ""],
 ])("a growing text is settled: %s", (_name, text, settled) => {
-  expect(stableStreamPrefix(text)).toBe(settled);
+  expect(partText(text, 1000)).toEqual({ closed: [], settled, open: text.slice(settled.length) });
 });
 
 test("a long text is parted without loss, and links keep their addresses", () => {

@@ -43,25 +43,41 @@ function settledEnds(text: string): number[] {
   return ends;
 }
 
-/** The part of a growing text that no later text can change. */
-export const stableStreamPrefix = (text: string): string => text.slice(0, settledEnds(text).at(-1) ?? 0);
+/** A text in parts of about one length, each of which is rendered as it would be in the whole. */
+export interface PartedText {
+  /** The parts that are complete. */
+  readonly closed: string[];
+  /** The beginning of the last part, as far as no later text can change it. */
+  readonly settled: string;
+  /** What may still change. */
+  readonly open: string;
+}
+
+/** Parts a text that goes on where a part holds `begun` characters already. */
+export function partText(text: string, length: number, begun = 0): PartedText {
+  const closed: string[] = [];
+  let start = 0;
+  let settledTo = 0;
+  for (const end of settledEnds(text)) {
+    settledTo = end;
+    if (end - start + (closed.length === 0 ? begun : 0) < length) continue;
+    closed.push(text.slice(start, end));
+    start = end;
+  }
+  return { closed, settled: text.slice(start, settledTo), open: text.slice(settledTo) };
+}
 
 const LINK_DEFINITION = /^ {0,3}\[[^\]\n]+\]:[ \t]*\S.*$/gm;
 
 /**
- * Parts a text into pieces of about this length that can be rendered one by one. What explains a link may stand
- * anywhere in the text, so each piece gets all of it.
+ * The parts of a complete text, to be rendered one by one. What explains a link may stand anywhere in the text, so
+ * each part gets all of it.
  */
 export function splitMarkdown(text: string, length: number): string[] {
   if (text.length <= length) return [text];
-  const pieces: string[] = [];
-  let start = 0;
-  for (const end of settledEnds(text)) {
-    if (end - start < length) continue;
-    pieces.push(text.slice(start, end));
-    start = end;
-  }
-  pieces.push(text.slice(start));
+  const { closed, settled, open } = partText(text, length);
+  const last = settled + open;
+  const parts = last ? [...closed, last] : closed;
   const definitions = text.match(LINK_DEFINITION);
-  return definitions ? pieces.map((piece) => `${piece}\n\n${definitions.join("\n")}`) : pieces;
+  return definitions ? parts.map((part) => `${part}\n\n${definitions.join("\n")}`) : parts;
 }

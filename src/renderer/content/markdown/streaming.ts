@@ -1,15 +1,20 @@
+import { prepareColours } from "./code-colours.ts";
 import { enhanceRenderedMarkdown } from "./enhance.ts";
 import { beginRender, renderOrShowPlain } from "./host.ts";
-import { codeHighlighter, mathRenderer } from "./libraries.ts";
+import { mathRenderer } from "./libraries.ts";
 import { hasFormulas } from "./math.ts";
-import { patchChildren } from "./patch.ts";
+import { PART_LENGTH, partHolder, patchPart } from "./parts.ts";
 import { type MarkdownOptions, parseMarkdown } from "./render.ts";
-import { stableStreamPrefix } from "./stream-prefix.ts";
+import { partText } from "./stream-prefix.ts";
 import { completeGrowingTable } from "./tables.ts";
 
-/** The settled beginning of a growing text, and the host's first children that show it. */
+/** The settled beginning of a growing text, and where the host shows its end. */
 interface Settled {
   text: string;
+  /** The part of the host that grows, and how much of the text is in it. */
+  part: number;
+  length: number;
+  /** The first nodes of that part show it. */
   nodes: number;
   last: ChildNode | null;
   /** What it was rendered with. */
@@ -28,9 +33,12 @@ function settledPart(host: HTMLElement, text: string, start: Settled): Settled {
     known.basePath === start.basePath &&
     // Formulas that were settled before they could be drawn are drawn now.
     (known.hasMath === start.hasMath || !hasFormulas(known.text)) &&
-    (host.childNodes[known.nodes - 1] ?? null) === known.last;
+    lastNodeOf(host, known) === known.last;
   return isUsable ? known : start;
 }
+
+const lastNodeOf = (host: HTMLElement, { part, nodes }: Settled): ChildNode | null =>
+  partHolder(host, part)?.childNodes[nodes - 1] ?? null;
 
 /**
  * Renders a text that still grows; call it with the whole text each time. Only what is not settled yet is parsed
@@ -44,30 +52,40 @@ export function renderStreamingMarkdown(
   if (!host || !text) return;
   beginRender(host);
   renderOrShowPlain(host, text, () => {
-    const tools = { basePath, highlighter: null, math: mathRenderer.loaded };
+    const tools = { basePath, isComplete: false, math: mathRenderer.loaded };
     const nodesOf = (part: string): ChildNode[] => {
       if (!part) return [];
       const tree = parseMarkdown(part, tools);
       enhanceRenderedMarkdown(tree, host, { isComplete: false });
       return [...tree.childNodes];
     };
-    const start = { text: "", nodes: 0, last: null, basePath, hasMath: tools.math !== null };
-    const before = settledPart(host, text, start);
-    const rest = text.slice(before.text.length);
-    const prefix = stableStreamPrefix(rest);
-    const settled = nodesOf(prefix);
-    const tail = completeGrowingTable(rest.slice(prefix.length));
-    patchChildren(host, [...settled, ...nodesOf(tail)], { from: before.nodes, isEnd: true });
-    const nodes = before.nodes + settled.length;
-    const last = host.childNodes[nodes - 1] ?? null;
-    settledParts.set(host, { ...start, text: before.text + prefix, nodes, last });
+    const start = {
+      text: "",
+      part: 0,
+      length: 0,
+      nodes: 0,
+      last: null,
+      basePath,
+      hasMath: tools.math !== null,
+    };
+    const shown = { ...settledPart(host, text, start), hasMath: start.hasMath };
+    const rest = text.slice(shown.text.length);
+    const { closed, settled, open } = partText(rest, PART_LENGTH, shown.length);
+    for (const part of closed) {
+      patchPart(host, shown.part, nodesOf(part), { from: shown.nodes, isLast: false });
+      Object.assign(shown, { part: shown.part + 1, length: 0, nodes: 0 });
+    }
+    const fresh = nodesOf(settled);
+    const tail = nodesOf(completeGrowingTable(open));
+    patchPart(host, shown.part, [...fresh, ...tail], { from: shown.nodes, isLast: true });
+    shown.text = text.slice(0, text.length - open.length);
+    shown.length += settled.length;
+    shown.nodes += fresh.length;
+    shown.last = lastNodeOf(host, shown);
+    settledParts.set(host, shown);
     host.dataset.streamMode = "rendered";
-    loadAhead(rest);
+    // What the finished answer will need begins to load.
+    if (rest.includes("```")) prepareColours();
+    if (!mathRenderer.loaded && hasFormulas(rest)) void mathRenderer.load();
   });
-}
-
-/** Begins to load what the finished answer will need, without waiting for it. */
-function loadAhead(text: string): void {
-  if (!codeHighlighter.loaded && text.includes("```")) void codeHighlighter.load();
-  if (!mathRenderer.loaded && hasFormulas(text)) void mathRenderer.load();
 }

@@ -26,6 +26,8 @@ interface LoadedPages {
 type IsCurrent = () => boolean;
 
 const loaded = new Map<string, LoadedPages>();
+/** How long a conversation was, and how much of it was here then. */
+const counted = new Map<string, { total: number; known: number }>();
 /** Conversations whose next older page is on its way. */
 const loadingOlder = new Set<string>();
 
@@ -129,7 +131,15 @@ export async function replaceConversation(
 function takeOver(sessionId: string, messages: readonly ShownMessage[], total: number): void {
   runtimeStore.syncCommittedMessages(sessionId, messages);
   if (store.get("activeSessionId") === sessionId) store.set("conversation", messages);
+  counted.set(sessionId, { total, known: messages.length });
   countMessages(sessionId, total);
+}
+
+/** Counts what was said since the conversation was loaded. */
+export function countNewMessages(sessionId: string): void {
+  const count = counted.get(sessionId);
+  const added = count ? messagesOf(sessionId).length - count.known : 0;
+  if (count && added > 0) countMessages(sessionId, count.total + added);
 }
 
 /** The tree shows how long the whole conversation is, not how much of it is loaded. */

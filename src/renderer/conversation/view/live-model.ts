@@ -22,6 +22,8 @@ export function runtimeVisualSig(session: RuntimeSession): string {
     liveTurn.thinkingText.length,
     liveTurn.activityLabel,
     liveTurn.timeline.length,
+    // A notice that tells how far the work is takes the place of the one before it.
+    liveTurn.timeline.findLast(({ kind }) => kind === "notice")?.ts,
     [...liveTurn.tools.values()].map(({ id, status }) => `${id}:${status}`).join(","),
     [...liveTurn.subagents.values()].map(subagentSig).join(","),
     liveTurn.permissions.size,

@@ -34,7 +34,9 @@ import {
   showSessionMessages,
 } from "./session-panels.ts";
 
-const LIVE_RENDER_THROTTLE_MS = 150;
+/** A running turn is drawn at most this often, and three quarters of the time are left to all else. */
+const LIVE_RENDER_PACE_MS = 45;
+const REST_PER_DRAW = 4;
 
 export interface RenderConversationOptions {
   /** Brings the panel in line with the messages whatever was drawn before; what looks the same stays. */
@@ -118,17 +120,24 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
   if (follows) scrollToBottomAfterLayout(panel, true);
 }
 
-/** The same, but at most once in a while as long as an answer streams. */
+/** The same, but as long as an answer streams at an even pace; its first change is drawn at once. */
 export function renderRuntimeForSession(sessionId: string): void {
   const view = peekSessionView(sessionId);
   if (!view || !shouldThrottleLiveRender(runtimeStore.getRuntimeSession(sessionId))) {
     renderRuntimeSession(sessionId);
     return;
   }
-  view.liveTimer ??= setTimeout(() => {
+  if (view.liveTimer !== undefined) return;
+  const draw = () => {
     view.liveTimer = undefined;
+    const from = performance.now();
     renderRuntimeSession(sessionId);
-  }, LIVE_RENDER_THROTTLE_MS);
+    const took = performance.now() - from;
+    view.nextLiveDraw = from + Math.max(LIVE_RENDER_PACE_MS, REST_PER_DRAW * took);
+  };
+  const wait = view.nextLiveDraw - performance.now();
+  if (wait <= 0) draw();
+  else view.liveTimer = setTimeout(draw, wait);
 }
 
 function drawLiveTurn(view: SessionView, session: RuntimeSession): void {

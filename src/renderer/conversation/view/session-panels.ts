@@ -3,6 +3,7 @@ import {
   $,
   bindPanelScroll,
   el,
+  followGrowth,
   isNearBottom,
   isUserScrollDetached,
   revealScrollIntent,
@@ -44,6 +45,8 @@ export interface SessionView {
   /** How the conversation looked when it was drawn last; null when it has to be drawn whatever it looks like. */
   visualSig: string | null;
   liveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** When the running turn may be drawn again. */
+  nextLiveDraw: number;
   /** The older messages that are on their way; null when none are. */
   olderLoad: Promise<boolean> | null;
   /** The offset as last seen while the panel was on screen. */
@@ -77,8 +80,14 @@ export function ensurePanel(sessionId: string): SessionView | null {
     "aria-hidden": "true",
     // For those who scroll by keyboard.
     tabindex: "0",
+    role: "region",
+    "aria-label": t("message.list"),
   });
-  const list = el("div", "messages runtime-messages", { role: "log", "aria-label": t("message.list") });
+  const list = el("div", "messages runtime-messages", {
+    role: "log",
+    // An answer is read out when it is complete, not piece by piece with every tick of its clock.
+    "aria-live": "off",
+  });
   panel.append(list);
   stack.append(panel);
   const view: SessionView = {
@@ -91,11 +100,13 @@ export function ensurePanel(sessionId: string): SessionView | null {
     drawing: null,
     visualSig: null,
     liveTimer: undefined,
+    nextLiveDraw: 0,
     olderLoad: null,
     savedScrollTop: null,
   };
   sessionViews.set(sessionId, view);
   bindPanelScroll(panel);
+  followGrowth(panel, list);
   panel.addEventListener("scroll", () => handleScroll(view), { passive: true });
   return view;
 }

@@ -1,6 +1,7 @@
 import { $, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
+import { hasPendingUserQuestion } from "./user-question.ts";
 
 /** Brings the composer and the stop button in step with what the conversation on screen is at. */
 export function syncComposerForActiveSession(): void {
@@ -19,6 +20,7 @@ export function syncComposerForActiveSession(): void {
 
 function placeholderOf(running: string | null): string {
   if (!running) return "composer.placeholder";
+  if (hasPendingUserQuestion(running)) return "composer.placeholderQuestion";
   return runtimeStore.canInterrupt(running) ? "composer.placeholderBusy" : "composer.placeholderWaiting";
 }
 

@@ -2,6 +2,7 @@ import type { RuntimeEventBatch } from "../../../shared/runtime-events/index.ts"
 import { client, showToast, store, t } from "../../base/index.ts";
 import { addDiffEntry, onDiffEntriesChange } from "../../live-turn/changes/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
+import { countNewMessages } from "../chrome/conversation-pages.ts";
 import { applySessionSwitch } from "../chrome/session-switch.ts";
 import { refreshState } from "../chrome/state-refresh.ts";
 import { pageParts } from "../page-parts.ts";
@@ -41,6 +42,7 @@ function showRuntimeChange(): void {
   const sessionId = store.get("activeSessionId");
   if (sessionId && hasSessionView(sessionId)) {
     renderRuntimeForSession(sessionId);
+    countNewMessages(sessionId);
     // Without a turn on screen, a message that begins or ends to wait changes nothing that is drawn above.
     const queue = runtimeStore.peekRuntimeSession(sessionId)?.queue;
     if (queue !== shownQueue) syncComposerForActiveSession();

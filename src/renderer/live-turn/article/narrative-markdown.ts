@@ -1,13 +1,24 @@
 import { renderMarkdownFinal, renderStreamingMarkdown } from "../../content/index.ts";
 
+/*
+ * Models send their words in bursts, and a busy page gets many bursts at once. A reader sees them flow: what came
+ * together is shown over a few frames, the more of it the faster, so that the page is never far behind.
+ */
+
 /** A growing answer is drawn at most this often. */
-const PACE_MS = 120;
+const PACE_MS = 30;
+/** Characters that may appear at once; of a longer text that waits, a share does. */
+const FEW = 30;
+const SHARE = 1 / 3;
+/** Drawing more would hold up the page. */
+const MOST = 2_000;
+/** A word appears whole, unless the language writes none apart. */
+const REST_OF_WORD = /^\S{0,20}/u;
 
 interface Drawing {
   text: string;
   isWhole: boolean;
-  drawnAt: number;
-  /** The newest text, while it waits for its time. */
+  /** The newest text. */
   waiting: string;
   timer: ReturnType<typeof setTimeout> | undefined;
 }
@@ -17,13 +28,7 @@ const drawings = new WeakMap<HTMLElement, Drawing>();
 function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
-  const drawing = {
-    text: "",
-    isWhole: false,
-    drawnAt: Number.NEGATIVE_INFINITY,
-    waiting: "",
-    timer: undefined,
-  };
+  const drawing = { text: "", isWhole: false, waiting: "", timer: undefined };
   drawings.set(element, drawing);
   return drawing;
 }
@@ -50,17 +55,30 @@ export function scheduleNarrativeMarkdown(
     return;
   }
   drawing.waiting = text;
-  if (drawing.timer !== undefined) return;
-  const wait = drawing.drawnAt + PACE_MS - performance.now();
-  if (wait <= 0) drawGrowing(element, drawing);
-  else drawing.timer = setTimeout(() => drawGrowing(element, drawing), wait);
+  if (drawing.timer === undefined) drawGrowing(element, drawing);
 }
 
 function drawGrowing(element: HTMLElement, drawing: Drawing): void {
-  const { waiting: text } = drawing;
+  const { waiting, text: shown } = drawing;
   drawing.timer = undefined;
-  if (!text || text === drawing.text) return;
+  if (!waiting || waiting === shown) return;
+  const text = nextText(shown, waiting);
   Object.assign(drawing, { text, isWhole: false });
+  const from = performance.now();
   renderStreamingMarkdown(element, text);
-  drawing.drawnAt = performance.now();
+  // A part that is costly to draw, as a very long table, leaves the page time for all else.
+  const pace = Math.max(PACE_MS, 4 * (performance.now() - from));
+  drawing.timer = setTimeout(() => drawGrowing(element, drawing), pace);
+}
+
+/** How much of a growing text is shown after what is shown now. */
+export function nextText(shown: string, whole: string): string {
+  const start = whole.startsWith(shown) ? shown.length : 0;
+  const waiting = whole.length - start;
+  // What was said before the answer came on screen does not flow in once more.
+  const step = start === 0 ? MOST : Math.min(MOST, Math.max(FEW, Math.ceil(waiting * SHARE)));
+  if (step >= waiting) return whole;
+  const end = start + step;
+  const rest = REST_OF_WORD.exec(whole.slice(end, end + 40))?.[0] ?? "";
+  return whole.slice(0, end + rest.length);
 }

@@ -1,3 +1,4 @@
+import { announce } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { buildTurnViewModel, type SlotContext, type TurnSlots, type TurnViewModel } from "../view/index.ts";
 import { renderTurnArtifacts } from "./artifacts.ts";
@@ -38,8 +39,10 @@ export function createTurnArticles(slots: TurnSlots): TurnArticles {
     renderLiveTurnArticle(article, turn, { sessionId, failed = false, sealed: isAskedSealed = false }) {
       const sealed = turn.final !== null || isAskedSealed;
       const view = buildTurnViewModel(turn, { sealed });
+      const hasJustEnded = sealed && article.isConnected && article.classList.contains("is-live");
       syncTurnArticleFrame(slots, article, turn, view, { failed, sealed });
       renderTurnArticleSlots(slots, article, turn, view, { sessionId, sealed });
+      if (hasJustEnded) announceAnswer(article);
     },
 
     renderSealedTurnArticle(turn, failed = false, sessionId = "") {
@@ -53,6 +56,16 @@ export function createTurnArticles(slots: TurnSlots): TurnArticles {
       refreshLiveTurnStatusDisplay(slots, article, turn, context),
   };
   return articles;
+}
+
+/** Long enough to know whether to read on. */
+const LONGEST_ANNOUNCEMENT = 1000;
+
+/** Of the conversation on screen only: the tree shows how others ended. */
+function announceAnswer(article: HTMLElement): void {
+  const words = slotHost(article, "narrative")?.textContent?.trim() ?? "";
+  if (words && article.checkVisibility({ contentVisibilityAuto: false, visibilityProperty: true }))
+    announce(words.slice(0, LONGEST_ANNOUNCEMENT));
 }
 
 function renderTurnArticleSlots(

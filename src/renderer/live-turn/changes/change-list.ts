@@ -13,6 +13,8 @@ export interface InlineDiff {
   moreLines: number;
 }
 
+export type ShownDiff = Pick<FileDiff, "turnId" | "toolId" | "filePath" | "fileName" | "diff">;
+
 /** What one turn did to one file. */
 interface Change {
   entry: FileDiff;
@@ -86,7 +88,7 @@ export function createChangeList(): ChangeList {
   };
 }
 
-function inlineDiffOf({ turnId, toolId, filePath, fileName, diff }: FileDiff): InlineDiff {
+export function inlineDiffOf({ turnId, toolId, filePath, fileName, diff }: ShownDiff): InlineDiff {
   const lines = diff.slice(0, INLINE_DIFF_LINES);
   return { turnId, toolId, filePath, fileName, lines, moreLines: diff.length - lines.length };
 }

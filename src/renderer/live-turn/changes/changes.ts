@@ -1,7 +1,7 @@
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { type LiveTurn, textOf } from "../model/index.ts";
+import { type LiveTurn, recordsOf, textOf } from "../model/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import { createChangeList } from "./change-list.ts";
+import { createChangeList, type ShownDiff } from "./change-list.ts";
 
 export const changeList = createChangeList();
 
@@ -30,6 +30,22 @@ export function resolveTurnDiffEntries(
       fileName: textOf(change.fileName),
     }));
   return sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
+}
+
+/** What a turn of an earlier start did to each file last, as its record tells it. */
+export function storedDiffs(sessionId: string, turnId: string): ShownDiff[] {
+  const messages = runtimeStore.peekRuntimeSession(sessionId)?.committedMessages ?? [];
+  const record = messages.findLast((message) => message.turnId === turnId && message.record)?.record;
+  return recordsOf(record?.fileChanges).map((change) => ({
+    turnId,
+    toolId: textOf(change.toolId),
+    filePath: textOf(change.filePath),
+    fileName: textOf(change.fileName),
+    diff: recordsOf(change.diff).map((line) => ({
+      type: line.type === "add" || line.type === "del" ? line.type : "ctx",
+      content: textOf(line.content),
+    })),
+  }));
 }
 
 const listeners = new Set<(sessionId: string) => void>();

@@ -1,13 +1,15 @@
 import { cssEscape, el, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import type { InlineDiff } from "./change-list.ts";
-import { changeList } from "./changes.ts";
+import { type InlineDiff, inlineDiffOf } from "./change-list.ts";
+import { changeList, storedDiffs } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
 
 /** Shows under each tool row of the turn what its call did. Rows that were built anew have lost it. */
 export function reapplySessionInlineDiffs(sessionId: string, turnId: string | null): void {
   const turn = turnId ?? runtimeStore.peekRuntimeSession(sessionId)?.turnId;
-  for (const diff of changeList.inlineDiffs(sessionId, turn)) showInlineDiff(sessionId, diff);
+  const seen = changeList.inlineDiffs(sessionId, turn);
+  const diffs = seen.length > 0 || !turn ? seen : storedDiffs(sessionId, turn).map(inlineDiffOf);
+  for (const diff of diffs) showInlineDiff(sessionId, diff);
 }
 
 export function showInlineDiff(sessionId: string, diff: InlineDiff): void {

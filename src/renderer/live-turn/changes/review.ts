@@ -11,12 +11,19 @@ const FULL_MODE = "full";
 /** Takes what a tool has just done to a file. */
 export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   if (!sessionId) return;
-  const entry = { ...diff, sessionId, turnId: diff.turnId || NO_TURN };
+  const entry = { ...withoutNothing(diff), sessionId, turnId: diff.turnId || NO_TURN };
   changeList.add(entry);
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
     if (inline.toolId === entry.toolId) showInlineDiff(sessionId, inline);
   if (store.get("permissionModeId") === FULL_MODE) void acceptFileChange(sessionId, entry.filePath);
   else announceDiffEntries(sessionId);
+}
+
+/** A file that was not there is compared as one empty line. Nobody took that line away. */
+function withoutNothing(diff: FileDiff): FileDiff {
+  const [first, ...lines] = diff.diff;
+  if (diff.status !== "added" || first?.type !== "del" || first.content || diff.stats.dels !== 1) return diff;
+  return { ...diff, diff: lines, stats: { ...diff.stats, dels: 0 } };
 }
 
 /** The file stays as the agent wrote it. Its turn still counts it, and can still be taken back as a whole. */

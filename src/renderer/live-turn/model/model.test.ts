@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import {
-  answerEntries,
   appendTimelineNotice,
   classifyToolCategory,
   getRenderableTimeline,
@@ -27,14 +26,29 @@ test("a sign of life in the middle of an answer does not cut it in two", () => {
   expect(lastTimelineText(turn)).toBe("| a | b |");
   const shown = getRenderableTimeline(turn).map((entry) => (entry.kind === "notice" ? entry.code : entry.id));
   expect(shown).toEqual(["1", "a", "longWait"]);
-  expect(answerEntries([])).toEqual([]);
 
   // While the agent works on, its words stand where they were said; what it ends with is the answer.
   upsertTimelineTool(turn, { id: "b", name: "bash", input: { command: "ls" } }, 0);
   const ids = () => getRenderableTimeline(turn).flatMap((entry) => (entry.kind === "notice" ? [] : entry.id));
-  expect([lastTimelineText(turn), ids()]).toEqual(["", ["1", "a", "2", "3", "b"]]);
-  turn.final = { type: "turn.interrupted", payload: {} };
+  expect([lastTimelineText(turn), ids()]).toEqual(["", ["1", "a", "2", "b"]]);
+  turn.final = { type: "turn.interrupted", payload: {}, ts: 0 };
   expect([lastTimelineText(turn), ids()]).toEqual(["| a | b |", ["1", "a", "b"]]);
+});
+
+test("what was said before the user added to the turn stays, in one piece", () => {
+  const turn = newLiveTurn("t", 0);
+  turn.timeline.push({ ...words("1", "I am wor"), ts: 5 });
+  appendTimelineNotice(turn, { code: "turnSteered", detail: "Also this" }, 1);
+  turn.timeline.push({ ...words("2", "king."), ts: 5 }, { ...words("3", "Both are done."), ts: 9 });
+  expect(lastTimelineText(turn)).toBe("Both are done.");
+  expect(getRenderableTimeline(turn)).toMatchObject([{ text: "I am working." }, { code: "turnSteered" }]);
+
+  // The request to the model broke off, and was made again.
+  turn.timeline = [
+    { ...words("1", "Both a"), ts: 5 },
+    { ...words("2", "Both are done."), ts: 9 },
+  ];
+  expect([lastTimelineText(turn), getRenderableTimeline(turn)]).toEqual(["Both are done.", []]);
 });
 
 test("a refreshed sign of life is the newest entry, and token counts are none", () => {

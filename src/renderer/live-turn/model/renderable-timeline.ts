@@ -10,15 +10,35 @@ import type { LiveTurn } from "./live-turn.ts";
 import { mediaPreviewLabels } from "./tool-model.ts";
 
 /**
- * The entries that make up the answer: the turn's last words. A notice in between, such as the sign of life of a
- * long answer, opens a new entry but does not end the answer; a tool call or a thought does.
+ * Whether two entries are pieces of one text. A notice, such as the sign of life of a long answer, parts the words
+ * around it; the end of their message closes all pieces at the same moment.
  */
-export function answerEntries(timeline: readonly TimelineEntry[]): TextEntry[] {
-  const end = timeline.findLastIndex(({ kind }) => kind === "text");
-  const before = timeline.slice(0, end + 1);
-  const start = before.findLastIndex(({ kind }) => kind === "tool" || kind === "thinking");
-  return before.slice(start + 1).filter((entry) => entry.kind === "text");
+const isOneText = (one: TextEntry, other: TextEntry): boolean =>
+  one.status === other.status && (one.status === "streaming" || one.ts === other.ts);
+
+/** An answer that broke off is given anew from its beginning, and what there was of it is in the way. */
+const isBegunAnew = ({ text }: TextEntry, next: TextEntry): boolean =>
+  next.text.startsWith(text) || text.startsWith(next.text);
+
+/** The timeline with each text in one piece, in the place where it began. */
+function joinTexts(timeline: readonly TimelineEntry[]): TimelineEntry[] {
+  const joined: TimelineEntry[] = [];
+  for (const entry of timeline) {
+    const place = joined.findLastIndex(({ kind }) => kind !== "notice");
+    const before = joined[place];
+    if (entry.kind !== "text" || before?.kind !== "text") joined.push(entry);
+    else if (isOneText(before, entry)) joined[place] = { ...before, text: before.text + entry.text };
+    else {
+      if (place === joined.length - 1 && isBegunAnew(before, entry)) joined.pop();
+      joined.push(entry);
+    }
+  }
+  return joined;
 }
+
+/** The turn's last words make up its answer. */
+const answerOf = (timeline: readonly TimelineEntry[]): TextEntry | undefined =>
+  timeline.findLast((entry) => entry.kind === "text");
 
 /** What the agent said before the step that it is at stands above that step, like all that it did in that order. */
 function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
@@ -31,13 +51,9 @@ function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">)
  * said anything.
  */
 export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): string | null {
-  const entries = answerEntries(turn.timeline);
-  if (entries.length === 0) return null;
-  if (isBackAtWork(turn)) return "";
-  return entries
-    .map(({ text }) => text)
-    .join("")
-    .trim();
+  const answer = answerOf(joinTexts(turn.timeline));
+  if (!answer) return null;
+  return isBackAtWork(turn) ? "" : answer.text.trim();
 }
 
 /** A turn that failed tells why in the answer's place. What the agent had said by then stays with its work. */
@@ -50,10 +66,10 @@ function isAnswerReplaced(turn: LiveTurn): boolean {
 export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
   const timeline =
     turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
-  const isWork = isAnswerReplaced(turn) || isBackAtWork(turn);
-  const answer = new Set<TimelineEntry>(isWork ? [] : answerEntries(timeline));
-  return timeline.filter((entry) => {
-    if (entry.kind === "text") return !answer.has(entry) && entry.text.trim() !== "";
+  const texts = joinTexts(timeline);
+  const answer = isAnswerReplaced(turn) || isBackAtWork(turn) ? undefined : answerOf(texts);
+  return texts.filter((entry) => {
+    if (entry.kind === "text") return entry !== answer && entry.text.trim() !== "";
     return entry.kind !== "notice" || isShown(entry);
   });
 }

@@ -11,9 +11,10 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ...labelsOf(TOOL_INPUT_KEYS.oldText, "tool.field.oldString"),
   ...labelsOf(TOOL_INPUT_KEYS.newText, "tool.field.newString"),
   ...labelsOf(TOOL_INPUT_KEYS.command, "tool.field.command"),
-  ...["content", "pattern", "query", "url", "offset", "limit", "edits"].map(
-    (key) => [key, `tool.field.${key}`] as const,
-  ),
+  ...[
+    ...["content", "pattern", "query", "url", "offset", "limit", "edits"],
+    ...["description", "prompt", "timeout"],
+  ].map((key) => [key, `tool.field.${key}`] as const),
 ]);
 
 /** Fields in which people and models write prose. */

@@ -31,7 +31,7 @@ test("rows name the file as the engine does, and open to what the call was given
     const result = { content: "short", truncated: true, fullText: "short and long" };
     base.show(base.turnWith([base.tool("a", "edit", { input, result })]));
   });
-  expect(await line("a").innerText()).toContain("Edit\nplan.md");
+  expect(await line("a").innerText()).toContain("Edited\nplan.md");
   expect(await row("a").getAttribute("data-tool-file-path")).toBe("/work/plan.md");
   expect(await row("a").locator("pre").count()).toBe(0);
   await line("a").click();
@@ -69,8 +69,9 @@ test("a running turn changes in place, and what was opened stays open when its s
   expect(await row("a").locator(".assistant-tool-result").textContent()).toBe("plan.md");
   expect(await row("a").evaluate((element, before) => element === before, marked)).toBe(true);
   expect(await row("a").evaluate((element) => element.hasAttribute("open"))).toBe(true);
-  expect(await slot().innerText()).toBe("Thought 2 times, 8 s in all\n2 steps");
+  expect(await slot().innerText()).toBe("2 steps");
   await page.getByText("2 steps").click();
+  expect(await slot().innerText()).toContain("Thought 2 times, 8 s in all");
   expect(await row("a").locator(".assistant-tool-result").isVisible()).toBe(true);
 });
 
@@ -149,7 +150,7 @@ test("reverting a turn says what it did, and only that", async () => {
     });
   });
   await revert();
-  await told("somebody has changed them since: /work/plan.md");
+  await told("somebody has changed them since: plan.md");
 
   await inPage(({ answers }) => {
     const results = [{ filePath: "/work/plan.md", ok: true }];

@@ -7,12 +7,19 @@ import { processStructureSignature } from "./model/signature.ts";
 import { commitProcessDom, patchLiveProcessDom } from "./section-parts.ts";
 import { renderProcessTimeline } from "./timeline-parts.ts";
 
+const WORK_FOLDS = ":scope > * > :is(.assistant-process-group, .assistant-subagent-panel)";
+
 /** Shows in the process slot of an article how the agent worked on the turn. */
 export function renderProcess(root: HTMLElement | null, turn: LiveTurn, context: SlotContext): void {
   if (!root) return;
   const { sessionId, sealed } = context;
   const diffEntries = resolveTurnDiffEntries(turn, sessionId);
-  const view = prepareProcessRenderView(turn, sealed, { diffEntries, sessionId });
+  if (!sealed && !root.dataset.watched) {
+    root.dataset.watched = "true";
+    foldEarlierWork(root);
+  }
+  const isWatched = root.dataset.watched === "true";
+  const view = prepareProcessRenderView(turn, sealed, { diffEntries, sessionId, isWatched });
   const parts = view.hasContent ? renderProcessTimeline(view) : [];
   const list = listOf(root);
   const signature = processStructureSignature(view);
@@ -23,6 +30,15 @@ export function renderProcess(root: HTMLElement | null, turn: LiveTurn, context:
   root.dataset.processSig = signature;
   root.dataset.sealed = String(sealed);
   root.hidden = list.childElementCount === 0;
+}
+
+/** With the next turn the reader has moved on: only then does the work on the answers before it fold away. */
+function foldEarlierWork(root: HTMLElement): void {
+  const article = root.closest("article");
+  for (let earlier = article?.previousElementSibling; earlier; earlier = earlier.previousElementSibling) {
+    const work = earlier.querySelector(':scope > [data-role="process"][data-watched="true"]');
+    for (const fold of work?.querySelectorAll<HTMLDetailsElement>(WORK_FOLDS) ?? []) fold.open = false;
+  }
 }
 
 function listOf(root: HTMLElement): HTMLElement {

@@ -67,6 +67,8 @@ async function revert(turn: Turn): Promise<void> {
   showToast(t("timeline.revertTurnDone"), "success");
 }
 
+const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Boolean) ?? filePath;
+
 function failuresByReason(failed: readonly RevertedFile[]): [text: string, files: string][] {
   const isNewer = ({ error }: RevertedFile) => error === "FILE_CHANGED_SINCE";
   const groups: [string, RevertedFile[]][] = [
@@ -75,7 +77,7 @@ function failuresByReason(failed: readonly RevertedFile[]): [text: string, files
   ];
   return groups
     .filter(([, files]) => files.length > 0)
-    .map(([text, files]) => [text, files.map(({ filePath }) => filePath).join(", ")]);
+    .map(([text, files]) => [text, files.map(({ filePath }) => nameOf(filePath)).join(", ")]);
 }
 
 async function undoRevert(turn: Turn): Promise<void> {

@@ -52,7 +52,7 @@ function renderRow(entry: SubagentEntry): HTMLElement {
     ...line("assistant-subagent-current", currentTool(entry)),
     ...line("assistant-subagent-preview", isRunning ? textOf(subagent?.textPreview) : ""),
   );
-  const outcome = isRunning ? "" : normalizeToolResult(result)?.content;
+  const outcome = isRunning ? "" : unwrapped(normalizeToolResult(result)?.content ?? "");
   if (outcome) row.append(el("pre", "assistant-subagent-result", { dir: "auto", textContent: outcome }));
   const transcript = subagentTranscriptTextForView(subagent);
   if (transcript)
@@ -64,6 +64,10 @@ function renderRow(entry: SubagentEntry): HTMLElement {
     );
   return row;
 }
+
+/** The engine hands a sub-agent's answer on in markup that only the model needs. */
+const unwrapped = (outcome: string): string =>
+  /<task_result>([\s\S]*)<\/task_result>/.exec(outcome)?.[1]?.trim() || outcome;
 
 /** What it is at, and with what. The status may say the first already. */
 function phaseLine({ status, subagent }: SubagentEntry, statusText: string): HTMLElement[] {

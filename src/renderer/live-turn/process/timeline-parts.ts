@@ -1,14 +1,15 @@
-import type { NoticeEntry, ThinkingEntry } from "../../../shared/turn/index.ts";
+import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../shared/turn/index.ts";
 import { el } from "../../base/index.ts";
 import { renderChangedFilesGroup, updateChangedFilesGroup } from "./changed-files.ts";
 import { renderInlineTextEntry, updateInlineTextEntry } from "./entries/inline-text.ts";
 import { renderNoticeEntry } from "./entries/notice.ts";
+import { renderQuestionEntry } from "./entries/question.ts";
 import { renderToolGroup, updateToolGroup } from "./entries/read-group.ts";
 import { renderThinkingEntry, renderThinkingStack, updateThinkingEntry } from "./entries/thinking.ts";
 import { renderTodoEntry } from "./entries/todo.ts";
 import { renderToolRow, updateToolRow } from "./entries/tool-row.ts";
 import { createFold, writeFoldText } from "./fold.ts";
-import { isTodoEntry, type ProcessEntry, type ProcessTool } from "./model/entries.ts";
+import { isQuestionEntry, isTodoEntry, type ProcessEntry, type ProcessTool } from "./model/entries.ts";
 import {
   type EntryContext,
   type ProcessRenderView,
@@ -26,12 +27,12 @@ const MANY_STEPS = 30;
 /** What the agent said in passing folds away with its steps. A longer text was written to be read, and stays. */
 const LONGEST_REMARK = 400;
 
-const isRemark = (entry: ProcessEntry): boolean =>
-  entry.kind !== "text" || entry.text.trim().length <= LONGEST_REMARK;
+const isWork = (entry: ProcessEntry): boolean =>
+  entry.kind === "text" ? entry.text.trim().length <= LONGEST_REMARK : !isQuestionEntry(entry);
 
-/** The whole section: sub-agents, what happened in its order, and the files that changed. */
+/** The whole section: what happened in its order, with the sub-agents first, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
-  const { timeline, collapsed, subagents, diffEntries, entryCtx } = view;
+  const { timeline, subagents, diffEntries, entryCtx } = view;
   const panel = () => renderSubagentStatusPanel(subagents, entryCtx.sealed);
   const helpers: SectionPart[] =
     subagents.length > 0
@@ -42,29 +43,72 @@ export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
     build: () => renderChangedFilesGroup(diffEntries, entryCtx),
     update: (element) => updateChangedFilesGroup(element, diffEntries, entryCtx),
   };
-  const isFolded = (entry: ProcessEntry) => collapsed && isRemark(entry);
-  const folded = collapsed ? [...helpers, ...renderEntries(timeline.filter(isFolded), view)] : [];
+  const stretches = stretchesOf(timeline);
   return [
-    ...(folded.length > 0 ? [renderProcessGroup(view, folded)] : []),
-    ...(collapsed ? [] : helpers),
-    ...renderEntries(
-      timeline.filter((entry) => !isFolded(entry)),
-      view,
-    ),
+    ...(stretches.length > 0 ? [] : helpers),
+    ...stretches.flatMap((entries, index) => renderStretch(view, entries, index, index === 0 ? helpers : [])),
     ...(diffEntries.length > 0 ? [changes] : []),
   ];
 }
 
-function renderEntries(entries: readonly ProcessEntry[], view: ProcessRenderView): SectionPart[] {
+/** The work between two things that stay in sight belongs together. */
+function stretchesOf(timeline: readonly ProcessEntry[]): ProcessEntry[][] {
+  const stretches: ProcessEntry[][] = [];
+  for (const entry of timeline) {
+    const latest = stretches.at(-1);
+    if (latest?.every(isWork) && isWork(entry)) latest.push(entry);
+    else stretches.push([entry]);
+  }
+  return stretches;
+}
+
+/** One line stands for itself; several are held together by a line that says how many steps they were. */
+function renderStretch(
+  view: ProcessRenderView,
+  entries: readonly ProcessEntry[],
+  index: number,
+  helpers: readonly SectionPart[],
+): SectionPart[] {
+  const { tools, childToolIds, collapsed, subagents, entryCtx } = view;
+  const parts = [...helpers, ...renderEntries(view, entries, index)];
+  const steps = tools.filter(
+    (tool) => entries.includes(tool) && !shouldSkipProcessTimelineEntry(tool, { childToolIds }),
+  );
+  if (helpers.length > 0) steps.push(...subagents);
+  if (steps.length === 0 || new Set(parts.map(({ key }) => key)).size < 2) return parts;
+  // While a turn runs its notices come and go.
+  const notices = entries.filter(({ kind }) => kind === "notice" && entryCtx.sealed);
+  const text = processGroupSummary(steps, notices);
+  return [
+    {
+      key: `work:${index}`,
+      build() {
+        const body = el("div", "assistant-process-group-body");
+        const group = createFold("assistant-process-group", { text, body });
+        group.open = !collapsed;
+        return group;
+      },
+      update: (element) => writeFoldText(element, text),
+      inside: parts,
+    },
+  ];
+}
+
+function renderEntries(
+  view: ProcessRenderView,
+  entries: readonly ProcessEntry[],
+  index: number,
+): SectionPart[] {
   const { thinking, notices, processTools, collapsed, entryCtx } = view;
   const stack = renderStack(thinking);
-  const byKind =
-    collapsed && processTools.length > MANY_STEPS ? renderGroupedTools(processTools, notices, entryCtx) : null;
+  const tools = processTools.filter((tool) => entries.includes(tool));
+  const isLong = collapsed && tools.length > MANY_STEPS;
+  const byKind = isLong ? renderGroupedTools(tools, index, entryCtx) : null;
   return entries.flatMap((entry) => {
     if (shouldSkipProcessTimelineEntry(entry, view)) return [];
     // These two stand in the place of the first entry that they hold.
     if (shouldRenderThinkingStackForEntry(entry, view)) return [stack];
-    if (byKind && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
+    if (byKind && entry.kind !== "notice" && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
     return renderTimelineEntry(entry, notices, entryCtx);
   });
 }
@@ -89,6 +133,7 @@ function renderTimelineEntry(
         },
       ];
     default:
+      if (entry.kind === "tool" && isQuestionEntry(entry)) return [renderQuestion(entry)];
       if (!isTodoEntry(entry)) return [renderTool(entry, context)];
       // While the turn runs, its plan stands above the composer.
       if (live) return [];
@@ -111,6 +156,12 @@ const renderStack = (thinking: readonly ThinkingEntry[]): SectionPart => ({
   key: "thoughts",
   build: () => renderThinkingStack(thinking),
   inside: thinking.map((entry) => renderThought(entry, false)),
+});
+
+const renderQuestion = (entry: ToolEntry): SectionPart => ({
+  key: `question:${entry.id}`,
+  build: () => renderQuestionEntry(entry),
+  update: (element) => redraw(element, renderQuestionEntry(entry)),
 });
 
 /** Notices have no names: each stands for its place among the others. */
@@ -136,41 +187,24 @@ function renderTool(entry: ProcessTool, context: EntryContext): SectionPart {
   };
 }
 
-/** All that led to the answer of a finished turn, behind one line. */
-function renderProcessGroup(
-  { tools, childToolIds, notices }: ProcessRenderView,
-  inside: readonly SectionPart[],
-): SectionPart {
-  const steps = tools.filter(({ id }) => !childToolIds.has(id));
-  const text = processGroupSummary(steps, notices);
-  const body = () => el("div", "assistant-process-group-body");
-  return {
-    key: "steps",
-    build: () => createFold("assistant-process-group", { text, body: body() }),
-    update: (element) => writeFoldText(element, text),
-    inside,
-  };
-}
-
 /** Steps of several kinds stand apart by kind. A kind with one step is that step. */
 function renderGroupedTools(
   tools: readonly ProcessTool[],
-  notices: readonly NoticeEntry[],
+  stretch: number,
   context: EntryContext,
 ): SectionPart[] {
   const rowsOf = (members: readonly ProcessTool[]) => members.map((tool) => renderTool(tool, context));
   const kinds = [...groupToolsByCategory(tools)];
-  const steps = kinds.flatMap(([category, members]): SectionPart[] => {
+  return kinds.flatMap(([category, members]): SectionPart[] => {
     if (kinds.length === 1 || members.length === 1) return rowsOf(members);
     const text = counted(categorySummaryKey(category), members.length);
     const body = () => el("div", "assistant-process-subgroup-body");
     return [
       {
-        key: `steps:${category}`,
+        key: `work:${stretch}:${category}`,
         build: () => createFold("assistant-process-subgroup", { text, body: body() }),
         inside: rowsOf(members),
       },
     ];
   });
-  return [...steps, ...notices.map((notice) => renderNotice(notice, notices))];
 }

@@ -21,11 +21,16 @@ export function permissionSubject(input: LooseRecord = {}): string[] {
     textOf(input.query);
   const others = Object.entries(input)
     .filter(([name, value]) => value !== main && !SILENT_FIELDS.has(name) && value !== "" && value != null)
-    .map(
-      ([name, value]) => [name, typeof value === "string" ? value : JSON.stringify(value, null, 2)] as const,
-    )
+    .map(([name, value]) => [name, readable(value)] as const)
     .map(([name, text]) => `${name}:${text.includes("\n") ? "\n" : " "}${text}`);
   return [main, others.join("\n")].filter(Boolean).map(showHiddenSigns);
+}
+
+/** Lists of texts, such as folders, stand one below the other. */
+function readable(value: unknown): string {
+  if (typeof value === "string") return value;
+  const isList = Array.isArray(value) && value.every((item) => typeof item === "string");
+  return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
 const showHiddenSigns = (text: string): string =>

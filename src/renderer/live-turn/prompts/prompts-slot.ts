@@ -1,8 +1,7 @@
 import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
-import { getLocale } from "../../base/index.ts";
+import { announce, getLocale } from "../../base/index.ts";
 import type { LiveTurn, QuestionRequest } from "../model/index.ts";
 import type { PromptItem, PromptViewModel } from "../view/index.ts";
-import { announceCards } from "./announce.ts";
 import { reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
@@ -45,7 +44,7 @@ export function renderTurnPromptsSlot(
   const inOrder = [...cards.values()].map(({ card }) => card);
   placeInOrder(host, inOrder);
   host.hidden = !view.visible;
-  announceCards(added);
+  for (const card of added) announce(card.ariaLabel ?? "");
   // Who answers by keyboard goes on with the next card; who types elsewhere is left alone.
   if (hadFocus) inOrder[0]?.focus();
 }

@@ -35,6 +35,7 @@ test.each([
     "Red\nS",
   ],
   ["a question without words", [open("")], [draft("Yes")], { answer: "Yes" }, "Yes"],
+  ["one of several without words", [open(""), open("Why?")], [draft("Yes"), draft("")], ["Yes", []], "Yes"],
 ])("%s", (_name, questions, drafts, answers, summary) => {
   expect(collectQuestionAnswers(questions, drafts)).toEqual({ answers, summary });
 });

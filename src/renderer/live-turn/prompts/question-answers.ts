@@ -46,6 +46,7 @@ export function collectQuestionAnswers(
 
 /** False when an answer sent under a question's name could be taken for that of another. */
 function haveOwnNames(questions: readonly UserQuestion[]): boolean {
+  if (questions.length > 1 && questions.some(({ question }) => !question)) return false;
   const names = questions.flatMap(({ header, question }) => [...new Set([header, question])]).filter(Boolean);
   return new Set(names).size === names.length;
 }

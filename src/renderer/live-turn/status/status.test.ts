@@ -28,7 +28,7 @@ const end = (type: TurnEnd["type"], payload: TurnEnd["payload"] = {}): TurnEnd =
 
 test.each<[string, Partial<LiveTurn>, number, string]>([
   ["just begun", {}, 400, "Starting"],
-  ["three seconds in", { phase: "streaming" }, 3_900, "Waiting for the model · 3 s · Esc to stop"],
+  ["three seconds in", { phase: "streaming" }, 3_900, "Working on the answer · 3 s · Esc to stop"],
   [
     "with tokens",
     { phase: "tool_running", tools: running("Apply_Patch"), usage: { input_tokens: 1200 } },

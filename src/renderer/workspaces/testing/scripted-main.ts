@@ -62,6 +62,7 @@ const answers: Answers = {
     main.state.activeSessionId = id ?? null;
     return { ok: true, sessionId: id };
   },
+  getSessionConversation: (id) => ({ ok: true, conversation: [], total: find(id)?.messageCount }),
   renameSession(id, title = "") {
     const found = find(id);
     if (found) found.title = title;

@@ -28,4 +28,6 @@ export interface EventBus {
     readonly batchSeq: number;
     readonly recent: readonly RuntimeEvent[];
   };
+  /** For a conversation whose last turns were removed: its recent events would bring them back to the page. */
+  forgetRecent(sessionId: string): void;
 }

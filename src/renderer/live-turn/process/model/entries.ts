@@ -39,6 +39,10 @@ export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && isTodoTool(entry.name);
 
+/** A question to the person. One that a sub-agent asked stands with its work. */
+export const isQuestionEntry = (entry: ProcessEntry): boolean =>
+  entry.kind === "tool" && entry.name.toLowerCase() === "question" && !entry.parentToolUseId;
+
 /** The engine starts its sub-agents with a tool of this name. */
 export const isSubagentEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && entry.name.toLowerCase() === "task";

@@ -88,7 +88,11 @@ test("the steps fold away when the turn ends, unless there is only one", () => {
     prepareProcessRenderView(turnOf(timeline), sealed).collapsed;
   expect(isFolded([tool("a"), tool("b")])).toBe(true);
   expect(isFolded([tool("a"), notice("hint")])).toBe(true);
-  expect(isFolded([tool("a"), thought("t")])).toBe(false);
+  expect(isFolded([tool("a"), thought("t")])).toBe(true);
+  expect([[tool("a")], [thought("t"), thought("u")]].map((timeline) => isFolded(timeline))).toEqual([
+    false,
+    false,
+  ]);
   expect(isFolded([tool("a"), tool("b")], false)).toBe(false);
 });
 

@@ -5,7 +5,7 @@ import {
   LIVENESS_NOTICE_CODES,
   type LiveTurn,
 } from "../../model/index.ts";
-import { isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
+import { isQuestionEntry, isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
 
 /** What the process section shows of a turn, in its order. */
 export function timelineForProcessView(turn: LiveTurn, sealed: boolean): ProcessEntry[] {
@@ -19,7 +19,7 @@ export function timelineForProcessView(turn: LiveTurn, sealed: boolean): Process
 export function shouldCollapseProcessGroups(turn: LiveTurn, sealed: boolean): boolean {
   if (!sealed) return false;
   const timeline = getRenderableTimeline(turn);
-  const tools = timeline.filter(({ kind }) => kind === "tool").length;
+  const tools = timeline.filter((entry) => entry.kind === "tool" && !isQuestionEntry(entry)).length;
   return tools >= 1 && timeline.length >= 2;
 }
 

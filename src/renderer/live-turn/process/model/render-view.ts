@@ -3,6 +3,7 @@ import type { ChangedFile } from "../../changes/index.ts";
 import type { LiveTurn } from "../../model/index.ts";
 import { shouldGroupFinishedThinking } from "../../status/index.ts";
 import {
+  isQuestionEntry,
   isSubagentEntry,
   isTodoEntry,
   type ProcessEntry,
@@ -41,10 +42,17 @@ export interface ProcessRenderView {
   readonly subagents: readonly SubagentEntry[];
 }
 
+export interface ProcessSurroundings {
+  diffEntries?: readonly ChangedFile[];
+  sessionId?: string;
+  /** It was on the page while the turn ran. What the reader has seen come stays as it is when the turn ends. */
+  isWatched?: boolean;
+}
+
 export function prepareProcessRenderView(
   turn: LiveTurn,
   sealed: boolean,
-  { diffEntries = [], sessionId = "" }: { diffEntries?: readonly ChangedFile[]; sessionId?: string } = {},
+  { diffEntries = [], sessionId = "", isWatched = false }: ProcessSurroundings = {},
 ): ProcessRenderView {
   const timeline = timelineForProcessView(turn, sealed);
   const { thinking, notices, tools } = partitionTimeline(timeline);
@@ -55,11 +63,14 @@ export function prepareProcessRenderView(
     thinking,
     notices,
     tools,
-    collapsed: shouldCollapseProcessGroups(turn, sealed),
-    groupThinking: shouldGroupFinishedThinking(thinking, sealed),
+    collapsed: !isWatched && shouldCollapseProcessGroups(turn, sealed),
+    groupThinking: !isWatched && shouldGroupFinishedThinking(thinking, sealed),
     childToolIds,
     processTools: tools.filter(
-      (tool) => !isTodoEntry(tool) && !shouldSkipProcessTimelineEntry(tool, { childToolIds }),
+      (tool) =>
+        !isTodoEntry(tool) &&
+        !isQuestionEntry(tool) &&
+        !shouldSkipProcessTimelineEntry(tool, { childToolIds }),
     ),
     entryCtx: {
       sessionId,
@@ -92,9 +103,9 @@ export const shouldSkipProcessTimelineEntry = (
   { childToolIds }: Pick<ProcessRenderView, "childToolIds">,
 ): boolean => (entry.kind === "tool" && childToolIds.has(entry.id)) || isSubagentEntry(entry);
 
-/** Thoughts, words and the to-do list keep their places when the steps stand apart by kind. */
+/** Thoughts, words, questions and the to-do list keep their places when the steps stand apart by kind. */
 export const shouldRenderEntryInCollapsedProcess = (entry: ProcessEntry): boolean =>
-  entry.kind === "thinking" || entry.kind === "text" || isTodoEntry(entry);
+  entry.kind === "thinking" || entry.kind === "text" || isTodoEntry(entry) || isQuestionEntry(entry);
 
 /** The stack stands in the place of the first thought, for all of them. */
 export const shouldRenderThinkingStackForEntry = (

@@ -1,0 +1,139 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { beginConversation, dropFile, rowOf, script, startDesk } from "./desk.ts";
+
+const folders = makeFolders();
+const plan = path.join(folders.root, "garden plan.txt");
+const notes = path.join(folders.root, "notes.txt");
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+
+beforeAll(async () => {
+  writeFileSync(plan, "Roses in the south.");
+  writeFileSync(notes, "Water them.");
+  gateway = await startGateway();
+  app = await startDesk(gateway, folders);
+});
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  removeFolders(folders);
+});
+beforeEach(() => script(folders));
+
+const input = () => app.page.locator("#promptInput");
+/** What the composer holds: the text, then the names of its files. */
+const draft = async () => [
+  await input().inputValue(),
+  ...(await app.page.locator(".file-chip:not(.is-arriving) .file-chip-name").allInnerTexts()),
+];
+const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 30_000 });
+const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
+const toast = (text: string) => app.page.locator(".toast-msg").filter({ hasText: text }).last().waitFor();
+
+test("text and files stay with their conversation, also when a message is refused while another one is open", async () => {
+  const { page } = app;
+  await beginConversation(page, "Garden");
+  await page.keyboard.type("What grows where?");
+  await dropFile(page, plan);
+  await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
+
+  await rowOf(page, "Chat").click();
+  await expect.poll(draft).toEqual([""]);
+  await page.keyboard.type("Other words");
+  await rowOf(page, "Garden").click();
+  await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
+
+  script(folders, { channels: { "assistant:input": { delayMs: 500, refuse: "The line is cut." } } });
+  await input().press("Enter");
+  await expect.poll(draft).toEqual([""]);
+  await rowOf(page, "Chat").click();
+  await toast("could not be sent");
+  expect(await draft()).toEqual(["Other words"]);
+  await rowOf(page, "Garden").click();
+  await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
+
+  script(folders);
+  gateway.reply("Roses grow in the south.");
+  await input().press("Enter");
+  await see("Roses grow in the south.");
+  expect(await draft()).toEqual([""]);
+  expect(gateway.turns().map(({ userText }) => userText)).toEqual([
+    expect.stringMatching(/What grows where\?[\s\S]*Roses in the south\./),
+  ]);
+});
+
+test("a paste of terminal output stays text, copied files attach", async () => {
+  const { page } = app;
+  await beginConversation(page, "Pastes");
+  const paste = async (text: string) => {
+    await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+    await page.keyboard.press("Control+V");
+  };
+  const output = `$ pwd\n${folders.root}\n$ ls\nnotes.txt`;
+  await paste(output);
+  await expect.poll(draft).toEqual([output]);
+  await page.keyboard.press("Control+Z");
+  await expect.poll(draft).toEqual([""]);
+
+  await paste(plan);
+  await expect.poll(draft).toEqual(["", "garden plan.txt"]);
+  await pasteFile(notes);
+  await expect.poll(draft).toEqual(["", "garden plan.txt", "notes.txt"]);
+});
+
+/** Only a display has a clipboard with files in it, so the event is made here; the file in it is a real one. */
+async function pasteFile(file: string): Promise<void> {
+  const { page } = app;
+  const browser = await page.context().newCDPSession(page);
+  const { result } = await browser.send("Runtime.evaluate", {
+    expression: "Object.assign(document.createElement('input'), { type: 'file' })",
+  });
+  const { objectId = "" } = result;
+  await browser.send("DOM.setFileInputFiles", { files: [file], objectId });
+  await browser.send("Runtime.callFunctionOn", {
+    objectId,
+    functionDeclaration: `function () {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(this.files[0]);
+      const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement.dispatchEvent(event);
+    }`,
+  });
+  await browser.detach();
+}
+
+test("a text answers the question that waits; once its turn was stopped, text begins a new turn", async () => {
+  const { page } = app;
+  await beginConversation(page, "Paint");
+  const ask = (question: string) => [
+    {
+      tool: "question",
+      input: { questions: [{ question, header: "Paint", options: [{ label: "Red", description: "" }] }] },
+    },
+  ];
+  const card = page.locator(".assistant-prompt-card");
+  const before = gateway.turns().length;
+  gateway.reply(ask("Which colour?"), "Green it is.");
+  await app.say("Paint the house.");
+  await card.filter({ hasText: "Which colour?" }).waitFor({ timeout: 30_000 });
+  await app.say("Green, as the door.");
+  await see("Green it is.");
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toMatch(
+    /"tool".*Green, as the door\./,
+  );
+  await answered();
+
+  gateway.reply(ask("How many coats?"), "The shed is next.");
+  await app.say("Go on.");
+  await card.filter({ hasText: "How many coats?" }).waitFor({ timeout: 30_000 });
+  await page.locator("#interruptBtn").click();
+  await answered();
+  await app.say("What comes after the house?");
+  await see("The shed is next.");
+  expect(gateway.turns().at(-1)?.userText).toContain("What comes after the house?");
+  expect(gateway.turns().length - before).toBe(4);
+});

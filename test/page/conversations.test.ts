@@ -1,0 +1,126 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { beginConversation, rowOf, script, startDesk } from "./desk.ts";
+
+const folders = makeFolders();
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  app = await startDesk(gateway, folders);
+});
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  removeFolders(folders);
+});
+beforeEach(() => script(folders));
+
+const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 30_000 });
+const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
+/** Everything that says which conversation is open. */
+const open = async () => ({
+  title: await app.page.locator("#projectTitle").innerText(),
+  row: await app.page.locator(".session-item.active .session-title").innerText(),
+  messages: await app.page.locator(".session-messages.is-active .runtime-user-body").allInnerTexts(),
+});
+
+test("of two quick clicks the second counts, and what is on screen gets the next message, however late answers come", async () => {
+  const { page } = app;
+  for (const title of ["Alpha", "Beta"]) {
+    await beginConversation(page, title);
+    await page.keyboard.type(`This is ${title}.`);
+    await page.keyboard.press("Enter");
+    await see("Done.");
+    await answered();
+  }
+  await rowOf(page, "Chat").click();
+  // So that the page has to ask for the messages again.
+  await page.reload();
+  await page.locator("#projectTitle").filter({ hasText: "Chat" }).waitFor();
+
+  script(folders, { channels: { "session:get-conversation": { delayMs: 1500 } } });
+  await rowOf(page, "Alpha").click();
+  await page.locator("#projectTitle").filter({ hasText: "Alpha" }).waitFor();
+  const { activeSessionId } = await app.client("getFullState");
+  // Asked after the page has asked for Alpha's messages, it is answered after them.
+  const late = app.client("getSessionConversation", activeSessionId ?? "", { limit: 1 });
+  await app.client("listSessions");
+  script(folders, { channels: { "session:switch": { delayMs: 200 } } });
+  await rowOf(page, "Chat").click();
+  await rowOf(page, "Beta").click();
+  await see("This is Beta.");
+  await late;
+  expect(await open()).toEqual({ title: "Beta", row: "Beta", messages: ["This is Beta."] });
+
+  gateway.reply("Still Beta.");
+  await app.say("And who is this?");
+  await see("Still Beta.");
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("This is Beta.");
+});
+
+test("workspaces and conversations are made, renamed, archived and deleted in the tree", async () => {
+  const { page } = app;
+  const folder = path.join(folders.root, "Garden plans");
+  mkdirSync(folder);
+  writeFileSync(path.join(folder, "roses.txt"), "Red ones.");
+  const group = page.locator(".project-group").filter({ hasText: "Garden" });
+  const openMenu = async () => {
+    await group.locator(".project-header").hover();
+    await group.getByRole("button", { name: "More actions" }).click();
+  };
+  const choose = (entry: string) => page.getByRole("menuitem", { name: entry }).click();
+  const answer = async (text: string) => {
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+  };
+
+  script(folders, { dialogs: { folder: [[folder]] } });
+  await page.getByRole("button", { name: "Add a workspace" }).click();
+  await answer("Garden");
+  await page.locator("#promptInput:focus").waitFor();
+  gateway.reply([{ tool: "read", input: { filePath: "roses.txt" } }], "They are red.");
+  await page.keyboard.type("What colour are they?");
+  await page.keyboard.press("Enter");
+  await see("They are red.");
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toContain("Red ones.");
+  await answered();
+
+  await group.locator(".session-item").click({ button: "right" });
+  await choose("Archive");
+  await group.getByText("No conversations yet").waitFor();
+  // Also when one comes from elsewhere, no message may go to the files of another workspace.
+  await rowOf(page, "Chat").click();
+  await page.locator(".session-item.active").waitFor();
+  await openMenu();
+  await choose("Work here");
+  await page.getByText("No conversation is open").waitFor();
+  await app.say("Where does this go?");
+  await page.locator(".toast-msg").filter({ hasText: "Choose a conversation" }).waitFor();
+  await page.locator("#centerPanel").getByRole("button", { name: "New conversation", exact: true }).click();
+  await answer("Tulips");
+  await rowOf(page, "Tulips").dblclick();
+  await answer("Daisies");
+  await rowOf(page, "Daisies").waitFor();
+  expect(await page.locator("#promptInput").inputValue()).toBe("Where does this go?");
+  gateway.reply("Here.");
+  await page.locator("#promptInput").press("Enter");
+  await see("Here.");
+  await answered();
+
+  await rowOf(page, "Daisies").click({ button: "right" });
+  await choose("Delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await rowOf(page, "Daisies").waitFor({ state: "detached" });
+  await openMenu();
+  await choose("Delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await group.waitFor({ state: "detached" });
+  await page.locator(".session-item.active").waitFor();
+  expect(existsSync(path.join(folder, "roses.txt"))).toBe(true);
+});

@@ -1,0 +1,50 @@
+import { rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { type ApplicationFolders, type RunningApplication, startApplication } from "../bench/application.ts";
+import type { ScriptedGateway } from "../bench/gateway.ts";
+
+const scriptOf = (folders: ApplicationFolders) => path.join(folders.root, "shell-script.json");
+
+/** Starts the application with answers and disturbances that `script` changes while it runs. */
+export async function startDesk(
+  gateway: ScriptedGateway,
+  folders: ApplicationFolders,
+): Promise<RunningApplication> {
+  const env = { TOVIX_SHELL_SCRIPT: scriptOf(folders) };
+  return startApplication({ gatewayUrl: gateway.url, folders, env });
+}
+
+interface ShellScript {
+  dialogs?: { folder: string[][] };
+  channels?: Record<string, { delayMs?: number; refuse?: string }>;
+}
+
+/** What dialogs answer and which channels are slow or refuse, from now on; without any, all is as usual. */
+export function script(folders: ApplicationFolders, next?: ShellScript): void {
+  if (next) writeFileSync(scriptOf(folders), JSON.stringify(next));
+  else rmSync(scriptOf(folders), { force: true });
+}
+
+export const rowOf = (page: Page, title: string): Locator =>
+  page.locator(".session-item").filter({ hasText: title });
+
+/** Makes a conversation as people do, and waits until they can write in it. */
+export async function beginConversation(page: Page, title: string): Promise<void> {
+  await page.locator("#newChatBtn").click();
+  await page.keyboard.type(title);
+  await page.keyboard.press("Enter");
+  await page.locator("#projectTitle").filter({ hasText: title }).waitFor();
+  await page.locator("#promptInput:focus").waitFor();
+}
+
+/** Drops a file from the desktop into the middle of the window. */
+export async function dropFile(page: Page, file: string): Promise<void> {
+  const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  const browser = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    await browser.send("Input.dispatchDragEvent", { type, x: width / 2, y: height / 2, data });
+  }
+  await browser.detach();
+}
