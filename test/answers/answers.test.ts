@@ -48,6 +48,11 @@ const conversation = () =>
     .locator(".runtime-user-text, .assistant-turn-narrative")
     .evaluateAll((parts) => parts.map((part) => part.textContent?.trim()));
 
+const distanceToEnd = () =>
+  app.page
+    .locator(".session-messages.is-active")
+    .evaluate((panel) => panel.scrollHeight - panel.scrollTop - panel.clientHeight);
+
 test("the same words, sent and answered twice, stay two messages", async () => {
   const turns = () => gateway.turns().length;
   for (const count of [1, 2]) {
@@ -90,6 +95,8 @@ test("each part of a question is answered with its own words", async () => {
   await card().getByRole("button", { name: "Send answers" }).click();
   await see("Thank you.");
   await answered();
+  // The page follows the answer also when the card that was pressed is gone from under it.
+  await expect.poll(distanceToEnd).toBeLessThan(2);
   const told = gateway.turns().at(-1)?.body.messages.at(-1)?.content;
   for (const answer of [
     'colour?"="Blue"',
@@ -123,11 +130,6 @@ const strayPoints = () =>
     return stray;
   });
 
-const distanceToEnd = () =>
-  app.page
-    .locator(".session-messages.is-active")
-    .evaluate((panel) => panel.scrollHeight - panel.scrollTop - panel.clientHeight);
-
 test("a reload in the middle of a turn brings back the open permission card, whole and in reach", async () => {
   const steps = Array.from({ length: 40 }, (_, step) => `echo "step ${step} of <b>many</b>"`).join("\n");
   const command = `cd . && git push origin main\n${steps}\necho the-very-end`;
@@ -142,7 +144,6 @@ test("a reload in the middle of a turn brings back the open permission card, who
   expect(await card().locator("pre").allTextContents()).toEqual([command]);
   expect(await strayPoints()).toEqual([]);
   await expect.poll(distanceToEnd).toBeLessThan(2);
-  // Who answers a card goes on following the turn.
   await card().getByRole("button", { name: "Allow once" }).click();
   await see("It ran.");
   await answered();
@@ -199,16 +200,12 @@ const openAll = () =>
 const lines = (kind: "add" | "del") =>
   newest().locator(`.assistant-tool-diff .diff-hunk-${kind}`).allTextContents();
 
-/** Takes the newest answer's changes back and answers what the application says of it. */
-async function revert(): Promise<string> {
+/** Takes the newest answer's changes back; the application says what came of it. */
+async function revert(says: RegExp): Promise<void> {
   await openAll();
-  for (const old of await app.page.locator(".toast button").all()) await old.click().catch(() => undefined);
-  const before = await app.page.locator(".toast").count();
   await newest().locator(".assistant-turn-revert-btn").click();
   await app.page.getByRole("alertdialog").getByRole("button").last().click();
-  const toast = app.page.locator(".toast").nth(before);
-  await toast.waitFor();
-  return toast.innerText();
+  await app.page.locator(".toast", { hasText: says }).waitFor();
 }
 
 test("changed files show what changed, go back byte for byte, and are left alone once edited", async () => {
@@ -217,13 +214,13 @@ test("changed files show what changed, go back byte for byte, and are left alone
   await openAll();
   await expect.poll(() => lines("add")).toEqual(expect.arrayContaining(["+zwei", "+All new", "+New"]));
   expect(await lines("del")).toContain("-two");
-  expect(await revert()).toContain("as they were before");
+  await revert(/as they were before/);
   expect(files()).toEqual([LETTER, Buffer.from(PLAN), false]);
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);
 
   await changeFiles("Second change.");
   writeFileSync(at("plan.md"), "Edited by hand");
-  expect(await revert()).toMatch(/changed them since: plan\.md$/);
+  await revert(/changed them since: plan\.md/);
   expect(files()).toEqual([LETTER, Buffer.from("Edited by hand"), false]);
 });
 
@@ -239,11 +236,11 @@ test("after a restart all is as it was, and changes of full access can still be 
   await expect.poll(() => lines("add")).toContain("+zwei");
   // The earlier versions went with the last start, and nobody may say otherwise.
   const changed = files();
-  expect(await revert()).toContain("Nothing was undone");
+  await revert(/Nothing was undone/);
   expect(files()).toEqual(changed);
 
   await changeFiles("Fourth change.");
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);
-  expect(await revert()).toContain("as they were before");
+  await revert(/as they were before/);
   expect(files().slice(0, 2)).toEqual([LETTER, Buffer.from(PLAN)]);
 });

@@ -30,7 +30,8 @@ const draft = async () => [
   await input().inputValue(),
   ...(await app.page.locator(".file-chip:not(.is-arriving) .file-chip-name").allInnerTexts()),
 ];
-const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 30_000 });
+const see = (text: string) =>
+  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
 const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
 const toast = (text: string) => app.page.locator(".toast-msg").filter({ hasText: text }).last().waitFor();
 

@@ -20,7 +20,8 @@ afterAll(async () => {
 });
 beforeEach(() => script(folders));
 
-const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 30_000 });
+const see = (text: string) =>
+  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
 const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
 /** Everything that says which conversation is open. */
 const open = async () => ({
@@ -108,9 +109,9 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await answer("Daisies");
   await rowOf(page, "Daisies").waitFor();
   expect(await page.locator("#promptInput").inputValue()).toBe("Where does this go?");
-  gateway.reply("Here.");
+  gateway.reply("To the tulips.");
   await page.locator("#promptInput").press("Enter");
-  await see("Here.");
+  await see("To the tulips.");
   await answered();
 
   await rowOf(page, "Daisies").click({ button: "right" });

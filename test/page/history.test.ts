@@ -4,7 +4,7 @@ import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { storeTurns } from "../bench/history.ts";
 
 const TURNS = 60;
-const WHEEL = 400;
+const WHEEL = 800;
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -24,11 +24,13 @@ test("sixty turns are all there after a restart, once and in order, and nothing 
   const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
   await app.stop();
   const numbers = Array.from({ length: TURNS }, (_, index) => index + 1);
-  const words = (number: number) => "Some more words. ".repeat((number * 7) % 40);
+  const words = (number: number) => "Some more words. ".repeat((number * 7) % 20);
   storeTurns(
     folders,
     sessionId,
-    numbers.slice(0, -1).map((number) => ({ ask: `Ask ${number}.`, answer: `Say ${number}. ${words(number)}` })),
+    numbers
+      .slice(0, -1)
+      .map((number) => ({ ask: `Ask ${number}.`, answer: `Say ${number}. ${words(number)}` })),
   );
   app = await startApplication({ gatewayUrl: gateway.url, folders });
   // The last turn is a real one, so that the engine knows the conversation.

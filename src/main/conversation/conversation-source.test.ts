@@ -183,7 +183,7 @@ it("leaves out a failed answer that was tried again, also when only the engine h
   const [, failure] = messages.getAll("s");
   messages.updateById(failure?.id ?? "", (message) => ({
     ...message,
-    record: null,
+    record: undefined,
     meta: { superseded: true },
   }));
   messages.append("s", { role: "assistant", content: "a2", turnId: "t2", timestamp: minute(1.9) });

@@ -30,10 +30,10 @@ export function installLocalMediaProtocol(schemes: ShellSchemes, media: LocalMed
   });
 }
 
-/** The path stands in the address as one encoded component. */
+/** The path stands in the address as one encoded component; that of a drive may have a slash before it. */
 function pathOf(url: URL): string {
   try {
-    return decodeURIComponent(url.pathname.slice(1));
+    return decodeURIComponent(url.pathname.slice(1)).replace(/^\/(?=[a-z]:)/i, "");
   } catch {
     return "";
   }

@@ -46,17 +46,27 @@ export function cssEscape(value: unknown): string {
   return CSS.escape(String(value));
 }
 
+/** A long conversation shows each icon hundreds of times. */
+const drawnIcons = new Map<string, Element>();
+
 /**
  * An icon in the colour and about the size of its text, from the file that `lucide-static` has for it:
  * `import search from "lucide-static/icons/search.svg?raw"`. Icons with a direction are mirrored with the page.
  */
 export function icon(drawing: string, options: { hasDirection?: boolean } = {}): Element {
+  const known = drawnIcons.get(drawing) ?? parseIcon(drawing);
+  drawnIcons.set(drawing, known);
+  const svg = document.importNode(known, true);
+  svg.setAttribute("class", options.hasDirection ? "icon has-direction" : "icon");
+  svg.setAttribute("aria-hidden", "true");
+  return svg;
+}
+
+function parseIcon(drawing: string): Element {
   const holder = document.createElement("template");
   holder.innerHTML = drawing;
   const svg = holder.content.querySelector("svg");
   if (!svg) throw new Error("An icon must be an SVG drawing.");
-  svg.setAttribute("class", options.hasDirection ? "icon has-direction" : "icon");
-  svg.setAttribute("aria-hidden", "true");
   return svg;
 }
 

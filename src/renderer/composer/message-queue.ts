@@ -11,6 +11,7 @@ type QueueView = (sessionId: string | null, queue: readonly QueuedMessage[]) => 
  */
 export function createMessageQueue(input: HTMLTextAreaElement): QueueView {
   const area = pageElement("messageQueueArea", HTMLElement);
+  area.role = "list";
   const rows = new Map<string, HTMLElement>();
   let shown: Parameters<QueueView> = [null, []];
 

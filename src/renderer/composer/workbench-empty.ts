@@ -36,7 +36,7 @@ export function listHasWorkbenchContent(list: Element | null): boolean {
 
 /** Shows the offer in an empty message list, and takes it out of one that has messages. */
 export function syncWorkbenchEmptyState(list: Element | null): void {
-  const block = list?.querySelector(`:scope > .${BLOCK}`);
+  const block = [...(list?.children ?? [])].find((child) => child.classList.contains(BLOCK));
   if (listHasWorkbenchContent(list)) block?.remove();
   else if (!block) list?.append(buildWorkbenchEmpty());
 }

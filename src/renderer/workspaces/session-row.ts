@@ -36,6 +36,8 @@ function stateOf({ running, attention }: SessionStatus): keyof typeof STATES {
 export function applySessionStatusDot(dot: HTMLElement, status: SessionStatus): void {
   const state = stateOf(status);
   const label = STATES[state] && t(STATES[state]);
+  // Told of everything that runs, it writes only what is new.
+  if (dot.ariaLabel === label && dot.classList.contains(state)) return;
   // Setting a class anew would begin its animation again.
   if (!dot.classList.contains(state)) dot.className = `session-status ${state}`;
   if (dot.title !== label) dot.title = label;

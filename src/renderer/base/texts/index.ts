@@ -8,6 +8,7 @@ export {
   type AreaTexts,
   applyDomI18n,
   getLocale,
+  hasText,
   initI18n,
   isRtl,
   LOCALE_STORAGE_KEY,

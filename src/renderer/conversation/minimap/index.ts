@@ -1,6 +1,12 @@
 import { el, scrollToBottom, t } from "../../base/index.ts";
 import { scrollPanelToElement } from "../scroll-to-element.ts";
-import { buildMinimapModel, computeActiveIndex, type MinimapEntry, type MinimapItem } from "./model.ts";
+import {
+  buildMinimapModel,
+  computeActiveIndex,
+  isAtEnd,
+  type MinimapEntry,
+  type MinimapItem,
+} from "./model.ts";
 import { createRail, type Rail } from "./rail.ts";
 
 export * from "./model.ts";
@@ -23,6 +29,8 @@ export interface MinimapOptions {
 
 interface MinimapPanelState {
   rail: Rail | null;
+  /** What the entries were made of; null for what was found on the page. */
+  items: readonly MinimapItem[] | null;
   entries: readonly MinimapEntry[];
   /** Where each rib's message starts in the panel; measured again when the panel's content has changed. */
   offsets: number[];
@@ -37,6 +45,9 @@ const states = new WeakMap<HTMLElement, MinimapPanelState>();
 /** Safe to call on every render. */
 export function updateMinimap(panel: HTMLElement | null, { items, jumpToTurn }: MinimapOptions): void {
   if (!panel) return;
+  const present = states.get(panel);
+  // While an answer grows, the questions stay as they are.
+  if (present?.items === items && present.rail?.element.isConnected) return;
   try {
     const list = messageList(panel);
     const entries = buildMinimapModel(items.length > 0 ? items : list ? drawnPrompts(list) : [], {
@@ -51,6 +62,7 @@ export function updateMinimap(panel: HTMLElement | null, { items, jumpToTurn }: 
     }
     const state = stateOf(panel);
     state.jumpToTurn = jumpToTurn;
+    state.items = items.length > 0 ? items : null;
     const rail = ensureRail(panel, state);
     if (!isSameEntries(state.entries, entries)) drawRibs(rail, state, entries);
     scheduleRefresh(panel, state);
@@ -80,6 +92,7 @@ function stateOf(panel: HTMLElement): MinimapPanelState {
   if (existing) return existing;
   const state: MinimapPanelState = {
     rail: null,
+    items: null,
     entries: [],
     offsets: [],
     measured: "",
@@ -133,9 +146,7 @@ function scheduleRefresh(panel: HTMLElement, state: MinimapPanelState): void {
 }
 
 function refreshActive(panel: HTMLElement, state: MinimapPanelState, rail: Rail): void {
-  const { scrollTop, clientHeight, scrollHeight } = panel;
-  measure(panel, state, scrollHeight);
-  const active = rail.ribs[computeActiveIndex(scrollTop, clientHeight, scrollHeight, state.offsets)];
+  const active = rail.ribs.at(activeIndex(panel, state));
   if (active?.classList.contains("is-active")) return;
   for (const rib of rail.column.querySelectorAll<HTMLElement>(".is-active")) {
     rib.classList.remove("is-active");
@@ -147,6 +158,14 @@ function refreshActive(panel: HTMLElement, state: MinimapPanelState, rail: Rail)
   active.setAttribute("aria-current", "true");
   active.tabIndex = 0;
   if (!rail.isDragging) holdInView(rail.column, active);
+}
+
+/** Where people follow an answer, nothing needs to be measured. */
+function activeIndex(panel: HTMLElement, state: MinimapPanelState): number {
+  const { scrollTop, clientHeight, scrollHeight } = panel;
+  if (isAtEnd(scrollTop, clientHeight, scrollHeight)) return -1;
+  measure(panel, state, scrollHeight);
+  return computeActiveIndex(scrollTop, clientHeight, scrollHeight, state.offsets);
 }
 
 function measure(panel: HTMLElement, state: MinimapPanelState, scrollHeight: number): void {

@@ -68,6 +68,9 @@ function clampText(text: string, limit: number): string {
   return folded.length > limit ? `${folded.slice(0, limit - 1)}…` : folded;
 }
 
+export const isAtEnd = (scrollTop: number, viewportHeight: number, contentHeight: number): boolean =>
+  scrollTop + viewportHeight >= contentHeight - END_TOLERANCE;
+
 /** The last rib that starts above the line where people read; -1 when there is none at all. */
 export function computeActiveIndex(
   scrollTop: number,
@@ -75,7 +78,7 @@ export function computeActiveIndex(
   contentHeight: number,
   offsets: readonly number[],
 ): number {
-  if (scrollTop + viewportHeight >= contentHeight - END_TOLERANCE) return offsets.length - 1;
+  if (isAtEnd(scrollTop, viewportHeight, contentHeight)) return offsets.length - 1;
   const anchor = scrollTop + viewportHeight / 4;
   const below = offsets.findIndex((offset) => offset > anchor);
   return Math.max(offsets.length === 0 ? -1 : 0, (below < 0 ? offsets.length : below) - 1);

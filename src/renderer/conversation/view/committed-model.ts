@@ -111,17 +111,25 @@ export interface MinimapPrompt {
   label: string;
 }
 
-/** Every question of the conversation, drawn or not. */
+const minimapItems = new WeakMap<Messages, MinimapPrompt[]>();
+
+/** Every question of the conversation, drawn or not. The same list of messages has the same answer. */
 export function buildMinimapItems({
   committedMessages,
 }: Pick<RuntimeSession, "committedMessages">): MinimapPrompt[] {
-  return orderCommittedMessages(committedMessages)
+  const known = minimapItems.get(committedMessages);
+  if (known) return known;
+  const items = orderCommittedMessages(committedMessages)
     .filter(({ role }) => role === "user")
-    .map(({ turnId, content, text }) => ({
-      role: "user",
-      turnId: turnId || "",
-      label: textOf(content) || textOf(text),
-    }));
+    .map(
+      ({ turnId, content, text }): MinimapPrompt => ({
+        role: "user",
+        turnId: turnId || "",
+        label: textOf(content) || textOf(text),
+      }),
+    );
+  minimapItems.set(committedMessages, items);
+  return items;
 }
 
 export const isCommittedRenderCurrent = (drawn: {

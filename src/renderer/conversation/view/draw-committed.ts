@@ -61,11 +61,28 @@ function isDrawn({ drawn }: SessionView, { key, message }: Entry): boolean {
   return true;
 }
 
+/** Lists of messages are replaced, never changed: the growing answer of a running turn draws none of them anew. */
+function isUnchanged(view: SessionView, session: RuntimeSession, options: CommittedOptions): boolean {
+  const { committedMessages, switchNotices, liveTurn } = session;
+  const from = [
+    committedMessages,
+    switchNotices.length,
+    liveTurn?.turnId,
+    liveTurn?.final,
+    options.trim,
+    options.windowCount,
+  ];
+  const isSame = view.drawing === null && from.every((part, index) => part === view.drawnFrom[index]);
+  view.drawnFrom = from;
+  return isSame && !options.force;
+}
+
 export function drawCommittedMessages(
   view: SessionView,
   session: RuntimeSession,
   options: CommittedOptions,
 ): void {
+  if (isUnchanged(view, session, options)) return;
   // The messages of a conversation that was not shown for long are let go of, and come back with its next page.
   if (session.committedMessages.length === 0 && !options.force) return;
   const entries = wantedEntries(view, session, options);

@@ -38,6 +38,8 @@ export interface SessionView {
   readonly liveArticles: Map<string, LiveArticle>;
   /** By render key. An article may wait for its neighbours before it gets into the list. */
   readonly drawn: Map<string, DrawnMessage>;
+  /** What the drawn messages were made of; while it is the same, none of them is looked at again. */
+  drawnFrom: readonly unknown[];
   /** The oldest message that is shown, or about to be; null before the first. */
   oldestKey: string | null;
   /** Names the drawing that goes on over several frames; the next one takes its place. */
@@ -96,6 +98,7 @@ export function ensurePanel(sessionId: string): SessionView | null {
     list,
     liveArticles: new Map(),
     drawn: new Map(),
+    drawnFrom: [],
     oldestKey: null,
     drawing: null,
     visualSig: null,

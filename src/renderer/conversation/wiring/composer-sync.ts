@@ -26,7 +26,7 @@ function placeholderOf(running: string | null): string {
 
 function showPlaceholder(key: string): void {
   const input = $("promptInput");
-  if (!(input instanceof HTMLTextAreaElement)) return;
+  if (!(input instanceof HTMLTextAreaElement) || input.placeholder === t(key)) return;
   // The mark keeps the text right through a change of language.
   input.dataset.i18nPlaceholder = key;
   input.placeholder = t(key);

@@ -1,5 +1,5 @@
 import { TURN_VIEW_SLOT_ORDER, type TurnSlotName } from "../view/index.ts";
-import { createSlotHost, slotHost } from "./hosts.ts";
+import { createSlotHost, slotHost, slotHosts } from "./hosts.ts";
 
 /** These may be missing from an article, and come when they are needed. */
 const LATE_SLOTS: ReadonlySet<TurnSlotName> = new Set(["taskrun", "artifacts"]);
@@ -20,7 +20,7 @@ export function normalizeTurnArticleLayout(
     if (!host) return;
     hosts.push(host);
   }
-  const present = [...article.querySelectorAll(":scope > [data-role]")];
+  const present = slotHosts(article);
   if (present.length !== hosts.length || present.some((host, index) => host !== hosts[index]))
     article.append(...hosts);
 }

@@ -1,8 +1,18 @@
+import {
+  DISPATCH_BLOCKED_ASSISTANT,
+  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+} from "../../../shared/runtime-events/index.ts";
 import { el, t } from "../../base/index.ts";
 import { createMediaElement, enhanceFileMentions } from "../../content/index.ts";
 import type { NarrativeView, SlotContext, TurnViewModel } from "../view/index.ts";
 import { slotHost } from "./hosts.ts";
 import { type NarrativeMarkdownOptions, scheduleNarrativeMarkdown } from "./narrative-markdown.ts";
+
+/** The same sentences are stored whatever language is spoken. */
+const STORED_SENTENCES = new Map([
+  [DISPATCH_OUTCOME_UNKNOWN_ASSISTANT, "turn.outcomeUnknown"],
+  [DISPATCH_BLOCKED_ASSISTANT, "turn.notSent"],
+]);
 
 /** What each article shows, so that an answer is drawn only when it has changed. */
 const drawnKeys = new WeakMap<HTMLElement, string>();
@@ -31,7 +41,8 @@ function renderNarrative(host: HTMLElement, view: NarrativeView, options: Narrat
   if (view.showText) {
     const element = known ?? el("div", "assistant-turn-narrative-text markdown-body");
     if (!known) host.prepend(element);
-    scheduleNarrativeMarkdown(element, view.text, options);
+    const sentence = STORED_SENTENCES.get(view.text.trim());
+    scheduleNarrativeMarkdown(element, sentence ? t(sentence) : view.text, options);
   } else known?.remove();
   syncNarrativeImages(host, view);
 }

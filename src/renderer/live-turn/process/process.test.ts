@@ -40,7 +40,7 @@ test("rows name the file as the engine does, and open to what the call was given
   expect(await row("a").locator(".assistant-tool-result").innerText()).toBe("short and long");
 });
 
-test("a running turn changes in place, and what was opened stays open when its steps fold away", async () => {
+test("a running turn changes in place, and stays as it was seen until the next one begins", async () => {
   const { page } = bench;
   await inPage((base) => {
     const running = base.tool("a", "bash", { input: { command: "ls" }, status: "running" });
@@ -69,10 +69,28 @@ test("a running turn changes in place, and what was opened stays open when its s
   expect(await row("a").locator(".assistant-tool-result").textContent()).toBe("plan.md");
   expect(await row("a").evaluate((element, before) => element === before, marked)).toBe(true);
   expect(await row("a").evaluate((element) => element.hasAttribute("open"))).toBe(true);
-  expect(await slot().innerText()).toBe("2 steps");
-  await page.getByText("2 steps").click();
-  expect(await slot().innerText()).toContain("Thought 2 times, 8 s in all");
   expect(await row("a").locator(".assistant-tool-result").isVisible()).toBe(true);
+  await inPage((base) => base.beginNextTurn());
+  expect(await slot().first().innerText()).toBe("2 steps");
+  await page.getByText("2 steps").click();
+  expect(await row("a").locator(".assistant-tool-result").isVisible()).toBe(true);
+});
+
+test("the work on an answer of an earlier day stands behind one line, but for what was written to be read", async () => {
+  await inPage((base) => {
+    const report = "All regions met their plan, but for one. ".repeat(12);
+    const timeline = [
+      base.thought("think_1", "First"),
+      base.text("t1", "Let me see."),
+      base.tool("a", "bash"),
+      base.text("t2", report),
+      base.thought("think_2", "Second"),
+      base.tool("b", "bash"),
+      base.text("t3", "The answer"),
+    ];
+    base.show(base.ended(base.turnWith(timeline)));
+  });
+  expect(await slot().innerText()).toMatch(/^1 step\s+All regions[^\n]+\s+Command/);
 });
 
 test("what leaves the section ends what it kept alive, and the rest keeps its focus", async () => {

@@ -24,11 +24,14 @@ import { renderSubagentStatusPanel } from "./subagent-panel.ts";
 /** From so many steps on, those of a finished turn stand apart by kind: nobody reads that many one by one. */
 const MANY_STEPS = 30;
 
-/** What the agent said in passing folds away with its steps. A longer text was written to be read, and stays. */
 const LONGEST_REMARK = 400;
+/** A heading, a table, code. */
+const STRUCTURE = /^(?:#{1,6} |\||```)/m;
 
+/** What the agent said in passing folds away with its steps. Whatever was written to be read stays. */
+const isRemark = (text: string): boolean => text.trim().length <= LONGEST_REMARK && !STRUCTURE.test(text);
 const isWork = (entry: ProcessEntry): boolean =>
-  entry.kind === "text" ? entry.text.trim().length <= LONGEST_REMARK : !isQuestionEntry(entry);
+  entry.kind === "text" ? isRemark(entry.text) : !isQuestionEntry(entry);
 
 /** The whole section: what happened in its order, with the sub-agents first, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
@@ -107,7 +110,7 @@ function renderEntries(
   return entries.flatMap((entry) => {
     if (shouldSkipProcessTimelineEntry(entry, view)) return [];
     // These two stand in the place of the first entry that they hold.
-    if (shouldRenderThinkingStackForEntry(entry, view)) return [stack];
+    if (shouldRenderThinkingStackForEntry(entry, view)) return entry === thinking[0] ? [stack] : [];
     if (byKind && entry.kind !== "notice" && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
     return renderTimelineEntry(entry, notices, entryCtx);
   });

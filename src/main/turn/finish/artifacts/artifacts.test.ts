@@ -57,6 +57,12 @@ describe("the files of a turn", () => {
     ]);
   });
 
+  it("do not include what a call failed to write", () => {
+    const call = (status: string) => ({ name: "edit", status, input: { filePath: write("plan.md") } });
+    expect(found({ tools: [call("failed")] })).toEqual([]);
+    expect(found({ tools: [call("failed"), call("done")] })).toEqual(["plan.md tool_write"]);
+  });
+
   it("count for a command only when they changed since it began", () => {
     write("a.png");
     write("b.png", HOUR);

@@ -110,6 +110,8 @@ class ArtifactSearch {
     const { readOnly } = resolveToolSemantics(tool);
     const name = String(tool.name ?? "").toLowerCase();
     const writes = FILE_WRITE_TOOLS.has(name);
+    // The file that it was to write may well exist, and is no result of this turn.
+    if (writes && tool.status === "failed") return;
     for (const named of pathsInInput(tool.input)) {
       if (writes) this.#addProduced("tool_write", named);
       else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));

@@ -1,6 +1,6 @@
 import check from "lucide-static/icons/check.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import { el, icon, t } from "../../../base/index.ts";
+import { el, hasText, icon, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
 
 /** What the one line of a tool says. */
@@ -64,7 +64,7 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   const end = preview.indexOf(" ");
   const verb = preview.slice(0, end);
   if (end < 0 || verb.toLowerCase() !== name.toLowerCase()) {
-    const textContent = preview === name ? wordFor(name, "tool.name") : preview;
+    const textContent = preview === name ? nameInWords(name) : preview;
     return [el("span", "assistant-tool-words", { dir: "auto", textContent })];
   }
   const subject = preview.slice(end + 1);
@@ -74,16 +74,25 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   if (nameStart > 0 && nameStart < subject.length)
     code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
   code.append(subject.slice(nameStart < subject.length ? nameStart : 0));
-  const words = wordFor(verb, status === "running" ? "tool.doing" : "tool.verb");
+  const words = wordFor(verb, status === "running" ? "tool.doing" : "tool.verb", status === "failed");
   return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
 }
 
 /** Whatever edits, edits. */
 const SAME_WORK: Readonly<Record<string, string>> = { multiedit: "edit", notebookedit: "edit" };
 
-function wordFor(name: string, group: "tool.verb" | "tool.doing" | "tool.name"): string {
-  const tool = name.toLowerCase();
-  const key = `${group}.${SAME_WORK[tool] ?? tool}`;
+/** Nothing more is known of a call than its tool, mostly since its input is still on its way. */
+function nameInWords(name: string): string {
+  const keys = [`tool.name.${name.toLowerCase()}`, `tool.kind.${classifyToolCategory(name)}`];
+  const key = keys.find(hasText);
+  return key ? t(key) : name;
+}
+
+function wordFor(name: string, group: "tool.verb" | "tool.doing", hasFailed = false): string {
+  const named = name.toLowerCase();
+  const tool = SAME_WORK[named] ?? named;
+  // A command that failed did run; a file that could not be changed was not.
+  const key = hasFailed && hasText(`tool.failed.${tool}`) ? `tool.failed.${tool}` : `${group}.${tool}`;
   const word = t(key);
   return word === key ? name : word;
 }

@@ -78,6 +78,17 @@ export const ended = (
   final: { type, payload: { assistant: "" }, ts: START },
 });
 
+/** Below the first article comes that of another turn. */
+export function beginNextTurn(): void {
+  const article = document.querySelector("article");
+  const next = article?.cloneNode() as HTMLElement;
+  const slot = document.createElement("div");
+  slot.dataset.role = "process";
+  next.append(slot);
+  article?.after(next);
+  renderProcess(slot, turnWith([tool("next", "bash")]), { sessionId: "session-1", sealed: false });
+}
+
 /** Draws a turn into the page's process slot, which stands in the article of its conversation. */
 export function show(turn: LiveTurn): void {
   const slot = document.querySelector<HTMLElement>('[data-role="process"]');

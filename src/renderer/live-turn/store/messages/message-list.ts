@@ -84,7 +84,7 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
     merged(message) {
       const index = find(message);
       const existing = index === undefined ? undefined : messages[index];
-      return existing && rule.merge(existing, message);
+      return existing && (existing === message ? message : rule.merge(existing, message));
     },
     absorb(message) {
       const index = find(message);
@@ -97,8 +97,17 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
   };
 }
 
+/** Messages are replaced, never changed, and a long conversation is gone through with each page that comes in. */
+const names = new WeakMap<ShownMessage, readonly string[]>();
+
+function namesOf(message: ShownMessage): readonly string[] {
+  const known = names.get(message) ?? readNames(message);
+  names.set(message, known);
+  return known;
+}
+
 /** The turn comes first: it is known to more copies than the id. */
-function namesOf(message: ShownMessage): string[] {
+function readNames(message: ShownMessage): string[] {
   const { role, turnId, id, engineMessageId } = message;
   if (!role) return [];
   const names = [id, engineMessageId].flatMap((name) => (name?.trim() ? `id:${role}:${name.trim()}` : []));
