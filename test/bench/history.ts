@@ -4,15 +4,18 @@ import { MessageStore } from "../../src/main/store/messages/index.ts";
 import { openMessageDatabase } from "../../src/main/store/schema/index.ts";
 import type { ApplicationFolders } from "./application.ts";
 
-/** Writes turns into a conversation of an application that is stopped, as they would stand there after months. */
+/**
+ * Writes turns into a conversation of an application that is stopped, as they would stand there after months: one a
+ * minute, the first at `start`.
+ */
 export function storeTurns(
   folders: ApplicationFolders,
   sessionId: string,
   turns: readonly { ask: string; answer: string }[],
+  start = Date.now() - turns.length * 60_000,
 ): void {
   const db = openMessageDatabase(path.join(folders.userData, "messages.db"));
   const messages = new MessageStore(db, new BlobStore(path.join(folders.userData, "blobs")));
-  const start = Date.now() - turns.length * 60_000;
   try {
     messages.bulkInsert(
       sessionId,

@@ -22,23 +22,18 @@ afterAll(async () => {
 test("sixty turns are all there after a restart, once and in order, and nothing jumps on the way up to them", async () => {
   const { folders } = app;
   const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
-  await app.stop();
-  const numbers = Array.from({ length: TURNS }, (_, index) => index + 1);
-  const words = (number: number) => "Some more words. ".repeat((number * 7) % 20);
-  storeTurns(
-    folders,
-    sessionId,
-    numbers
-      .slice(0, -1)
-      .map((number) => ({ ask: `Ask ${number}.`, answer: `Say ${number}. ${words(number)}` })),
-  );
-  app = await startApplication({ gatewayUrl: gateway.url, folders });
-  // The last turn is a real one, so that the engine knows the conversation.
-  gateway.reply(`Say ${TURNS}.`);
-  await app.say(`Ask ${TURNS}.`);
-  await app.page.getByText(`Say ${TURNS}.`).waitFor();
+  // The first turn is a real one, so that the engine knows the conversation.
+  gateway.reply("Say 1.");
+  await app.say("Ask 1.");
+  await app.page.getByText("Say 1.").waitFor();
   await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
   await app.stop();
+  const numbers = Array.from({ length: TURNS }, (_, index) => index + 1);
+  const later = numbers.slice(1).map((number) => ({
+    ask: `Ask ${number}.`,
+    answer: `Say ${number}. ${"Some more words. ".repeat((number * 7) % 20)}`,
+  }));
+  storeTurns(folders, sessionId, later, Date.now());
   app = await startApplication({ gatewayUrl: gateway.url, folders });
   const { page } = app;
   await page.getByText(`Say ${TURNS}.`).waitFor();

@@ -83,14 +83,18 @@ test("a refused message comes back whole, also after a switch, and never over ne
   await inPage(({ main, store, staged }) => {
     store.set("pendingFiles", [staged("plan.pdf")]);
     main.answers.sendMessage = () =>
-      new Promise((resolve) => setTimeout(resolve, 120, { ok: false, error: "NO_SESSION" }));
+      new Promise((resolve) => {
+        addEventListener("refuse", () => resolve({ ok: false, error: "NO_SESSION" }), { once: true });
+      });
   });
+  const refuse = () => bench.page.evaluate(() => void dispatchEvent(new Event("refuse")));
   await type("First");
   await mark();
   await press("Enter");
   expect([await written(), await chips()]).toEqual(["", []]);
   await inPage(({ show }) => show("b"));
   await type("For b");
+  await refuse();
   await expect.poll(toasts).toEqual(["This conversation no longer exists."]);
   expect(await written()).toBe("For b");
   await inPage(({ show }) => show("a"));
@@ -102,6 +106,7 @@ test("a refused message comes back whole, also after a switch, and never over ne
 
   await press("Enter");
   await type("Second");
+  await refuse();
   await bench.page.getByRole("button", { name: "Put back" }).click();
   expect([await written(), await chips()]).toEqual(["First\n\nSecond", ["plan.pdf"]]);
   const [[, files, , shown, options] = []] = await called("sendMessage");

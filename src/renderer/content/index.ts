@@ -27,6 +27,7 @@ export {
 export { fencedCode } from "./markdown/fences.ts";
 export type { MarkdownOptions } from "./markdown/render.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
+export { warmUpMarkdown } from "./markdown/warm-up.ts";
 export { createMediaElement, type MediaSource } from "./media-element.ts";
 export { createRevealButton, revealFrom } from "./reveal-button.ts";
 export * from "./viewers/index.ts";

@@ -23,6 +23,8 @@ beforeAll(async () => {
         activeSessionId: "one",
         agent: { ok: false, ready: false, error: "No engine." },
         busy: false,
+        projects: [],
+        permissions: { activeModeId: "ask", modes: [] },
       },
       getSessionConversation: { ok: true, conversation },
       getRuntimeSnapshot: { ok: true, queue: [] },

@@ -8,6 +8,7 @@ import {
   scrollToBottomAfterLayout,
   store,
 } from "../../base/index.ts";
+import { warmUpMarkdown } from "../../content/index.ts";
 import { type LiveTurn, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { buildMinimapItems } from "./committed-model.ts";
@@ -60,6 +61,7 @@ export interface RuntimeRenderOptions {
 /** Called once at the start of the page. */
 export function initMessageUi(): void {
   initScrollToBottom();
+  warmUpMarkdown();
   onLocaleChange(redrawForLanguage);
 }
 
@@ -177,6 +179,8 @@ function removeSettledTurns(view: SessionView, liveTurn: LiveTurn | null): void 
 }
 
 const minimaps = createLatest();
+/** An import that is asked for again looks through the whole page for what it has loaded. */
+let minimap: Promise<typeof import("../minimap/index.ts")> | undefined;
 const MINIMAP_WAIT_MS = 500;
 
 /** An extra: without it the conversation is just as usable, and it waits until the conversation is drawn. */
@@ -184,7 +188,8 @@ async function showMinimap(view: SessionView, session: RuntimeSession): Promise<
   const { sessionId, panel } = view;
   const isLatest = minimaps.begin();
   try {
-    const { updateMinimap } = await import("../minimap/index.ts");
+    minimap ??= import("../minimap/index.ts");
+    const { updateMinimap } = await minimap;
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: MINIMAP_WAIT_MS }));
     if (!isLatest()) return;
     const isWanted = shouldUpdateConversationMinimap({
