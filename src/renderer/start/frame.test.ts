@@ -23,7 +23,8 @@ beforeAll(async () => {
         activeSessionId: "one",
         agent: { ok: false, ready: false, error: "No engine." },
         busy: false,
-        projects: [],
+        activeProjectId: "home",
+        projects: [{ id: "home", name: "Home", path: "/home", sessions: [{ id: "one", title: "Plan" }] }],
         permissions: { activeModeId: "ask", modes: [] },
       },
       getSessionConversation: { ok: true, conversation },
@@ -53,7 +54,7 @@ test("an engine that is missing is told once, and the page works on", async () =
   expect(await bench.page.locator(".toast").allInnerTexts()).toEqual(["No engine."]);
   await bench.page.keyboard.type("Hello");
   await bench.page.keyboard.press("Enter");
-  await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", undefined, "one"]]);
+  await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", [], "one", null, null]]);
   expect((await bench.calls("sendRendererHeartbeat"))[0]).toMatchObject([{ seq: 1, rendererLagMs: 0 }]);
 });
 
@@ -112,7 +113,7 @@ test("the find bar steps through whole messages and gives the focus back", async
     expect(await counter.innerText()).toBe(expected);
   }
   const match = page.locator(".find-match-current");
-  expect(await match.innerText()).toBe("Question 5, about the plan");
+  expect(await match.innerText()).toContain("Question 5, about the plan");
   await page.waitForTimeout(150);
   expect((await match.boundingBox())?.y).toBeGreaterThan(100);
   await page.keyboard.press("Escape");

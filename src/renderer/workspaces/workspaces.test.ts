@@ -118,6 +118,17 @@ test("a redraw keeps what the person is at: focus, pressed row, open menu, folde
   expect(await group("thesis").locator(".project-sessions").isVisible()).toBe(false);
 });
 
+test("the tree is one stop for the Tab key: the row that had the focus last, with all its buttons", async () => {
+  const { page } = bench;
+  const stops = () =>
+    page.locator("#projectTree button:not([tabindex='-1'])").evaluateAll((buttons) => buttons.length);
+  await row("slides").locator(".session-title").focus();
+  expect(await stops()).toBe(1);
+  await page.keyboard.press("Home");
+  expect(await stops()).toBeGreaterThan(1);
+  expect(await page.locator("#projectTree .session-title:not([tabindex='-1'])").count()).toBe(0);
+});
+
 test("a search looks into folded workspaces", async () => {
   await bench.page.locator(".project-header-main").first().click();
   const search = (isActive: boolean) =>
