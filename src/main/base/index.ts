@@ -9,3 +9,4 @@ export * from "./redact.ts";
 export * from "./ship-ignore.ts";
 export * from "./signatures.ts";
 export * from "./startup-problems.ts";
+export * from "./written-path.ts";

@@ -1,6 +1,6 @@
 export * from "./cut-text.ts";
 export * from "./intent-relevance.ts";
-export { isInternalRecoveryPromptText } from "./internal-turn.ts";
+export { CONTINUATION_STARTS, isInternalRecoveryPromptText } from "./internal-turn.ts";
 export {
   addLayersToEngineText,
   appendExtractedContext,

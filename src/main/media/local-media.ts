@@ -1,6 +1,7 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { IpcResult, LocalMediaStatus } from "../../shared/channels/index.ts";
+import { withoutPercentCodes } from "../base/index.ts";
 import { allowedRoots, workspaceOf } from "./allowed-roots.ts";
 import { mediaKindOf, mediaTypeOf } from "./media-types.ts";
 import {
@@ -51,7 +52,7 @@ export const canonicalMediaUrl = (filePath: string): string =>
 
 /** Without a registry nobody can tell whether a similar picture is the right one, so none is taken. */
 export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia {
-  const locate = (address: string): ReturnType<LocalMedia["locate"]> => {
+  const locateAsWritten = (address: string): ReturnType<LocalMedia["locate"]> => {
     const asked = normalizeLocalMediaPath(address);
     if (!asked) return { ok: false, error: "INVALID_PATH" };
     const roots = allowedRoots();
@@ -74,6 +75,12 @@ export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia 
       byteSize: found.size,
       mime: mediaTypeOf(filePath),
     };
+  };
+  const locate: LocalMedia["locate"] = (address) => {
+    const media = locateAsWritten(address);
+    const decoded = media.ok ? null : withoutPercentCodes(address);
+    const other = decoded ? locateAsWritten(decoded) : media;
+    return other.ok ? other : media;
   };
   return {
     locate,

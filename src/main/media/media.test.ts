@@ -58,6 +58,7 @@ test("a file is served from the listed workspaces and the data folder only", asy
     mime: "image/png",
   });
   expect(plain.inspect(pathToFileURL(picture).href)).toMatchObject({ ok: true, path: picture, byteSize: 5 });
+  expect(plain.inspect(encodeURI(picture))).toMatchObject({ ok: true, path: picture });
 
   const statuses: [address: string, status: number][] = [
     [canonicalMediaUrl(stranger), 403],

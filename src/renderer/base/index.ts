@@ -10,6 +10,7 @@ export * from "./dom.ts";
 export * from "./latest.ts";
 export * from "./layers.ts";
 export * from "./local-addresses.ts";
+export * from "./pace.ts";
 export * from "./panel-scroll.ts";
 export * from "./popover.ts";
 export * from "./proposals.ts";

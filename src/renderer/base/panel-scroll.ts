@@ -33,6 +33,12 @@ export function isNearBottom(panel: Panel = getActiveMessagesEl()): boolean {
 const isAtEnd = (panel: HTMLElement): boolean =>
   panel.scrollHeight - panel.scrollTop - panel.clientHeight <= 1;
 
+const seenNearBottom = new WeakMap<HTMLElement, boolean>();
+
+/** The same as last seen. To ask the panel while the page is being drawn would have it laid out once more. */
+export const wasNearBottom = (panel: HTMLElement): boolean =>
+  seenNearBottom.get(panel) ?? isNearBottom(panel);
+
 export function isUserScrollDetached(panel: Panel = getActiveMessagesEl()): boolean {
   return panel?.dataset.userScrollDetached === "1";
 }
@@ -99,6 +105,7 @@ export function scrollToBottom(force = true, panel: Panel = getActiveMessagesEl(
     markProgrammaticScroll(panel);
     panel.scrollTop = panel.scrollHeight;
     panel.dataset.lastScrollTop = String(panel.scrollTop);
+    seenNearBottom.set(panel, true);
   }
   updateScrollToBottomButton(panel);
 }
@@ -136,24 +143,19 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
   requestAnimationFrame(() => requestAnimationFrame(follow));
 }
 
-/**
- * Keeps the end of the content in sight while it grows, for whatever reason, and in the very frame in which it does.
- * Nothing moves away from a reader who has left the end, or whose pointer is at work.
- */
+/** Keeps the end of the content in sight while it grows, for whatever reason, in the very frame in which it does. */
 export function followGrowth(panel: HTMLElement, content: HTMLElement): void {
   let known = 0;
   new ResizeObserver(() => {
     const { scrollHeight, scrollTop, clientHeight, dataset } = panel;
-    const wasNearBottom = known - scrollTop - clientHeight <= SCROLL_THRESHOLD;
-    const hasGrown = scrollHeight > known;
+    const wasAtEnd = known - scrollTop - clientHeight <= SCROLL_THRESHOLD;
+    const growth = scrollHeight - known;
     known = scrollHeight;
-    if (
-      hasGrown &&
-      wasNearBottom &&
-      !isUserScrollDetached(panel) &&
-      !isCurrent(dataset.userScrollIntentUntil)
-    )
-      scrollToBottom(true, panel);
+    seenNearBottom.set(panel, scrollHeight - scrollTop - clientHeight <= SCROLL_THRESHOLD);
+    if (growth <= 0 || !wasAtEnd || isUserScrollDetached(panel)) return;
+    if (!isCurrent(dataset.userScrollIntentUntil)) scrollToBottom(true, panel);
+    // What opens under the pointer stays there; an answer that goes on meanwhile comes line by line.
+    else if (growth <= SCROLL_THRESHOLD) scrollToBottomAfterLayout(panel, true);
   }).observe(content);
 }
 
@@ -172,6 +174,7 @@ function handleScroll(panel: HTMLElement): void {
   // A panel whose content has become shorter, as when a card is answered, moves up with its end; nobody scrolled.
   const userScrolledUp = panel.scrollTop < Number(dataset.lastScrollTop ?? 0) - 1 && !isAtEnd(panel);
   const nearBottom = isNearBottom(panel);
+  seenNearBottom.set(panel, nearBottom);
   const hasUserScrollIntent = isCurrent(dataset.userScrollIntentUntil);
   const upwardUserScrollIntent = isCurrent(dataset.userScrollUpIntentUntil);
   const programmaticScroll = dataset.programmaticScroll === "1";

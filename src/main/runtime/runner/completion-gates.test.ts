@@ -23,6 +23,7 @@ describe("deliverables that an answer names", () => {
     [`${folder}/gone.pdf.bak`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
     ["C:\\out\\report.XLSX", { path: "C:\\out\\report.XLSX", reason: "does not exist" }],
     [`Done: ${full}`, null],
+    [`Done: [it](${file("two words.csv", "x").replace(" ", "%20")})`, null],
     ["https://host/gone.pdf, ~/gone.pdf, C:/gone.pdf and notes/gone.pdf", null],
     [`${Array.from({ length: 12 }, (_, index) => file(`${index}.png`, "x")).join(" ")} /gone.pdf`, null],
     ["", null],

@@ -1,4 +1,6 @@
 import { existsSync, statSync } from "node:fs";
+import { withoutPercentCodes } from "../../base/index.ts";
+import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
 import { continueTurn } from "./continuation.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { RunnerDonePayload } from "./types.ts";
@@ -26,6 +28,8 @@ export function detectIncompleteDeliverable(answer: string | undefined): Missing
     paths.add(path);
   }
   for (const path of paths) {
+    const decoded = withoutPercentCodes(path);
+    if (decoded && existsSync(decoded)) continue;
     if (!existsSync(path)) return { path, reason: "does not exist" };
     if (isEmptyFile(path)) return { path, reason: "is empty" };
   }
@@ -50,7 +54,7 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   turn.gatedThisTurn = true;
   continueTurn(
     run,
-    `Completion check: you indicated the deliverable "${missing.path}" but it ${missing.reason}. Actually produce a valid file at that path (or correct your statement if no file was meant), then confirm. Do not claim done until it is real.`,
+    `${CONTINUATION_STARTS.deliverable} "${missing.path}" but it ${missing.reason}. Actually produce a valid file at that path (or correct your statement if no file was meant), then confirm. Do not claim done until it is real.`,
     "completion gate follow-up failed: %s",
     () => run.settle(payload),
   );

@@ -1,4 +1,5 @@
 import { getLogger } from "../../base/index.ts";
+import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
 import { failureText } from "./background.ts";
 import { missingRequiredTools } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -49,8 +50,7 @@ function failForMissingTool(run: RunningTurn, payload: RunnerDonePayload): void 
 
 function correctionPrompt(missing: readonly string[], attempt: number): string {
   return [
-    "Required persistence check failed.",
-    `Before finishing, you must call ${missing.join(", ")} natively and receive ok:true.`,
+    `${CONTINUATION_STARTS.requiredTool} ${missing.join(", ")} natively and receive ok:true.`,
     "A Markdown, text, JSON, or workspace file is not a Character Worlds library entity.",
     "Repair validation errors and retry the tool. Do not claim success until the tool confirms persistence.",
     `Correction attempt: ${attempt}/${MAX_CORRECTIONS}.`,

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../../base/index.ts";
+import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
 
 export const TODO_COMPLETION_GATE_MAX_ATTEMPTS = 3;
 const MAX_TITLE_CHARS = 180;
@@ -55,7 +56,7 @@ export function buildTodoContinuationPrompt(
   maxAttempts = TODO_COMPLETION_GATE_MAX_ATTEMPTS,
 ): string {
   const lines = [
-    "Task continuity check: the native todo list still has unfinished todo items.",
+    CONTINUATION_STARTS.todos,
     `Progress: ${completed}/${total} completed. Continue from the current unfinished item and do not stop after a partial todo update.`,
     "Use tools as needed. When the requested work is genuinely complete, update every todo item to completed, then provide the final answer.",
     `Continuation attempt: ${attempt}/${maxAttempts}.`,

@@ -1,15 +1,15 @@
 import {
   createLatest,
   initScrollToBottom,
-  isNearBottom,
   isUserScrollDetached,
   onLocaleChange,
   scrollToBottom,
   scrollToBottomAfterLayout,
   store,
+  wasNearBottom,
 } from "../../base/index.ts";
 import { warmUpMarkdown } from "../../content/index.ts";
-import { type LiveTurn, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
+import { atNextFrame, type LiveTurn, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { buildMinimapItems } from "./committed-model.ts";
 import { type CommittedOptions, drawCommittedMessages } from "./draw-committed.ts";
@@ -34,10 +34,6 @@ import {
   type SessionView,
   showSessionMessages,
 } from "./session-panels.ts";
-
-/** A running turn is drawn at most this often, and three quarters of the time are left to all else. */
-const LIVE_RENDER_PACE_MS = 45;
-const REST_PER_DRAW = 4;
 
 export interface RenderConversationOptions {
   /** Brings the panel in line with the messages whatever was drawn before; what looks the same stays. */
@@ -109,7 +105,7 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
     preserveScroll: options.preserveScroll,
     activeSession: isActive,
     userScrollDetached: isUserScrollDetached(panel),
-    nearBottom: isNearBottom(panel),
+    nearBottom: wasNearBottom(panel),
   });
   view.visualSig = runtimeVisualSig(session);
   drawCommittedMessages(view, session, { trim: follows, ...options });
@@ -119,7 +115,6 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
   pageParts.updateSessionRunningIndicators();
   viewHooks().updateTopbarTitles();
   if (isActive) void showMinimap(view, session);
-  if (follows) scrollToBottomAfterLayout(panel, true);
 }
 
 /** The same, but as long as an answer streams at an even pace; its first change is drawn at once. */
@@ -132,14 +127,11 @@ export function renderRuntimeForSession(sessionId: string): void {
   if (view.liveTimer !== undefined) return;
   const draw = () => {
     view.liveTimer = undefined;
-    const from = performance.now();
-    renderRuntimeSession(sessionId);
-    const took = performance.now() - from;
-    view.nextLiveDraw = from + Math.max(LIVE_RENDER_PACE_MS, REST_PER_DRAW * took);
+    view.pace.draw(() => renderRuntimeSession(sessionId));
   };
-  const wait = view.nextLiveDraw - performance.now();
-  if (wait <= 0) draw();
-  else view.liveTimer = setTimeout(draw, wait);
+  const wait = view.pace.wait();
+  if (wait === 0) draw();
+  else view.liveTimer = setTimeout(() => atNextFrame(draw), wait);
 }
 
 function drawLiveTurn(view: SessionView, session: RuntimeSession): void {

@@ -2,10 +2,12 @@ import type { ShownMessage } from "../../../shared/channels/index.ts";
 import {
   $,
   bindPanelScroll,
+  createPace,
   el,
   followGrowth,
   isNearBottom,
   isUserScrollDetached,
+  type Pace,
   revealScrollIntent,
   scrollToBottom,
   shouldLoadOlderOnScroll,
@@ -15,6 +17,8 @@ import { disposeRendererTree } from "../../content/index.ts";
 import { type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { loadOlderMessages } from "./older-messages.ts";
+
+const LIVE_RENDER_PACE_MS = 45;
 
 /** A committed message on the page. */
 export interface DrawnMessage {
@@ -47,8 +51,8 @@ export interface SessionView {
   /** How the conversation looked when it was drawn last; null when it has to be drawn whatever it looks like. */
   visualSig: string | null;
   liveTimer: ReturnType<typeof setTimeout> | undefined;
-  /** When the running turn may be drawn again. */
-  nextLiveDraw: number;
+  /** Of the running turn. */
+  readonly pace: Pace;
   /** The older messages that are on their way; null when none are. */
   olderLoad: Promise<boolean> | null;
   /** The offset as last seen while the panel was on screen. */
@@ -103,7 +107,7 @@ export function ensurePanel(sessionId: string): SessionView | null {
     drawing: null,
     visualSig: null,
     liveTimer: undefined,
-    nextLiveDraw: 0,
+    pace: createPace(LIVE_RENDER_PACE_MS),
     olderLoad: null,
     savedScrollTop: null,
   };

@@ -1,11 +1,12 @@
+import { createPace, type Pace } from "../../base/index.ts";
 import { renderMarkdownFinal, renderStreamingMarkdown } from "../../content/index.ts";
+import { atNextFrame } from "../store/index.ts";
 
 /*
  * Models send their words in bursts, and a busy page gets many bursts at once. A reader sees them flow: what came
  * together is shown over a few frames, the more of it the faster, so that the page is never far behind.
  */
 
-/** A growing answer is drawn at most this often. */
 const PACE_MS = 30;
 /** Characters that may appear at once; of a longer text that waits, a share does. */
 const FEW = 30;
@@ -20,7 +21,9 @@ interface Drawing {
   isWhole: boolean;
   /** The newest text. */
   waiting: string;
-  timer: ReturnType<typeof setTimeout> | undefined;
+  /** The next step comes by itself. */
+  isPlanned: boolean;
+  readonly pace: Pace;
 }
 
 const drawings = new WeakMap<HTMLElement, Drawing>();
@@ -28,7 +31,7 @@ const drawings = new WeakMap<HTMLElement, Drawing>();
 function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
-  const drawing = { text: "", isWhole: false, waiting: "", timer: undefined };
+  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, pace: createPace(PACE_MS) };
   drawings.set(element, drawing);
   return drawing;
 }
@@ -46,29 +49,34 @@ export function scheduleNarrativeMarkdown(
   { sealed, finish }: NarrativeMarkdownOptions,
 ): void {
   const drawing = drawingOf(element);
-  if (sealed) {
-    clearTimeout(drawing.timer);
-    drawing.timer = undefined;
-    if (drawing.isWhole && drawing.text === text) return;
-    Object.assign(drawing, { text, isWhole: true });
-    void renderMarkdownFinal(element, text, { finish });
+  if (!sealed) {
+    Object.assign(drawing, { waiting: text, isWhole: false });
+    if (!drawing.isPlanned) drawGrowing(element, drawing);
     return;
   }
-  drawing.waiting = text;
-  if (drawing.timer === undefined) drawGrowing(element, drawing);
+  if (drawing.isWhole && drawing.text === text) return;
+  Object.assign(drawing, { text, isWhole: true });
+  void renderMarkdownFinal(element, text, { finish });
 }
 
+const isBehind = ({ text, waiting, isWhole }: Drawing): boolean =>
+  !isWhole && waiting !== "" && waiting !== text;
+
 function drawGrowing(element: HTMLElement, drawing: Drawing): void {
-  const { waiting, text: shown } = drawing;
-  drawing.timer = undefined;
-  if (!waiting || waiting === shown) return;
-  const text = nextText(shown, waiting);
-  Object.assign(drawing, { text, isWhole: false });
-  const from = performance.now();
-  renderStreamingMarkdown(element, text);
-  // A part that is costly to draw, as a very long table, leaves the page time for all else.
-  const pace = Math.max(PACE_MS, 4 * (performance.now() - from));
-  drawing.timer = setTimeout(() => drawGrowing(element, drawing), pace);
+  drawing.isPlanned = isBehind(drawing);
+  if (!drawing.isPlanned) return;
+  drawing.text = nextText(drawing.text, drawing.waiting);
+  drawing.pace.draw(() => renderStreamingMarkdown(element, drawing.text));
+  planNext(element, drawing);
+}
+
+function planNext(element: HTMLElement, drawing: Drawing): void {
+  const { pace } = drawing;
+  setTimeout(() => {
+    if (pace.wait() > 0) planNext(element, drawing);
+    else if (isBehind(drawing)) atNextFrame(() => drawGrowing(element, drawing));
+    else drawing.isPlanned = false;
+  }, pace.wait());
 }
 
 /** How much of a growing text is shown after what is shown now. */

@@ -57,9 +57,11 @@ export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
 /** The work between two things that stay in sight belongs together. */
 function stretchesOf(timeline: readonly ProcessEntry[]): ProcessEntry[][] {
   const stretches: ProcessEntry[][] = [];
+  let isAtWork = false;
   for (const entry of timeline) {
-    const latest = stretches.at(-1);
-    if (latest?.every(isWork) && isWork(entry)) latest.push(entry);
+    const wasAtWork = isAtWork;
+    isAtWork = isWork(entry);
+    if (wasAtWork && isAtWork) stretches.at(-1)?.push(entry);
     else stretches.push([entry]);
   }
   return stretches;
