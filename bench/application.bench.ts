@@ -75,7 +75,7 @@ async function chunksToScreen(app: RunningApplication, gateway: ScriptedGateway)
   const text = Array.from({ length: PIECES }, (_, index) => `<${String(index).padStart(3, "0")}>`).join("");
   gateway.reply([{ text, pieces: PIECES, everyMs: 40, onPiece: () => sent.push(now()) }]);
   await app.page.evaluate(() => {
-    const list = document.querySelector("#messages");
+    const list = document.querySelector(".session-messages.is-active");
     const seen: Record<string, number> = {};
     Object.assign(globalThis, { seen });
     new MutationObserver(() => {

@@ -6,9 +6,11 @@ import {
 } from "../test/bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../test/bench/gateway.ts";
 import { storeTurns } from "../test/bench/history.ts";
+import { tasksDuring } from "./page-tasks.ts";
 
 const STORED_TURNS = 1000;
 const LONG_ANSWER_PIECES = 4000;
+const BACKGROUND = 20;
 const PARAGRAPH = `## A heading with \`code\` in it
 
 Some words that say **nothing** at all, with a [link](https://example.com) and a formula $a^2 + b^2$.
@@ -34,7 +36,7 @@ export async function run(): Promise<{ name: string; value: number }[]> {
   const folders = makeFolders();
   let app = await startApplication({ gatewayUrl: gateway.url, folders });
   try {
-    const [longId, ...others] = await createConversations(app, 5);
+    const [longId, ...others] = await createConversations(app, 1 + BACKGROUND);
     await app.stop();
     const turns = Array.from({ length: STORED_TURNS }, (_, index) => ({
       ask: `Question ${index}`,
@@ -46,20 +48,28 @@ export async function run(): Promise<{ name: string; value: number }[]> {
     const opened = await openConversation(app, longId ?? "", `Answer ${STORED_TURNS - 1}.`);
     const scrolled = await loadByScrolling(app);
     const typed = await typeWhileOthersStream(app, gateway, others);
+    const steps = await growOnScreen(app, gateway);
     const streamed = await streamLongAnswer(app, gateway);
     const tools = await runManyTools(app, gateway, others[3] ?? "");
     const memory = await memoryOfTurns(app, gateway);
+    const background = await streamInBackground(app, gateway, longId ?? "", others);
     return [
       { name: "page loaded to the first usable conversation, ms (goal: under 1000)", value: ready },
       { name: "opening a conversation of 2,000 messages, ms (goal: under 150)", value: opened },
-      { name: "500 older messages loaded by scrolling up: longest task, ms", value: scrolled },
+      {
+        name: "500 older messages loaded by scrolling up: longest task, ms (goal: under 100)",
+        value: scrolled,
+      },
       { name: "key to screen while three conversations stream, slowest, ms (goal: under 50)", value: typed },
+      { name: "words of an answer: time from one to the next, median, ms", value: steps.median },
+      { name: "the same, nineteen of twenty, ms (goal: under 100)", value: steps.most },
       { name: "200 KB of answer: longest task of the page, ms (goal: under 100)", value: streamed },
       {
         name: "200 tool calls beside a second conversation: longest task, ms (goal: under 100)",
         value: tools,
       },
       { name: "memory that a long turn leaves behind, MB (goal: under 5)", value: memory },
+      { name: "twenty conversations stream out of sight: the page is at work, %", value: background },
     ].map(({ name, value }) => ({ name, value: Number(value.toFixed(1)) }));
   } finally {
     await app.stop();
@@ -95,26 +105,8 @@ async function openConversation(app: RunningApplication, id: string, newest: str
   }, newest);
 }
 
-/** Notes the longest task of the page while something happens. */
-async function longestTask(app: RunningApplication, work: () => Promise<unknown>): Promise<number> {
-  await app.page.evaluate(() => {
-    const found: number[] = [];
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) found.push(duration);
-    });
-    observer.observe({ entryTypes: ["longtask"] });
-    Object.assign(globalThis, { longTasks: { found, observer } });
-  });
-  await work();
-  return app.page.evaluate(() => {
-    const { found, observer } = (
-      globalThis as unknown as { longTasks: { found: number[]; observer: PerformanceObserver } }
-    ).longTasks;
-    for (const { duration } of observer.takeRecords()) found.push(duration);
-    observer.disconnect();
-    return Math.max(0, ...found);
-  });
-}
+const longestTask = async (app: RunningApplication, work: () => Promise<unknown>): Promise<number> =>
+  (await tasksDuring(app.page, work)).longest;
 
 const loadByScrolling = (app: RunningApplication) =>
   longestTask(app, () =>
@@ -123,6 +115,8 @@ const loadByScrolling = (app: RunningApplication) =>
       const drawn = () => panel?.querySelectorAll(".runtime-user-message").length ?? 0;
       const deadline = performance.now() + 60_000;
       while (panel && drawn() < 250 && performance.now() < deadline) {
+        // Without the gesture the panel would take the reader back to its end.
+        panel.dispatchEvent(new WheelEvent("wheel", { deltaY: -100 }));
         panel.scrollTop = 0;
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
@@ -177,11 +171,51 @@ async function idle(app: RunningApplication, id: string): Promise<void> {
   throw new Error("The turn did not end in time.");
 }
 
+/** The page itself tells of the end: to ask it again and again would be work for it, too. */
 async function turnOnScreen(app: RunningApplication): Promise<void> {
-  const stop = app.page.locator("#interruptBtn");
+  const ended = app.page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const stop = document.querySelector<HTMLElement>("#interruptBtn");
+        let hasBegun = false;
+        const observer = new MutationObserver(() => {
+          hasBegun ||= stop?.hidden === false;
+          if (hasBegun && stop?.hidden) resolve();
+        });
+        observer.observe(stop ?? document.body, { attributes: true });
+      }),
+  );
   await app.say("Tell me everything.");
-  await stop.waitFor();
-  await stop.waitFor({ state: "hidden", timeout: 120_000 });
+  await ended;
+}
+
+/** How evenly an answer of usual speed grows on the screen. */
+async function growOnScreen(
+  app: RunningApplication,
+  gateway: ScriptedGateway,
+): Promise<{ median: number; most: number }> {
+  const gaps = app.page.evaluate(
+    () =>
+      new Promise<number[]>((resolve) => {
+        const list = document.querySelector(".session-messages.is-active");
+        const times: number[] = [];
+        let length = 0;
+        const look = () => {
+          const text = list?.querySelector(".is-live .assistant-turn-narrative-text")?.textContent;
+          if (text === undefined && times.length > 0)
+            return resolve(times.slice(1).map((time, index) => time - (times[index] ?? 0)));
+          if (text && text.length !== length) times.push(performance.now());
+          length = text?.length ?? 0;
+          requestAnimationFrame(look);
+        };
+        look();
+      }),
+  );
+  gateway.reply([{ text: PARAGRAPH.repeat(8), pieces: 700, everyMs: 15 }]);
+  await turnOnScreen(app);
+  const sorted = (await gaps).sort((one, other) => one - other);
+  const at = (share: number) => sorted[Math.floor(sorted.length * share)] ?? Number.NaN;
+  return { median: at(0.5), most: at(0.95) };
 }
 
 const streamLongAnswer = (app: RunningApplication, gateway: ScriptedGateway) =>
@@ -215,4 +249,22 @@ async function memoryOfTurns(app: RunningApplication, gateway: ScriptedGateway):
     await turnOnScreen(app);
   }
   return ((await used()) - before) / turns;
+}
+
+async function streamInBackground(
+  app: RunningApplication,
+  gateway: ScriptedGateway,
+  shown: string,
+  others: readonly string[],
+): Promise<number> {
+  await rowOf(app, shown).locator("button, [role=button]").first().click();
+  for (const id of others) {
+    gateway.reply(streaming(700, 20));
+    const begun = gateway.nextTurn();
+    await app.client("sendMessage", "Tell me more.", undefined, id);
+    await begun;
+  }
+  const { busy } = await tasksDuring(app.page, () => new Promise((resolve) => setTimeout(resolve, 5000)));
+  for (const id of others) await idle(app, id);
+  return busy;
 }

@@ -1,7 +1,7 @@
 /** How often something that changes all the time is drawn. */
 export interface Pace {
-  /** Milliseconds until the next drawing may begin; none are left when it may. */
-  wait(): number;
+  /** Milliseconds until the next drawing may begin, so long after the one before; none are left when it may. */
+  wait(apartMs: number): number;
   /** Draws. To be called within an animation frame. */
   draw(run: () => void): void;
 }
@@ -9,17 +9,18 @@ export interface Pace {
 /** Of the time, this share at most goes into drawing, however much there is to draw or however slow the machine. */
 const DRAWING_SHARE = 1 / 4;
 
-export function createPace(shortestMs: number): Pace {
-  let next = 0;
+export function createPace(): Pace {
+  let begun = Number.NEGATIVE_INFINITY;
+  let took = 0;
   return {
-    wait: () => Math.max(0, next - performance.now()),
+    wait: (apartMs) => Math.max(0, begun + Math.max(apartMs, took / DRAWING_SHARE) - performance.now()),
     draw(run) {
       const from = performance.now();
-      next = from + shortestMs;
+      begun = from;
       run();
       // By then the frame is on its way to the screen, and its layout and painting are known, too.
       setTimeout(() => {
-        next = Math.max(next, from + (performance.now() - from) / DRAWING_SHARE);
+        took = performance.now() - from;
       });
     },
   };

@@ -35,6 +35,10 @@ import {
   showSessionMessages,
 } from "./session-panels.ts";
 
+/** Words are to flow; the steps of the agent's work may come a few at a time. */
+const WORDS_PACE_MS = 45;
+const STEPS_PACE_MS = 150;
+
 export interface RenderConversationOptions {
   /** Brings the panel in line with the messages whatever was drawn before; what looks the same stays. */
   force?: boolean;
@@ -59,6 +63,7 @@ export function initMessageUi(): void {
   initScrollToBottom();
   warmUpMarkdown();
   onLocaleChange(redrawForLanguage);
+  document.addEventListener("visibilitychange", () => !document.hidden && runtimeStore.notify());
 }
 
 function redrawForLanguage(): void {
@@ -120,16 +125,18 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
 /** The same, but as long as an answer streams at an even pace; its first change is drawn at once. */
 export function renderRuntimeForSession(sessionId: string): void {
   const view = peekSessionView(sessionId);
-  if (!view || !shouldThrottleLiveRender(runtimeStore.getRuntimeSession(sessionId))) {
+  const session = runtimeStore.getRuntimeSession(sessionId);
+  if (!view || !shouldThrottleLiveRender(session)) {
     renderRuntimeSession(sessionId);
     return;
   }
-  if (view.liveTimer !== undefined) return;
+  // Nobody sees the words of a hidden window come; they are drawn when it is shown again.
+  if (view.liveTimer !== undefined || document.hidden) return;
   const draw = () => {
     view.liveTimer = undefined;
     view.pace.draw(() => renderRuntimeSession(sessionId));
   };
-  const wait = view.pace.wait();
+  const wait = view.pace.wait(session.phase === "streaming" ? WORDS_PACE_MS : STEPS_PACE_MS);
   if (wait === 0) draw();
   else view.liveTimer = setTimeout(() => atNextFrame(draw), wait);
 }

@@ -18,8 +18,6 @@ import { type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { loadOlderMessages } from "./older-messages.ts";
 
-const LIVE_RENDER_PACE_MS = 45;
-
 /** A committed message on the page. */
 export interface DrawnMessage {
   readonly message: ShownMessage;
@@ -107,7 +105,7 @@ export function ensurePanel(sessionId: string): SessionView | null {
     drawing: null,
     visualSig: null,
     liveTimer: undefined,
-    pace: createPace(LIVE_RENDER_PACE_MS),
+    pace: createPace(),
     olderLoad: null,
     savedScrollTop: null,
   };

@@ -34,6 +34,7 @@ function runningTurn(): { sessionId: string; turn: LiveTurn } | null {
 }
 
 function beat(): void {
+  if (document.hidden) return;
   const running = runningTurn();
   if (!running) {
     manageHeartbeat();

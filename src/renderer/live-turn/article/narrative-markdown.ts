@@ -31,7 +31,7 @@ const drawings = new WeakMap<HTMLElement, Drawing>();
 function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
-  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, pace: createPace(PACE_MS) };
+  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, pace: createPace() };
   drawings.set(element, drawing);
   return drawing;
 }
@@ -73,10 +73,10 @@ function drawGrowing(element: HTMLElement, drawing: Drawing): void {
 function planNext(element: HTMLElement, drawing: Drawing): void {
   const { pace } = drawing;
   setTimeout(() => {
-    if (pace.wait() > 0) planNext(element, drawing);
+    if (pace.wait(PACE_MS) > 0) planNext(element, drawing);
     else if (isBehind(drawing)) atNextFrame(() => drawGrowing(element, drawing));
     else drawing.isPlanned = false;
-  }, pace.wait());
+  }, pace.wait(PACE_MS));
 }
 
 /** How much of a growing text is shown after what is shown now. */

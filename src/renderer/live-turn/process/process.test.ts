@@ -27,12 +27,12 @@ const press = (name: string) => bench.page.getByRole("button", { name, exact: tr
 
 test("rows name the file as the engine does, and open to what the call was given and gave", async () => {
   await inPage((base) => {
-    const input = { filePath: "/work/plan.md", oldString: "May", newString: "June" };
+    const input = { filePath: "/desk/plan.md", oldString: "May", newString: "June" };
     const result = { content: "short", truncated: true, fullText: "short and long" };
     base.show(base.turnWith([base.tool("a", "edit", { input, result })]));
   });
   expect(await line("a").innerText()).toContain("Edited\nplan.md");
-  expect(await row("a").getAttribute("data-tool-file-path")).toBe("/work/plan.md");
+  expect(await row("a").getAttribute("data-tool-file-path")).toBe("/desk/plan.md");
   expect(await row("a").locator("pre").count()).toBe(0);
   await line("a").click();
   await expect.poll(() => row("a").innerText()).toContain("June");
@@ -140,7 +140,7 @@ test("reverting a turn says what it did, and only that", async () => {
     inPage((base) => {
       const fileChanges = ["plan.md", "new.md"].map((fileName) => ({
         fileName,
-        filePath: `/work/${fileName}`,
+        filePath: `/desk/${fileName}`,
       }));
       document.querySelector('[data-role="process"]')?.replaceChildren();
       base.show(base.ended(base.turnWith([base.tool("a", "write")], { fileChanges })));
@@ -160,10 +160,10 @@ test("reverting a turn says what it did, and only that", async () => {
   await told("Nothing was undone");
 
   await inPage(({ answers }) => {
-    const failed = [{ filePath: "/work/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
+    const failed = [{ filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
     answers.revertTurn = () => ({
       ok: false,
-      results: [...failed, { filePath: "/work/new.md", ok: true }],
+      results: [...failed, { filePath: "/desk/new.md", ok: true }],
       failed,
     });
   });
@@ -171,7 +171,7 @@ test("reverting a turn says what it did, and only that", async () => {
   await told("somebody has changed them since: plan.md");
 
   await inPage(({ answers }) => {
-    const results = [{ filePath: "/work/plan.md", ok: true }];
+    const results = [{ filePath: "/desk/plan.md", ok: true }];
     answers.revertTurn = () => ({ ok: true, results, failed: [] });
     answers.unrevertTurn = () => ({ ok: true, results });
   });

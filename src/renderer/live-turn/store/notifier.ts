@@ -2,12 +2,15 @@
 export interface Notifier {
   subscribe(listener: () => void): () => void;
   notify(): void;
+  /** For changes that nobody sees happen: told with the next others, or after a while. */
+  notifyLater(): void;
 }
 
 /** Runs once, at the next frame. A hidden window has none, so a timer stands by. */
 export type Schedule = (run: () => void) => void;
 
 const HIDDEN_WINDOW_MS = 100;
+const LATER_MS = 500;
 
 export const atNextFrame: Schedule = (run) => {
   let isDone = false;
@@ -23,6 +26,7 @@ export const atNextFrame: Schedule = (run) => {
 export function createNotifier(schedule: Schedule): Notifier {
   const listeners = new Set<() => void>();
   let isScheduled = false;
+  let isPlanned = false;
   const flush = () => {
     isScheduled = false;
     for (const listener of [...listeners]) {
@@ -34,15 +38,24 @@ export function createNotifier(schedule: Schedule): Notifier {
       }
     }
   };
+  const notify = () => {
+    if (isScheduled) return;
+    isScheduled = true;
+    schedule(flush);
+  };
   return {
     subscribe(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    notify() {
-      if (isScheduled) return;
-      isScheduled = true;
-      schedule(flush);
+    notify,
+    notifyLater() {
+      if (isScheduled || isPlanned) return;
+      isPlanned = true;
+      setTimeout(() => {
+        isPlanned = false;
+        notify();
+      }, LATER_MS);
     },
   };
 }

@@ -58,10 +58,18 @@ export interface RuntimeStoreOptions {
   schedule: Schedule;
 }
 
+/** What a turn says while it goes on. Of a conversation that is not on screen, only the rest is to be seen. */
+const WORDS: ReadonlySet<string> = new Set([
+  "assistant.delta",
+  "assistant.thinking.delta",
+  "process.event",
+  "tool.input.delta",
+]);
+
 export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
   const { activeSessionId } = options;
   const cache = createSessionCache(activeSessionId);
-  const { subscribe, notify } = createNotifier(options.schedule);
+  const { subscribe, notify, notifyLater } = createNotifier(options.schedule);
   const turnEndListeners = new Set<TurnEndListener>();
   const sessionOf = (sessionId: string): RuntimeSession => cache.open(sessionId).session;
 
@@ -174,7 +182,11 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
       if (!batch.sessionId || !Array.isArray(batch.events)) return;
       const cached = cache.open(batch.sessionId);
       if (!allowReplay && mustWait(cached, batch)) return;
-      if (take(cached, batch, allowReplay) && notifyAfter) notify();
+      if (!take(cached, batch, allowReplay) || !notifyAfter) return;
+      const isSeen =
+        batch.sessionId === activeSessionId() || batch.events.some(({ type }) => !WORDS.has(type));
+      if (isSeen) notify();
+      else notifyLater();
     },
     hydrateRuntimeFromState({ runtime }) {
       const snapshots = runtime?.sessions ?? {};

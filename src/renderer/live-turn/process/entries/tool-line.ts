@@ -6,7 +6,7 @@ import { classifyToolCategory } from "../../model/index.ts";
 /** What the one line of a tool says. */
 export interface ToolLine {
   name: string;
-  /** What the call is about, as "Read /work/plan.pdf". */
+  /** What the call is about, as "Read /desk/plan.pdf". */
   preview: string;
   status: string;
   statusLabel: string;
