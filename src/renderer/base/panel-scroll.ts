@@ -66,7 +66,8 @@ function markGesture(panel: HTMLElement): void {
 /** Turns following off before the view has moved, so that no planned follow wins against the reader. */
 function markUpwardGesture(panel: HTMLElement): void {
   // Where nothing lies above, the gesture moves nothing, and what comes next is still to be followed.
-  if (panel.scrollTop <= 0) return;
+  // The browser may have scrolled all the way up before it tells of the gesture.
+  if (panel.scrollTop <= 0 && Number(panel.dataset.lastScrollTop ?? 0) <= 0) return;
   markGesture(panel);
   panel.dataset.userScrollUpIntentUntil = String(Date.now() + GESTURE_MS);
   setMark(panel, "userScrollDetached", true);
@@ -123,10 +124,10 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
     const gestureLeft = Number(panel.dataset.userScrollIntentUntil ?? 0) - Date.now();
     if (gestureLeft > 0 && !isUserScrollDetached(panel)) {
       // A click into the text is a gesture too. When it moved nothing, following goes on after it.
-      setTimeout(
-        () => plannedFollows.get(panel) === mine && scrollToBottomAfterLayout(panel, true),
-        gestureLeft,
-      );
+      setTimeout(() => {
+        const isStillWanted = plannedFollows.get(panel) === mine && !isUserScrollDetached(panel);
+        if (isStillWanted) scrollToBottomAfterLayout(panel, true);
+      }, gestureLeft);
       return;
     }
     plannedFollows.delete(panel);
@@ -168,7 +169,8 @@ export function scrollToBottomThrottled(force = false, panel?: Panel): void {
   });
 }
 
-function handleScroll(panel: HTMLElement): void {
+/** What a scroll of the panel means. The browser tells of one only in the next frame; who cannot wait calls this. */
+export function notePanelScroll(panel: HTMLElement): void {
   if (!panel.classList.contains("is-active")) return;
   const { dataset } = panel;
   // A panel whose content has become shorter, as when a card is answered, moves up with its end; nobody scrolled.
@@ -229,7 +231,7 @@ export function bindPanelScroll(panel: HTMLElement): void {
   panel.addEventListener("wheel", onWheel, { passive: true });
   panel.addEventListener("pointerdown", () => markGesture(panel), { passive: true });
   bindTouch(panel);
-  panel.addEventListener("scroll", () => handleScroll(panel), { passive: true });
+  panel.addEventListener("scroll", () => notePanelScroll(panel), { passive: true });
   panel.addEventListener("scrollend", () => clearGestures(panel), { passive: true });
 }
 

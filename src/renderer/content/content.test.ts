@@ -70,6 +70,33 @@ test("an answer that grew piece by piece ends as one that was stored", async () 
     expect(grown).toContain(part);
 });
 
+test("a long answer stands in parts, which are the same whether it grew or was stored", async () => {
+  const section = (index: number) => `## Region ${index}\n\nIt met **its** plan.\n\n- one\n- two\n\n`;
+  const text = Array.from({ length: 500 }, (_, index) => section(index)).join("");
+  const { grown, stored, parts, tops } = await bench.page.evaluate(async (whole) => {
+    const { renderMarkdownFinal, renderStreamingMarkdown } = globalThis.content;
+    const [live, fresh] = [document.createElement("div"), document.createElement("div")];
+    document.body.append(live, fresh);
+    for (let end = 1; end < whole.length; end += 997) renderStreamingMarkdown(live, whole.slice(0, end));
+    await renderMarkdownFinal(live, whole);
+    await renderMarkdownFinal(fresh, whole);
+    for (const part of fresh.children)
+      if (part instanceof HTMLElement) part.style.contentVisibility = "visible";
+    const headings = [...fresh.querySelectorAll("h2")].map((heading) => heading.getBoundingClientRect().top);
+    return {
+      grown: live.innerHTML,
+      stored: fresh.innerHTML.replaceAll(' style="content-visibility: visible;"', ""),
+      parts: fresh.querySelectorAll(":scope > .markdown-part").length,
+      tops: headings.slice(1).map((top, index) => Math.round(top - (headings[index] ?? 0))),
+    };
+  }, text);
+  expect(parts).toBeGreaterThan(2);
+  expect(grown).toBe(stored);
+  // Nobody sees where the parts meet.
+  console.log(JSON.stringify([...new Set(tops)].map((t) => [t, tops.filter((x) => x === t).length, tops.indexOf(t)])));
+  expect(Math.max(...tops) - Math.min(...tops)).toBeLessThanOrEqual(1);
+});
+
 test("hostile markup stays within the answer", async () => {
   await render(`<style>body { display: none }</style><label for="send">Press</label>
 <div id="send" style="position: fixed; inset: 0" onclick="alert(1)">Cover</div>

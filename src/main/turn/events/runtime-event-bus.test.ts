@@ -52,6 +52,23 @@ it("holds text alone for 50 ms, and sends it at once with anything else", async 
   expect(batches).toHaveLength(3);
 });
 
+it("keeps the engine's own events from the page, not from the store", async () => {
+  const stored: RuntimeEvent[] = [];
+  const { bus, batches } = newBus({ persistEvents: (_sessionId, events) => stored.push(...events) });
+  const step = { summary: "Reads", rawEvent: { type: "message.part.updated" } };
+  bus.emit("s", { ...of("process.event"), payload: step });
+  const record = { assistantText: "a", processEvents: [step] };
+  bus.emit("s", { ...of("turn.completed"), payload: { assistant: "a", record } });
+  await Promise.resolve();
+  const shown = [
+    { summary: "Reads" },
+    { record: { assistantText: "a", processEvents: [{ summary: "Reads" }] } },
+  ];
+  expect(batches.flatMap(({ events }) => events.map(({ payload }) => payload))).toMatchObject(shown);
+  expect(JSON.stringify([batches, bus.snapshot("s").recent])).not.toContain("rawEvent");
+  expect(stored.map(({ payload }) => payload)).toMatchObject([step, { record }]);
+});
+
 it("continues the stored numbers, also when they can't be read at first", () => {
   let readable = false;
   const { bus } = newBus({

@@ -7,6 +7,7 @@ import {
   followGrowth,
   isNearBottom,
   isUserScrollDetached,
+  notePanelScroll,
   type Pace,
   revealScrollIntent,
   scrollToBottom,
@@ -149,7 +150,8 @@ export function showSessionMessages(sessionId: string): void {
 function hide(view: SessionView): void {
   const { panel } = view;
   if (!isShown(view)) return;
-  // The event of the latest scrolling may not have come yet.
+  // The event of the latest scrolling may not have come yet, and a hidden panel takes none.
+  notePanelScroll(panel);
   view.savedScrollTop = panel.scrollTop;
   panel.classList.remove("is-active");
   panel.setAttribute("aria-hidden", "true");

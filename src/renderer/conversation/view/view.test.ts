@@ -153,6 +153,26 @@ test("an answer that streams leaves alone who reads above", async () => {
   expect(await topOf("assistant:t15")).toBe(before);
 });
 
+test("a window that nobody sees is drawn when it is shown again", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(1));
+    entry.push("n", ["turn.started"], ["assistant.delta", { text: "One" }]);
+  });
+  await expect.poll(async () => (await texts()).at(-1)).toContain("One");
+  await run(async (entry) => {
+    Object.defineProperty(document, "hidden", { configurable: true, value: true });
+    const isTold = new Promise<void>((resolve) => entry.runtimeStore.subscribeRuntime(resolve));
+    entry.push("n", ["assistant.delta", { text: " two" }]);
+    await isTold;
+  });
+  expect((await texts()).at(-1)).not.toContain("two");
+  await run(() => {
+    Object.defineProperty(document, "hidden", { configurable: true, value: false });
+    document.dispatchEvent(new Event("visibilitychange"));
+  });
+  await expect.poll(async () => (await texts()).at(-1)).toContain("One two");
+});
+
 test("a jump loads what it takes, and the later of two jumps counts", async () => {
   await run((entry) => {
     entry.open(entry.turns(120));

@@ -42,9 +42,6 @@ test("an answer grows at an even pace, and stays where it is when it is whole", 
       characterData: true,
     });
     globalThis.noted = seen;
-    // However slow the machine, these come at once.
-    const now = performance.now();
-    performance.now = () => now;
     say("One");
     look();
     for (const text of ["One t", "One two", "One two three"]) say(text);
@@ -59,6 +56,23 @@ test("an answer grows at an even pace, and stays where it is when it is whole", 
   expect(await answer().locator("code").innerText()).toBe("a");
   expect(await article().getAttribute("class")).toBe("assistant-turn-article is-sealed");
   expect(await inPage(() => globalThis.noted === document.querySelector(".markdown-body"))).toBe(true);
+});
+
+test("words that come together flow in one after the other, and none in pieces", async () => {
+  const text = "Seven regions met their plan. ".repeat(12).trim();
+  await inPage(({ say }) => {
+    const seen = new Set<string>();
+    new MutationObserver(() => {
+      seen.add(document.querySelector(".markdown-body")?.textContent?.trim() ?? "");
+      globalThis.noted = [...seen];
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+    say("Seven");
+    say("Seven regions met their plan. ".repeat(12));
+  });
+  await expect.poll(() => answer().innerText()).toBe(text);
+  const seen = await inPage(() => globalThis.noted as string[]);
+  expect(seen.length).toBeGreaterThan(4);
+  for (const part of seen) expect(` ${text} `).toContain(` ${part} `);
 });
 
 test("an answer cannot take the place of a card that asks", async () => {

@@ -56,6 +56,26 @@ test("nothing is applied twice, and replays bring only what is new", () => {
   expect(text()).toBe("abc");
 });
 
+test("what a conversation out of sight says waits for others to be told, its end does not", async () => {
+  vi.useFakeTimers();
+  const { store, push, event, frames } = createStoreBench("other");
+  const told = vi.fn();
+  store.subscribeRuntime(told);
+  push(event("turn.started"));
+  frames();
+  push(event("assistant.delta", { text: "a" }));
+  push(event("assistant.delta", { text: "b" }));
+  frames();
+  expect(told).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(500);
+  frames();
+  expect(told).toHaveBeenCalledTimes(2);
+  push(event("turn.completed"));
+  frames();
+  expect(told).toHaveBeenCalledTimes(3);
+  vi.useRealTimers();
+});
+
 test("a page that missed events asks for them before it goes on", async () => {
   const { store, push, event, lose, snapshot, answer } = createStoreBench();
   lose(300);
