@@ -209,6 +209,36 @@ test("the language follows the saved one, mirrors the page and tells its listene
   ]);
 });
 
+test("a panel follows its content in the frame in which it grows, but not what the reader opens", async () => {
+  await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;overflow:auto">
+    <div id="text" style="block-size:2000px"></div></div>`);
+  const fromEnd = await bench.page.evaluate(async () => {
+    const { bindPanelScroll, followGrowth, getActiveMessagesEl, scrollToBottom } = globalThis.base;
+    const panel = getActiveMessagesEl() as HTMLElement;
+    const text = document.getElementById("text") as HTMLElement;
+    let isMoreComing = true;
+    bindPanelScroll(panel);
+    followGrowth(panel, text, () => isMoreComing);
+    const frame = () => new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    const grow = async (pixels: number) => {
+      text.style.blockSize = `${text.offsetHeight + pixels}px`;
+      await frame();
+      return Math.round(panel.scrollHeight - panel.scrollTop - panel.clientHeight);
+    };
+    scrollToBottom();
+    await frame();
+    const followed = [await grow(30), await grow(700)];
+    isMoreComing = false;
+    const atRest = await grow(300);
+    isMoreComing = true;
+    scrollToBottom();
+    await frame();
+    text.click();
+    return [...followed, atRest, await grow(300)];
+  });
+  expect(fromEnd).toEqual([0, 0, 300, 300]);
+});
+
 test("a panel follows new content until the reader moves up, and again once back at the end", async () => {
   const { page } = bench;
   await bench.load(`

@@ -144,8 +144,11 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
   requestAnimationFrame(() => requestAnimationFrame(follow));
 }
 
-/** Keeps the end of the content in sight while it grows, for whatever reason, in the very frame in which it does. */
-export function followGrowth(panel: HTMLElement, content: HTMLElement): void {
+/**
+ * Keeps the end of the content in sight while more is coming, in the very frame in which it gets taller. What the
+ * reader opens in a conversation at rest moves nothing.
+ */
+export function followGrowth(panel: HTMLElement, content: HTMLElement, isMoreComing: () => boolean): void {
   let known = 0;
   new ResizeObserver(() => {
     const { scrollHeight, scrollTop, clientHeight, dataset } = panel;
@@ -153,7 +156,7 @@ export function followGrowth(panel: HTMLElement, content: HTMLElement): void {
     const growth = scrollHeight - known;
     known = scrollHeight;
     seenNearBottom.set(panel, scrollHeight - scrollTop - clientHeight <= SCROLL_THRESHOLD);
-    if (growth <= 0 || !wasAtEnd || isUserScrollDetached(panel)) return;
+    if (growth <= 0 || !wasAtEnd || isUserScrollDetached(panel) || !isMoreComing()) return;
     if (!isCurrent(dataset.userScrollIntentUntil)) scrollToBottom(true, panel);
     // What opens under the pointer stays there; an answer that goes on meanwhile comes line by line.
     else if (growth <= SCROLL_THRESHOLD) scrollToBottomAfterLayout(panel, true);
@@ -230,6 +233,8 @@ export function bindPanelScroll(panel: HTMLElement): void {
   };
   panel.addEventListener("wheel", onWheel, { passive: true });
   panel.addEventListener("pointerdown", () => markGesture(panel), { passive: true });
+  // A key can press what opens something, too.
+  panel.addEventListener("click", () => markGesture(panel), { passive: true });
   bindTouch(panel);
   panel.addEventListener("scroll", () => notePanelScroll(panel), { passive: true });
   panel.addEventListener("scrollend", () => clearGestures(panel), { passive: true });

@@ -93,7 +93,6 @@ test("a long answer stands in parts, which are the same whether it grew or was s
   expect(parts).toBeGreaterThan(2);
   expect(grown).toBe(stored);
   // Nobody sees where the parts meet.
-  console.log(JSON.stringify([...new Set(tops)].map((t) => [t, tops.filter((x) => x === t).length, tops.indexOf(t)])));
   expect(Math.max(...tops) - Math.min(...tops)).toBeLessThanOrEqual(1);
 });
 

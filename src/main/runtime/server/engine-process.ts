@@ -29,6 +29,8 @@ export interface EngineLaunch {
 /** Every engine that may still have a process, each with the file that says so. */
 const engines = new Map<number, Promise<string | null>>();
 const endings = new Set<Promise<unknown>>();
+/** The files as far as they are written, for the last step, which can't wait for them. */
+const records = new Map<number, string>();
 
 /** Starts an engine that leads a process group of its own, so that its tools can be ended with it. */
 export function startEngineProcess({ command, cwd, env, recordFolder }: EngineLaunch): EngineChild {
@@ -93,10 +95,16 @@ export async function enginesEnded(): Promise<void> {
 
 function remember(pid: number, folder: string): void {
   if (engines.size === 0) process.once("exit", endEnginesNow);
-  const record = recordServer(folder, pid).catch((error) => {
-    log.warn("engine process %d is not written down: %s", pid, errorMessage(error));
-    return null;
-  });
+  const record = recordServer(folder, pid).then(
+    (file) => {
+      records.set(pid, file);
+      return file;
+    },
+    (error) => {
+      log.warn("engine process %d is not written down: %s", pid, errorMessage(error));
+      return null;
+    },
+  );
   engines.set(pid, record);
 }
 
@@ -104,10 +112,15 @@ async function forget(pid: number): Promise<void> {
   const record = await engines.get(pid);
   if (record) discard(record);
   engines.delete(pid);
+  records.delete(pid);
   if (engines.size === 0) process.off("exit", endEnginesNow);
 }
 
 /** The application's last step can't wait, and an engine that hangs would outlive it. */
 function endEnginesNow(): void {
-  for (const pid of engines.keys()) killProcessTreeNow(pid);
+  for (const pid of engines.keys()) {
+    killProcessTreeNow(pid);
+    const record = records.get(pid);
+    if (record) discard(record);
+  }
 }

@@ -112,9 +112,17 @@ export function ensurePanel(sessionId: string): SessionView | null {
   };
   sessionViews.set(sessionId, view);
   bindPanelScroll(panel);
-  followGrowth(panel, list);
+  followGrowth(panel, list, () => isMoreComing(sessionId));
   panel.addEventListener("scroll", () => handleScroll(view), { passive: true });
   return view;
+}
+
+/** The end of a long answer is drawn a little later than the turn ends. */
+const LAST_WORDS_MS = 3000;
+
+function isMoreComing(sessionId: string): boolean {
+  const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
+  return Boolean(turn && (!turn.final || Date.now() - turn.final.ts < LAST_WORDS_MS));
 }
 
 export const isShown = ({ panel }: SessionView): boolean => panel.classList.contains("is-active");
