@@ -19,3 +19,4 @@ export * from "./shortcuts.ts";
 export * from "./store.ts";
 export * from "./texts/index.ts";
 export * from "./toasts.ts";
+export * from "./type-text.ts";

@@ -58,8 +58,9 @@ export function openPopover(options: PopoverOptions): Popover {
   place(options);
   anchor.setAttribute("aria-expanded", "true");
 
-  const follow = (event?: Event) => {
-    if (event?.target instanceof Node && element.contains(event.target)) return;
+  const follow = ({ target }: Event) => {
+    // An answer that streams in scrolls all the time, and moves no anchor outside of it.
+    if (target instanceof Node && !target.contains(anchor)) return;
     place(options);
   };
   addEventListener("resize", follow);

@@ -1,9 +1,4 @@
-import type {
-  SessionSummary,
-  ShownMessage,
-  StagedFile,
-  WorkspaceSummary,
-} from "../../shared/channels/index.ts";
+import type { SessionSummary, StagedFile, WorkspaceSummary } from "../../shared/channels/index.ts";
 
 /** A workspace with its conversations. */
 export type ProjectSummary = WorkspaceSummary & { sessions: readonly SessionSummary[] };
@@ -14,10 +9,6 @@ export interface PageState {
   /** The workspaces in display order, each with its conversations. */
   projects: readonly ProjectSummary[];
   activeSessionId: string | null;
-  /** Every conversation of every workspace. */
-  sessions: readonly SessionSummary[];
-  /** The stored messages of the active conversation as last loaded. */
-  conversation: readonly ShownMessage[];
   /** The active conversation cannot take a new message now. */
   isBusy: boolean;
   /** The active conversation while it is busy. */
@@ -44,8 +35,6 @@ const DEFAULTS: PageState = {
   activeProjectId: null,
   projects: [],
   activeSessionId: null,
-  sessions: [],
-  conversation: [],
   isBusy: false,
   runningSessionId: null,
   pendingFiles: [],

@@ -1,6 +1,5 @@
-import { el, onLocaleChange, pageElement, store, t } from "../base/index.ts";
+import { el, onLocaleChange, pageElement, store, t, typeInstead } from "../base/index.ts";
 import { runtimeStore } from "../live-turn/index.ts";
-import { typeInstead } from "./writing/type-text.ts";
 
 const MOST_SUGGESTIONS = 4;
 const LONGEST_LABEL = 80;

@@ -1,6 +1,5 @@
 import desk from "lucide-static/icons/lamp-desk.svg?raw";
-import { el, icon, pageElement, t } from "../base/index.ts";
-import { typeInstead } from "./writing/type-text.ts";
+import { el, icon, pageElement, t, typeInstead } from "../base/index.ts";
 
 const WORKBENCH_EXAMPLE_KEYS = ["workbench.example1", "workbench.example2", "workbench.example3"];
 const BLOCK = "workbench-empty";

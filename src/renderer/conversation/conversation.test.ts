@@ -129,7 +129,7 @@ describe("what is on screen gets the next message", () => {
       await new Promise((resolve) => setTimeout(resolve, 120));
     });
     expect(await both()).toEqual(["b", "b"]);
-    expect(await inPage((base) => base.store.get("conversation").length)).toBe(4);
+    expect(await inPage((base) => base.runtimeStore.getRuntimeSession("b").committedMessages.length)).toBe(4);
   });
 
   test("and a refused switch changes nothing", async () => {

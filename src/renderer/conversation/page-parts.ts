@@ -16,7 +16,6 @@ export interface PageParts {
   /** The tree of workspaces. */
   updateSessionRunningIndicators(): void;
   touchSessionUsage(sessionId: string, time: number): void;
-  refreshProjectTree(): void;
   /** The selection, the status dots and the message counts. */
   updateProjectTreeChrome(): void;
   /** The strip with the running turn's plan. */
@@ -51,7 +50,6 @@ export const pageParts: PageParts = {
   syncWorkbenchEmptyState: nothing,
   updateSessionRunningIndicators: nothing,
   touchSessionUsage: nothing,
-  refreshProjectTree: nothing,
   updateProjectTreeChrome: nothing,
   renderLiveTaskStrip: nothing,
   createScheduledDraftFromMessage: null,

@@ -5,7 +5,6 @@ import {
   appendScheduledDraftArticle,
   connectClocks,
   type LiveClocks,
-  refreshRuntimeSnapshot,
   syncComposerForActiveSession,
 } from "./wiring/index.ts";
 
@@ -18,7 +17,6 @@ export function initConversation(articles: ConversationArticles): void {
   connectView({
     articles,
     loadOlderConversationForSession,
-    refreshRuntimeSnapshot,
     syncComposerForActiveSession,
     updateTopbarTitles,
     appendArticleActions,

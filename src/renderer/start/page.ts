@@ -44,7 +44,6 @@ export function startProjectTree(searchAgain: () => void): ProjectTree {
   connectPageParts({
     updateSessionRunningIndicators: tree.updateSessionRunningIndicators,
     touchSessionUsage: tree.touchSessionUsage,
-    refreshProjectTree: tree.renderProjectTree,
     updateProjectTreeChrome: tree.updateProjectTreeChrome,
   });
   return tree;

@@ -19,3 +19,12 @@ export function listOf(value: unknown): unknown[] {
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
+
+export function recordsOf(value: unknown): Record<string, unknown>[] {
+  return listOf(value).filter(isPlainRecord);
+}
+
+/** The first of the values that is a text with anything in it. */
+export function firstText(...values: unknown[]): string {
+  return values.map(textOf).find(Boolean) ?? "";
+}

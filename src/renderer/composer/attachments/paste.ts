@@ -1,6 +1,5 @@
-import { showToast, store, t } from "../../base/index.ts";
+import { showToast, store, t, typeText } from "../../base/index.ts";
 import type { ComposerParts } from "../parts.ts";
-import { typeText } from "../writing/type-text.ts";
 import {
   buildPastedTextFileName,
   mayNameFiles,

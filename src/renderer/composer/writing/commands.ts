@@ -1,6 +1,5 @@
-import { client, createLatest, store, t } from "../../base/index.ts";
+import { client, createLatest, store, t, typeInstead } from "../../base/index.ts";
 import type { Completion, CompletionMenu } from "./completion-menu.ts";
-import { typeInstead } from "./type-text.ts";
 
 interface Command {
   name: string;

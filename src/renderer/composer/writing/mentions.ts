@@ -1,6 +1,5 @@
-import { client, createLatest, store, t } from "../../base/index.ts";
+import { client, createLatest, store, t, typeText } from "../../base/index.ts";
 import type { CompletionMenu } from "./completion-menu.ts";
-import { typeText } from "./type-text.ts";
 
 export interface MentionToken {
   /** Where its "@" stands. */

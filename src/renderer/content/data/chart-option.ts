@@ -1,5 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import { firstText, isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
 
 const PIE_TYPES = ["pie", "donut"];
 const SERIES_TYPES = ["line", "scatter"];
@@ -8,7 +8,7 @@ const VALUE_KEYS = ["value", "count", "total", "amount"];
 const LONG_NAME = 8;
 
 const chartTypeOf = ({ chartType, kind, variant }: LooseRecord): string =>
-  ([chartType, kind, variant].map(textOf).find(Boolean) ?? "").toLowerCase();
+  firstText(chartType, kind, variant).toLowerCase();
 
 /** Diagrams have a language and a renderer of their own. */
 export function isDataChartBlock(block: LooseRecord): boolean {

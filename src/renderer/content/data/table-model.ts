@@ -1,5 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import { firstText, isPlainRecord, listOf } from "../../../shared/values/index.ts";
 
 export interface TableColumn {
   key: string;
@@ -13,8 +13,6 @@ export interface TableModel {
   /** The cells of each row in the order of the columns. */
   rows: unknown[][];
 }
-
-const firstText = (...values: unknown[]): string => values.map(textOf).find(Boolean) ?? "";
 
 function readColumn(column: unknown): { key: string; label: string }[] {
   if (typeof column === "string") return column ? [{ key: column, label: column }] : [];

@@ -1,4 +1,4 @@
-import { revealLocalFileInFolder } from "../local-files.ts";
+import { revealFrom } from "../reveal-button.ts";
 import { openImageViewer } from "../viewers/image-viewer.ts";
 import { localFilePathFromUrl } from "./addresses.ts";
 import { copyCode, rememberExpandedCodeBlock } from "./code-frames.ts";
@@ -71,6 +71,5 @@ function goTo(name: string, from: Element): void {
 }
 
 function reveal(path: string, from: Element): void {
-  const sessionId = from.closest<HTMLElement>("[data-session-id]")?.dataset.sessionId ?? "";
-  if (localFilePathFromUrl(path)) void revealLocalFileInFolder(path, sessionId);
+  if (localFilePathFromUrl(path)) revealFrom(from, path);
 }

@@ -130,7 +130,6 @@ export async function replaceConversation(
 
 function takeOver(sessionId: string, messages: readonly ShownMessage[], total: number): void {
   runtimeStore.syncCommittedMessages(sessionId, messages);
-  if (store.get("activeSessionId") === sessionId) store.set("conversation", messages);
   counted.set(sessionId, { total, known: messages.length });
   countMessages(sessionId, total);
 }

@@ -47,10 +47,6 @@ export const refreshState = (): Promise<FullState | null> => refreshStateLight({
 function takeState(state: FullState, isLatest: boolean): void {
   const { projects, activeProjectId, activeSessionId, permissions } = state;
   store.set("projects", projects);
-  store.set(
-    "sessions",
-    projects.flatMap(({ sessions }) => sessions),
-  );
   store.set("permissionModeId", permissions.activeModeId);
   if (isLatest) {
     store.set("activeProjectId", activeProjectId);

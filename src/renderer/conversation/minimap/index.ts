@@ -50,11 +50,8 @@ export function updateMinimap(panel: HTMLElement | null, { items, jumpToTurn }: 
   if (present?.items === items && present.rail?.element.isConnected) return;
   try {
     const list = messageList(panel);
-    const entries = buildMinimapModel(items.length > 0 ? items : list ? drawnPrompts(list) : [], {
-      scope: "prompts",
-      terminus: true,
-      terminusLabel: t("minimap.jumpLatest"),
-    });
+    const questions = items.length > 0 ? items : list ? drawnPrompts(list) : [];
+    const entries = buildMinimapModel(questions, t("minimap.jumpLatest"));
     if (!list || entries.length < MIN_RIBS) {
       teardownMinimap(panel);
       removeRailsBeside(panel);
@@ -121,10 +118,10 @@ const isSameEntries = (one: readonly MinimapEntry[], other: readonly MinimapEntr
 function drawRibs(rail: Rail, state: MinimapPanelState, entries: readonly MinimapEntry[]): void {
   const { column } = rail;
   for (const rib of rail.ribs.slice(entries.length)) rib.remove();
-  const ribs = entries.map(({ kind, level, label }, index) => {
+  const ribs = entries.map(({ kind, label }, index) => {
     const rib = rail.ribs[index] ?? el("button", "", { type: "button", tabindex: "-1" });
     const isActive = rib.classList.contains("is-active") ? " is-active" : "";
-    rib.className = `conversation-minimap-rib is-${kind}${level ? ` is-h${level}` : ""}${isActive}`;
+    rib.className = `conversation-minimap-rib is-${kind}${isActive}`;
     rib.setAttribute("aria-label", label || kind);
     return rib;
   });
@@ -223,7 +220,6 @@ const userMessages = (list: HTMLElement): HTMLElement[] =>
 
 const drawnPrompts = (list: HTMLElement): MinimapItem[] =>
   userMessages(list).map((message) => ({
-    role: "user",
     turnId: message.dataset.turnId ?? "",
     label: (message.querySelector(".runtime-user-body") ?? message).textContent ?? "",
   }));

@@ -106,7 +106,6 @@ export function resetCommittedWindowCount(sessionId: string): void {
 }
 
 export interface MinimapPrompt {
-  role: "user";
   turnId: string;
   label: string;
 }
@@ -123,7 +122,6 @@ export function buildMinimapItems({
     .filter(({ role }) => role === "user")
     .map(
       ({ turnId, content, text }): MinimapPrompt => ({
-        role: "user",
         turnId: turnId || "",
         label: textOf(content) || textOf(text),
       }),

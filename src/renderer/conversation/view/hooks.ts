@@ -18,8 +18,6 @@ export interface ViewHooks {
   articles: TurnArticleFunctions;
   /** Loads the page of messages before the loaded ones, and draws it. False when nothing was added. */
   loadOlderConversationForSession(sessionId: string, panel: HTMLElement | null): Promise<boolean>;
-  /** Asks the main process how the conversation stands. */
-  refreshRuntimeSnapshot(sessionId: string): Promise<void>;
   syncComposerForActiveSession(): void;
   updateTopbarTitles(): void;
   /** Adds the row of what can be done with an answer, if there is anything. */

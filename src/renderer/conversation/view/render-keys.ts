@@ -1,8 +1,6 @@
 import type { ShownMessage } from "../../../shared/channels/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-
-/** It joined a turn that was running. */
-export const isSteering = ({ steer, meta }: ShownMessage): boolean => Boolean(steer || meta?.steer);
+import { isSteering } from "../../live-turn/store/index.ts";
 
 /** Names a message on the page, whichever of its copies it is; its place tells those apart that have no name. */
 export function messageKey(message: ShownMessage, position: number): string {

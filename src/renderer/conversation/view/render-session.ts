@@ -211,7 +211,7 @@ async function showMinimap(view: SessionView, session: RuntimeSession): Promise<
 export function resumeLiveSessionUi(sessionId: string, options: { forceScrollBottom?: boolean } = {}): void {
   renderRuntimeSession(sessionId);
   const { liveTurn } = runtimeStore.getRuntimeSession(sessionId);
-  if (liveTurn || !runtimeStore.canSend(sessionId)) void viewHooks().refreshRuntimeSnapshot(sessionId);
+  if (liveTurn || !runtimeStore.canSend(sessionId)) void runtimeStore.refreshRuntimeSession(sessionId);
   viewHooks().syncComposerForActiveSession();
   const panel = peekSessionView(sessionId)?.panel;
   if (!options.forceScrollBottom || !panel) return;

@@ -1,9 +1,8 @@
 import again from "lucide-static/icons/corner-down-left.svg?raw";
 import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { $, el, icon, t } from "../../base/index.ts";
+import { $, el, icon, t, typeInstead } from "../../base/index.ts";
 import { renderAttachmentPreviews } from "../../content/index.ts";
-import { textOf } from "../../live-turn/index.ts";
-import { isSteering } from "./render-keys.ts";
+import { isSteering, textOf } from "../../live-turn/index.ts";
 
 export function drawUserMessage(sessionId: string, message: ShownMessage): HTMLElement {
   const text = textOf(message.content) || textOf(message.text);
@@ -33,13 +32,5 @@ function reEditButton(text: string): HTMLElement {
 
 function putIntoPrompt(text: string): void {
   const input = $("promptInput");
-  if (!(input instanceof HTMLTextAreaElement)) return;
-  input.focus();
-  input.select();
-  // As if it was typed: what stood there comes back with "undo".
-  if (!document.execCommand("insertText", false, text)) {
-    input.value = text;
-    input.dispatchEvent(new Event("input", { bubbles: true }));
-  }
-  input.setSelectionRange(input.value.length, input.value.length);
+  if (input instanceof HTMLTextAreaElement) typeInstead(input, text);
 }

@@ -6,5 +6,4 @@ export { syncComposerForActiveSession } from "./composer-sync.ts";
 export { appendScheduledDraftArticle } from "./draft-card.ts";
 export { connectClocks, type LiveClocks } from "./heartbeat.ts";
 export { wireMessageIpc } from "./message-ipc.ts";
-export { refreshRuntimeSnapshot } from "./snapshot.ts";
 export { hasPendingUserQuestion, respondPendingUserQuestionFromComposer } from "./user-question.ts";

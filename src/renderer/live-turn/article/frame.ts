@@ -48,7 +48,7 @@ export function syncTurnArticleFrame(
   slots: StatusSlots,
   article: HTMLElement,
   turn: LiveTurn,
-  view: Pick<TurnViewModel, "articleClassFlags" | "slotOrder">,
+  view: Pick<TurnViewModel, "articleClassFlags">,
   context: FrameContext,
 ): void {
   const { isSealed, isLive, isWorking } = view.articleClassFlags;
@@ -62,7 +62,7 @@ export function syncTurnArticleFrame(
     if (outcome) article.dataset.terminal = outcome;
     else delete article.dataset.terminal;
   }
-  normalizeTurnArticleLayout(article, view.slotOrder);
+  normalizeTurnArticleLayout(article);
   refreshLiveTurnStatusDisplay(slots, article, turn, context);
 }
 

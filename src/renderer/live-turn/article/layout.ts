@@ -8,14 +8,9 @@ const LATE_SLOTS: ReadonlySet<TurnSlotName> = new Set(["taskrun", "artifacts"]);
  * Puts the places of an article in order. Nothing is touched when they are: moved pictures flicker, moved films
  * start anew.
  */
-export function normalizeTurnArticleLayout(
-  article: HTMLElement,
-  order: readonly TurnSlotName[] = TURN_VIEW_SLOT_ORDER,
-): void {
-  const isWhole = order.length === TURN_VIEW_SLOT_ORDER.length && new Set(order).size === order.length;
-  if (!isWhole) return;
+export function normalizeTurnArticleLayout(article: HTMLElement): void {
   const hosts: HTMLElement[] = [];
-  for (const name of order) {
+  for (const name of TURN_VIEW_SLOT_ORDER) {
     const host = slotHost(article, name) ?? (LATE_SLOTS.has(name) ? createSlotHost(name) : null);
     if (!host) return;
     hosts.push(host);

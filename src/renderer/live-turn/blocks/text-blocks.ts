@@ -1,4 +1,4 @@
-import { textOf } from "../../../shared/values/index.ts";
+import { firstText, textOf } from "../../../shared/values/index.ts";
 import { el, showToast, t } from "../../base/index.ts";
 import {
   copyText,
@@ -8,8 +8,6 @@ import {
   renderMarkdownContent,
 } from "../../content/index.ts";
 import type { ResultBlock } from "../view/index.ts";
-
-const firstText = (...values: unknown[]): string => values.map(textOf).find(Boolean) ?? "";
 
 export function renderMarkdownBlock({ text, content }: ResultBlock): HTMLElement {
   const block = el("div", "assistant-renderer-block assistant-renderer-markdown markdown-body");

@@ -62,11 +62,13 @@ function isAnswerReplaced(turn: LiveTurn): boolean {
   return typeof told === "string" && !told.includes(lastTimelineText(turn) ?? "");
 }
 
+/** All that happened, also in a turn that was kept before there were timelines. */
+export const timelineOf = (turn: LiveTurn): TimelineEntry[] =>
+  turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
+
 /** What the process section shows: all that happened but the answer, which stands for itself. */
 export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
-  const timeline =
-    turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
-  const texts = joinTexts(timeline);
+  const texts = joinTexts(timelineOf(turn));
   const answer = isAnswerReplaced(turn) || isBackAtWork(turn) ? undefined : answerOf(texts);
   return texts.filter((entry) => {
     if (entry.kind === "text") return entry !== answer && entry.text.trim() !== "";

@@ -1,12 +1,6 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { listOf, recordOf, textOf } from "../../../shared/values/index.ts";
+import { listOf, recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 
-export { listOf, recordOf, textOf };
-
-export const recordsOf = (value: unknown): LooseRecord[] =>
-  listOf(value)
-    .map(recordOf)
-    .filter((item) => item !== null);
+export { listOf, recordOf, recordsOf, textOf };
 
 export const numberOf = (value: unknown): number | null =>
   typeof value === "number" && Number.isFinite(value) ? value : null;

@@ -1,5 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { isPlainRecord, textOf } from "../../../shared/values/index.ts";
+import { firstText, isPlainRecord, textOf } from "../../../shared/values/index.ts";
 import { appendField, appendPlainText, appendScalar, renderGenericObject } from "./fields.ts";
 import { renderGeneratedFiles } from "./media-view.ts";
 
@@ -19,7 +19,7 @@ export function formatProcessProgress(progress: unknown): string {
   if (!isPlainRecord(progress)) return String(progress);
   const current = Number(progress.current);
   const total = Number(progress.total);
-  const label = [progress.label, progress.phase, progress.domain].map(textOf).find(Boolean) ?? "";
+  const label = firstText(progress.label, progress.phase, progress.domain);
   const counted = Number.isFinite(current) ? String(current) : "";
   const pieces = [label, counted && total > 0 && Number.isFinite(total) ? `${counted}/${total}` : counted];
   return pieces.filter(Boolean).join(" · ") || JSON.stringify(progress);

@@ -56,7 +56,9 @@ export function parseToolInput({ input, partialJson }: ToolCallRecord): ToolPayl
   return isObject(value) ? value : { value };
 }
 
-export const toolInputHasRenderableDetail = (tool: ToolCallRecord): boolean => parseToolInput(tool) !== null;
+/** Whether `parseToolInput` has anything to read. Rows ask at every draw, so nothing is parsed for it. */
+export const toolInputHasRenderableDetail = ({ input, partialJson }: ToolCallRecord): boolean =>
+  Boolean(partialJson) || Object.keys(input ?? {}).length > 0;
 
 export function parseToolResult(result: unknown): ToolPayload | null {
   if (!result) return null;

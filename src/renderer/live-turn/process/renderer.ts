@@ -3,8 +3,7 @@ import { resolveTurnDiffEntries } from "../changes/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import type { SlotContext } from "../view/index.ts";
 import { prepareProcessRenderView } from "./model/render-view.ts";
-import { processStructureSignature } from "./model/signature.ts";
-import { commitProcessDom, patchLiveProcessDom } from "./section-parts.ts";
+import { commitProcessDom } from "./section-parts.ts";
 import { renderProcessTimeline } from "./timeline-parts.ts";
 
 const WORK_FOLDS = ":scope > * > :is(.assistant-process-group, .assistant-subagent-panel)";
@@ -22,12 +21,8 @@ export function renderProcess(root: HTMLElement | null, turn: LiveTurn, context:
   const view = prepareProcessRenderView(turn, sealed, { diffEntries, sessionId, isWatched });
   const parts = view.hasContent ? renderProcessTimeline(view) : [];
   const list = listOf(root);
-  const signature = processStructureSignature(view);
-  // While only words and clocks have moved on, everything stands where it should.
-  const isSameStructure = !sealed && root.dataset.processSig === signature;
-  if (!isSameStructure || !patchLiveProcessDom(list, parts)) commitProcessDom(list, parts);
+  commitProcessDom(list, parts);
   if (sealed && root.dataset.sealed === "false") closeThoughts(list);
-  root.dataset.processSig = signature;
   root.dataset.sealed = String(sealed);
   root.hidden = list.childElementCount === 0;
 }

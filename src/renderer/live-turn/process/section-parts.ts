@@ -32,17 +32,6 @@ export function commitProcessDom(list: HTMLElement, parts: readonly SectionPart[
   }
 }
 
-/** Brings the parts up to date where they stand. False when one has no element yet. */
-export function patchLiveProcessDom(list: HTMLElement, parts: readonly SectionPart[]): boolean {
-  const elements = sections.get(list);
-  return parts.every((part) => {
-    const element = elements?.get(part.key);
-    if (!element) return false;
-    part.update?.(element);
-    return patchLiveProcessDom(list, part.inside ?? []);
-  });
-}
-
 function placeParts(
   host: Element,
   parts: readonly SectionPart[],

@@ -9,7 +9,13 @@ import { renderThinkingEntry, renderThinkingStack, updateThinkingEntry } from ".
 import { renderTodoEntry } from "./entries/todo.ts";
 import { renderToolRow, updateToolRow } from "./entries/tool-row.ts";
 import { createFold, writeFoldText } from "./fold.ts";
-import { isQuestionEntry, isTodoEntry, type ProcessEntry, type ProcessTool } from "./model/entries.ts";
+import {
+  isQuestionEntry,
+  isTodoEntry,
+  isTool,
+  type ProcessEntry,
+  type ProcessTool,
+} from "./model/entries.ts";
 import {
   type EntryContext,
   type ProcessRenderView,
@@ -74,11 +80,11 @@ function renderStretch(
   index: number,
   helpers: readonly SectionPart[],
 ): SectionPart[] {
-  const { tools, childToolIds, collapsed, subagents, entryCtx } = view;
+  const { childToolIds, collapsed, subagents, entryCtx } = view;
   const parts = [...helpers, ...renderEntries(view, entries, index)];
-  const steps = tools.filter(
-    (tool) => entries.includes(tool) && !shouldSkipProcessTimelineEntry(tool, { childToolIds }),
-  );
+  const steps = entries
+    .filter(isTool)
+    .filter((tool) => !shouldSkipProcessTimelineEntry(tool, { childToolIds }));
   if (helpers.length > 0) steps.push(...subagents);
   if (steps.length === 0 || new Set(parts.map(({ key }) => key)).size < 2) return parts;
   // While a turn runs its notices come and go.
@@ -105,14 +111,14 @@ function renderEntries(
   index: number,
 ): SectionPart[] {
   const { thinking, notices, processTools, collapsed, entryCtx } = view;
-  const stack = renderStack(thinking);
-  const tools = processTools.filter((tool) => entries.includes(tool));
-  const isLong = collapsed && tools.length > MANY_STEPS;
+  const tools = collapsed ? processTools.filter((tool) => entries.includes(tool)) : [];
+  const isLong = tools.length > MANY_STEPS;
   const byKind = isLong ? renderGroupedTools(tools, index, entryCtx) : null;
   return entries.flatMap((entry) => {
     if (shouldSkipProcessTimelineEntry(entry, view)) return [];
     // These two stand in the place of the first entry that they hold.
-    if (shouldRenderThinkingStackForEntry(entry, view)) return entry === thinking[0] ? [stack] : [];
+    if (shouldRenderThinkingStackForEntry(entry, view))
+      return entry === thinking[0] ? [renderStack(thinking)] : [];
     if (byKind && entry.kind !== "notice" && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
     return renderTimelineEntry(entry, notices, entryCtx);
   });
@@ -142,12 +148,7 @@ function renderTimelineEntry(
       if (!isTodoEntry(entry)) return [renderTool(entry, context)];
       // While the turn runs, its plan stands above the composer.
       if (live) return [];
-      return [
-        {
-          key: "todo",
-          build: () => renderTodoEntry(entry, { isLatest: entry.id === context.latestTodoId }),
-        },
-      ];
+      return [{ key: "todo", build: () => renderTodoEntry(entry) }];
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ToolEntry } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
-import { recordOf } from "../model/index.ts";
+import { numberOf, recordOf } from "../model/index.ts";
 
 const TIMED: ReadonlySet<string> = new Set(["done", "failed", "running"]);
 const SHORTEST_SHOWN_MS = 100;
@@ -41,7 +41,5 @@ export function progressPercent(progress: unknown): number | null {
 
 const clamp = (percent: number): number => Math.min(100, Math.max(0, percent));
 
-function finite(value: unknown): number | null {
-  const number = typeof value === "string" && value.trim() ? Number(value) : value;
-  return typeof number === "number" && Number.isFinite(number) ? number : null;
-}
+const finite = (value: unknown): number | null =>
+  numberOf(typeof value === "string" && value.trim() ? Number(value) : value);

@@ -3,6 +3,7 @@ export type { BatchOptions } from "./batch-intake.ts";
 export {
   committedMessageKey,
   conversationMessageKey,
+  isSteering,
   mergeLatestConversationPage,
   mergeOlderConversationPage,
   messageText,

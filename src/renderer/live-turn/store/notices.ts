@@ -27,11 +27,10 @@ export function applyNotice(turn: LiveTurn, event: IncomingNotice): void {
   const activity = activityFromEngineNotice(notice);
   if (activity && !hasRunningTool(turn.tools)) setActivityLabel(turn, activity);
   appendTimelineNotice(turn, notice, event.ts);
-  addNotice(turn, event);
+  addNotice(turn, event, notice);
 }
 
-export function addNotice(turn: LiveTurn, event: IncomingNotice): void {
-  const notice = sanitized(event);
+export function addNotice(turn: LiveTurn, event: IncomingNotice, notice = sanitized(event)): void {
   if (notice.panel === false || Object.keys(notice).length === 0) return;
   const kept: NoticeEvent = { ...event, payload: { ...event.payload, notice } };
   if (notice.replace || notice.replacesCode) {

@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { firstText } from "../../../shared/values/index.ts";
 import { textOf } from "../model/index.ts";
 import type { ArtifactType, ResultBlock } from "./types.ts";
 
@@ -19,8 +20,6 @@ const MIME_TYPES: Readonly<Record<string, ArtifactType>> = {
 
 const DECLARED: readonly ArtifactType[] = ["image", "pdf", "html", "markdown", "chart", "video", "audio"];
 const MEDIA: readonly ArtifactType[] = ["image", "video", "audio"];
-
-const firstText = (...values: unknown[]): string => values.map(textOf).find(Boolean) ?? "";
 
 /** With its dot; "" without one. */
 const extensionOfPath = (path: string): string => /\.[^./\\]*$/.exec(path)?.[0] ?? "";

@@ -1,12 +1,6 @@
 import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import { readToolEdits, type ToolEntry } from "../../../shared/turn/index.ts";
-import {
-  getRenderableTimeline,
-  isFileWriteCategory,
-  type LiveTurn,
-  lastTimelineText,
-  textOf,
-} from "../model/index.ts";
+import { isFileWriteCategory, type LiveTurn, lastTimelineText, textOf, timelineOf } from "../model/index.ts";
 
 /** A turn may also end in doubt, or before it began: then the text says what is known. */
 const CLI_ASSISTANT_TERMINALS: ReadonlySet<string> = new Set([
@@ -40,8 +34,7 @@ function bodiesOf({ input }: ToolEntry): readonly string[] {
   return bodies;
 }
 
-const toolsOf = (turn: LiveTurn): ToolEntry[] =>
-  getRenderableTimeline(turn).filter((entry) => entry.kind === "tool");
+const toolsOf = (turn: LiveTurn): ToolEntry[] => timelineOf(turn).filter((entry) => entry.kind === "tool");
 
 /** What the turn wrote into files. */
 export const collectFileToolBodies = (turn: LiveTurn): string[] =>

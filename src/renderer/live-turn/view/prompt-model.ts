@@ -1,12 +1,5 @@
 import type { LiveTurn } from "../model/index.ts";
-import type { PromptItem, PromptViewModel } from "./types.ts";
-
-function kindOf(item: PromptItem): "question" | "hook" | "permission" {
-  if ("questions" in item && item.questions) return "question";
-  return "hookName" in item && item.hookName ? "hook" : "permission";
-}
-
-const requestIdOf = ({ requestId }: PromptItem): string => (requestId ? String(requestId) : "");
+import type { PromptViewModel } from "./types.ts";
 
 /** The cards that wait for the user: permissions first, then questions, then hooks. */
 export function buildPromptViewModel({
@@ -17,8 +10,7 @@ export function buildPromptViewModel({
   const entries = [...permissions.values(), ...questions.values(), ...hooks.values()];
   return {
     entries,
-    signature: entries.map((item) => `${kindOf(item).charAt(0)}:${requestIdOf(item)}`).join("|"),
-    activeQuestionRequestIds: new Set([...questions.values()].map(requestIdOf)),
+    activeQuestionRequestIds: new Set([...questions.values()].map(({ requestId }) => requestId)),
     visible: entries.length > 0,
   };
 }

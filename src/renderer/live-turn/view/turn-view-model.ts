@@ -12,7 +12,7 @@ import {
 import { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
 import { resolveAssistantStreamText, shouldShowNarrative } from "./narrative-policy.ts";
 import { buildPromptViewModel } from "./prompt-model.ts";
-import { type ArtifactsView, type NarrativeView, TURN_VIEW_SLOT_ORDER, type TurnViewModel } from "./types.ts";
+import type { ArtifactsView, NarrativeView, TurnViewModel } from "./types.ts";
 
 function narrativeView(turn: LiveTurn, raw: string): NarrativeView {
   const { contentBlocks, final } = turn;
@@ -63,7 +63,6 @@ export function buildTurnViewModel(
       isLive: !sealed,
       isWorking: !sealed && turn.phase === "starting",
     },
-    slotOrder: TURN_VIEW_SLOT_ORDER,
     rawAssistantText,
     narrative,
     artifacts: artifactsView(turn, rawAssistantText, narrative.hasInlineImages),

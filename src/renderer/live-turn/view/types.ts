@@ -44,8 +44,6 @@ export type PromptItem = PermissionRequestedPayload | QuestionRequest | HookRequ
 
 export interface PromptViewModel {
   entries: readonly PromptItem[];
-  /** Names the pending cards in their order. */
-  signature: string;
   activeQuestionRequestIds: ReadonlySet<string>;
   visible: boolean;
 }
@@ -74,7 +72,6 @@ export interface TurnViewModel {
   turnId: string;
   sealed: boolean;
   articleClassFlags: { isSealed: boolean; isLive: boolean; isWorking: boolean };
-  slotOrder: readonly TurnSlotName[];
   rawAssistantText: string;
   narrative: NarrativeView;
   artifacts: ArtifactsView;

@@ -146,10 +146,13 @@ test("blocks are told apart, typed and addressed by their fields", () => {
   ]);
 });
 
-test("the cards that wait are named in their order", () => {
+test("the cards that wait stand in their order", () => {
   const turn = newLiveTurn("t", 0);
   turn.questions.set("c", { requestId: "c", questions: [] } as never);
   turn.permissions.set("a", { requestId: "a" } as never);
   turn.hooks.set("d", { requestId: "d", hookName: "x" });
-  expect(buildTurnViewModel(turn).prompts).toMatchObject({ signature: "p:a|q:c|h:d", visible: true });
+  expect(buildTurnViewModel(turn).prompts).toMatchObject({
+    entries: [{ requestId: "a" }, { requestId: "c" }, { requestId: "d" }],
+    visible: true,
+  });
 });

@@ -84,7 +84,7 @@ export function buildTurnRecord(
     engineMessageId: typeof payload.engineMessageId === "string" ? payload.engineMessageId || null : null,
     processEvents: state.processEvents.slice(-MAX_PROCESS_EVENTS),
     notices: state.notices.slice(-MAX_NOTICES),
-    usage: state.turnUsage ?? state.usage,
+    usage: state.turnUsage,
     meta: {},
   };
   record.meta = turnMeta(services, { state, record, payload });

@@ -27,7 +27,6 @@ export interface ViewerState {
 export interface ViewerToolbar {
   element: HTMLElement;
   searchBox: HTMLInputElement;
-  closeButton: HTMLElement;
   show(state: ViewerState): void;
 }
 
@@ -87,5 +86,5 @@ export function createViewerToolbar(block: LooseRecord, actions: ViewerActions):
       : t("renderer.pdfNoMatches");
     matchLabel.textContent = searchBox.value.trim() ? found : "";
   };
-  return { element, searchBox, closeButton, show };
+  return { element, searchBox, show };
 }

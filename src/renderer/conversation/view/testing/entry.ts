@@ -113,7 +113,6 @@ export async function start(): Promise<void> {
   view.connectView({
     articles,
     loadOlderConversationForSession: loadOlder,
-    refreshRuntimeSnapshot: async () => undefined,
     syncComposerForActiveSession: () => undefined,
     updateTopbarTitles: () => undefined,
     appendArticleActions: (article) => article.append(el("div", "assistant-article-actions")),

@@ -10,7 +10,7 @@ const MARKS: Readonly<Record<TodoItem["status"], string>> = {
 };
 
 /** The plan of a turn. Null when it has no items. */
-export function renderTodoEntry(entry: ToolEntry, { isLatest = true } = {}): HTMLElement | null {
+export function renderTodoEntry(entry: ToolEntry): HTMLElement | null {
   const items = parseTodoEntries(entry);
   if (items.length === 0) return null;
   const done = items.filter(({ status }) => status === "completed").length;
@@ -19,7 +19,7 @@ export function renderTodoEntry(entry: ToolEntry, { isLatest = true } = {}): HTM
   renderTodoItems(body, items);
   const content = { summaryClass: "assistant-todo-summary", text, body };
   const card = createFold("assistant-todo-card", content, { "data-tool-id": entry.id });
-  card.open = isLatest;
+  card.open = true;
   return card;
 }
 

@@ -1,11 +1,5 @@
 import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type {
-  NoticeEntry,
-  TextEntry,
-  ThinkingEntry,
-  TimelineEntry,
-  ToolEntry,
-} from "../../../../shared/turn/index.ts";
+import type { NoticeEntry, ThinkingEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
 import { isTodoTool, type SubagentRecord } from "../../model/index.ts";
 
 /** Files that were read one after the other, as one line. */
@@ -30,7 +24,6 @@ export interface PartitionedTimeline {
   thinking: ThinkingEntry[];
   notices: NoticeEntry[];
   tools: ProcessTool[];
-  texts: TextEntry[];
 }
 
 export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
@@ -52,7 +45,6 @@ export function partitionTimeline(timeline: readonly ProcessEntry[]): Partitione
     thinking: timeline.filter((entry) => entry.kind === "thinking"),
     notices: timeline.filter((entry) => entry.kind === "notice"),
     tools: timeline.filter(isTool),
-    texts: timeline.filter((entry) => entry.kind === "text"),
   };
 }
 

@@ -3,7 +3,6 @@ import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/t
 import { type LiveTurn, newLiveTurn, type SubagentRecord } from "../../model/index.ts";
 import { timelineForProcessView } from "./process-timeline.ts";
 import { prepareProcessRenderView } from "./render-view.ts";
-import { processStructureSignature } from "./signature.ts";
 import { collectSubagentEntries } from "./subagents.ts";
 
 const tool = (id: string, name = "bash", more: Partial<ToolEntry> = {}): ToolEntry => ({
@@ -122,19 +121,4 @@ test("every sub-agent is listed once, however its call and its record are known 
     ["alone", undefined],
     ["elsewhere", "s4"],
   ]);
-});
-
-test("the signature tells structure from growing text", () => {
-  const signature = (timeline: TimelineEntry[]) =>
-    processStructureSignature(prepareProcessRenderView(turnOf(timeline), false));
-  const timeline = [
-    text("text_1"),
-    tool("call_1", "bash", { status: "running" }),
-    notice("toolProgress"),
-    text("text_2", "The answer"),
-  ];
-  expect(signature(timeline)).toBe(
-    "flat|thinking-flat|0|subagents:|text:text_1:done|tool:call_1:running|notice:toolProgress:",
-  );
-  expect(signature([...timeline.slice(0, 3), text("text_2", "The answer grows")])).toBe(signature(timeline));
 });

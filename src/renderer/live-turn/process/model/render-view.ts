@@ -19,7 +19,6 @@ export interface EntryContext {
   readonly sessionId: string;
   readonly turnId: string;
   readonly sealed: boolean;
-  readonly latestTodoId: string | null;
   /** By the id of the call that they ran under. */
   readonly childTools: ReadonlyMap<string, readonly ToolEntry[]>;
 }
@@ -29,7 +28,6 @@ export interface ProcessRenderView {
   readonly timeline: readonly ProcessEntry[];
   readonly thinking: readonly ThinkingEntry[];
   readonly notices: readonly NoticeEntry[];
-  readonly tools: readonly ProcessTool[];
   readonly collapsed: boolean;
   /** Finished thoughts stand in one stack. */
   readonly groupThinking: boolean;
@@ -62,7 +60,6 @@ export function prepareProcessRenderView(
     timeline,
     thinking,
     notices,
-    tools,
     collapsed: !isWatched && shouldCollapseProcessGroups(turn, sealed),
     groupThinking: !isWatched && shouldGroupFinishedThinking(thinking, sealed),
     childToolIds,
@@ -76,7 +73,6 @@ export function prepareProcessRenderView(
       sessionId,
       turnId: turn.turnId,
       sealed,
-      latestTodoId: timeline.findLast(isTodoEntry)?.id ?? null,
       childTools,
     },
     diffEntries,

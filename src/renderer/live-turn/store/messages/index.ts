@@ -6,5 +6,5 @@ export {
   syncCommittedMessages,
   upsertCommittedMessage,
 } from "./committed.ts";
-export { messageText } from "./message.ts";
+export { isSteering, messageText } from "./message.ts";
 export * from "./pages.ts";
