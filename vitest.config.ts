@@ -1,43 +1,53 @@
 import { defineConfig } from "vitest/config";
+import { findPageTests } from "./src/renderer/base/testing/page-tests.ts";
+
+const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
+
+const SMALL = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+
+/** Each of these brings a browser and an engine of its own, so they run after the others, three at a time. */
+const LARGE = {
+  maxWorkers: 3,
+  sequence: { groupOrder: 1 },
+  hookTimeout: 90_000,
+  setupFiles: ["test/bench/each-file.ts"],
+};
 
 /**
- * "unit" tests stand beside their source and touch nothing but temporary folders.
- * "app" tests start the real application; they run one after another, since each one
- * brings a browser and an engine of its own. "soak" tests repeat one thing in random variations:
- * a few rounds here, TOVIX_SOAK_ROUNDS of them in `npm run soak`.
+ * "unit" tests stand beside their source and touch nothing but temporary folders. "page" tests stand there too,
+ * and run modules of the page in one shared browser. "app" tests start the real application. "soak" tests repeat
+ * one thing in random variations: a few rounds here, TOVIX_SOAK_ROUNDS of them in `npm run soak`.
  */
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...SMALL,
           name: "unit",
           include: ["src/**/*.test.ts", "scripts/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 20_000 } },
+          exclude: PAGE_TESTS,
         },
       },
       {
         test: {
+          ...SMALL,
+          name: "page",
+          include: PAGE_TESTS,
+          globalSetup: "src/renderer/base/testing/global-setup.ts",
+        },
+      },
+      {
+        test: {
+          ...LARGE,
           name: "app",
           include: ["test/**/*.test.ts"],
           exclude: ["test/soak/**"],
-          fileParallelism: false,
           testTimeout: 90_000,
           expect: { poll: { timeout: 20_000 } },
-          hookTimeout: 90_000,
         },
       },
-      {
-        test: {
-          name: "soak",
-          include: ["test/soak/**/*.test.ts"],
-          fileParallelism: false,
-          testTimeout: 45 * 60_000,
-          hookTimeout: 90_000,
-        },
-      },
+      { test: { ...LARGE, name: "soak", include: ["test/soak/**/*.test.ts"], testTimeout: 45 * 60_000 } },
     ],
   },
 });

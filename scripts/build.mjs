@@ -3,7 +3,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { ROOT, setUp } from "./setup.mjs";
 
-const BUILD_STAMP = path.join(ROOT, "dist", "main", "main.js");
+export const MAIN_PROGRAM = path.join(ROOT, "dist", "main", "main.js");
 const SOURCES = ["src", "resources", "package-lock.json", "vite.page.config.ts", "vite.main.config.ts"];
 
 function newestChange(target) {
@@ -15,13 +15,18 @@ function newestChange(target) {
   );
 }
 
-export async function buildIfStale() {
-  const builtAt = existsSync(BUILD_STAMP) ? statSync(BUILD_STAMP).mtimeMs : 0;
-  if (SOURCES.every((source) => newestChange(path.join(ROOT, source)) < builtAt)) return;
+/** Builds "page" or "main". */
+export async function buildSide(side) {
   const { build } = await import("vite");
-  await build({ configFile: path.join(ROOT, "vite.page.config.ts"), logLevel: "warn" });
+  await build({ configFile: path.join(ROOT, `vite.${side}.config.ts`), logLevel: "warn" });
+}
+
+export async function buildIfStale() {
+  const builtAt = existsSync(MAIN_PROGRAM) ? statSync(MAIN_PROGRAM).mtimeMs : 0;
+  if (SOURCES.every((source) => newestChange(path.join(ROOT, source)) < builtAt)) return;
+  await buildSide("page");
   // The main process comes last: its file is what says that the whole build is up to date.
-  await build({ configFile: path.join(ROOT, "vite.main.config.ts"), logLevel: "warn" });
+  await buildSide("main");
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

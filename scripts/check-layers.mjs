@@ -1,7 +1,14 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { GROUND_ORDER, MAIN_FLOORS, PAGE_FLOORS } from "./layers.mjs";
+import {
+  GROUND_ORDER,
+  MAIN_FLOORS,
+  PAGE_FLOORS,
+  ROOMS,
+  SIDE_ENTRANCES,
+  TOOL_SERVER_FLOORS,
+} from "./layers.mjs";
 
 const IMPORT =
   /(?:^|[;\n}])\s*(import|export)\s+(type\s)?(?:[^;"'`]*?\sfrom\s*)?["']([^"']+)["']|(\bimport)\s*\(\s*["']([^"']+)["']\s*\)/g;
@@ -26,34 +33,48 @@ export function readImports(root) {
 
 const floorOf = (floors, area) => floors.findIndex((floor) => floor.includes(area));
 
+const isTestCode = (file) => /\.test\.ts$|\/testing\/|fixture[^/]*$|^src\/shell\/bench\//.test(file);
+
+/** The folder whose `index.ts` shows the file to others: an area in rooms that have areas, else the room. */
+function areaOf(file) {
+  const [, room] = file.split("/");
+  return file.split("/", ["main", "renderer", "shared"].includes(room) ? 3 : 2).join("/");
+}
+
 /** The sentence that refuses an import, or null. */
 export function refuseImport(from, to, typeOnly) {
+  if (!to.startsWith("src/")) return to === "package.json" ? null : "reaches outside src/";
+  if (isTestCode(from)) return null;
+  if (isTestCode(to)) return "only tests import test code";
+  return refuseDirection(from, to, typeOnly) ?? refuseEntrance(from, to);
+}
+
+function refuseDirection(from, to, typeOnly) {
   const [, fromRoom, fromArea] = from.split("/");
   const [, toRoom, toArea] = to.split("/");
-  if (!to.startsWith("src/")) return to === "package.json" ? null : "reaches outside src/";
-  if (from.endsWith(".test.ts")) return null;
+  if (!Object.hasOwn(ROOMS, fromRoom)) return `no rule is named for ${fromRoom}/`;
   if (fromRoom === toRoom) {
     if (fromRoom === "main") return refuseMainImport(from, to, fromArea, toArea, typeOnly);
     if (fromRoom === "renderer") return refusePageImport(fromArea, toArea, typeOnly);
     return null;
   }
-  if (toRoom === "shared") return null;
-  if (toRoom === "shell") {
-    if (fromRoom === "main")
-      return to.startsWith("src/shell/page/") ? "the page half of the shell is for the page" : null;
-    if (fromRoom === "bridge")
-      return to.startsWith("src/shell/page/") ? null : "only the page half of the shell runs in the page";
-  }
-  if (fromRoom === "renderer" && toRoom === "bridge" && typeOnly) return null;
-  return `${fromRoom}/ may not import ${toRoom}/`;
+  return toRoom === "shared" || ROOMS[fromRoom](to, typeOnly) ? null : `${fromRoom}/ may not import that`;
+}
+
+function refuseEntrance(from, to) {
+  const area = areaOf(to);
+  if (area === areaOf(from) || to === `${area}/index.ts` || SIDE_ENTRANCES.includes(to)) return null;
+  // Neither has an index: nothing stands above app/, and each pending file is an area of its own.
+  if (area === "src/main/app" || area.endsWith("/pending")) return null;
+  return `reaches past ${area}/index.ts`;
 }
 
 function refuseMainImport(from, to, fromArea, toArea, typeOnly) {
   if (fromArea === toArea) return null;
   if (fromArea === "mcp")
-    return floorOf(MAIN_FLOORS, toArea) <= 3 && toArea !== "pending"
+    return MAIN_FLOORS.slice(0, TOOL_SERVER_FLOORS).flat().includes(toArea)
       ? null
-      : "tool servers use floors 1 to 4 only";
+      : `tool servers use floors 1 to ${TOOL_SERVER_FLOORS} only`;
   if (fromArea === "pending") return typeOnly ? null : "a pending neighbour imports types only";
   if (toArea === "pending") return fromArea === "app" ? null : "only app/ fills in pending neighbours";
   const fromFloor = floorOf(MAIN_FLOORS, fromArea);

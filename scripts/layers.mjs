@@ -1,9 +1,9 @@
 /**
  * Which part of the source may import which.
  *
- * The main process is a house of floors: an area imports areas of lower floors only. Neighbours on one
- * floor reach each other through interfaces that the composition root fills in. Files never import each
- * other in a circle (type-only imports do not count for circles, they vanish in the build).
+ * The main process is a house of floors: an area imports areas of lower floors only, through their
+ * `index.ts`. Neighbours on one floor reach each other through interfaces that the composition root fills in.
+ * Files never import each other in a circle (type-only imports do not count for circles, they vanish in the build).
  */
 export const MAIN_FLOORS = [
   ["base", "config", "preferences", "secrets", "tools", "engine-text"],
@@ -22,20 +22,8 @@ export const MAIN_FLOORS = [
     "mail",
   ],
   ["runtime", "hooks"],
-  [
-    "turn",
-    "conversation",
-    "checkpoints",
-    "schedules",
-    "long-tasks",
-    "connectors",
-    "phone",
-    "voice",
-    "web-systems",
-    "updates",
-    "usage",
-    "support",
-  ],
+  ["turn", "conversation", "checkpoints"],
+  ["schedules", "long-tasks", "connectors", "phone", "voice", "web-systems", "updates", "usage", "support"],
   ["channels", "control"],
   ["app", "migration"],
 ];
@@ -54,4 +42,29 @@ export const PAGE_FLOORS = [
   ["composer"],
   ["workspaces", "tasks", "settings", "characters"],
   ["start"],
+];
+
+/** The folders of `src/`. Each may import `shared/`, and beyond that what its test allows. */
+export const ROOMS = {
+  shared: () => false,
+  shell: () => false,
+  bridge: (to) => to.startsWith("src/shell/page/"),
+  main: (to) => to.startsWith("src/shell/") && !to.startsWith("src/shell/page/"),
+  renderer: (to, typeOnly) => typeOnly && to.startsWith("src/bridge/"),
+  "engine-plugins": () => false,
+  "skill-scripts": () => false,
+  "local-service": (to) => MAIN_FLOORS[0].some((area) => to.startsWith(`src/main/${area}/`)),
+  sdk: () => false,
+};
+
+/** The tool servers in `main/mcp/` run as children of the engine, and may use this many floors. */
+export const TOOL_SERVER_FLOORS = 4;
+
+/** Files beside an area's `index.ts` that others may import. */
+export const SIDE_ENTRANCES = [
+  "src/shell/page/index.ts",
+  // For main/base, which is loaded before the shell and by processes that have none.
+  "src/shell/loopback/index.ts",
+  // For the boot script, which runs before the first paint and must not bring the whole of base/.
+  "src/renderer/base/appearance.ts",
 ];

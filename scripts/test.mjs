@@ -3,6 +3,12 @@ import path from "node:path";
 import { buildIfStale } from "./build.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
+/** The root's settings check everything, tests too; each of the others knows one environment's globals only. */
+const TYPE_CHECKS = [
+  "tsconfig.json",
+  ...["node", "page", "shared"].map((name) => `scripts/environments/tsconfig.${name}.json`),
+];
+
 function runTool(name, args) {
   const entry = name === "node" ? args : [path.join(ROOT, "node_modules", ...name.split("/")), ...args];
   return new Promise((resolve) => {
@@ -15,8 +21,9 @@ setUp();
 await buildIfStale();
 
 const checks = await Promise.all([
-  runTool("typescript/bin/tsc", ["-p", "."]),
+  ...TYPE_CHECKS.map((config) => runTool("typescript/bin/tsc", ["-p", config])),
   runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
+  runTool("knip/bin/knip.js", ["--no-progress", "--no-config-hints"]),
   runTool("node", ["scripts/check-layers.mjs"]),
 ]);
 const passed =
