@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { call, plain } from "./member.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { call, callPacked, plain } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
 /** The tasks into which a turn was divided among agents. */
@@ -46,20 +46,19 @@ export interface PublicHook {
 type CheckpointChoice = { sessionId: string; checkpointId: string };
 
 export const agentRuntimeMembers = {
-  getGraph: call<[sessionId: string, graphId: string], IpcResult<{ graph: AgentTaskGraph }>>(
+  getGraph: callPacked<[sessionId: string, graphId: string], IpcResult<{ graph: AgentTaskGraph }>>(
     "agent-runtime:graph-get",
-    (sessionId, graphId) => [{ sessionId, graphId }],
-  ),
+  ).as((sessionId, graphId) => [{ sessionId, graphId }]),
   /** `changed` is false for a task that had ended already. */
   cancelTask: call<
     [request: { sessionId: string; graphId: string; taskId: string; reason?: string }],
     IpcResult<{ changed: boolean }>
   >("agent-runtime:task-cancel", plain),
 
-  listCheckpoints: call<[sessionId: string, limit?: number], IpcResult<{ checkpoints: RuntimeCheckpoint[] }>>(
-    "agent-runtime:checkpoint-list",
-    (sessionId, limit = 50) => [{ sessionId, limit }],
-  ),
+  listCheckpoints: callPacked<
+    [sessionId: string, limit?: number],
+    IpcResult<{ checkpoints: RuntimeCheckpoint[] }>
+  >("agent-runtime:checkpoint-list").as((sessionId, limit = 50) => [{ sessionId, limit }]),
   createCheckpoint: call<
     [request: { sessionId: string; turnId?: string; engineMessageId?: string; eventSeq?: number }],
     IpcResult<{ checkpoint: RuntimeCheckpoint }>
@@ -76,15 +75,14 @@ export const agentRuntimeMembers = {
   >("agent-runtime:checkpoint-fork", plain),
 
   /** Without a conversation there are no audits. */
-  listHooks: call<
+  listHooks: callPacked<
     [sessionId?: string, limit?: number],
     IpcResult<{ hooks: PublicHook[]; audits: LooseRecord[] }, "NOT_FOUND">
-  >("agent-runtime:hook-list", (sessionId = "", limit = 100) => [{ sessionId, limit }]),
-  upsertHook: call<[hook: PublicHook], IpcResult<{ hook: PublicHook }>>(
-    "agent-runtime:hook-upsert",
+  >("agent-runtime:hook-list").as((sessionId = "", limit = 100) => [{ sessionId, limit }]),
+  upsertHook: callPacked<[hook: PublicHook], IpcResult<{ hook: PublicHook }>>("agent-runtime:hook-upsert").as(
     (hook) => [{ hook }],
   ),
-  removeHook: call<[id: string], IpcResult<{ removed: boolean }>>("agent-runtime:hook-remove", (id) => [
-    { id },
-  ]),
+  removeHook: callPacked<[id: string], IpcResult<{ removed: boolean }>>("agent-runtime:hook-remove").as(
+    (id) => [{ id }],
+  ),
 };

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { CodedMessage, LooseRecord } from "../values/index.ts";
 import type { SessionSummary } from "./conversations.ts";
 import type { PermissionOverview } from "./engine-settings.ts";
 import { call, plain, plainOrEmpty, push, send, value } from "./member.ts";
@@ -23,7 +23,7 @@ export interface FullState {
   models: ModelOverview | [];
   permissions: PermissionOverview;
   /** What to do before a message can be answered; null when all is there. */
-  setupHint: string | null;
+  setupHint: CodedMessage | null;
   /** Whether the active conversation is being answered. */
   busy: boolean;
 }
@@ -59,7 +59,7 @@ export interface WatchdogSnapshot {
   lastRendererHeartbeatAt: string | null;
   rendererSeq: number;
   rendererLagMs: number;
-  memory: LooseRecord;
+  memory: LooseRecord | null;
   recent: LooseRecord[];
   activeSessionId: string | null;
   activeProjectId: string | null;
@@ -80,15 +80,19 @@ export interface TaskDoneNotice {
   ok?: boolean;
 }
 
+export interface StartupIssue extends Partial<CodedMessage> {
+  id: string;
+  /** Shown when there is no sentence for a code. */
+  message: string;
+  /** Set for a stored file that is damaged, cannot be written, or could not be brought forward. */
+  file?: string;
+  reason?: string;
+}
+
+/** All that is wrong now. `ok`, without issues, says that what was reported has passed. */
 export interface StartupHealth {
-  ok: false;
-  issues: {
-    id: string;
-    message: string;
-    /** Set for a stored file that is damaged or could not be brought forward. */
-    file?: string;
-    reason?: string;
-  }[];
+  ok: boolean;
+  issues: StartupIssue[];
 }
 
 export interface MigrationProgress {

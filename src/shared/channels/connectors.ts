@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import { call, plain } from "./member.ts";
 import type { Refusal } from "./result.ts";
 

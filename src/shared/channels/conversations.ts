@@ -1,6 +1,6 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { ConversationMessage } from "../records/index.ts";
 import type { PermissionOverview } from "./engine-settings.ts";
-import { call, inOrder, plain, value } from "./member.ts";
+import { call, callPacked, inOrder, plain, value } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
 /** A conversation as the tree lists it. */
@@ -14,33 +14,6 @@ export interface SessionSummary {
   skillCustomized: boolean;
   permissionModeId: string | null;
   permissionCustomized: boolean;
-}
-
-/** Stands for a text or data that was too large to be kept in the message itself. */
-export interface BlobReference {
-  /** SHA-256 of the bytes, in hex. */
-  __blobRef: string;
-  mime: string | null;
-  bytes: number;
-}
-
-/** A stored message as far as the page shows it. */
-export interface ShownMessage {
-  id?: string;
-  role?: string;
-  content?: string | BlobReference;
-  text?: string;
-  files?: readonly unknown[];
-  turnId?: string | null;
-  /** ISO 8601. */
-  timestamp?: string;
-  failed?: boolean;
-  engineMessageId?: string | null;
-  steer?: boolean;
-  steerSeq?: string | number | null;
-  meta?: LooseRecord | null;
-  /** What an assistant's turn left behind. */
-  record?: LooseRecord | null;
 }
 
 export interface ConversationPageOptions {
@@ -57,7 +30,7 @@ export interface ConversationPageOptions {
 export interface ConversationPage {
   sessionId: string;
   projectId: string;
-  conversation: ShownMessage[];
+  conversation: ConversationMessage[];
   total: number;
   hasMore: boolean;
   before: number | null;
@@ -95,10 +68,10 @@ export const conversationMembers = {
       "NOT_FOUND"
     >
   >("session:switch", plain),
-  getSessionConversation: call<
+  getSessionConversation: callPacked<
     [sessionId: string, options?: ConversationPageOptions & { sessionId?: string }],
     ConversationAnswer
-  >("session:get-conversation", (sessionId, options) => [{ sessionId, ...options }]),
+  >("session:get-conversation").as((sessionId, options) => [{ sessionId, ...options }]),
   renameSession: call<[sessionId: string, title: string], IpcResult<object, "INVALID" | "NOT_FOUND">>(
     "session:rename",
     inOrder,
@@ -109,13 +82,13 @@ export const conversationMembers = {
   ),
   archiveSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND">>("session:archive", plain),
   /** Removes a turn and all that came after it, in the engine and in what is stored. */
-  rewindSession: call<
+  rewindSession: callPacked<
     [sessionId: string, turnId: string, engineMessageId?: string | null],
     IpcResult<
-      { sessionId: string; turnId: string; removed: number; conversation: ShownMessage[] },
+      { sessionId: string; turnId: string; removed: number; conversation: ConversationMessage[] },
       "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY" | "REWIND_ENGINE_FAILED"
     >
-  >("session:rewind", (sessionId, turnId, engineMessageId = null) => [
+  >("session:rewind").as((sessionId, turnId, engineMessageId = null) => [
     { sessionId, turnId, engineMessageId },
   ]),
   getSessionPermission: call<
@@ -123,10 +96,10 @@ export const conversationMembers = {
     IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND">
   >("session:get-permission", plain),
   /** "inherit", an empty text or null let the conversation follow the global mode. */
-  setSessionPermission: call<
+  setSessionPermission: callPacked<
     [sessionId: string, modeId: string | null],
     IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY">
-  >("session:set-permission", (sessionId, modeId) => [{ sessionId, modeId }]),
+  >("session:set-permission").as((sessionId, modeId) => [{ sessionId, modeId }]),
 
   /** The slash commands of the conversation's workspace. */
   listCommands: call<
@@ -135,9 +108,9 @@ export const conversationMembers = {
     | (Refusal<"SESSION_ID_REQUIRED"> & { commands: [] })
   >("commands:list", plain),
   /** Null for a text that is no command: it is sent as it is. */
-  expandCommand: call<
+  expandCommand: callPacked<
     [sessionId: string, input: string],
     | { ok: true; expanded: { name: string; prompt: string } | null }
     | (Refusal<"SESSION_ID_REQUIRED"> & { expanded: null })
-  >("commands:expand", (sessionId, input) => [{ sessionId, input }]),
+  >("commands:expand").as((sessionId, input) => [{ sessionId, input }]),
 };

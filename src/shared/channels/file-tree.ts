@@ -1,4 +1,4 @@
-import { call } from "./member.ts";
+import { callPacked } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
 export interface DirectoryEntry {
@@ -27,40 +27,40 @@ export interface RevertedFile {
 
 type ShownPath = IpcResult<{ path: string }>;
 
-const packTurn = (sessionId: string, turnId: string) => [{ sessionId, turnId }];
-const packPath = (filePath: string, sessionId = "") => [{ filePath, sessionId }];
+const packTurn = (sessionId: string, turnId: string) => [{ sessionId, turnId }] as const;
+const packPath = (filePath: string, sessionId = "") => [{ filePath, sessionId }] as const;
 
 export const fileTreeMembers = {
-  listDirectory: call<[dirPath: string], IpcResult<{ entries: DirectoryEntry[] }>>(
+  listDirectory: callPacked<[dirPath: string], IpcResult<{ entries: DirectoryEntry[] }>>(
     "filetree:list-dir",
-    (dirPath) => [{ dirPath }],
-  ),
-  searchFiles: call<[rootPath: string, query: string, limit?: number], IpcResult<{ files: FoundFile[] }>>(
-    "filetree:search-files",
-    (rootPath, query, limit) => [{ rootPath, query, limit }],
-  ),
-  acceptChange: call<[sessionId: string, filePath: string], { ok: true }>(
-    "filetree:accept-change",
+  ).as((dirPath) => [{ dirPath }]),
+  searchFiles: callPacked<
+    [rootPath: string, query: string, limit?: number],
+    IpcResult<{ files: FoundFile[] }>
+  >("filetree:search-files").as((rootPath, query, limit) => [{ rootPath, query, limit }]),
+  acceptChange: callPacked<[sessionId: string, filePath: string], { ok: true }>("filetree:accept-change").as(
     (sessionId, filePath) => [{ sessionId, filePath }],
   ),
   /** The main process writes back what it recorded, never the content that it is given here. */
-  rejectChange: call<
+  rejectChange: callPacked<
     [sessionId: string, filePath: string, content?: string | null, status?: string],
     IpcResult
-  >("filetree:reject-change", (sessionId, filePath, content, status) => [
+  >("filetree:reject-change").as((sessionId, filePath, content, status) => [
     { sessionId, filePath, content, status },
   ]),
   /** `ok` is true when no file failed. */
-  revertTurn: call<
+  revertTurn: callPacked<
     [sessionId: string, turnId: string],
     { ok: boolean; results: RevertedFile[]; failed: RevertedFile[] }
-  >("filetree:revert-turn", packTurn),
+  >("filetree:revert-turn").as(packTurn),
   /** Works once after each revert. */
-  unrevertTurn: call<
+  unrevertTurn: callPacked<
     [sessionId: string, turnId: string],
     | { ok: boolean; error?: undefined; results: RevertedFile[] }
     | (Refusal<"NOTHING_TO_UNDO"> & { results: [] })
-  >("filetree:unrevert-turn", packTurn),
-  revealInFolder: call<[filePath: string, sessionId?: string], ShownPath>("filetree:reveal", packPath),
-  openLocalFile: call<[filePath: string, sessionId?: string], ShownPath>("filetree:open", packPath),
+  >("filetree:unrevert-turn").as(packTurn),
+  revealInFolder: callPacked<[filePath: string, sessionId?: string], ShownPath>("filetree:reveal").as(
+    packPath,
+  ),
+  openLocalFile: callPacked<[filePath: string, sessionId?: string], ShownPath>("filetree:open").as(packPath),
 };

@@ -1,31 +1,17 @@
-import { call, inOrder, plain } from "./member.ts";
+import type { Attachment } from "../records/index.ts";
+import { call, callPacked, inOrder, plain } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
 
 /** A file or folder that waits to be sent. Data that was pasted has none of the optional fields. */
-export interface StagedFile {
-  id: string;
-  name: string;
-  /** The copy in the staging folder, or the file itself when it was not copied. */
-  path: string;
-  type: string;
-  size: number;
+export type StagedFile = SentFile & {
   mtimeMs: number;
   /** "sha256:" and the digest; null when nothing was copied. */
   contentHash: string | null;
-  isImage: boolean;
-  sourcePath?: string;
-  extension?: string;
-  kind?: "directory" | "archive" | "image" | "file" | "binary";
-  staged?: boolean;
-  pathOnly?: boolean;
-  readable?: boolean;
-  isDirectory?: boolean;
-}
+};
 
 /** What travels with a message. The page adds the size of a picture, as it is shown. */
-export type SentFile = Omit<StagedFile, "mtimeMs" | "contentHash"> & {
-  dimensions?: { width: number; height: number } | null;
-};
+export type SentFile = Attachment &
+  Required<Pick<Attachment, "id" | "name" | "path" | "type" | "size" | "isImage">>;
 
 /** What was staged, and what could not be: one file that fails does not stop the others. */
 export interface StagedFiles {
@@ -74,13 +60,13 @@ export const fileMembers = {
     plain,
   ),
   /** `bytes` is the size of the whole file. */
-  readTextFile: call<
+  readTextFile: callPacked<
     [filePath: string, options?: TextPreviewOptions],
     IpcResult<{ text: string; bytes: number; truncated: boolean }>
-  >("files:read-text", (filePath, options) => [{ ...options, filePath }]),
+  >("files:read-text").as((filePath, options) => [{ ...options, filePath }]),
   clearStagingCache: call<IpcResult>("files:clear-staging"),
-  localMediaStatus: call<
+  localMediaStatus: callPacked<
     [filePath: string],
     IpcResult<LocalMediaStatus, "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED">
-  >("files:local-media-status", (filePath) => [{ filePath }]),
+  >("files:local-media-status").as((filePath) => [{ filePath }]),
 };

@@ -19,7 +19,6 @@ import { voiceMembers } from "./voice.ts";
 import { workspacePackMembers } from "./workspace-packs.ts";
 import { workspaceMembers } from "./workspaces.ts";
 
-export type { RuntimeEvent, RuntimeEventBatch } from "../runtime-events/index.ts";
 export type * from "./agent-runtime.ts";
 export type * from "./application.ts";
 export type * from "./characters/index.ts";

@@ -1,16 +1,22 @@
 import type { Refusal } from "./result.ts";
 
 /** Turns the arguments of a member into those of its channel. */
-type Pack<Args extends unknown[]> = (...args: Args) => unknown[];
+type Pack<Args extends unknown[], Request extends readonly unknown[] = readonly unknown[]> = (
+  ...args: Args
+) => Request;
 
 /**
  * How one member of `assistantClient` travels. Bridge, registrar and tests are built from these entries, so a
  * channel is one entry in the table and one handler in the main process.
  */
-export interface CallMember<Args extends unknown[] = never[], Answer = unknown> {
+export interface CallMember<
+  Args extends unknown[] = never[],
+  Answer = unknown,
+  Request extends readonly unknown[] = readonly unknown[],
+> {
   kind: "call";
   channel: string;
-  pack: Pack<Args>;
+  pack: Pack<Args, Request>;
   /** Only for the type of the answer; never set. */
   answer?: Answer;
 }
@@ -51,13 +57,27 @@ export interface MemberTable {
 
 const nothing = (): unknown[] => [];
 
-export function call<Answer extends object>(channel: string): CallMember<[], Answer>;
+/** A call whose arguments travel as they are. */
+export function call<Answer extends object>(channel: string): CallMember<[], Answer, []>;
 export function call<Args extends unknown[], Answer extends object>(
   channel: string,
-  pack: Pack<Args>,
-): CallMember<Args, Answer>;
+  pack: PlainPack,
+): CallMember<Args, Answer, Args>;
 export function call(channel: string, pack: Pack<never[]> = nothing): CallMember {
   return { kind: "call", channel, pack };
+}
+
+/** A call whose arguments travel in another form. The handler's schemas are checked against what `pack` makes. */
+export function callPacked<Args extends unknown[], Answer extends object>(channel: string) {
+  return {
+    as: <Request extends readonly [] | readonly unknown[]>(
+      pack: Pack<Args, Request>,
+    ): CallMember<Args, Answer, Request> => ({
+      kind: "call",
+      channel,
+      pack,
+    }),
+  };
 }
 
 export function value<Value>(channel: string): ValueMember<Value> {
@@ -78,9 +98,14 @@ export function removablePush<Payload>(channel: string): RemovablePushMember<Pay
 
 // The common ways to pack. Each names its arguments, so that what a caller passes beyond them stays in the page.
 
-export const plain = (argument?: unknown): unknown[] => [argument];
-export const plainOrEmpty = (record?: unknown): unknown[] => [record ?? {}];
-export const inOrder = (first?: unknown, second?: unknown): unknown[] => [first, second];
+type PlainPack = Pack<unknown[]> & { readonly keepsArguments: true };
+
+const plainPack = (pack: Pack<unknown[]>): PlainPack =>
+  Object.assign(pack, { keepsArguments: true as const });
+
+export const plain = plainPack((argument) => [argument]);
+export const plainOrEmpty = plainPack((record) => [record ?? {}]);
+export const inOrder = plainPack((first, second) => [first, second]);
 
 /** What the connection itself answers: it broke, or the main process has no handler, or its handler failed. */
 export type ConnectionFailure = "CONNECTION_LOST" | "UNKNOWN_CHANNEL" | "INTERNAL_ERROR";

@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { call } from "./member.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { callPacked } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
 /** Something that the user asked to remember, or confirmed. All conversations of a workspace share it. */
@@ -39,15 +39,15 @@ type ProposalAnswer = IpcResult<
   "NO_SESSION" | "INVALID_PAYLOAD" | "NOT_FOUND"
 >;
 
-const packListing = (sessionId: string, options?: ListOptions) => [{ sessionId, ...options }];
-const packKey = (sessionId: string, key: string) => [{ sessionId, key }];
+const packListing = (sessionId: string, options?: ListOptions) => [{ sessionId, ...options }] as const;
+const packKey = (sessionId: string, key: string) => [{ sessionId, key }] as const;
 
 export const memoryMembers = {
-  rememberConvention: call<
+  rememberConvention: callPacked<
     [sessionId: string, text: string],
     IpcResult<object, "SESSION_ID_REQUIRED" | "INVALID_PAYLOAD" | "NOT_FOUND" | "NO_PROJECT">
-  >("assistant:remember-convention", (sessionId, text) => [{ sessionId, text }]),
-  listMemory: call<
+  >("assistant:remember-convention").as((sessionId, text) => [{ sessionId, text }]),
+  listMemory: callPacked<
     [sessionId: string, options?: ListOptions],
     IpcResult<
       Origin & {
@@ -58,8 +58,8 @@ export const memoryMembers = {
       },
       "NO_SESSION"
     >
-  >("assistant:memory:list", packListing),
-  exportMemory: call<
+  >("assistant:memory:list").as(packListing),
+  exportMemory: callPacked<
     [sessionId: string],
     IpcResult<
       Origin & {
@@ -72,32 +72,29 @@ export const memoryMembers = {
       },
       "NO_SESSION"
     >
-  >("assistant:memory:export", (sessionId) => [{ sessionId }]),
-  setMemoryCategoryEnabled: call<
+  >("assistant:memory:export").as((sessionId) => [{ sessionId }]),
+  setMemoryCategoryEnabled: callPacked<
     [sessionId: string, kind: string, enabled: boolean],
     IpcResult<Origin & { preferences: MemoryPreferences }, "NO_SESSION" | "INVALID_PAYLOAD" | "INVALID_KIND">
-  >("assistant:memory:set-category-enabled", (sessionId, kind, enabled) => [{ sessionId, kind, enabled }]),
-  removeLearnedMemory: call<
+  >("assistant:memory:set-category-enabled").as((sessionId, kind, enabled) => [{ sessionId, kind, enabled }]),
+  removeLearnedMemory: callPacked<
     [sessionId: string, key: string],
     IpcResult<
       Origin & { removed: { removed: number; key: string } },
       "NO_SESSION" | "INVALID_PAYLOAD" | "NOT_FOUND"
     >
-  >("assistant:memory:remove-learned", packKey),
-  clearLearnedMemory: call<[sessionId: string], IpcResult<Origin, "NO_SESSION">>(
+  >("assistant:memory:remove-learned").as(packKey),
+  clearLearnedMemory: callPacked<[sessionId: string], IpcResult<Origin, "NO_SESSION">>(
     "assistant:memory:clear-learned",
-    (sessionId) => [{ sessionId }],
-  ),
-  listMemoryProposals: call<
+  ).as((sessionId) => [{ sessionId }]),
+  listMemoryProposals: callPacked<
     [sessionId: string, options?: ListOptions],
     IpcResult<Origin & { proposals: MemoryProposal[] }, "NO_SESSION">
-  >("assistant:memory-proposals:list", packListing),
-  approveMemoryProposal: call<[sessionId: string, key: string], ProposalAnswer>(
+  >("assistant:memory-proposals:list").as(packListing),
+  approveMemoryProposal: callPacked<[sessionId: string, key: string], ProposalAnswer>(
     "assistant:memory-proposals:approve",
-    packKey,
-  ),
-  dismissMemoryProposal: call<[sessionId: string, key: string], ProposalAnswer>(
+  ).as(packKey),
+  dismissMemoryProposal: callPacked<[sessionId: string, key: string], ProposalAnswer>(
     "assistant:memory-proposals:dismiss",
-    packKey,
-  ),
+  ).as(packKey),
 };

@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { call, plain } from "./member.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { call, callPacked, plain } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
 /** Which model answers a conversation's next turns. */
@@ -101,24 +101,23 @@ export interface RestoredDefaultModel extends ModelOverview {
 /** Settings of the engine refuse with "BUSY" while any conversation is being answered; a selection never does. */
 export const modelMembers = {
   listModels: call<IpcResult<ModelOverview>>("models:list"),
-  listModelSelection: call<
+  listModelSelection: callPacked<
     [sessionId: string | null],
     IpcResult<ModelSelectionOverview, "SESSION_NOT_FOUND" | "MODEL_CATALOG_UNAVAILABLE">
-  >("models:selection-list", (sessionId) => [{ sessionId }]),
+  >("models:selection-list").as((sessionId) => [{ sessionId }]),
   /** Without a conversation it becomes the choice for new ones. */
-  setModelSelection: call<
+  setModelSelection: callPacked<
     [selection: ModelSelection, sessionId: string | null],
     IpcResult<ModelSelectionOverview>
-  >("models:set-selection", (selection, sessionId) => [{ selection, sessionId }]),
+  >("models:set-selection").as((selection, sessionId) => [{ selection, sessionId }]),
   setActiveModel: call<[presetId: string], IpcResult<ModelOverview, "BUSY" | "NOT_FOUND">>(
     "models:set-active",
     plain,
   ),
   saveCustomModel: call<[model: CustomModelInput], IpcResult<SavedModel>>("models:save-custom", plain),
-  updateCustomModel: call<[presetId: string, values: CustomModelInput], IpcResult<SavedModel>>(
+  updateCustomModel: callPacked<[presetId: string, values: CustomModelInput], IpcResult<SavedModel>>(
     "models:update-custom",
-    (presetId, values) => [{ presetId, values }],
-  ),
+  ).as((presetId, values) => [{ presetId, values }]),
   deleteCustomModel: call<[presetId: string], IpcResult<ModelOverview, "BUSY" | "NOT_CUSTOM" | "NOT_FOUND">>(
     "models:delete-custom",
     plain,

@@ -1,7 +1,10 @@
-/** Why a channel did not do what it was asked for. `detail` is a text for the user. */
+import type { MessageParams } from "../values/index.ts";
+
+/** Why a channel did not do what it was asked for. The page tells it by `error` and `params`; `detail` is for logs and outside callers. */
 export interface Refusal<Code extends string = string> {
   ok: false;
   error: Code;
+  params?: MessageParams;
   detail?: string;
   canceled?: undefined;
 }

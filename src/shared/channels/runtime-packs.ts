@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { call, plainOrEmpty, removablePush } from "./member.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { call, callPacked, plainOrEmpty, removablePush } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 
 /** A local runtime that is installed on demand, such as an office suite or a browser. */
@@ -48,23 +48,20 @@ export const runtimePackMembers = {
     "runtime-packs:choose-location",
   ),
   resetRuntimePackLocation: call<Changed<RuntimePackLocation>>("runtime-packs:reset-location"),
-  checkRuntimePackAvailability: call<[ids?: readonly string[]], IpcResult<LooseRecord>>(
+  checkRuntimePackAvailability: callPacked<[ids?: readonly string[]], IpcResult<LooseRecord>>(
     "runtime-packs:availability",
-    (ids = []) => [{ ids }],
-  ),
+  ).as((ids = []) => [{ ids }]),
   /** Without an id every pack is looked at; `ok` is true when all that is installed is healthy. */
-  checkRuntimePackHealth: call<[id?: string], { ok: boolean; base: LooseRecord; packs: unknown }>(
+  checkRuntimePackHealth: callPacked<[id?: string], { ok: boolean; base: LooseRecord; packs: unknown }>(
     "runtime-packs:health",
-    (id) => [typeof id === "string" && id ? { id } : {}],
-  ),
+  ).as((id) => [typeof id === "string" && id ? { id } : {}]),
   preflightRuntimePacks: call<
     [request?: { text?: string; files?: readonly unknown[] }],
     RuntimePackNeeds & { ok?: true }
   >("runtime-packs:preflight", plainOrEmpty),
-  installRuntimePack: call<[idOrRequest: string | InstallRequest], Changed<{ path: string }>>(
+  installRuntimePack: callPacked<[idOrRequest: string | InstallRequest], Changed<{ path: string }>>(
     "runtime-packs:install",
-    (idOrRequest) => [typeof idOrRequest === "object" && idOrRequest ? idOrRequest : { id: idOrRequest }],
-  ),
-  uninstallRuntimePack: call<[id: string], Changed>("runtime-packs:uninstall", (id) => [{ id }]),
+  ).as((idOrRequest) => [typeof idOrRequest === "object" && idOrRequest ? idOrRequest : { id: idOrRequest }]),
+  uninstallRuntimePack: callPacked<[id: string], Changed>("runtime-packs:uninstall").as((id) => [{ id }]),
   onRuntimePackProgress: removablePush<RuntimePackProgress>("runtime-packs:progress"),
 };

@@ -1,6 +1,6 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import type { ShownMessage } from "./conversations.ts";
-import { call, plainOrEmpty } from "./member.ts";
+import type { ConversationMessage, CreatedTask, Schedule, ScheduledTaskDraft } from "../records/index.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { call, callPacked, plainOrEmpty } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 import type { SendAnswer } from "./turns.ts";
 
@@ -10,47 +10,17 @@ export interface TaskScope {
   projectId?: string | null;
 }
 
-export interface ScheduledTaskDraft {
-  title: string;
-  prompt: string;
-  schedule: LooseRecord;
-  scheduleText: string;
-  /** ISO 8601, or null while nothing is due. */
-  nextRunAt: string | null;
-  permissionMode: string;
-  sessionId: string;
-  projectId: string;
-}
-
 export interface ScheduledTask {
   id: string;
   title: string;
   prompt: string;
-  schedule: LooseRecord;
+  schedule: Schedule;
   scheduleText: string;
   enabled: boolean;
   status: string;
   nextRunAt: string | null;
   lastRun?: LooseRecord | null;
   [field: string]: unknown;
-}
-
-/** What a created task left in the card that offered it. */
-export type CreatedTask = Pick<ScheduledTask, "id"> &
-  Partial<Pick<ScheduledTask, "title" | "scheduleText" | "nextRunAt">>;
-
-/** Offers a task in a conversation. It stands as `scheduledDraft` in the `meta` of the message that shows it. */
-export interface ScheduledDraftCard {
-  /** "rejecting" while the text is on its way to the agent as an ordinary message. */
-  status: "pending" | "rejecting" | "rejected" | "created";
-  source: string;
-  originalText: string;
-  draft: ScheduledTaskDraft;
-  createdAt: string;
-  updatedAt?: string;
-  taskId?: string;
-  task?: CreatedTask;
-  rejectedAt?: string;
 }
 
 type ScopeError = "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
@@ -72,29 +42,29 @@ export const scheduledTaskMembers = {
   >("scheduled-tasks:create", plainOrEmpty),
   createScheduledTaskFromDraftMessage: call<
     [choice?: CardChoice],
-    IpcResult<{ task: CreatedTask; conversation: ShownMessage[]; alreadyCreated?: true }>
+    IpcResult<{ task: CreatedTask; conversation: ConversationMessage[]; alreadyCreated?: true }>
   >("scheduled-tasks:create-from-draft-message", plainOrEmpty),
   /** Sends the text that the draft was made from as an ordinary message. */
   rejectScheduledTaskDraftMessage: call<
     [choice?: CardChoice],
-    SendAnswer & { conversation?: ShownMessage[] }
+    SendAnswer & { conversation?: ConversationMessage[] }
   >("scheduled-tasks:reject-draft-message", plainOrEmpty),
-  setScheduledTaskEnabled: call<
+  setScheduledTaskEnabled: callPacked<
     [taskId: string, enabled: boolean, scope?: TaskScope],
     IpcResult<{ task: ScheduledTask }, ScopeError | "NOT_FOUND">
-  >("scheduled-tasks:set-enabled", (taskId, enabled, scope) => [
+  >("scheduled-tasks:set-enabled").as((taskId, enabled, scope) => [
     { taskId, enabled, sessionId: scope?.sessionId, projectId: scope?.projectId },
   ]),
-  removeScheduledTask: call<
+  removeScheduledTask: callPacked<
     [taskId: string, scope?: TaskScope],
     IpcResult<object, ScopeError | "NOT_FOUND" | "TASK_ACTIVE">
-  >("scheduled-tasks:remove", (taskId, scope) => [
+  >("scheduled-tasks:remove").as((taskId, scope) => [
     { taskId, sessionId: scope?.sessionId, projectId: scope?.projectId },
   ]),
-  runScheduledTaskNow: call<
+  runScheduledTaskNow: callPacked<
     [taskId: string, scope?: TaskScope],
     IpcResult<{ queued: true; run: LooseRecord }>
-  >("scheduled-tasks:run-now", (taskId, scope) => [
+  >("scheduled-tasks:run-now").as((taskId, scope) => [
     { taskId, sessionId: scope?.sessionId, projectId: scope?.projectId },
   ]),
 };

@@ -1,6 +1,6 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import type { ClientPolicy } from "./application.ts";
-import { call, plain, plainOrEmpty, push } from "./member.ts";
+import { call, callPacked, plain, plainOrEmpty, push } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
 /** An answer of the maker's service. */
@@ -106,13 +106,15 @@ type LoginInput = { phone: string; code: string };
 
 export const serviceMembers = {
   getAccountStatus: call<IpcResult<AccountStatus>>("account:status"),
-  sendAccountSmsCode: call<[phone: string], ServiceAnswer>("account:sms-send", (phone) => [{ phone }]),
+  sendAccountSmsCode: callPacked<[phone: string], ServiceAnswer>("account:sms-send").as((phone) => [
+    { phone },
+  ]),
   /** A failed refresh of the model configuration does not undo the login. */
-  loginAccountWithSms: call<
+  loginAccountWithSms: callPacked<
     [phoneOrInput: string | LoginInput, code?: string],
     | { ok: true; user: AccountUser; modelConfigReady: boolean; modelConfigError: string }
     | (Refusal & { status?: number })
-  >("account:sms-login", (phoneOrInput, code) => [
+  >("account:sms-login").as((phoneOrInput, code) => [
     typeof phoneOrInput === "object" ? phoneOrInput : { phone: phoneOrInput, code },
   ]),
   logoutAccount: call<IpcResult>("account:logout"),
@@ -144,10 +146,10 @@ export const serviceMembers = {
   downloadUpdate: call<UpdateState>("updates:download"),
   /** Waits until no conversation is being answered, unless `force` is set. */
   installUpdate: call<[options?: { force?: boolean }], UpdateState>("updates:install", plainOrEmpty),
-  openUpdateDownload: call<[url: string], IpcResult<object, "INVALID_URL" | "UNTRUSTED_DOWNLOAD_ORIGIN">>(
-    "updates:open-download",
-    (url) => [{ url }],
-  ),
+  openUpdateDownload: callPacked<
+    [url: string],
+    IpcResult<object, "INVALID_URL" | "UNTRUSTED_DOWNLOAD_ORIGIN">
+  >("updates:open-download").as((url) => [{ url }]),
   onUpdateState: push<UpdateState>("updates:state"),
 
   getUsageSummary:

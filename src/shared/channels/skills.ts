@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { call, plain } from "./member.ts";
+import type { LooseRecord } from "../values/index.ts";
+import { call, callPacked, plain } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 
 export interface Skill {
@@ -79,40 +79,39 @@ export interface SessionSkills {
 
 type Changed<Fields extends object = object> = IpcResult<{ skills: Skill[] } & Fields>;
 
-const packId = (id: string) => [{ id }];
+const packId = (id: string) => [{ id }] as const;
 
 /** Every change of the installed skills refuses with "BUSY" while any conversation is being answered. */
 export const skillMembers = {
   listSkills: call<IpcResult<{ skills: Skill[] }>>("skills:list"),
-  setSkillEnabled: call<[id: string, enabled: boolean], Changed>("skills:set-enabled", (id, enabled) => [
-    { id, enabled },
-  ]),
+  setSkillEnabled: callPacked<[id: string, enabled: boolean], Changed>("skills:set-enabled").as(
+    (id, enabled) => [{ id, enabled }],
+  ),
   refreshSkills: call<Changed>("skills:refresh"),
-  restoreBundledSkill: call<[id: string], Changed>("skills:restore-bundled", packId),
+  restoreBundledSkill: callPacked<[id: string], Changed>("skills:restore-bundled").as(packId),
   checkSkillUpdates: call<IpcResult<SkillCatalog>>("skills:check-updates"),
   /** Without a version the latest one. */
-  installSkill: call<[id: string, version?: string], Changed<{ id: string; version: string }>>(
+  installSkill: callPacked<[id: string, version?: string], Changed<{ id: string; version: string }>>(
     "skills:install",
-    (id, version) => [{ id, version }],
-  ),
-  updateSkill: call<[id: string], Changed<{ id: string; version: string }>>("skills:update", packId),
-  uninstallSkill: call<[id: string], Changed>("skills:uninstall", packId),
+  ).as((id, version) => [{ id, version }]),
+  updateSkill: callPacked<[id: string], Changed<{ id: string; version: string }>>("skills:update").as(packId),
+  uninstallSkill: callPacked<[id: string], Changed>("skills:uninstall").as(packId),
   /** Asks for a folder or a package. */
   importWorkspaceSkill: call<IpcResult<{ id: string }> | Canceled>("skills:import-workspace"),
-  applySkillPreset: call<[id: string], AppliedPreset | Refusal>("skills:apply-preset", packId),
+  applySkillPreset: callPacked<[id: string], AppliedPreset | Refusal>("skills:apply-preset").as(packId),
   getSkillPresetGuide: call<IpcResult<{ guide: PresetGuide }>>("skills:get-preset-guide"),
-  setSkillPresetGuideStatus: call<
+  setSkillPresetGuideStatus: callPacked<
     [status: PresetGuideStatus],
     IpcResult<{ status: PresetGuideStatus; guide: PresetGuide }, "INVALID_STATUS">
-  >("skills:set-preset-guide-status", (status) => [{ status }]),
+  >("skills:set-preset-guide-status").as((status) => [{ status }]),
 
   getSessionSkills: call<[sessionId: string], IpcResult<SessionSkills, "SESSION_ID_REQUIRED" | "NOT_FOUND">>(
     "session:get-skills",
     plain,
   ),
   /** Null lets the conversation follow the global choice. */
-  setSessionSkills: call<
+  setSessionSkills: callPacked<
     [sessionId: string, enabledSkillIds: readonly string[] | null],
     IpcResult<SessionSkills, "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY">
-  >("session:set-skills", (sessionId, enabledSkillIds) => [{ sessionId, enabledSkillIds }]),
+  >("session:set-skills").as((sessionId, enabledSkillIds) => [{ sessionId, enabledSkillIds }]),
 };

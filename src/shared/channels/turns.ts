@@ -1,14 +1,19 @@
-import type { LooseRecord, RuntimeEvent, RuntimeEventBatch } from "../runtime-events/index.ts";
+import type {
+  Attachment,
+  FileChange,
+  OutcomeUnknownTurn,
+  QueuedMessage,
+  TaskLifecycle,
+  TaskRunSummary,
+  TurnPhase,
+  TurnSoFar,
+} from "../records/index.ts";
+import type { RecentEvents, RuntimeEventBatch } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import type { SentFile } from "./files.ts";
-import { call, push, value } from "./member.ts";
+import { callPacked, push, value } from "./member.ts";
 import type { ModelSelection } from "./models.ts";
 import type { IpcResult, Refusal } from "./result.ts";
-
-export type TurnPhase =
-  "idle" | "starting" | "running" | "streaming" | "tool_running" | "awaiting_user" | "finalizing";
-
-/** An attachment as the message shows it, which may be less than what was sent. */
-export type DisplayFile = Partial<SentFile> & { thumbnail?: string | null };
 
 /** What a message may carry beside its words and files. */
 export interface SendOptions {
@@ -21,7 +26,7 @@ export interface SendOptions {
 }
 
 /** The message as it was written down; null when it stood in the conversation already. */
-export type CommittedMessage = { text: string; files: readonly unknown[] | null } | null;
+export type CommittedMessage = { text: string; files: readonly Attachment[] | null } | null;
 
 interface Addressed {
   sessionId: string;
@@ -70,11 +75,21 @@ type SendArguments = [
   text: string,
   files: readonly SentFile[] | undefined,
   sessionId: string,
-  displayFiles?: readonly DisplayFile[] | null,
+  displayFiles?: readonly Attachment[] | null,
   options?: SendOptions | null,
 ];
 
-const packMessage = (...[text, files, sessionId, displayFiles, options]: SendArguments) => [
+export type MessageRequest = SendOptions & {
+  text: string;
+  files: readonly SentFile[] | undefined;
+  sessionId: string;
+  displayFiles?: readonly Attachment[] | null;
+};
+
+type RetryRequest = Omit<SendOptions, "modelSelection"> & { sessionId: string };
+export type RetryAnswer = { ok: true } | SendRefusal;
+
+const packMessage = (...[text, files, sessionId, displayFiles, options]: SendArguments): [MessageRequest] => [
   {
     text,
     files,
@@ -85,25 +100,6 @@ const packMessage = (...[text, files, sessionId, displayFiles, options]: SendArg
     modelSelection: options?.modelSelection,
   },
 ];
-
-export interface QueuedMessage {
-  id: string;
-  text: string;
-  files: readonly unknown[];
-  origin: string;
-  visibility: string;
-  composerVisible: boolean;
-}
-
-/** A turn of which nobody can tell whether the engine ran it. It is never sent again by itself. */
-export interface OutcomeUnknownTurn {
-  turnId: string;
-  status: string;
-  userText: string;
-  reason: string;
-  assistant: string;
-  [field: string]: unknown;
-}
 
 /** How a conversation stands now, for a page that missed the events that led there. */
 export interface RuntimeSnapshot {
@@ -116,12 +112,10 @@ export interface RuntimeSnapshot {
   queueLength: number;
   queue: QueuedMessage[];
   outcomeUnknownTurns: OutcomeUnknownTurn[];
-  /** The latest events, as far as they are still held. */
-  runtime: { sessionId: string; seq: number; batchSeq: number; recent: RuntimeEvent[] };
-  /** The running turn so far. */
-  liveTurn?: { turnId: string; phase: TurnPhase; [field: string]: unknown } | null;
-  taskRun: LooseRecord | null;
-  taskLifecycles: LooseRecord[];
+  runtime: RecentEvents;
+  liveTurn: TurnSoFar | null;
+  taskRun: TaskRunSummary | null;
+  taskLifecycles: TaskLifecycle[];
 }
 
 type Answer = string | readonly string[];
@@ -134,29 +128,20 @@ type ReplyAnswer = IpcResult<
   "SESSION_ID_REQUIRED" | "INVALID_PAYLOAD" | "NO_RUNNER" | "NOT_PENDING"
 >;
 
-/** One file that a turn changed. */
-export interface FileDiff {
-  sessionId: string;
-  turnId: string;
-  toolId: string;
-  filePath: string;
-  fileName: string;
-  status: "added" | "modified";
-  diff: { type: "add" | "del" | "ctx"; content: string }[];
-  originalContent: string | null;
-  stats: { adds: number; dels: number };
-}
+export type FileDiff = FileChange & { sessionId: string };
 
 export const turnMembers = {
-  sendMessage: call<SendArguments, SendAnswer>("assistant:input", packMessage),
+  sendMessage: callPacked<SendArguments, SendAnswer>("assistant:input").as(packMessage),
   /** Stops the running answer and sends this next, in place of all that waited. */
-  interruptAndSend: call<SendArguments, SendAnswer>("assistant:interrupt-and-send", packMessage),
+  interruptAndSend: callPacked<SendArguments, SendAnswer>("assistant:interrupt-and-send").as(packMessage),
   /** Adds the message to the running turn where that is possible. */
-  steerMessage: call<SendArguments, SendAnswer>("assistant:steer", packMessage),
-  retryLastMessage: call<[sessionId: string], SendAnswer>("assistant:retry", (sessionId) => [{ sessionId }]),
+  steerMessage: callPacked<SendArguments, SendAnswer>("assistant:steer").as(packMessage),
+  retryLastMessage: callPacked<[sessionId: string], RetryAnswer>("assistant:retry").as(
+    (sessionId): [RetryRequest] => [{ sessionId }],
+  ),
   getFeatureFlags: value<{ steer: boolean }>("assistant:feature-flags"),
 
-  respondPermission: call<
+  respondPermission: callPacked<
     [
       sessionId: string,
       requestId: string,
@@ -164,17 +149,17 @@ export const turnMembers = {
       options?: { remember?: boolean; message?: string },
     ],
     ReplyAnswer
-  >("assistant:permission-response", (sessionId, requestId, allow, options) => [
+  >("assistant:permission-response").as((sessionId, requestId, allow, options) => [
     { sessionId, requestId, allow, remember: Boolean(options?.remember), message: options?.message },
   ]),
   /** `response` answers the questions that `answers` leaves open. */
-  respondUserQuestion: call<
+  respondUserQuestion: callPacked<
     [sessionId: string, requestId: string, answers: QuestionAnswers, response?: string],
     ReplyAnswer
-  >("assistant:question-response", (sessionId, requestId, answers, response) => [
+  >("assistant:question-response").as((sessionId, requestId, answers, response) => [
     { sessionId, requestId, answers, response },
   ]),
-  respondHook: call<
+  respondHook: callPacked<
     [
       sessionId: string,
       requestId: string,
@@ -182,26 +167,25 @@ export const turnMembers = {
       options?: { message?: string; updatedInput?: LooseRecord },
     ],
     ReplyAnswer
-  >("assistant:hook-response", (sessionId, requestId, allow, options) => [
+  >("assistant:hook-response").as((sessionId, requestId, allow, options) => [
     { sessionId, requestId, allow, message: options?.message, updatedInput: options?.updatedInput },
   ]),
 
-  getRuntimeSnapshot: call<[sessionId: string], RuntimeSnapshot | Refusal<"SESSION_ID_REQUIRED">>(
+  getRuntimeSnapshot: callPacked<[sessionId: string], RuntimeSnapshot | Refusal<"SESSION_ID_REQUIRED">>(
     "assistant:runtime-snapshot",
-    (sessionId) => [{ sessionId }],
-  ),
-  getEngineDiagnostics: call<
+  ).as((sessionId) => [{ sessionId }]),
+  getEngineDiagnostics: callPacked<
     [sessionId: string],
     IpcResult<{ sessionId: string; projectId: string | null; diagnostics: LooseRecord | null }, "NO_SESSION">
-  >("assistant:engine-diagnostics", (sessionId) => [{ sessionId }]),
+  >("assistant:engine-diagnostics").as((sessionId) => [{ sessionId }]),
   /** Stops the running turn and takes back all that waits. */
-  interrupt: call<[sessionId: string], { ok: true } | SendRefusal>("assistant:interrupt", (sessionId) => [
-    { sessionId },
-  ]),
-  cancelQueuedMessage: call<
+  interrupt: callPacked<[sessionId: string], { ok: true } | SendRefusal>("assistant:interrupt").as(
+    (sessionId) => [{ sessionId }],
+  ),
+  cancelQueuedMessage: callPacked<
     [sessionId: string, itemId: string],
     { ok: true; sessionId: string; queueLength: number } | SendRefusal
-  >("assistant:cancel-queued-message", (sessionId, itemId) => [{ sessionId, itemId }]),
+  >("assistant:cancel-queued-message").as((sessionId, itemId) => [{ sessionId, itemId }]),
 
   onRuntimeEvents: push<RuntimeEventBatch>("assistant:runtime-events"),
   onFileDiff: push<FileDiff>("assistant:file-diff"),

@@ -1,6 +1,6 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import type { SessionSummary } from "./conversations.ts";
-import { call, plain } from "./member.ts";
+import { call, callPacked, plain } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 import type { WorkspaceState } from "./workspaces.ts";
 
@@ -121,10 +121,10 @@ export const workspacePackMembers = {
     "project:export-preview",
     plain,
   ),
-  exportPack: call<
+  exportPack: callPacked<
     [projectId: string, options?: PackExportOptions],
     IpcResult<{ filePath: string }> | Canceled
-  >("project:export-pack", (projectId, options = {}) => [projectId, options]),
+  >("project:export-pack").as((projectId, options = {}) => [projectId, options]),
   inspectWorkspacePackage: call<[filePath: string], PackInspection>("project:inspect-pack-path", plain),
   pickWorkspacePackage: call<PackInspection | Canceled>("project:pick-pack"),
   importWorkspacePackagePath: call<
@@ -137,13 +137,13 @@ export const workspacePackMembers = {
     "apps:install",
     plain,
   ),
-  openInstalledWorkspaceApp: call<
+  openInstalledWorkspaceApp: callPacked<
     [appId: string],
     IpcResult<OpenedWorkspace & { sessions: SessionSummary[] }, "NOT_FOUND" | "PROJECT_NOT_FOUND">
-  >("apps:open-installed", (id) => [{ id }]),
+  >("apps:open-installed").as((id) => [{ id }]),
   /** Removes every copy of the app, its folders included. */
-  uninstallWorkspaceApp: call<
+  uninstallWorkspaceApp: callPacked<
     [appId: string],
     IpcResult<{ state: WorkspaceState; appId: string }, "NOT_FOUND" | "UNSAFE_APP_PATH">
-  >("apps:uninstall", (id) => [{ id }]),
+  >("apps:uninstall").as((id) => [{ id }]),
 };

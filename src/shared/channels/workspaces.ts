@@ -1,6 +1,6 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import type { SessionSummary } from "./conversations.ts";
-import { call, inOrder, plain, value } from "./member.ts";
+import { call, callPacked, inOrder, plain, value } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
 
 export interface WorkspaceSummary {
@@ -86,10 +86,10 @@ export const workspaceMembers = {
     "project:version-status",
     plain,
   ),
-  getProjectVersionHistory: call<
+  getProjectVersionHistory: callPacked<
     [projectId: string, limit?: number],
     IpcResult<{ mode: VersionMode; versions: WorkspaceVersion[] }>
-  >("project:version-history", (projectId, limit = 50) => [projectId, limit]),
+  >("project:version-history").as((projectId, limit = 50) => [projectId, limit]),
   getProjectVersionPreview: call<[projectId: string, revision: string], IpcResult<VersionPreview>>(
     "project:version-preview",
     inOrder,

@@ -1,2 +1,3 @@
+export { ownText } from "./message-text.ts";
 export { recordRichness } from "./record-richness.ts";
-export { type DraftHolder, type DraftSignature, scheduledDraftSignature } from "./scheduled-draft.ts";
+export { type DraftHolder, scheduledDraftSignature } from "./scheduled-draft.ts";

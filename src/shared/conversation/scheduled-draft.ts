@@ -1,12 +1,18 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { TurnMeta } from "../records/index.ts";
+import type { Stored } from "../values/index.ts";
 import { recordOf } from "../values/index.ts";
 
-export type DraftHolder = { readonly meta?: LooseRecord | null; readonly record?: LooseRecord | null };
+type DraftMeta = Stored<Pick<TurnMeta, "scheduledDraft">> | null;
+export type DraftHolder = {
+  readonly meta?: DraftMeta;
+  readonly record?: { readonly meta?: DraftMeta } | null;
+};
 export type DraftSignature = Record<"originalText" | "title" | "scheduleText" | "rrule", string>;
 
 /** What a card with a proposed schedule proposes; null for every other message. */
 export function scheduledDraftSignature(item: DraftHolder): DraftSignature | null {
-  const card = recordOf(item.meta?.scheduledDraft) ?? recordOf(recordOf(item.record?.meta)?.scheduledDraft);
+  // Cards of earlier versions name these things differently.
+  const card = recordOf(item.meta?.scheduledDraft ?? item.record?.meta?.scheduledDraft);
   if (!card) return null;
   const draft = recordOf(card.draft) ?? card;
   return {

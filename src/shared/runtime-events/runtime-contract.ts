@@ -1,22 +1,9 @@
-/** What a payload of one event type must hold: keys that must be there, and the kind of those that are. */
-export type PayloadContract = {
-  readonly required?: readonly string[];
-  readonly properties?: Readonly<Record<string, string>>;
-};
+import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../records/index.ts";
 
-/** The types that end a turn. Exactly one of them stands in each turn's event stream. */
-export const TERMINAL_EVENT_TYPES = [
-  "turn.completed",
-  "turn.failed",
-  "turn.interrupted",
-  "turn.stalled",
-] as const;
+/** Pieces of what the model says and thinks: by far the most frequent events. */
+export const TEXT_PIECE_EVENT_TYPES = ["assistant.delta", "assistant.thinking.delta"] as const;
 
-/** A dispatch that ended in doubt, or never reached the engine. A terminal event may still follow. */
-export const DISPATCH_OUTCOME_EVENT_TYPES = [
-  "turn.dispatch_outcome_unknown",
-  "turn.dispatch_blocked",
-] as const;
+export const isTextPiece = (type: string): boolean => TEXT_PIECE_EVENT_TYPES.some((piece) => piece === type);
 
 const TURN_TYPES = [
   "turn.started",
@@ -124,8 +111,6 @@ export const RUNTIME_EVENT_TYPES = [
 ] as const;
 
 export type RuntimeEventType = (typeof RUNTIME_EVENT_TYPES)[number];
-export type TerminalEventType = (typeof TERMINAL_EVENT_TYPES)[number];
-export type DispatchOutcomeEventType = (typeof DISPATCH_OUTCOME_EVENT_TYPES)[number];
 export type TaskRunEventType = (typeof TASK_RUN_EVENT_TYPES)[number];
 
 const TURN_OPTIONAL_EVENT_TYPES: readonly RuntimeEventType[] = [
@@ -156,19 +141,6 @@ const USER_BLOCKING_EVENT_TYPES: readonly RuntimeEventType[] = [
   "hook.requested",
 ];
 
-const PAYLOAD_CONTRACTS: Readonly<Partial<Record<RuntimeEventType, PayloadContract>>> = {
-  "character.application": {
-    properties: {
-      status: "string",
-      reason: "string",
-      revisionId: "string",
-      expressionProfile: "string",
-      activationFingerprint: "string",
-      narrativeFingerprint: "string",
-    },
-  },
-};
-
 /**
  * The contract between everything that emits runtime events and everything that reads them: the main
  * process, the page, the stores and outside programs. Stored events outlive a release, so a type is
@@ -181,5 +153,4 @@ export const RUNTIME_CONTRACT = {
   terminalEventTypes: TERMINAL_EVENT_TYPES,
   turnOptionalEventTypes: TURN_OPTIONAL_EVENT_TYPES,
   userBlockingEventTypes: USER_BLOCKING_EVENT_TYPES,
-  payloadContracts: PAYLOAD_CONTRACTS,
 } as const;

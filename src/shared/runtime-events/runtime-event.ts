@@ -29,5 +29,33 @@ export type RuntimeEventBatch = {
   sessionId: string;
   /** 1 for a session's first batch in this run of the application, rising by 1. */
   batchSeq: number;
-  events: RuntimeEvent[];
+  events: readonly RuntimeEvent[];
+};
+
+/** What an event belongs to beyond its conversation and turn, as far as it is known. */
+export type EventContext = {
+  readonly ownerScope?: string;
+  readonly projectId?: string;
+  readonly taskId?: string;
+  readonly attemptId?: string;
+};
+
+/** An event before it is numbered. */
+export type EventDraft<Type extends RuntimeEventType = RuntimeEventType> = {
+  [Each in Type]: EventContext & {
+    readonly type: Each;
+    readonly payload: RuntimeEventPayload<Each>;
+    readonly turnId?: string | null;
+    readonly source?: string;
+    readonly id?: string;
+    readonly ts?: number;
+  };
+}[Type];
+
+/** The latest events of a conversation, as far as they are still held. */
+export type RecentEvents = {
+  readonly sessionId: string;
+  readonly seq: number;
+  readonly batchSeq: number;
+  readonly recent: readonly RuntimeEvent[];
 };

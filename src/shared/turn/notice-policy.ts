@@ -1,4 +1,4 @@
-import type { EngineNotice } from "../runtime-events/index.ts";
+import type { EngineNotice } from "../records/index.ts";
 
 /** Never in the process panel, whatever else the notice says. */
 export const PANEL_HIDDEN_CODES: ReadonlySet<string> = new Set([
@@ -15,11 +15,20 @@ export const PANEL_HIDDEN_CODES: ReadonlySet<string> = new Set([
   "toolSummary",
 ]);
 
+/** Each says that the model is awaited, and why. They hold until the next step, and take each other's place. */
+export const MODEL_WAIT_CODES: ReadonlySet<string> = new Set([
+  "longWait",
+  "retryUnreachable",
+  "retryRateLimited",
+  "retryOverloaded",
+  "retryAfterError",
+]);
+
 /** The only notices of the level "progress" that show in the process panel. */
 export const LIVE_PROGRESS_PANEL_CODES: ReadonlySet<string> = new Set([
   "compactBoundary",
   "waitingForFirstResponse",
-  "longWait",
+  ...MODEL_WAIT_CODES,
   "taskProgress",
   "taskCompleted",
   "subagentSlow",
@@ -31,20 +40,15 @@ export const LIVE_PROGRESS_PANEL_CODES: ReadonlySet<string> = new Set([
   "documentPreparing",
 ]);
 
-function isNotice(value: unknown): value is Partial<EngineNotice> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-export function noticeVisibleInPanel(notice: unknown): boolean {
-  if (!isNotice(notice) || notice.panel === false) return false;
-  const code = notice.code ?? "";
+export function noticeVisibleInPanel(notice: EngineNotice): boolean {
+  if (notice.panel === false) return false;
+  const { code } = notice;
   if (PANEL_HIDDEN_CODES.has(code)) return false;
   if (notice.level === "progress" && !LIVE_PROGRESS_PANEL_CODES.has(code)) return false;
   return notice.panel === true || notice.level === "warning";
 }
 
 /** Marks a notice that the panel leaves out. It still goes on: the turn is stored with it. */
-export function sanitizeNoticeForIngest<Notice>(notice: Notice): Notice {
-  if (!isNotice(notice) || noticeVisibleInPanel(notice)) return notice;
-  return { ...notice, panel: false };
+export function sanitizeNoticeForIngest(notice: EngineNotice): EngineNotice {
+  return noticeVisibleInPanel(notice) ? notice : { ...notice, panel: false };
 }

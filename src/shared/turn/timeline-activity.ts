@@ -1,5 +1,4 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import type { TimelineTarget } from "./timeline-entries.ts";
+import type { EngineNotice, ProcessEventPayload, TimelineTarget } from "../records/index.ts";
 
 /** Names that the engine and the host use among themselves: they say nothing to a person. */
 const INTERNAL_ACTIVITY_LABELS: ReadonlySet<string> = new Set([
@@ -57,8 +56,8 @@ export function setActivityLabel(target: TimelineTarget, label: string): void {
 }
 
 /** What the engine is at, told by one of its events; "" when the event doesn't say. */
-export function activityFromProcessPayload(payload: LooseRecord): string {
-  const event = recordOr(payload.event);
+export function activityFromProcessPayload(payload: Partial<ProcessEventPayload>): string {
+  const { event = {} } = payload;
   const fromStatus =
     payload.rawSubtype === "status" || event.status !== undefined ? meaningful(event.status) : "";
   return (
@@ -69,15 +68,13 @@ export function activityFromProcessPayload(payload: LooseRecord): string {
 }
 
 /** Of all notices only a repeated request to the model becomes the label. */
-export function activityFromEngineNotice(notice: LooseRecord | null | undefined): string {
-  return notice?.code === "apiRetry" && typeof notice.detail === "string" ? notice.detail.trim() : "";
+export function activityFromEngineNotice(notice: EngineNotice | null | undefined): string {
+  return notice?.code === "apiRetry" ? (notice.detail ?? "").trim() : "";
 }
 
-function firstNoticeDetail(actions: unknown): string {
-  if (!Array.isArray(actions)) return "";
-  for (const action of actions) {
-    const { code, detail } = recordOr(recordOr(action).notice);
-    const label = TASK_NOTICE_CODES.has(code) ? "" : meaningful(detail);
+function firstNoticeDetail(actions: ProcessEventPayload["actions"] = []): string {
+  for (const { notice } of actions) {
+    const label = TASK_NOTICE_CODES.has(notice?.code) ? "" : meaningful(notice?.detail);
     if (label) return label;
   }
   return "";
@@ -85,6 +82,3 @@ function firstNoticeDetail(actions: unknown): string {
 
 const meaningful = (value: unknown): string =>
   typeof value === "string" && isMeaningfulActivityLabel(value) ? value.trim() : "";
-
-const recordOr = (value: unknown): LooseRecord =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as LooseRecord) : {};

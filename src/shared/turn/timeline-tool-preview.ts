@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import { isPlainRecord, textOf } from "../values/index.ts";
 import { readToolInput } from "./tool-input.ts";
 

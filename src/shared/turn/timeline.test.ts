@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { TimelineTarget } from "../records/index.ts";
 import {
   activityFromEngineNotice,
   activityFromProcessPayload,
@@ -9,7 +10,6 @@ import {
   closeStreamingBlocks,
   MEDIA_PREVIEW_LABELS,
   setActivityLabel,
-  type TimelineTarget,
   upsertTimelineThinking,
   upsertTimelineTool,
 } from "./index.ts";
@@ -89,7 +89,10 @@ it("gives an older record its timeline", () => {
       startedAt: 5,
       thinkingText: " hm ",
       tools: [{ id: "a", name: "bash", input: { command: "ls" } }, { id: "b" }, {}],
-      notices: [{ payload: { notice: { code: "x", panel: false } } }, { ts: 7, notice: { code: "y" } }],
+      notices: [
+        { type: "engine.notice", payload: { notice: { code: "x", panel: false } } },
+        { type: "engine.notice", ts: 7, payload: { notice: { code: "y" } } },
+      ],
     },
     LABELS,
   );

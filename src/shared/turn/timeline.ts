@@ -1,6 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
-import { setActivityLabel } from "./timeline-activity.ts";
 import type {
+  EngineNotice,
   NoticeEntry,
   TextEntry,
   ThinkingEntry,
@@ -8,7 +7,9 @@ import type {
   TimelineTarget,
   TimelineTool,
   ToolEntry,
-} from "./timeline-entries.ts";
+  TurnNotice,
+} from "../records/index.ts";
+import { setActivityLabel } from "./timeline-activity.ts";
 import { hasKeys, type MediaPreviewLabels, toolPreview } from "./timeline-tool-preview.ts";
 
 /*
@@ -82,6 +83,8 @@ export function upsertTimelineTool(
   if (!tool.id) return null;
   let entry = findToolEntry(target.timeline, tool.id, tool.name);
   if (entry) {
+    // The list keeps its place, but the words before a tick and after it are two texts.
+    if (entry.name.toLowerCase() === TODO_TOOL) closeStreamingBlocks(target, ts);
     entry.ts = ts;
     updateToolEntry(entry, tool);
   } else {
@@ -97,7 +100,7 @@ export function upsertTimelineTool(
 /** Adds a notice, or puts it in the place of the one that it replaces. Answers the entry. */
 export function appendTimelineNotice(
   target: TimelineTarget,
-  notice: LooseRecord | null | undefined,
+  notice: EngineNotice | null | undefined,
   ts = Date.now(),
 ): NoticeEntry | null {
   if (!notice || notice.panel === false) return null;
@@ -120,12 +123,19 @@ export function appendTimelineNotice(
   return entry;
 }
 
+/** A call begins when it is allowed: the time that the user took to decide is not its own. */
+export function restartToolClock({ timeline }: TimelineTarget, callId: string | undefined, ts: number): void {
+  const index = timeline.findLastIndex((entry) => entry.kind === "tool" && entry.id === callId);
+  const entry = timeline[index];
+  if (entry?.kind === "tool" && entry.status === "running") timeline[index] = { ...entry, startTs: ts };
+}
+
 /** A turn as it was kept before there were timelines. */
 export type LegacyTurn = {
   readonly startedAt?: number;
   readonly thinkingText?: string;
   readonly tools?: ReadonlyMap<string, TimelineTool> | readonly TimelineTool[];
-  readonly notices?: readonly LooseRecord[];
+  readonly notices?: readonly TurnNotice[];
 };
 
 export function buildTimelineFromLegacy(turn: LegacyTurn, mediaLabels: MediaPreviewLabels): TimelineEntry[] {
@@ -139,12 +149,9 @@ export function buildTimelineFromLegacy(turn: LegacyTurn, mediaLabels: MediaPrev
     const entry = newToolEntry(tool.id, { ...tool, status: tool.status ?? "done" }, ts);
     return [{ ...entry, preview: toolPreview(entry, mediaLabels) }];
   });
-  const notices = (turn.notices ?? []).flatMap((stored) => {
-    const notice = recordOr(recordOr(stored.payload)?.notice) ?? recordOr(stored.notice) ?? stored;
-    return notice.panel === false
-      ? []
-      : [noticeEntry(notice, typeof stored.ts === "number" ? stored.ts : ts)];
-  });
+  const notices = (turn.notices ?? []).flatMap(({ payload: { notice }, ts: noticed = ts }) =>
+    notice.panel === false ? [] : [noticeEntry(notice, noticed)],
+  );
   return [...thinking, ...tools, ...notices];
 }
 
@@ -192,22 +199,19 @@ function updateToolEntry(entry: ToolEntry, tool: TimelineTool): void {
   if (tool.result !== undefined) entry.result = tool.result;
 }
 
-function noticeEntry(notice: LooseRecord, ts: number): NoticeEntry {
-  const text = (value: unknown): string => (typeof value === "string" ? value : "");
+function noticeEntry(notice: EngineNotice, ts: number): NoticeEntry {
   return {
     kind: "notice",
-    code: text(notice.code),
-    level: text(notice.level) || "info",
-    detail: text(notice.detail) || text(notice.message),
+    code: notice.code,
+    ...(notice.params && { params: notice.params }),
+    level: notice.level || "info",
+    detail: notice.detail || notice.message || "",
     done: Boolean(notice.done),
     replace: Boolean(notice.replace),
-    replacesCode: text(notice.replacesCode),
+    replacesCode: notice.replacesCode ?? "",
     ts,
   };
 }
 
 const countOf = (timeline: readonly TimelineEntry[], kind: TimelineEntry["kind"]): number =>
   timeline.reduce((count, entry) => count + Number(entry.kind === kind), 0);
-
-const recordOr = (value: unknown): LooseRecord | null =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as LooseRecord) : null;

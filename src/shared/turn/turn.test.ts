@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { EngineNotice } from "../records/index.ts";
 import {
   noticeVisibleInPanel,
   readToolEdits,
@@ -8,7 +9,7 @@ import {
 } from "./index.ts";
 
 describe("the notice policy", () => {
-  it.each([
+  it.each<[EngineNotice, boolean]>([
     [{ code: "workProgress", level: "progress", panel: true }, true],
     [{ code: "thinkingProgress", level: "progress", panel: true }, false],
     [{ code: "anything", level: "progress", panel: true }, false],
@@ -22,11 +23,6 @@ describe("the notice policy", () => {
     const cleaned = sanitizeNoticeForIngest(notice);
     if (visible) expect(cleaned).toBe(notice);
     else expect(cleaned).toEqual({ ...notice, panel: false });
-  });
-
-  it("lets what is no notice pass unchanged", () => {
-    expect(noticeVisibleInPanel(null)).toBe(false);
-    expect(sanitizeNoticeForIngest(null)).toBeNull();
   });
 });
 

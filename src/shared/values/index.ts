@@ -3,6 +3,14 @@
  * nothing.
  */
 
+export { type CodedMessage, type MessageParams, paramsOf, type TurnNote } from "./coded-message.ts";
+
+/** A record from outside, or of an area that has not named its fields: they are read one by one. */
+export type LooseRecord = Record<string, unknown>;
+
+/** One of our records as any version may have stored it: the names are known, the values are not. */
+export type Stored<Fields> = { readonly [Name in keyof Fields]?: unknown };
+
 /** An object as JSON knows it: neither null nor a list. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
@@ -10,6 +18,15 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
 
 export function recordOf(value: unknown): Record<string, unknown> | null {
   return isPlainRecord(value) ? value : null;
+}
+
+/** The fields of a record, to be read at once; none of anything else. */
+export function fieldsOf(value: unknown): Record<string, unknown> {
+  return recordOf(value) ?? {};
+}
+
+export function numberOf(value: unknown): number | null {
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
 }
 
 export function listOf(value: unknown): unknown[] {
@@ -26,5 +43,6 @@ export function recordsOf(value: unknown): Record<string, unknown>[] {
 
 /** The first of the values that is a text with anything in it. */
 export function firstText(...values: unknown[]): string {
-  return values.map(textOf).find(Boolean) ?? "";
+  for (const value of values) if (typeof value === "string" && value) return value;
+  return "";
 }

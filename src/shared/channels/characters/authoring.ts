@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../runtime-events/index.ts";
-import { call } from "../member.ts";
+import type { LooseRecord } from "../../values/index.ts";
+import { callPacked } from "../member.ts";
 import type { IpcResult, Refusal } from "../result.ts";
 import type { CharacterEntity } from "./library.ts";
 import { only } from "./pack-fields.ts";
@@ -40,62 +40,58 @@ type RevisionAnswer = IpcResult<{ revision: StoredRevision }>;
 type HistoryAnswer = IpcResult<{ revisions: RevisionSummary[] }>;
 type HistoryOptions = { limit?: number };
 
-const packCharacterId = (characterId: string) => [{ characterId }];
-const packRevisionId = (revisionId: string) => [{ revisionId }];
+const packCharacterId = (characterId: string) => [{ characterId }] as const;
+const packRevisionId = (revisionId: string) => [{ revisionId }] as const;
 
 export const characterAuthoringMembers = {
-  createCharacter: call<[entry: NewEntry], IpcResult<Revision & { entity: CharacterEntity }>>(
+  createCharacter: callPacked<[entry: NewEntry], IpcResult<Revision & { entity: CharacterEntity }>>(
     "character:create",
-    only("canonical"),
-  ),
-  updateCharacterRevision: call<[edit: Edit & { characterId: string }], IpcResult<Revision>>(
+  ).as(only("canonical")),
+  updateCharacterRevision: callPacked<[edit: Edit & { characterId: string }], IpcResult<Revision>>(
     "character:update-revision",
-    only("characterId", "expectedBaseRevisionId", "canonical"),
-  ),
-  restoreCharacterRevision: call<
+  ).as(only("characterId", "expectedBaseRevisionId", "canonical")),
+  restoreCharacterRevision: callPacked<
     [request: { characterId: string; revisionId: string; expectedBaseRevisionId: string }],
     RevisionAnswer
-  >("character:restore-revision", only("characterId", "revisionId", "expectedBaseRevisionId")),
-  duplicateCharacter: call<[characterId: string], IpcResult<Revision & { entity: CharacterEntity }>>(
+  >("character:restore-revision").as(only("characterId", "revisionId", "expectedBaseRevisionId")),
+  duplicateCharacter: callPacked<[characterId: string], IpcResult<Revision & { entity: CharacterEntity }>>(
     "character:duplicate",
-    packCharacterId,
-  ),
-  archiveCharacter: call<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
+  ).as(packCharacterId),
+  archiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
     "character:archive",
-    packCharacterId,
-  ),
-  getCharacterRevision: call<[revisionId: string], RevisionAnswer>("character:get-revision", packRevisionId),
-  getCharacterHistory: call<[characterId: string, options?: HistoryOptions], HistoryAnswer>(
-    "character:history",
-    (characterId, options) => [{ characterId, limit: options?.limit }],
-  ),
-
-  createPersona: call<[entry: NewEntry], SwitchedOff>("persona:create", only("canonical")),
-  updatePersonaRevision: call<[edit: Edit & { personaId: string }], SwitchedOff>(
-    "persona:update-revision",
-    only("personaId", "expectedBaseRevisionId", "canonical"),
-  ),
-  archivePersona: call<[personaId: string], SwitchedOff>("persona:archive", (personaId) => [{ personaId }]),
-  getPersonaRevision: call<[revisionId: string], RevisionAnswer>("persona:get-revision", packRevisionId),
-  getPersonaHistory: call<[personaId: string, options?: HistoryOptions], HistoryAnswer>(
-    "persona:history",
-    (personaId, options) => [{ personaId, limit: options?.limit }],
-  ),
-
-  createWorldBook: call<[entry: NewEntry], SwitchedOff>("world-book:create", only("canonical")),
-  updateWorldBookRevision: call<[edit: Edit & { worldBookId: string }], SwitchedOff>(
-    "world-book:update-revision",
-    only("worldBookId", "expectedBaseRevisionId", "canonical"),
-  ),
-  archiveWorldBook: call<[worldBookId: string], SwitchedOff>("world-book:archive", (worldBookId) => [
-    { worldBookId },
-  ]),
-  getWorldBookHistory: call<[worldBookId: string, options?: HistoryOptions], HistoryAnswer>(
-    "world-book:history",
-    (worldBookId, options) => [{ worldBookId, limit: options?.limit }],
-  ),
-  getWorldBookAuthoringRevision: call<[revisionId: string], RevisionAnswer>(
-    "world-book:get-authoring-revision",
+  ).as(packCharacterId),
+  getCharacterRevision: callPacked<[revisionId: string], RevisionAnswer>("character:get-revision").as(
     packRevisionId,
   ),
+  getCharacterHistory: callPacked<[characterId: string, options?: HistoryOptions], HistoryAnswer>(
+    "character:history",
+  ).as((characterId, options) => [{ characterId, limit: options?.limit }]),
+
+  createPersona: callPacked<[entry: NewEntry], SwitchedOff>("persona:create").as(only("canonical")),
+  updatePersonaRevision: callPacked<[edit: Edit & { personaId: string }], SwitchedOff>(
+    "persona:update-revision",
+  ).as(only("personaId", "expectedBaseRevisionId", "canonical")),
+  archivePersona: callPacked<[personaId: string], SwitchedOff>("persona:archive").as((personaId) => [
+    { personaId },
+  ]),
+  getPersonaRevision: callPacked<[revisionId: string], RevisionAnswer>("persona:get-revision").as(
+    packRevisionId,
+  ),
+  getPersonaHistory: callPacked<[personaId: string, options?: HistoryOptions], HistoryAnswer>(
+    "persona:history",
+  ).as((personaId, options) => [{ personaId, limit: options?.limit }]),
+
+  createWorldBook: callPacked<[entry: NewEntry], SwitchedOff>("world-book:create").as(only("canonical")),
+  updateWorldBookRevision: callPacked<[edit: Edit & { worldBookId: string }], SwitchedOff>(
+    "world-book:update-revision",
+  ).as(only("worldBookId", "expectedBaseRevisionId", "canonical")),
+  archiveWorldBook: callPacked<[worldBookId: string], SwitchedOff>("world-book:archive").as((worldBookId) => [
+    { worldBookId },
+  ]),
+  getWorldBookHistory: callPacked<[worldBookId: string, options?: HistoryOptions], HistoryAnswer>(
+    "world-book:history",
+  ).as((worldBookId, options) => [{ worldBookId, limit: options?.limit }]),
+  getWorldBookAuthoringRevision: callPacked<[revisionId: string], RevisionAnswer>(
+    "world-book:get-authoring-revision",
+  ).as(packRevisionId),
 };

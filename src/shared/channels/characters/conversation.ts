@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../runtime-events/index.ts";
-import { call } from "../member.ts";
+import type { LooseRecord } from "../../values/index.ts";
+import { callPacked } from "../member.ts";
 import type { IpcResult } from "../result.ts";
 import { only } from "./pack-fields.ts";
 
@@ -76,73 +76,68 @@ export interface SceneChange {
   activeSpeakerRevisionId?: string | null;
 }
 
-const packSession = (sessionId: string) => [{ sessionId }];
+const packSession = (sessionId: string) => [{ sessionId }] as const;
 
 export const characterConversationMembers = {
   /** One fresh token for each action. */
-  getReceiptActions: call<
+  getReceiptActions: callPacked<
     [sessionId: string, receiptId: string],
     IpcResult<{ actions: Record<"preview" | "activate" | "adjust" | "view", string> }>
-  >("character-worlds:receipt-actions", (sessionId, receiptId) => [{ sessionId, receiptId }]),
-  getReceiptView: call<
+  >("character-worlds:receipt-actions").as((sessionId, receiptId) => [{ sessionId, receiptId }]),
+  getReceiptView: callPacked<
     [sessionId: string, receiptId: string, actionToken: string],
     IpcResult<{ kind: string; entityId: string; revisionId: string }>
-  >("character-worlds:receipt-view", (sessionId, receiptId, actionToken) => [
+  >("character-worlds:receipt-view").as((sessionId, receiptId, actionToken) => [
     { sessionId, receiptId, actionToken },
   ]),
-  getPreview: call<[sessionId: string], IpcResult<{ preview: CharacterPreview }>>(
+  getPreview: callPacked<[sessionId: string], IpcResult<{ preview: CharacterPreview }>>(
     "character-worlds:preview-get",
-    packSession,
-  ),
-  startPreview: call<[request: PreviewStart], IpcResult<{ previewVersion: number }>>(
+  ).as(packSession),
+  startPreview: callPacked<[request: PreviewStart], IpcResult<{ previewVersion: number }>>(
     "character-worlds:preview-start",
-    only("sessionId", "receiptId", "actionToken", "expectedPreviewVersion"),
-  ),
-  exitPreview: call<
+  ).as(only("sessionId", "receiptId", "actionToken", "expectedPreviewVersion")),
+  exitPreview: callPacked<
     [sessionId: string, expectedPreviewVersion: number],
     IpcResult<{ previewVersion: number }>
-  >("character-worlds:preview-exit", (sessionId, expectedPreviewVersion) => [
+  >("character-worlds:preview-exit").as((sessionId, expectedPreviewVersion) => [
     { sessionId, expectedPreviewVersion },
   ]),
-  activatePreview: call<
+  activatePreview: callPacked<
     [request: PreviewActivation],
     IpcResult<{ previewVersion: number; bindingVersion: number }>
-  >(
-    "character-worlds:preview-activate",
+  >("character-worlds:preview-activate").as(
     only("sessionId", "receiptId", "actionToken", "expectedPreviewVersion", "expectedBindingVersion"),
   ),
-  activateLibraryItem: call<[request: LibraryActivation], IpcResult<{ binding: CharacterBinding }>>(
+  activateLibraryItem: callPacked<[request: LibraryActivation], IpcResult<{ binding: CharacterBinding }>>(
     "character-worlds:library-activate",
-    only("sessionId", "kind", "revisionId", "action", "scope", "mergeStrategy", "expectedBindingVersion"),
-  ),
+  ).as(only("sessionId", "kind", "revisionId", "action", "scope", "mergeStrategy", "expectedBindingVersion")),
   /** The handle goes with the next message, which then revises the drafted result. */
-  adjustTarget: call<[request: ReceiptAction], IpcResult<{ authoringContextHandle: string }>>(
+  adjustTarget: callPacked<[request: ReceiptAction], IpcResult<{ authoringContextHandle: string }>>(
     "character-worlds:adjust-target",
-    only("sessionId", "receiptId", "actionToken"),
-  ),
+  ).as(only("sessionId", "receiptId", "actionToken")),
 
-  getSessionCharacterBinding: call<
+  getSessionCharacterBinding: callPacked<
     [sessionId: string],
     IpcResult<{ binding: CharacterBinding; characterName: string; updates: LooseRecord | null }>
-  >("session-character:get-binding", packSession),
-  setSessionCharacterBinding: call<[request: BindingChange], IpcResult<{ binding: CharacterBinding }>>(
+  >("session-character:get-binding").as(packSession),
+  setSessionCharacterBinding: callPacked<[request: BindingChange], IpcResult<{ binding: CharacterBinding }>>(
     "session-character:set-binding",
-    only("sessionId", "expectedBindingVersion", "mode", "characterRevisionId", "personaRevisionId"),
-  ),
-  getSessionCharacterEvents: call<
+  ).as(only("sessionId", "expectedBindingVersion", "mode", "characterRevisionId", "personaRevisionId")),
+  getSessionCharacterEvents: callPacked<
     [sessionId: string, options?: { afterVersion?: number; limit?: number }],
     IpcResult<{ events: LooseRecord[]; notices: CharacterSwitchNotice[] }>
-  >("session-character:get-events", (sessionId, options) => [
+  >("session-character:get-events").as((sessionId, options) => [
     { sessionId, afterVersion: options?.afterVersion, limit: options?.limit },
   ]),
 
-  getScene: call<[sessionId: string], IpcResult<{ scene: GroupScene | null }>>("scene:get", packSession),
-  getSceneMemory: call<
+  getScene: callPacked<[sessionId: string], IpcResult<{ scene: GroupScene | null }>>("scene:get").as(
+    packSession,
+  ),
+  getSceneMemory: callPacked<
     [sessionId: string, characterRevisionId?: string],
     IpcResult<{ memory: { kind: string; text: string }[] }>
-  >("scene:memory", (sessionId, characterRevisionId) => [{ sessionId, characterRevisionId }]),
-  updateScene: call<[request: SceneChange], IpcResult<{ scene: GroupScene }>>(
-    "scene:update",
+  >("scene:memory").as((sessionId, characterRevisionId) => [{ sessionId, characterRevisionId }]),
+  updateScene: callPacked<[request: SceneChange], IpcResult<{ scene: GroupScene }>>("scene:update").as(
     only(
       "sessionId",
       "participantCharacterRevisionIds",

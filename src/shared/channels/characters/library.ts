@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../runtime-events/index.ts";
-import { call } from "../member.ts";
+import type { LooseRecord } from "../../values/index.ts";
+import { call, callPacked } from "../member.ts";
 import type { Canceled, IpcResult, Refusal } from "../result.ts";
 import { only } from "./pack-fields.ts";
 
@@ -52,67 +52,65 @@ type Installed = IpcResult<{
   version: number;
 }>;
 
-const packOfficialId = (officialId: string) => [{ officialId }];
-const packRevisionId = (revisionId: string) => [{ revisionId }];
+const packOfficialId = (officialId: string) => [{ officialId }] as const;
+const packRevisionId = (revisionId: string) => [{ revisionId }] as const;
 
 export const characterLibraryMembers = {
   listCharacters: call<IpcResult<{ characters: CharacterEntity[] }>>("character:list"),
-  getCharacter: call<[characterId: string], IpcResult<{ character: CharacterEntity }>>(
+  getCharacter: callPacked<[characterId: string], IpcResult<{ character: CharacterEntity }>>(
     "character:get",
-    (characterId) => [{ characterId }],
-  ),
+  ).as((characterId) => [{ characterId }]),
   /** Without a path the user is asked for the card. */
-  previewCharacterImport: call<
+  previewCharacterImport: callPacked<
     [options?: { sourcePath?: string } | null],
     IpcResult<CharacterImportPreview> | Canceled
-  >("character:import-preview", (options) =>
+  >("character:import-preview").as((options) =>
     options?.sourcePath ? [{ sourcePath: options.sourcePath }] : [],
   ),
-  commitCharacterImport: call<
+  commitCharacterImport: callPacked<
     [request: { previewToken: string; duplicateResolution?: "create_copy" }],
     IpcResult<{ entity: CharacterEntity; revision: LooseRecord; duplicate: unknown; compatibility: unknown }>
-  >("character:import-commit", only("previewToken", "duplicateResolution")),
-  exportCharacter: call<[revisionId: string], IpcResult<{ fileName: string; bytes: number }> | Canceled>(
-    "character:export",
-    packRevisionId,
-  ),
+  >("character:import-commit").as(only("previewToken", "duplicateResolution")),
+  exportCharacter: callPacked<
+    [revisionId: string],
+    IpcResult<{ fileName: string; bytes: number }> | Canceled
+  >("character:export").as(packRevisionId),
   listOfficialCharacters: call<IpcResult<{ characters: OfficialCharacter[] }>>("character:list-official"),
-  getOfficialCharacter: call<[officialId: string], IpcResult<{ character: OfficialCharacter }>>(
+  getOfficialCharacter: callPacked<[officialId: string], IpcResult<{ character: OfficialCharacter }>>(
     "character:get-official",
-    packOfficialId,
-  ),
+  ).as(packOfficialId),
   /** Also brings an installed one up to date. */
-  installOfficialCharacter: call<[officialId: string], Installed>(
-    "character:install-official",
+  installOfficialCharacter: callPacked<[officialId: string], Installed>("character:install-official").as(
     packOfficialId,
   ),
-  getGreetings: call<[revisionId: string], IpcResult<{ greetings: string[] }>>(
+  getGreetings: callPacked<[revisionId: string], IpcResult<{ greetings: string[] }>>(
     "character:greetings",
-    packRevisionId,
-  ),
+  ).as(packRevisionId),
 
   listPersonas: call<IpcResult<{ personas: ContextSummary[] }>>("persona:list"),
-  getPersona: call<[personaId: string], IpcResult<{ persona: ContextSummary }>>(
-    "persona:get",
+  getPersona: callPacked<[personaId: string], IpcResult<{ persona: ContextSummary }>>("persona:get").as(
     (personaId) => [{ personaId }],
   ),
   listOfficialPersonas: call<SwitchedOff>("persona:list-official"),
-  getOfficialPersona: call<[officialId: string], SwitchedOff>("persona:get-official", packOfficialId),
-  installOfficialPersona: call<[officialId: string], SwitchedOff>("persona:install-official", packOfficialId),
+  getOfficialPersona: callPacked<[officialId: string], SwitchedOff>("persona:get-official").as(
+    packOfficialId,
+  ),
+  installOfficialPersona: callPacked<[officialId: string], SwitchedOff>("persona:install-official").as(
+    packOfficialId,
+  ),
 
   listWorldBooks: call<IpcResult<{ worldBooks: ContextSummary[] }>>("world-book:list"),
-  getWorldBook: call<[worldBookId: string], IpcResult<{ worldBook: ContextSummary }>>(
+  getWorldBook: callPacked<[worldBookId: string], IpcResult<{ worldBook: ContextSummary }>>(
     "world-book:get",
-    (worldBookId) => [{ worldBookId }],
-  ),
-  getWorldBookRevision: call<[revisionId: string], IpcResult<{ revision: LooseRecord }>>(
+  ).as((worldBookId) => [{ worldBookId }]),
+  getWorldBookRevision: callPacked<[revisionId: string], IpcResult<{ revision: LooseRecord }>>(
     "world-book:get-revision",
-    packRevisionId,
-  ),
+  ).as(packRevisionId),
   listOfficialWorldBooks: call<SwitchedOff>("world-book:list-official"),
-  getOfficialWorldBook: call<[officialId: string], SwitchedOff>("world-book:get-official", packOfficialId),
-  installOfficialWorldBook: call<[officialId: string], SwitchedOff>(
-    "world-book:install-official",
+  getOfficialWorldBook: callPacked<[officialId: string], SwitchedOff>("world-book:get-official").as(
+    packOfficialId,
+  ),
+  installOfficialWorldBook: callPacked<[officialId: string], SwitchedOff>("world-book:install-official").as(
     packOfficialId,
   ),
 };

@@ -4,7 +4,7 @@
  */
 export function only<Request extends object>(
   ...names: (keyof Request & string)[]
-): (request: Request) => unknown[] {
+): (request: Request) => [unknown] {
   return (request) => {
     const given: Partial<Request> = request ?? {};
     return [Object.fromEntries(names.map((name) => [name, given[name]]))];

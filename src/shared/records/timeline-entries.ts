@@ -1,4 +1,5 @@
-import type { LooseRecord } from "../runtime-events/index.ts";
+import type { LooseRecord, MessageParams } from "../values/index.ts";
+import type { NoticeProgress } from "./notices.ts";
 
 /** Answer prose between two tool calls. `ts` is, in every entry, the time of its last change. */
 export type TextEntry = {
@@ -40,13 +41,14 @@ export type ToolEntry = {
 export type NoticeEntry = {
   readonly kind: "notice";
   code: string;
+  params?: MessageParams;
   level: string;
   detail: string;
   done: boolean;
   replace: boolean;
   replacesCode: string;
   /** Only in the page's live copy. */
-  progress?: LooseRecord | null;
+  progress?: NoticeProgress | null;
   ts: number;
 };
 

@@ -1,0 +1,37 @@
+/* What the main process and the plug-ins inside the engine agree on. */
+
+/** The environment variable that holds a `ToolGateAddress` as JSON. */
+export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
+
+export interface ToolGateAddress {
+  readonly url: string;
+  readonly secret: string;
+}
+
+/** A call that waits for the host's verdict. */
+export interface GatedCall {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly callID: string;
+  readonly tool: string;
+  readonly args: unknown;
+}
+
+export interface GateVerdict {
+  readonly allow: boolean;
+  /** Why not, for the model. */
+  readonly message?: string;
+}
+
+const REJECTED = "The user rejected permission to use this specific tool call";
+const FORBIDDEN = "The user has specified a rule which prevents you from using this specific tool call";
+
+/** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
+export function refusalText(message?: string): string {
+  return message ? `${REJECTED} with the following feedback: ${message}` : `${REJECTED}.`;
+}
+
+/** Whether the error of a tool call says that it was refused and never ran. The engine keeps nothing else of it. */
+export function isRefusalText(error: string): boolean {
+  return error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
+}

@@ -1,0 +1,12 @@
+export type * from "./attachment.ts";
+export type * from "./message.ts";
+export type * from "./notices.ts";
+export type * from "./opaque.ts";
+export type * from "./scheduled-draft.ts";
+export type * from "./tasks.ts";
+export type * from "./timeline-entries.ts";
+export type * from "./tools.ts";
+export * from "./turn-ends.ts";
+export type * from "./turn-record.ts";
+export type * from "./turn-state.ts";
+export type * from "./user-requests.ts";

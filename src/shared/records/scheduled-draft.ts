@@ -1,0 +1,33 @@
+import type { LooseRecord } from "../values/index.ts";
+
+/** When a scheduled task is due; its fields depend on its kind. */
+export type Schedule = LooseRecord;
+
+export type ScheduledTaskDraft = {
+  title: string;
+  prompt: string;
+  schedule: Schedule;
+  scheduleText: string;
+  /** ISO 8601, or null while nothing is due. */
+  nextRunAt: string | null;
+  permissionMode: string;
+  sessionId: string;
+  projectId: string;
+};
+
+/** What a created task left in the card that offered it. */
+export type CreatedTask = { id: string; title?: string; scheduleText?: string; nextRunAt?: string | null };
+
+/** Offers a task in a conversation. It stands as `scheduledDraft` in the `meta` of the message that shows it. */
+export type ScheduledDraftCard = {
+  /** "rejecting" while the text is on its way to the agent as an ordinary message. */
+  status: "pending" | "rejecting" | "rejected" | "created";
+  source: string;
+  originalText: string;
+  draft: ScheduledTaskDraft;
+  createdAt: string;
+  updatedAt?: string;
+  taskId?: string;
+  task?: CreatedTask;
+  rejectedAt?: string;
+};

@@ -1,0 +1,81 @@
+import type { LooseRecord } from "../values/index.ts";
+import type { VerificationPlan } from "./opaque.ts";
+
+/** What a task contract says of the turn, as far as turns and runners read it. */
+export type TaskContract = {
+  turnId?: string;
+  active?: boolean;
+  kind?: string;
+  taskType?: string;
+  categories?: string[];
+  workspaceProfile?: string;
+  workspaceSignals?: string[];
+  verificationStrategy?: unknown[];
+  intentContract?: IntentContract | null;
+  externalFactPolicy?: {
+    required?: boolean;
+    requiresFreshness?: boolean;
+    verificationPlan?: VerificationPlan | null;
+    [field: string]: unknown;
+  } | null;
+  sourceCoveragePolicy?: { required?: boolean; explicitTerms?: string[]; [field: string]: unknown } | null;
+  workspaceGroundingPolicy?: { required?: boolean; [field: string]: unknown } | null;
+  evidencePolicy?: { required?: boolean; [field: string]: unknown } | null;
+  priorSourceContentEvidence?: { sourceCount?: number; [field: string]: unknown } | null;
+  [field: string]: unknown;
+};
+
+export type IntentContract = {
+  relation?: string;
+  neededCapabilities?: string[];
+  [field: string]: unknown;
+};
+
+/** The task that a turn works on, in the form in which events, snapshots and stored turns carry it. */
+export type TaskRunSummary = {
+  schemaVersion?: number;
+  id?: string;
+  agentGraphId?: string;
+  sessionId?: string;
+  turnId?: string;
+  objective?: string;
+  status?: string;
+  completionStatus?: string;
+  intentContractId?: string;
+  intentRevision?: number;
+  intentRelation?: string;
+  deliverables?: unknown[];
+  successCriteria?: unknown[];
+  phase?: string;
+  plan?: TaskPlanStep[];
+  activeStep?: string;
+  progress?: unknown;
+  liveness?: unknown;
+  evidence?: unknown[];
+  risks?: TaskRisk[];
+  resumeState?: LooseRecord;
+  verification?: TaskVerification | null;
+  startedAt?: number | null;
+  updatedAt?: number | null;
+  lastActivityAt?: number | null;
+  endedAt?: number | null;
+};
+
+export type TaskPlanStep = { id?: string; title?: string; status?: string };
+export type TaskRisk = LooseRecord & { status?: string };
+export type TaskVerification = LooseRecord & { status?: string };
+
+/** Where a task stands, as its stored life cycle tells. */
+export type TaskLifecycle = {
+  taskId: string;
+  turnId?: string | null;
+  status: string;
+  version: number;
+  deliveryStatus?: string | null;
+  graphId?: string | null;
+  attemptId?: string | null;
+  checkpointId?: string | null;
+  processJobId?: string | null;
+  verification?: unknown;
+  delivery?: unknown;
+};

@@ -1,0 +1,204 @@
+import type { LooseRecord, MessageParams, TurnNote } from "../values/index.ts";
+import type { Attachment } from "./attachment.ts";
+import type { ProcessEventPayload, TurnNotice, UnknownEngineEvent } from "./notices.ts";
+import type {
+  ContextScorecard,
+  EvidenceAssessment,
+  EvidenceGraph,
+  EvidenceReplayBundle,
+  EvidenceSummary,
+  SkillUsageAudit,
+  SubagentTelemetry,
+  TaskContractSummary,
+  TaskCore,
+  WorkspaceVersionBaseline,
+} from "./opaque.ts";
+import type { ScheduledDraftCard } from "./scheduled-draft.ts";
+import type { TaskRunSummary } from "./tasks.ts";
+import type { TimelineEntry } from "./timeline-entries.ts";
+import type { TokenUsage, ToolRecord } from "./tools.ts";
+import type { TerminalEventType, TurnEndType } from "./turn-ends.ts";
+
+/** All that a turn leaves behind: stored with the answer, and sent to the page with the turn's end. */
+export type TurnRecord = {
+  turnId: string;
+  sessionId: string;
+  startedAt: number;
+  endedAt: number;
+  terminal: TerminalEventType;
+  user: { text: string; files: readonly Attachment[] | null } | null;
+  assistantText: string;
+  thinkingText: string;
+  contentBlocks: ContentBlock[];
+  protocolUnknown: (UnknownEngineEvent & { ts: number })[];
+  tools: ToolRecord[];
+  fileChanges: FileChange[];
+  artifacts: TurnArtifact[];
+  artifactSchemaVersion: number;
+  resultBlocks: ResultBlock[];
+  resultBlockSchemaVersion: number;
+  timeline: TimelineEntry[];
+  activityLabel: string | null;
+  durationMs: number | null;
+  totalCostUsd: number | null;
+  /** The engine's message of this turn: where a rewind of the engine can go back to. */
+  engineMessageId: string | null;
+  processEvents: ProcessEventPayload[];
+  notices: TurnNotice[];
+  usage: TokenUsage | null;
+  meta: TurnMeta;
+};
+
+type UnknownToHistory = "turnId" | "sessionId" | "startedAt" | "endedAt";
+
+/**
+ * A turn's record as a message holds it. One that comes from the engine's history, from stored events or from an
+ * earlier version has only what was known there.
+ */
+export type StoredTurnRecord = Partial<Omit<TurnRecord, UnknownToHistory | "terminal">> & {
+  [Field in UnknownToHistory]?: TurnRecord[Field] | null;
+} & {
+  terminal?: TurnEndType;
+  /** Stored in short form: whatever it lists is only the beginning. */
+  persistenceCompact?: boolean;
+};
+
+/** Something other than text in an answer. */
+export type ContentBlock = { blockType: string; mediaType: string; data: unknown; ts: number; alt?: string };
+
+/** What a turn did to one file. */
+export type FileChange = {
+  turnId: string;
+  toolId: string;
+  filePath: string;
+  fileName: string;
+  status: "added" | "modified";
+  diff: { type: "add" | "del" | "ctx"; content: string }[];
+  originalContent: string | null;
+  stats: { adds: number; dels: number };
+};
+
+/** One file that a turn produced. */
+export type TurnArtifact = {
+  id: string;
+  artifactId: string;
+  kind: "image" | "video" | "audio" | "file";
+  path: string;
+  /** Within the workspace, with "/"; the absolute path of a file outside of it. */
+  relativePath: string;
+  fileName: string;
+  ext: string;
+  mimeType: string;
+  bytes: number;
+  updatedAt: number;
+  /** Where the file was found, comma-separated. */
+  source: string;
+};
+
+/**
+ * One piece of what a turn shows below its answer. Every other field belongs to its type and stays as the tool
+ * wrote it; the page shows a type that it doesn't know as data.
+ */
+export type ResultBlock = { type: string; id?: string; [field: string]: unknown };
+
+/** Which memories went into a turn. */
+export type MemoryUsage = {
+  used: boolean;
+  count: number;
+  mode?: string;
+  truncated?: boolean;
+  items?: { label?: string; labelEn?: string; scope?: string; source?: string }[];
+};
+
+/** How a turn ended and what it ran under. */
+export type TurnMeta = RecoveryMeta &
+  AssessmentsMeta & {
+    terminal?: TurnEndType;
+    interrupted?: boolean;
+    stalled?: boolean;
+    failed?: boolean;
+    failure?: FailureMeta | null;
+    /** What the application added to the answer. */
+    notes?: readonly TurnNote[];
+    resultFromCli?: boolean;
+    toolsSummary?: { count: number };
+    scheduledDraft?: ScheduledDraftCard;
+    taskContract?: TaskContractSummary | null;
+    taskCore?: TaskCore | null;
+    taskRun?: TaskRunSummary | null;
+    turnPolicy?: TurnPolicySummary | null;
+    engine?: EngineMeta | null;
+    workspaceVersionBaseline?: WorkspaceVersionBaseline | null;
+    /** Which history the message was taken from, and what the stored copy is to that one. */
+    canonicalSource?: string;
+    tovixStorageRole?: string;
+    /** Rebuilt from what was stored of the turn, not written down when it was said. */
+    projected?: boolean;
+    opencode?: EngineMessageMeta | null;
+  };
+
+/** Of a turn whose dispatch ended in doubt, or never reached the engine. */
+export type RecoveryMeta = {
+  outcomeUnknown?: boolean;
+  dispatchBlocked?: boolean;
+  manualRecoveryRequired?: boolean;
+  automaticReplay?: boolean;
+  recoveryId?: string;
+  errorCode?: string;
+  retryable?: boolean;
+};
+
+/** What other areas make of a finished turn; null where one of them failed. */
+export type AssessmentsMeta = {
+  evidenceSummary?: EvidenceSummary | null;
+  evidenceGate?: EvidenceAssessment | null;
+  evidenceGraph?: EvidenceGraph | null;
+  evidenceReplayBundle?: EvidenceReplayBundle | null;
+  skillUsageAudit?: SkillUsageAudit | null;
+  subagentTelemetry?: SubagentTelemetry | null;
+  contextOsScorecard?: ContextScorecard | null;
+  memoryUsage?: MemoryUsage | null;
+};
+
+export type FailureMeta = {
+  error: string;
+  errorCode: string;
+  errorParams?: MessageParams;
+  errorCategory: string;
+  retryable: boolean;
+  source: string;
+  exitCode: number | null;
+};
+
+export type TurnPolicySummary = {
+  schemaVersion?: number;
+  taskType: string;
+  rigor: string;
+  requiresFreshness: boolean;
+  requiresSourceCoverage: boolean;
+  requiresWorkspaceGrounding?: boolean;
+  allowedClaimStrength?: string;
+};
+
+/** What the engine was given, and about how many tokens went each way. */
+export type EngineMeta = {
+  textChanged: boolean;
+  effectiveTextPreview: string | null;
+  promptChars: number;
+  estimatedPromptTokens: number;
+  estimatedPromptTokenSource: string;
+  estimatedOutputTokens: number;
+  estimatedOutputTokenSource: string;
+  /** For diagnosis: what shaped the engine's text. */
+  trace: LooseRecord | null;
+};
+
+export type EngineMessageMeta = {
+  messageId?: string;
+  providerID?: string;
+  modelID?: string;
+  agent?: string;
+  finish?: string;
+  /** The engine's messages that are shown as this one answer. */
+  mergedAssistantMessageIds?: string[];
+};

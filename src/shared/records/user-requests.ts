@@ -1,0 +1,34 @@
+import type { LooseRecord } from "../values/index.ts";
+
+/* What a turn asks of the user, and waits for. */
+
+/** Requests of a sub-agent name its session and the id that the engine knows the request by. */
+export type SubagentRequest = { sessionId: string; rawRequestId: string };
+
+export type PermissionRequest = {
+  requestId: string;
+  toolName: string;
+  /** The tool call that asks. */
+  callId?: string;
+  input?: LooseRecord;
+  title?: string;
+  description?: string;
+  decisionReason?: string;
+  suggestions?: unknown[];
+  planPreview?: string;
+  planPreviewTruncated?: boolean;
+  subagent?: SubagentRequest;
+};
+
+export type UserQuestion = {
+  question: string;
+  header: string;
+  /** As the model wrote them. */
+  options: unknown[];
+  multiSelect: boolean;
+  allowCustom: boolean;
+};
+
+export type QuestionRequest = { requestId: string; questions: UserQuestion[]; subagent?: SubagentRequest };
+
+export type HookRequest = { requestId: string; hookName?: string; toolName?: string };
