@@ -1,36 +1,26 @@
 import type { DesktopShell, ShellWindow } from "../../shell/index.ts";
-import type { ProjectManager } from "../projects/index.ts";
-import type { SessionManager } from "../sessions/index.ts";
+import type { LifeCycle } from "./life-cycle.ts";
 
-/** Whether the agent engine was found when the application started. */
-export type AgentBootstrap =
-  { ok: true; mode: "opencode"; cliPath: string } | { ok: false; error: "OPENCODE_ENGINE_MISSING" };
-
-/**
- * The running application as the ready sequence builds it up. The window and everything below it may be
- * missing: the ready sequence may have failed, and on macOS the window may be closed.
- */
+/** What every wiring file gets. Beside it, each names the areas that it needs. */
 export interface Application {
   readonly shell: DesktopShell;
-  window: ShellWindow | null;
-  /** Set by a second launch that finds no window yet. */
-  focusWhenCreated: boolean;
-  agentBootstrap: AgentBootstrap | null;
-  readonly services: RunningServices;
+  readonly lifeCycle: LifeCycle;
+  /** Null until the window has opened, and on macOS after it was closed. */
+  getWindow(): ShellWindow | null;
 }
 
-/** What has to be ended when the application quits, as far as it was started. */
-export interface RunningServices {
-  longTasks?: { close(): unknown };
-  runtimePackRepair?: { cancel(): unknown };
-  schedules?: { close(): unknown };
-  watchdog?: { stop(): void };
-  projects?: ProjectManager;
-  sessions?: SessionManager;
-  turns?: { close(): void };
-  runners?: { terminateAll(): unknown };
-  controlServer?: { stop(): unknown };
-  hookBridge?: { stop(): unknown };
-  characterWorlds?: { close(): unknown };
-  connectorBridge?: { stop(): unknown };
+/** The areas that stand so far. A wiring file that names one which comes after it does not compile. */
+export class Wiring<Built extends Application> {
+  readonly built: Built;
+
+  constructor(built: Built) {
+    this.built = built;
+  }
+
+  /** Adds what the wiring file answers, for those after it to name. */
+  add<Added extends object>(wire: (built: Built) => Added): Wiring<Built & Added>;
+  add(wire: (built: Built) => void): Wiring<Built>;
+  add(wire: (built: Built) => unknown): Wiring<Built> {
+    return new Wiring(Object.assign({ ...this.built }, wire(this.built)));
+  }
 }

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { ShellDialogs } from "../../shell/index.ts";
 import { getLocale } from "../preferences/index.ts";
-import type { WorkspaceReview } from "../runtime/policy/index.ts";
+import type { WorkspaceReview } from "../runtime/index.ts";
 
 const TEXTS = {
   en: {

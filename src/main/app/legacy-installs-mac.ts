@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
-import type { MessageDialogOptions, ShellDialogs, ShellSystem } from "../../shell/types.ts";
+import type { MessageDialogOptions, ShellDialogs, ShellSystem } from "../../shell/index.ts";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
 import { userDataPath, userHome } from "../config/index.ts";
 

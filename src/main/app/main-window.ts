@@ -1,5 +1,5 @@
+import type { DesktopShell, ShellWindow } from "../../shell/index.ts";
 import { getLogger } from "../base/index.ts";
-import type { Application } from "./application.ts";
 import { resolveRuntimeIconPath } from "./icon.ts";
 import { openExternalUrl } from "./links.ts";
 
@@ -14,27 +14,39 @@ export const mainWindowFrame = () => ({
   iconPath: resolveRuntimeIconPath(),
 });
 
-/** Opens the one main window. It stays on its page: every other address goes to the user's system. */
-export async function createMainWindow(app: Application, onClosed: () => void): Promise<void> {
-  const window = await app.shell.createWindow({
-    ...mainWindowFrame(),
-    minWidth: 1024,
-    minHeight: 640,
-    onForeignLink: (url) => openExternalUrl(app.shell.system, url),
-    onPageDiagnostic: process.env.TOVIX_DEBUG_RENDERER
-      ? (line) => process.stdout.write(`${line}\n`)
-      : undefined,
-  });
-  app.window = window;
-  window.onClosed(() => {
-    if (app.window === window) app.window = null;
-    onClosed();
-  });
-  if (app.focusWhenCreated) focusMainWindow(app);
-}
+/** The one main window. It stays on its page: every other address goes to the user's system. */
+export class MainWindow {
+  current: ShellWindow | null = null;
+  readonly #shell: DesktopShell;
+  readonly #onClosed: () => void;
+  #focusWhenOpen = false;
 
-/** Shows the window that a second launch asks for, as soon as there is one. */
-export function focusMainWindow(app: Application): void {
-  app.focusWhenCreated = app.window === null;
-  app.window?.focus().catch((error) => log.warn("focus failed: %s", error));
+  constructor(shell: DesktopShell, onClosed: () => void) {
+    this.#shell = shell;
+    this.#onClosed = onClosed;
+  }
+
+  async open(): Promise<void> {
+    const window = await this.#shell.createWindow({
+      ...mainWindowFrame(),
+      minWidth: 1024,
+      minHeight: 640,
+      onForeignLink: (url) => openExternalUrl(this.#shell.system, url),
+      onPageDiagnostic: process.env.TOVIX_DEBUG_RENDERER
+        ? (line) => process.stdout.write(`${line}\n`)
+        : undefined,
+    });
+    this.current = window;
+    window.onClosed(() => {
+      if (this.current === window) this.current = null;
+      this.#onClosed();
+    });
+    if (this.#focusWhenOpen) this.focus();
+  }
+
+  /** Shows the window that a second launch asks for, as soon as there is one. */
+  focus(): void {
+    this.#focusWhenOpen = this.current === null;
+    this.current?.focus().catch((error) => log.warn("focus failed: %s", error));
+  }
 }

@@ -2,21 +2,35 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import {
   acquireInstanceLock,
+  type DesktopShell,
+  type InstanceLock,
   showFatal,
   standardFolders,
   startShell,
   WindowUnavailableError,
 } from "../../shell/index.ts";
-import { getLogger } from "../base/index.ts";
+import { errorMessage, getLogger, redactSecrets } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
-import { bindSystemLocale, operatingSystemLocale } from "../preferences/index.ts";
-import type { Application } from "./application.ts";
-import { createMainWindow, focusMainWindow, mainWindowFrame } from "./main-window.ts";
-import { runQuitSequence } from "./quit-sequence.ts";
-import { runReadySequence } from "./ready-sequence.ts";
+import { bindSystemLocale, getLocale, operatingSystemLocale } from "../preferences/index.ts";
+import { catchLastErrors } from "./last-error.ts";
+import { LifeCycle } from "./life-cycle.ts";
+import { MainWindow, mainWindowFrame } from "./main-window.ts";
 
 const log = getLogger("app");
 const APP_NAME = "Tovix Workbench";
+const FATAL_TITLES = {
+  start: { en: `${APP_NAME} could not start`, "zh-CN": `${APP_NAME} 无法启动`, ar: `تعذّر تشغيل ${APP_NAME}` },
+  run: {
+    en: `${APP_NAME} met an error and has to close`,
+    "zh-CN": `${APP_NAME} 遇到错误，需要关闭`,
+    ar: `واجه ${APP_NAME} خطأ ويجب إغلاقه`,
+  },
+};
+
+const lifeCycle = new LifeCycle();
+/** What the areas stand on, as far as the start has come. */
+const ground: { lock?: InstanceLock; shell?: DesktopShell } = {};
+let shuttingDown: Promise<void> | undefined;
 
 /** The data folder keeps its name when the display name changes, so that stored data never moves. */
 function bindFolders(): void {
@@ -35,6 +49,7 @@ async function main(): Promise<void> {
   bindFolders();
   const lock = await acquireInstanceLock(userDataPath());
   if (!lock) return;
+  ground.lock = lock;
 
   const shell = await startShell({
     appName: APP_NAME,
@@ -42,51 +57,62 @@ async function main(): Promise<void> {
     pageDir: path.join(PROJECT_ROOT, "dist", "renderer"),
     window: mainWindowFrame(),
   });
-  const app: Application = {
-    shell,
-    window: null,
-    focusWhenCreated: false,
-    agentBootstrap: null,
-    services: {},
-  };
+  ground.shell = shell;
 
-  let quitting = false;
-  const quit = async (exitCode: number) => {
-    if (quitting) return;
-    quitting = true;
-    lock.beginEnd();
-    runQuitSequence(app);
-    await shell.close();
-    lock.release();
-    process.exit(exitCode);
-  };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit(0));
+  const quit = () => void shutDown().finally(() => process.exit(process.exitCode));
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
 
-  const onWindowClosed = () => {
-    if (process.platform !== "darwin") void quit(0);
-  };
+  const window = new MainWindow(shell, () => {
+    if (process.platform !== "darwin" && !lifeCycle.isStopping) quit();
+  });
   let isReady = false;
   // On macOS the application outlives its window, and whoever opens it again gets a new one.
   lock.onSecondLaunch(() => {
-    if (isReady && !app.window) createMainWindow(app, onWindowClosed).catch((error) => log.error(error));
-    else focusMainWindow(app);
+    if (isReady && !window.current) window.open().catch((error) => log.error(error));
+    else window.focus();
   });
+
+  // Loaded only now, so that the browser starts beside it.
+  const { runReadySequence } = await import("./ready-sequence.ts");
+  if (lifeCycle.isStopping) return;
+  await runReadySequence({ shell, lifeCycle, getWindow: () => window.current }, () => window.open());
+  isReady = true;
+}
+
+function shutDown(): Promise<void> {
+  shuttingDown ??= (async () => {
+    ground.lock?.beginEnd();
+    await lifeCycle.stop();
+    await ground.shell?.close();
+    ground.lock?.release();
+  })();
+  return shuttingDown;
+}
+
+/** Stops first: a process that waits for its dialog to be closed must not hold the lock against the next launch. */
+async function endWithError(moment: keyof typeof FATAL_TITLES, error: unknown): Promise<void> {
+  process.exitCode = 1;
   try {
-    await runReadySequence(app, onWindowClosed);
-    isReady = true;
-  } catch (error) {
-    // Without this the process would live on unseen and hold the lock, and every later launch would end at once.
-    const reason = error instanceof Error ? error.message : String(error);
-    const expected = error instanceof WindowUnavailableError;
-    log.error(expected ? reason : `start failed: ${error instanceof Error ? error.stack : reason}`);
-    await shell.dialogs.fatal(`${APP_NAME} could not start`, reason);
-    await quit(1);
+    await shutDown().catch((failure) => log.error(failure));
+    await showFatal(FATAL_TITLES[moment][readLocale()], redactSecrets(errorMessage(error)));
+  } finally {
+    process.exit(1);
   }
 }
 
-void main().catch(async (error) => {
-  const reason = error instanceof Error ? error.message : String(error);
-  log.error(reason);
-  await showFatal(`${APP_NAME} could not start`, reason);
-  process.exit(1);
+/** The failure may be that there is no data folder to read the language from. */
+function readLocale(): ReturnType<typeof getLocale> {
+  try {
+    return getLocale();
+  } catch {
+    return "en";
+  }
+}
+
+catchLastErrors((error) => void endWithError("run", error));
+main().catch((error) => {
+  // A window that is closed while it opens is a quit, not a failed start.
+  if (lifeCycle.isStopping) return;
+  log.error(error instanceof WindowUnavailableError ? error.message : error);
+  void endWithError("start", error);
 });

@@ -1,19 +1,20 @@
-import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { agentConfigDir } from "../config/index.ts";
+import type { CodedMessage } from "../../shared/values/index.ts";
+import { readJsonFile } from "../base/index.ts";
+import { agentConfigDir, loadSettingsEnv } from "../config/index.ts";
 
-const settingsPath = () => path.join(agentConfigDir(), "settings.json");
+const MODEL_SETTINGS = ["TOVIX_API_BASE_URL", "TOVIX_API_KEY", "TOVIX_MODEL"];
 
-function readModelEnv(): Record<string, string> {
-  if (!existsSync(settingsPath())) return {};
-  const parsed = JSON.parse(readFileSync(settingsPath(), "utf8")) as { env?: Record<string, string> };
-  return parsed.env ?? {};
+/** What keeps a message from reaching a model, or null. */
+export function modelSetupHint(): CodedMessage | null {
+  const file = path.join(agentConfigDir(), "settings.json");
+  const read = readJsonFile(file);
+  if (read.state === "damaged")
+    return { code: "SETTINGS_DAMAGED", params: { file, detail: faultOf(read.reason) } };
+  const env = loadSettingsEnv();
+  const missing = MODEL_SETTINGS.filter((key) => !env[key]).join(", ");
+  return missing ? { code: "NO_MODEL", params: { file, missing } } : null;
 }
 
-/** What the user has to do before a message can be answered, or null. */
-export function modelSetupHint(): string | null {
-  const env = readModelEnv();
-  const missing = ["TOVIX_API_BASE_URL", "TOVIX_API_KEY", "TOVIX_MODEL"].filter((key) => !env[key]);
-  if (!missing.length) return null;
-  return `No model is set up yet. Put ${missing.join(", ")} into "env" of ${settingsPath()}, then start again.`;
-}
+/** The parser may quote the text around the fault, and this file holds a key. */
+const faultOf = (reason: string): string => reason.replace(/, (?:\.\.\.)?".*$/s, "");

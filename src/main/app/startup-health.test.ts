@@ -1,10 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { reportStartupProblem } from "../base/index.ts";
-import {
-  buildFullStateSnapshot,
-  type StartupHealthReport,
-  scheduleStartupHealthCheck,
-} from "./startup-health.ts";
+import type { StartupHealth } from "../../shared/channels/index.ts";
+import { reportStartupProblem, resolveStartupProblem } from "../base/index.ts";
+import { buildFullStateSnapshot, scheduleStartupHealthCheck } from "./startup-health.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -29,7 +26,7 @@ test("failing diagnostics show nothing of their own", async () => {
 });
 
 test("problems reach the page once it has loaded, and files found damaged later repeat the report", async () => {
-  const reports: StartupHealthReport[] = [];
+  const reports: StartupHealth[] = [];
   const listeners: (() => void)[] = [];
   const pageReady = () => {
     for (const listener of listeners) listener();
@@ -44,7 +41,7 @@ test("problems reach the page once it has loaded, and files found damaged later 
     getWindow: () => window,
     getAgentBootstrap: () => ({ ok: false }),
     runDiagnostics: async () => ({ checks }),
-    push: (_channel, report) => void reports.push(report),
+    push: (report) => void reports.push(report),
   });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(reports).toEqual([]);
@@ -54,20 +51,23 @@ test("problems reach the page once it has loaded, and files found damaged later 
   pageReady();
   await vi.advanceTimersByTimeAsync(60_000);
   const found = [
-    { id: "engine.missing", message: "AI 引擎缺失，无法开始对话。" },
+    { id: "engine.missing", code: "OPENCODE_ENGINE_MISSING", message: "AI 引擎缺失，无法开始对话。" },
     { id: "a", message: "A：broken" },
     { id: "c", message: "C" },
   ];
   expect(reports).toEqual([{ ok: false, issues: found }]);
 
-  reportStartupProblem({ file: "/data/x.json", reason: "not JSON" });
+  reportStartupProblem({ code: "FILE_DAMAGED", file: "/data/x.json", reason: "not JSON" });
   await vi.advanceTimersByTimeAsync(1000);
-  const problem = { id: "data.file", message: "x.json：not JSON", file: "/data/x.json", reason: "not JSON" };
-  expect(reports[1]).toEqual({ ok: false, issues: [...found, problem] });
+  const problem = { id: "data.file", code: "FILE_DAMAGED", params: { file: "x.json" } };
+  expect(reports[1]).toMatchObject({ ok: false, issues: [...found, problem] });
+  resolveStartupProblem({ code: "FILE_DAMAGED", file: "/data/x.json" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(reports[2]).toEqual({ ok: false, issues: found });
   window.isDestroyed = true;
-  reportStartupProblem({ file: "/data/y.json", reason: "not JSON" });
+  reportStartupProblem({ code: "FILE_DAMAGED", file: "/data/y.json", reason: "not JSON" });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(reports).toHaveLength(2);
+  expect(reports).toHaveLength(3);
 });
 
 test("the full state joins workspaces, conversations and runners", () => {

@@ -1,5 +1,6 @@
 import path from "node:path";
-import type { ShellWindow } from "../../shell/types.ts";
+import type { StartupHealth, StartupIssue } from "../../shared/channels/index.ts";
+import type { ShellWindow } from "../../shell/index.ts";
 import {
   errorMessage,
   getLogger,
@@ -10,20 +11,8 @@ import {
 
 /** Leaves the first seconds after the page has loaded to the user. */
 export const STARTUP_HEALTH_DELAY_MS = 4000;
+/** Gathers a burst of problems into one report, and gives a page that was loaded again the time to listen. */
 const LATE_PROBLEM_DELAY_MS = 1000;
-
-export interface StartupIssue {
-  id: string;
-  message: string;
-  /** Set when a stored file is damaged or could not be brought forward. */
-  file?: string;
-  reason?: string;
-}
-
-export interface StartupHealthReport {
-  ok: false;
-  issues: StartupIssue[];
-}
 
 export interface SupportCheck {
   id: string;
@@ -45,7 +34,7 @@ export interface StartupHealthSources {
 
 export interface StartupHealthOptions extends StartupHealthSources {
   getWindow(): Pick<ShellWindow, "isDestroyed" | "onPageReady"> | null;
-  push(channel: "app:startup-health", report: StartupHealthReport): void;
+  push(report: StartupHealth): void;
   delayMs?: number;
 }
 
@@ -53,8 +42,8 @@ const logger = getLogger("startup-health");
 
 /**
  * Looks once, after the page has loaded, for what is broken already, and tells the page before the user finds
- * out by a failed send. An error of the check itself shows nothing. Files that turn out to be damaged later
- * repeat the report.
+ * out by a failed send. An error of the check itself shows nothing. The report is repeated whenever a problem
+ * of stored data comes or goes, and for a page that is loaded again while one lasts.
  */
 export function scheduleStartupHealthCheck(options: StartupHealthOptions): void {
   const delayMs = options.delayMs ?? STARTUP_HEALTH_DELAY_MS;
@@ -72,7 +61,7 @@ export function scheduleStartupHealthCheck(options: StartupHealthOptions): void 
 async function runCheck(options: StartupHealthOptions): Promise<void> {
   try {
     const issues = await collectStartupIssues(options);
-    pushIssues(options, issues);
+    if (issues.length > 0) pushIssues(options, issues);
     reportLateProblems(options, issues);
   } catch (error) {
     logger.warn("startup health check failed open: %s", errorMessage(error));
@@ -81,21 +70,29 @@ async function runCheck(options: StartupHealthOptions): Promise<void> {
 
 function pushIssues(options: StartupHealthOptions, issues: StartupIssue[]): void {
   const window = options.getWindow();
-  if (issues.length === 0 || !window || window.isDestroyed) return;
-  logger.warn("startup health issues detected: %s", issues.map((issue) => issue.id).join(", "));
-  options.push("app:startup-health", { ok: false, issues });
+  if (!window || window.isDestroyed) return;
+  if (issues.length > 0)
+    logger.warn("startup health issues detected: %s", issues.map((issue) => issue.id).join(", "));
+  options.push({ ok: issues.length === 0, issues });
 }
 
 function reportLateProblems(options: StartupHealthOptions, found: StartupIssue[]): void {
   const others = found.filter((issue) => issue.file === undefined);
   let waiting = false;
-  onStartupProblem(() => {
+  const reportSoon = () => {
     if (waiting) return;
     waiting = true;
     setTimeout(() => {
       waiting = false;
       pushIssues(options, [...others, ...startupProblems().map(problemIssue)]);
     }, LATE_PROBLEM_DELAY_MS).unref();
+  };
+  onStartupProblem(reportSoon);
+  // The first call is for the page that has just been told.
+  let loads = 0;
+  options.getWindow()?.onPageReady(() => {
+    loads += 1;
+    if (loads > 1 && startupProblems().length > 0) reportSoon();
   });
 }
 
@@ -103,7 +100,11 @@ function reportLateProblems(options: StartupHealthOptions, found: StartupIssue[]
 export async function collectStartupIssues(sources: StartupHealthSources): Promise<StartupIssue[]> {
   const issues: StartupIssue[] = [];
   if (sources.getAgentBootstrap()?.ok === false) {
-    issues.push({ id: "engine.missing", message: "AI 引擎缺失，无法开始对话。" });
+    issues.push({
+      id: "engine.missing",
+      code: "OPENCODE_ENGINE_MISSING",
+      message: "AI 引擎缺失，无法开始对话。",
+    });
   }
   try {
     const request = { refreshService: false, probeModel: false, includeEngine: true };
@@ -119,8 +120,16 @@ function checkIssue({ id, label, detail }: SupportCheck): StartupIssue {
   return { id, message: detail ? `${label}：${detail}` : label };
 }
 
-function problemIssue({ file, reason }: StartupProblem): StartupIssue {
-  return { id: "data.file", message: `${path.basename(file)}：${reason}`, file, reason };
+function problemIssue({ code, params, file, reason }: StartupProblem): StartupIssue {
+  const name = path.basename(file);
+  return {
+    id: "data.file",
+    code,
+    params: { file: name, ...params },
+    message: `${name}：${reason}`,
+    file,
+    reason,
+  };
 }
 
 export interface FullStateSources<Project extends { id: string }, Session extends object, Runtime> {

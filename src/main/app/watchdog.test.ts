@@ -58,7 +58,7 @@ test("a page that reports a stall is noted at once, the latest twenty records st
   expect(recent[0]).toMatchObject({ kind: "renderer_event_loop_lag", rendererSeq: 7, visibilityState: "" });
 });
 
-test("the page's channels reach the running watchdog", () => {
+test("the page's channels reach the running watchdog", async () => {
   const answers = new Map<string, (...args: unknown[]) => unknown>();
   const channels = {
     handle: (channel: string, handler: (...args: unknown[]) => unknown) => void answers.set(channel, handler),
@@ -71,14 +71,14 @@ test("the page's channels reach the running watchdog", () => {
   );
   answers.get("app:renderer-heartbeat")?.();
   const snapshot = () => answers.get("app:watchdog-snapshot")?.();
-  expect(snapshot()).toMatchObject({
+  expect(await snapshot()).toMatchObject({
     rendererSeq: 1,
     activeSessionId: null,
     activeProjectId: null,
     engine: null,
   });
   active = { sessionId: "s", projectId: "p" };
-  expect(snapshot()).toMatchObject({ activeSessionId: "s", activeProjectId: "p", engine: { id: "s" } });
+  expect(await snapshot()).toMatchObject({ activeSessionId: "s", activeProjectId: "p", engine: { id: "s" } });
   expect(getLastWatchdogSnapshot()?.ok).toBe(true);
   stop();
   expect(getLastWatchdogSnapshot()).toBe(null);

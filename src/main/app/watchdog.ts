@@ -1,8 +1,10 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { EOL } from "node:os";
 import path from "node:path";
-import type { ShellChannels } from "../../shell/types.ts";
+import { assistantMembers, type WatchdogSnapshot } from "../../shared/channels/index.ts";
+import type { ShellChannels } from "../../shell/index.ts";
 import { errorMessage, getLogger, isPlainRecord, type Logger } from "../base/index.ts";
+import { serve } from "../channels/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 export const DEFAULT_TICK_MS = 1000;
@@ -27,15 +29,11 @@ export type WatchdogRecord = Anomaly & {
   memory: MemoryFigures | null;
 };
 
-export interface WatchdogSnapshot {
+export type WatchdogReadings = Omit<WatchdogSnapshot, "activeSessionId" | "activeProjectId" | "engine"> & {
   ok: true;
-  startedAt: string;
-  lastRendererHeartbeatAt: string | null;
-  rendererSeq: number;
-  rendererLagMs: number;
   memory: MemoryFigures | null;
   recent: WatchdogRecord[];
-}
+};
 
 export interface WatchdogOptions {
   now?: () => number;
@@ -51,7 +49,7 @@ export interface WatchdogContext {
   channels: Pick<ShellChannels, "handle" | "receive">;
   activeConversation(): { sessionId: string; projectId: string | null } | null;
   /** What the conversation's runner tells of itself, or null without one. */
-  engineDiagnostics(sessionId: string): unknown;
+  engineDiagnostics(sessionId: string): WatchdogSnapshot["engine"] | undefined;
 }
 
 export type Watchdog = ReturnType<typeof createWatchdog>;
@@ -132,7 +130,7 @@ export function createWatchdog(options: WatchdogOptions = {}) {
     else logger.info("%s %j", record.kind, record);
   }
 
-  function snapshot(): WatchdogSnapshot {
+  function snapshot(): WatchdogReadings {
     const { lastHeartbeatAt } = state;
     return {
       ok: true,
@@ -166,8 +164,10 @@ export function startAppWatchdog(
   const { tickMs, rendererStaleMs, mainLagMs } = watchdog.limits;
   running = watchdog;
 
-  context.channels.receive("app:renderer-heartbeat", (payload) => watchdog.receiveRendererHeartbeat(payload));
-  context.channels.handle("app:watchdog-snapshot", () => {
+  context.channels.receive(assistantMembers.sendRendererHeartbeat.channel, (payload) =>
+    watchdog.receiveRendererHeartbeat(payload),
+  );
+  serve(context.channels, assistantMembers.getWatchdogSnapshot, []).with(() => {
     const active = context.activeConversation();
     return {
       ...watchdog.snapshot(),
@@ -199,7 +199,7 @@ export function startAppWatchdog(
 }
 
 /** For support reports, which must come about whatever state the application is in. */
-export function getLastWatchdogSnapshot(): WatchdogSnapshot | null {
+export function getLastWatchdogSnapshot(): WatchdogReadings | null {
   try {
     return running?.snapshot() ?? null;
   } catch {

@@ -9,8 +9,8 @@ export const deleteWorldBookCheckpointsForSession: ConversationLeftovers["delete
 
 export const characterWorlds: CharacterWorldsServices = {
   policy: () => ({ enabled: false, reason: "CHARACTER_WORLDS_UNAVAILABLE" }),
-  compileTurnContext: async () => null,
-  persistTurnWorldBookCheckpoint: () => false,
-  advanceMemoryOnCompleted: () => undefined,
+  snapshotOfAdmission: () => null,
+  compileTurnContext: async () => ({ context: null }),
+  advanceOnCompleted: () => undefined,
   attachDraftReceipts: ({ record }) => record,
 };

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import type { EngineNeighbours } from "../runtime/provision/index.ts";
+import type { EngineNeighbours } from "../runtime/index.ts";
 
 const DEFAULT_CONTEXT_WINDOW = 120_000;
 const jobSecret = randomBytes(32).toString("hex");

@@ -2,9 +2,11 @@ import type { TaskServices } from "../turn/index.ts";
 
 const nothing = () => undefined;
 const none = () => null;
+const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null, contextSnapshot: null, subagents: [] };
 
 /** Every message is plain conversation: no task is made of it, followed or continued. */
 export const tasks: TaskServices = {
+  taskOfTurn: () => NO_TASK,
   createTaskRunRuntime: () => ({
     begin: none,
     complete: none,
@@ -39,11 +41,7 @@ export const tasks: TaskServices = {
   buildSubagentIsolationHint: () => "",
   buildSubagentTelemetry: none,
   localIdentityAssistantResponse: () => "",
-  bindTurnAdmission: (_core, _session, state, admitted) => {
-    state.admittedTurnInput = admitted;
-    state.admittedSeq = admitted.admittedSeq;
-    state.lifecycleTaskId = admitted.turnId;
-  },
+  bindTurnAdmission: nothing,
   captureAndPersistTaskCore: () => ({ ok: true, taskCore: null }),
   trustedSourceTaskCore: none,
   completeShortTurnLifecycle: nothing,

@@ -3,6 +3,4 @@ import type { UsageServices } from "../turn/index.ts";
 /** Use is not counted. */
 export const usage: UsageServices = {
   recordUserSend: () => undefined,
-  recordToolCall: () => undefined,
-  flush: async () => undefined,
 };

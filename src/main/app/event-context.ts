@@ -1,13 +1,16 @@
-import { isPlainRecord } from "../../base/index.ts";
-import type { SessionManager } from "../../sessions/index.ts";
-import type { EventContext, TurnState } from "../../turn/index.ts";
+import type { EventContext } from "../../shared/runtime-events/index.ts";
+import type { TurnFacts } from "../../shared/turn/index.ts";
+import { isPlainRecord } from "../base/index.ts";
+import type { SessionManager } from "../sessions/index.ts";
+import type { TaskServices } from "../turn/index.ts";
 
 export interface EventContextSources {
   readonly sessions: Pick<SessionManager, "findById"> & {
     readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope">;
   };
+  readonly tasks: Pick<TaskServices, "taskOfTurn">;
   /** Undefined while the turns are still being put together. */
-  getState(sessionId: string): TurnState | undefined;
+  factsOfTurn(sessionId: string): Pick<TurnFacts, "ownerScope" | "dispatchAttemptId"> | undefined;
 }
 
 /**
@@ -15,14 +18,14 @@ export interface EventContextSources {
  * runs does not take over its events.
  */
 export function readEventContext(
-  { sessions, getState }: EventContextSources,
+  { sessions, tasks, factsOfTurn }: EventContextSources,
   sessionId: string,
 ): EventContext {
-  const state = getState(sessionId);
-  const { taskRun, contextSnapshot, admittedTurnInput, dispatchAttemptId } = state ?? {};
+  const { ownerScope, dispatchAttemptId } = factsOfTurn(sessionId) ?? {};
+  const { taskRun, contextSnapshot } = tasks.taskOfTurn(sessionId);
   const resumeState = isPlainRecord(taskRun?.resumeState) ? taskRun.resumeState : {};
   const facts = {
-    ownerScope: admittedTurnInput?.ownerScope || sessions.turns.resolveTurnOwnerScope(sessionId).ownerScope,
+    ownerScope: ownerScope || sessions.turns.resolveTurnOwnerScope(sessionId).ownerScope,
     projectId: sessions.findById(sessionId)?.projectId,
     taskId: taskRun?.id || contextSnapshot?.taskId,
     attemptId: dispatchAttemptId || resumeState.leadAttemptId,

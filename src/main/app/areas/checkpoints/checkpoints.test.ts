@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
-import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
-import { RuntimeCheckpointStore } from "../../store/checkpoints/index.ts";
-import { AgentTaskGraphStore } from "../../store/tasks/index.ts";
-import { createRuntimeCheckpointForSession } from "./checkpoint-creation.ts";
-import { type CheckpointContext, createCheckpointService } from "./checkpoints.ts";
+import { SessionsFixture } from "../../../sessions/sessions-fixture.ts";
+import { RuntimeCheckpointStore } from "../../../store/checkpoints/index.ts";
+import { AgentTaskGraphStore } from "../../../store/tasks/index.ts";
+import { createRuntimeCheckpointForSession } from "./creation.ts";
+import { type CheckpointContext, createCheckpointService } from "./service.ts";
 
 const fixture = new SessionsFixture();
 
@@ -38,13 +38,14 @@ function open() {
     projects: { find: () => ({ path: fixture.folder }) },
     engine: { pool: { get: () => runner }, ensureSessionRunner: async () => ({ runner }) },
     turns: {
-      _state: () => ({ turnId: null, taskRun: null, tools: new Map() }),
-      _claimAgentResumeId: () => ({ ok: true }),
+      facts: () => ({ turnId: null, tools: new Map() }),
+      claimEngineSession: () => ({ ok: true }),
     },
     store: new RuntimeCheckpointStore(db),
     graphs: new AgentTaskGraphStore(db),
     eventBus: { emit: vi.fn(), forgetRecent: vi.fn() },
     hooks: { run: async () => ({ allow: true }) },
+    tasks: { taskOfTurn: () => ({ taskRun: null }) },
     getDiffsForTurn: () => [],
   } as unknown as CheckpointContext;
   const service = createCheckpointService(context);

@@ -1,20 +1,19 @@
 import { existsSync } from "node:fs";
-import type { FullState, ModelOverview } from "../../../shared/channels/index.ts";
-import { type ChannelContext, readRuntimeSnapshot } from "../../channels/index.ts";
-import { resolveOpencodeCommand } from "../../config/index.ts";
-import { listPermissionsPublic } from "../../preferences/index.ts";
-import type { AgentBootstrap } from "../application.ts";
-import { buildFullStateSnapshot } from "../startup-health.ts";
+import type { FullState, ModelOverview } from "../../shared/channels/index.ts";
+import type { CodedMessage } from "../../shared/values/index.ts";
+import { type ChannelContext, readRuntimeSnapshot } from "../channels/index.ts";
+import { resolveOpencodeCommand } from "../config/index.ts";
+import { listPermissionsPublic } from "../preferences/index.ts";
+import type { AgentBootstrap } from "./areas/engine.ts";
+import { buildFullStateSnapshot } from "./startup-health.ts";
 
 export interface FullStateContext extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns"> {
-  getAgentBootstrap(): AgentBootstrap | null;
+  readonly agentBootstrap: AgentBootstrap;
   /** An empty list while there is no overview of them. */
   listPresetsPublic(): ModelOverview | [];
   /** What the user has to do before a message can be answered, or null. */
-  getSetupHint(): string | null;
+  getSetupHint(): CodedMessage | null;
 }
-
-const ENGINE_MISSING = "The agent engine is missing. Run npm start again to install it.";
 
 export function readFullState(context: FullStateContext): FullState {
   const { projects, sessions, engine, turns } = context;
@@ -29,7 +28,7 @@ export function readFullState(context: FullStateContext): FullState {
     sessionManager: sessions,
     runnerPool: engine.pool,
     getRuntimeSnapshot: (sessionId) => readRuntimeSnapshot(turns, sessionId),
-    agent: { ...context.getAgentBootstrap() },
+    agent: { ...context.agentBootstrap },
     cliPath,
     cliReady: isReady,
     models,
@@ -41,7 +40,7 @@ export function readFullState(context: FullStateContext): FullState {
     models,
     permissions,
     agent: { ...snapshot.agent, cliPath },
-    setupHint: isReady ? context.getSetupHint() : ENGINE_MISSING,
+    setupHint: isReady ? context.getSetupHint() : { code: "OPENCODE_ENGINE_MISSING" },
     busy: activeId !== null && turns.snapshot(activeId).phase !== "idle",
   };
 }

@@ -1,17 +1,20 @@
-import { isPlainRecord } from "../../base/index.ts";
-import type { ChannelContext } from "../../channels/index.ts";
+import { isPlainRecord } from "../../../base/index.ts";
+import type { ChannelContext } from "../../../channels/index.ts";
 import {
   deleteMessagesAfterTurn,
   type ForkedSession,
   RuntimeCheckpointService,
-} from "../../checkpoints/index.ts";
-import type { HistoryConversationPage } from "../../runtime/events/index.ts";
-import type { EngineHost } from "../../runtime/provision/index.ts";
-import type { OpencodeAgentSession } from "../../runtime/runner/index.ts";
-import type { RuntimeCheckpointStore, StoredCheckpoint } from "../../store/checkpoints/index.ts";
-import { type AgentTaskGraph, type AgentTaskGraphStore, CodedError } from "../../store/tasks/index.ts";
-import type { EventBus, HookServices, WorkspaceServices } from "../../turn/index.ts";
-import { AGENT_TASK_GRAPH, captureGraph } from "./checkpoint-creation.ts";
+} from "../../../checkpoints/index.ts";
+import type { EngineHost, HistoryConversationPage, OpencodeAgentSession } from "../../../runtime/index.ts";
+import {
+  type AgentTaskGraph,
+  type AgentTaskGraphStore,
+  CodedError,
+  type RuntimeCheckpointStore,
+  type StoredCheckpoint,
+} from "../../../store/index.ts";
+import type { EventBus, HookServices, TaskServices, WorkspaceServices } from "../../../turn/index.ts";
+import { AGENT_TASK_GRAPH, captureGraph } from "./creation.ts";
 
 export interface CheckpointContext
   extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns">,
@@ -20,6 +23,7 @@ export interface CheckpointContext
   readonly graphs: AgentTaskGraphStore;
   readonly eventBus: EventBus;
   readonly hooks: Pick<HookServices, "run">;
+  readonly tasks: Pick<TaskServices, "taskOfTurn">;
 }
 
 /** Ties checkpoints to the engine, the transcript and the agents of their conversations. */
@@ -32,19 +36,14 @@ export function createCheckpointService(context: CheckpointContext): RuntimeChec
     store,
     hooks,
     runInTransaction: (work) => db.transaction(work)(),
-    emit(type, payload) {
-      const { sessionId, turnId } = payload;
-      const event = {
-        type,
-        turnId: typeof turnId === "string" ? turnId : null,
-        source: "runtime-checkpoint",
-      };
-      eventBus.emit(String(sessionId), { ...event, payload });
+    emit(event) {
+      const turnId = event.type === "checkpoint.committed" ? event.payload.turnId : null;
+      eventBus.emit(event.payload.sessionId, { ...event, turnId, source: "runtime-checkpoint" });
     },
-    async revertEngine(sessionId, engineMessageId) {
+    async revertEngine(sessionId, checkpoint) {
       const runner = await startRunner(engine, sessionId);
       if (!runner) return false;
-      const next = await nextUserMessage(runner, engineMessageId);
+      const next = await nextUserMessage(runner, checkpoint);
       if (next === null) return true;
       const isReverted = await runner.revert(next);
       if (isReverted) reverted.add(sessionId);
@@ -84,14 +83,15 @@ async function startRunner({ ensureSessionRunner, pool }: EngineHost, sessionId:
 /** Where the turn after that message begins in the engine's history, whose ids rise with time. Null at its end. */
 async function nextUserMessage(
   runner: Pick<OpencodeAgentSession, "getConversationPage">,
-  engineMessageId: string,
+  { turnId, engineMessageId }: Pick<StoredCheckpoint, "turnId" | "engineMessageId">,
 ): Promise<string | null> {
   let next: string | null = null;
   let before: string | null = null;
   do {
     const page: HistoryConversationPage = await runner.getConversationPage({ before });
     const later = page.conversation.filter((item) => item.engineMessageId > engineMessageId);
-    next = later.find(({ role }) => role === "user")?.engineMessageId ?? next;
+    // Words that joined the checkpoint's turn are prompts too.
+    next = later.find((item) => item.role === "user" && item.turnId !== turnId)?.engineMessageId ?? next;
     before = later.length === page.conversation.length ? page.nextBefore : null;
   } while (before);
   return next;
@@ -110,12 +110,12 @@ async function createForkSession(
   const fork = sessions.forkAtTurn(sourceSessionId, title, turnId);
   try {
     const runner = await startRunner(engine, sourceSessionId);
-    const next = runner && (await nextUserMessage(runner, engineMessageId));
+    const next = runner && (await nextUserMessage(runner, { turnId, engineMessageId }));
     // The engine copies up to the named message, and everything when it knows none by that name.
     const copy = await runner?.fork(next ?? `${engineMessageId}-end`);
     const engineSessionId = engineSessionIdOf(copy);
     if (!engineSessionId) throw new Error("OPENCODE_FORK_FAILED");
-    if (!turns._claimAgentResumeId(fork.id, engineSessionId).ok)
+    if (!turns.claimEngineSession(fork.id, engineSessionId).ok)
       throw new Error("OPENCODE_FORK_BINDING_FAILED");
     return fork;
   } catch (error) {

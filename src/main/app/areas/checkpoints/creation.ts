@@ -1,13 +1,18 @@
-import { textOf } from "../../../shared/values/index.ts";
-import { isPlainRecord } from "../../base/index.ts";
-import type { CheckpointRequest } from "../../channels/index.ts";
-import type { CapturedComponent, RuntimeCheckpointService } from "../../checkpoints/index.ts";
-import { isSessionBusy } from "../../runtime/provision/index.ts";
-import { checkpointHash, type StoredCheckpoint } from "../../store/checkpoints/index.ts";
-import { type AgentTaskGraphStore, CodedError } from "../../store/tasks/index.ts";
-import { resolveToolSemantics } from "../../tools/index.ts";
-import type { ToolRecord, TurnState } from "../../turn/index.ts";
-import type { CheckpointContext } from "./checkpoints.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
+import type { ToolFacts } from "../../../../shared/turn/index.ts";
+import { textOf } from "../../../../shared/values/index.ts";
+import type { CheckpointRequest } from "../../../channels/index.ts";
+import type { CapturedComponent, RuntimeCheckpointService } from "../../../checkpoints/index.ts";
+import { isSessionBusy } from "../../../runtime/index.ts";
+import {
+  type AgentTaskGraphStore,
+  CodedError,
+  checkpointHash,
+  type StoredCheckpoint,
+} from "../../../store/index.ts";
+import { resolveToolSemantics } from "../../../tools/index.ts";
+import type { TaskRun } from "../../../turn/index.ts";
+import type { CheckpointContext } from "./service.ts";
 
 export const AGENT_TASK_GRAPH = "agent_task_graph";
 
@@ -24,25 +29,26 @@ export async function createRuntimeCheckpointForSession(
   if (!session || !workspacePath) throw new CodedError("NOT_FOUND");
   if (isSessionBusy(engine.pool, sessionId)) throw new CodedError("BUSY");
 
-  const state = turns._state(sessionId);
+  const turn = turns.facts(sessionId);
+  const { taskRun } = context.tasks.taskOfTurn(sessionId);
   const told = sessions.getConversation(sessionId).filter(({ record }) => record);
-  const turnId = request.turnId || state.turnId || turnIdOf(told.at(-1));
+  const turnId = request.turnId || turn.turnId || turnIdOf(told.at(-1));
   if (!turnId) throw new CodedError("TURN_REQUIRED");
   const message = told.findLast((one) => turnIdOf(one) === turnId);
-  const graphId = textOf(state.taskRun?.agentGraphId);
+  const graphId = taskRun?.agentGraphId;
   const checkpoint = await service.create({
     sessionId,
     turnId,
-    taskRunId: state.taskRun?.id ?? "",
+    taskRunId: taskRun?.id ?? "",
     engineSessionId: engine.pool.get(sessionId)?.agentResumeId || session.agentResumeId || "",
     engineMessageId: request.engineMessageId || engineMessageIdOf(message),
     eventSeq: request.eventSeq || sessions.getLastRuntimeEventSeq(sessionId),
     workspacePath,
     filePaths: context.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath),
     extraComponents: graphId ? [captureGraph(graphs, graphId, sessionId)] : [],
-    effects: [...state.tools.values()].map(effectOf),
+    effects: [...turn.tools.values()].map(effectOf),
   });
-  noteOnLifecycle(context, state, checkpoint);
+  noteOnLifecycle(context, taskRun, checkpoint);
   return checkpoint;
 }
 
@@ -57,7 +63,7 @@ export function captureGraph(
 }
 
 /** No tool tells how to take back what it did, so a restore names all of it as unresolved. */
-function effectOf(tool: ToolRecord) {
+function effectOf(tool: ToolFacts) {
   const name = tool.name || "unknown";
   const isExternal = resolveToolSemantics(tool).externalSideEffect;
   return {
@@ -72,19 +78,19 @@ function effectOf(tool: ToolRecord) {
 /** The task's row names its latest checkpoint. One that has moved on meanwhile stays as it is. */
 function noteOnLifecycle(
   { sessions, eventBus }: CheckpointContext,
-  { taskRun }: TurnState,
+  taskRun: TaskRun | null,
   { id: checkpointId, sessionId, turnId }: StoredCheckpoint,
 ): void {
   const lifecycle = sessions.tasks.getTaskLifecycle(sessionId, turnId);
   if (!lifecycle) return;
   const { status, taskId, processJobId } = lifecycle;
-  const resumeState = isPlainRecord(taskRun?.resumeState) ? taskRun.resumeState : {};
+  const resumeState = taskRun?.resumeState ?? {};
   const answer = sessions.tasks.transitionTaskLifecycle(sessionId, {
     taskId,
     turnId,
     status,
     fromStatuses: [status],
-    graphId: textOf(taskRun?.agentGraphId) || lifecycle.graphId,
+    graphId: taskRun?.agentGraphId || lifecycle.graphId,
     attemptId: textOf(resumeState.leadAttemptId) || lifecycle.attemptId,
     checkpointId,
     processJobId,
@@ -98,15 +104,10 @@ function noteOnLifecycle(
   });
 }
 
-type ToldMessage = {
-  readonly turnId?: string | null;
-  readonly record?: Readonly<Record<string, unknown>> | null;
-};
-
-function turnIdOf(message: ToldMessage | undefined): string {
-  return message?.turnId || textOf(message?.record?.turnId);
+function turnIdOf(message: ConversationMessage | undefined): string {
+  return message?.turnId || message?.record?.turnId || "";
 }
 
-function engineMessageIdOf(message: ToldMessage | undefined): string {
-  return textOf(message?.record?.engineMessageId);
+function engineMessageIdOf(message: ConversationMessage | undefined): string {
+  return message?.record?.engineMessageId ?? "";
 }

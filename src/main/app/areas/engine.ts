@@ -1,0 +1,68 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { opencodeSharedDir, resolveOpencodeCommand } from "../../config/index.ts";
+import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
+import { engineNeighbours } from "../../pending/engine-neighbours.ts";
+import {
+  createEngineHost,
+  type EngineHost,
+  type EngineHostOptions,
+  endLeftoverServers,
+  resetSharedServer,
+} from "../../runtime/index.ts";
+import type { Application } from "../application.ts";
+import { askAboutWorkspace } from "../ask-about-workspace.ts";
+import type { ProjectsArea } from "./projects.ts";
+import type { SessionsArea } from "./sessions.ts";
+
+/** Whether the agent engine was found when the application started. */
+export type AgentBootstrap =
+  { ok: true; mode: "opencode"; cliPath: string } | { ok: false; error: "OPENCODE_ENGINE_MISSING" };
+
+export interface EngineArea {
+  readonly engine: EngineHost;
+  readonly agentBootstrap: AgentBootstrap;
+  /** The turns stand above the engine: they say here that they follow each runner which is made ready. */
+  followRunners(follower: EngineHostOptions["bindRunner"]): void;
+}
+
+const log = getLogger("engine");
+
+export function wireEngine(app: Application & ProjectsArea & SessionsArea): EngineArea {
+  const { shell, lifeCycle, projects, sessions } = app;
+  const agentBootstrap = findEngine();
+  void endLeftoverServers(opencodeSharedDir());
+  const followers: EngineHostOptions["bindRunner"][] = [];
+  const engine = createEngineHost({
+    sessions,
+    projects,
+    bindRunner(runner) {
+      for (const follow of followers) follow(runner);
+    },
+    neighbours: {
+      ...engineNeighbours,
+      prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
+      askAboutWorkspace: (review) => askAboutWorkspace(shell.dialogs, review),
+    },
+  });
+  engine.pool.prepare();
+
+  lifeCycle.when("windowOpen", "engine warm-up", () => {
+    const active = sessions.getActive();
+    if (!active || !agentBootstrap.ok) return;
+    engine.warmUpSession(active.id).catch((error) => log.warn(errorMessage(error)));
+  });
+  lifeCycle.onStop("engines", resetSharedServer);
+  lifeCycle.onStop("runners", () => engine.pool.terminateAll());
+  return { engine, agentBootstrap, followRunners: (follower) => void followers.push(follower) };
+}
+
+/** A missing engine does not stop the start: the page says what is wrong. */
+function findEngine(): AgentBootstrap {
+  const cliPath = resolveOpencodeCommand();
+  if (!cliPath) {
+    log.error("OPENCODE_ENGINE_MISSING");
+    return { ok: false, error: "OPENCODE_ENGINE_MISSING" };
+  }
+  log.info("opencode", cliPath);
+  return { ok: true, mode: "opencode", cliPath };
+}

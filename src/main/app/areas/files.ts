@@ -1,0 +1,10 @@
+import { type ChannelContext, registerFileChannels } from "../../channels/index.ts";
+import { fileStagingDir } from "../../config/index.ts";
+import { FileStagingManager } from "../../files/index.ts";
+import type { MediaArea } from "./media.ts";
+import type { TurnsArea } from "./turns.ts";
+
+export function wireFiles(app: ChannelContext & TurnsArea & MediaArea): void {
+  const staging = new FileStagingManager(fileStagingDir());
+  registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
+}

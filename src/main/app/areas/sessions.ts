@@ -1,0 +1,48 @@
+import { assistantMembers } from "../../../shared/channels/index.ts";
+import { getLogger } from "../../base/index.ts";
+import { publish } from "../../channels/index.ts";
+import { fileStagingDir } from "../../config/index.ts";
+import { emptyStagingFolder } from "../../files/index.ts";
+import { resolveCharacterOwnerScope } from "../../identity/index.ts";
+import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../../pending/character-worlds.ts";
+import { clearSessionSummary } from "../../pending/memory.ts";
+import { workspace } from "../../pending/workspace.ts";
+import { DiscardedEngineSessions } from "../../runtime/index.ts";
+import { SessionManager } from "../../sessions/index.ts";
+import { createTurnResultBuilder } from "../../turn/index.ts";
+import type { Application } from "../application.ts";
+import type { ProjectsArea } from "./projects.ts";
+
+export type SessionsArea = { readonly sessions: SessionManager };
+
+export function wireSessions({ shell, lifeCycle, projects }: Application & ProjectsArea): SessionsArea {
+  const discarded: DiscardedEngineSessions = new DiscardedEngineSessions({
+    exists: (id) => Boolean(sessions.findById(id)),
+    isBound: (engineSessionId) => sessions.findAgentResumeOwner(engineSessionId) !== null,
+  });
+  const sessions = new SessionManager({
+    projects,
+    leftovers: {
+      clearSessionSummary,
+      deleteWorldBookCheckpointsForSession,
+      discardEngineSessions: (going) => discarded.add(going),
+    },
+    resolveOwnerScope: () => resolveCharacterOwnerScope(),
+    currentSnapshot,
+    turnResults: createTurnResultBuilder(workspace),
+  });
+  sessions.load();
+  const removed = sessions.gcOrphanEngineSessions();
+  if (removed > 0) getLogger("engine").info("cleaned %d orphan opencode session cache(s)", removed);
+  sessions.setProgressNotifier((progress) =>
+    publish(shell.channels, assistantMembers.onMigrationProgress, progress),
+  );
+
+  const emptyStaging = () => emptyStagingFolder(fileStagingDir(), sessions);
+  lifeCycle.when("wired", "staged files", emptyStaging);
+  lifeCycle.onStop("message database", () => sessions.close());
+  lifeCycle.onStop("staged files", emptyStaging);
+  lifeCycle.onStop("conversation index", () => sessions.saveImmediate());
+  lifeCycle.onStop("discarded engine sessions", discarded.stop);
+  return { sessions };
+}
