@@ -22,13 +22,15 @@ export const OWNER_ONLY = 0o600;
 
 export interface AtomicWriteOptions {
   /** Permissions from the first byte on. Without it an existing file keeps its own. */
-  mode?: number;
+  mode?: number | undefined;
+  /** Runs when the new content is safely on disk and the old file is still in its place. */
+  beforeReplace?: (() => void) | undefined;
 }
 
 export type JsonFile =
   | { state: "missing" }
   /** The file is there, but cannot be read or parsed: it must never be overwritten as if it were empty. */
-  | { state: "damaged"; reason: string }
+  | { state: "damaged"; reason: string; isUnreadable?: true }
   | { state: "ok"; value: unknown };
 
 /**
@@ -40,10 +42,11 @@ export function writeFileAtomic(
   content: string | Uint8Array,
   options: AtomicWriteOptions = {},
 ): void {
-  replaceFile(filePath, options.mode ?? modeOf(filePath), (descriptor) => writeFileSync(descriptor, content));
+  const mode = options.mode ?? modeOf(filePath);
+  replaceFile(filePath, { ...options, mode }, (descriptor) => writeFileSync(descriptor, content));
 }
 
-/** Writes a value as indented JSON with a line end. */
+/** Writes a value as indented JSON with a line end, whatever was there. What is read back is a `JsonDocument`. */
 export function writeJsonFileAtomic(
   filePath: string,
   value: unknown,
@@ -60,7 +63,7 @@ export function copyFileAtomic(source: string, target: string, options: AtomicWr
   const reader = openSync(source, "r");
   try {
     const mode = options.mode ?? fstatSync(reader).mode & 0o777;
-    replaceFile(target, mode, (writer) => copyContent(reader, writer));
+    replaceFile(target, { ...options, mode }, (writer) => copyContent(reader, writer));
   } finally {
     closeSync(reader);
   }
@@ -73,7 +76,7 @@ export function readJsonFile(filePath: string): JsonFile {
   } catch (error) {
     return errorCode(error) === "ENOENT"
       ? { state: "missing" }
-      : { state: "damaged", reason: errorMessage(error) };
+      : { state: "damaged", reason: errorMessage(error), isUnreadable: true };
   }
   try {
     // Editors on Windows like to put a byte order mark in front.
@@ -91,7 +94,11 @@ export function setAsideDamagedFile(filePath: string): string {
   return aside;
 }
 
-function replaceFile(filePath: string, mode: number | undefined, write: (descriptor: number) => void): void {
+function replaceFile(
+  filePath: string,
+  { mode, beforeReplace }: AtomicWriteOptions,
+  write: (descriptor: number) => void,
+): void {
   mkdirSync(path.dirname(filePath), { recursive: true });
   const temporary = temporarySibling(filePath);
   try {
@@ -104,6 +111,7 @@ function replaceFile(filePath: string, mode: number | undefined, write: (descrip
     } finally {
       closeSync(descriptor);
     }
+    beforeReplace?.();
     moveIntoPlaceSync(temporary, filePath);
   } catch (error) {
     discard(temporary);

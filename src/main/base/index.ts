@@ -1,7 +1,10 @@
 export * from "./canonical-json.ts";
 export * from "./files.ts";
 export * from "./fs-retry.ts";
+export * from "./json-document.ts";
 export * from "./logger.ts";
+export * from "./loop-rounds.ts";
+export * from "./loopback-server.ts";
 export * from "./path-guard.ts";
 export * from "./process-tree.ts";
 export * from "./records.ts";
@@ -9,4 +12,5 @@ export * from "./redact.ts";
 export * from "./ship-ignore.ts";
 export * from "./signatures.ts";
 export * from "./startup-problems.ts";
+export * from "./storage-failure.ts";
 export * from "./written-path.ts";

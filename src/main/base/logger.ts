@@ -28,8 +28,12 @@ export class Logger {
 
   #write(level: Level, message: unknown, args: unknown[]): void {
     const time = new Date().toISOString().slice(11, 23);
-    const line = `[${time} ${level} ${this.namespace}] ${format(message, ...args)}\n`;
-    (level === "WARN" || level === "ERROR" ? process.stderr : process.stdout).write(line);
+    const stream = level === "WARN" || level === "ERROR" ? process.stderr : process.stdout;
+    try {
+      stream.write(`[${time} ${level} ${this.namespace}] ${format(message, ...args)}\n`);
+    } catch {
+      // A value that cannot be printed, or a log that cannot be written, must not end the work that it tells of.
+    }
   }
 }
 

@@ -2,6 +2,20 @@ import { realpathSync } from "node:fs";
 import path from "node:path";
 
 /**
+ * Whether a path lies below a folder, the folder itself aside. Only the texts are compared and the disk is not
+ * asked, so links are not followed: pass real paths, or use `resolveContainedPath`.
+ */
+export function isInsideFolder(folder: string, candidate: string): boolean {
+  return path.relative(folder, candidate) !== "" && isFolderOrInside(folder, candidate);
+}
+
+/** Like `isInsideFolder`, and true for the folder itself. */
+export function isFolderOrInside(folder: string, candidate: string): boolean {
+  const relative = path.relative(folder, candidate);
+  return relative.split(path.sep)[0] !== ".." && !path.isAbsolute(relative);
+}
+
+/**
  * The absolute path of a file inside `root`, or null when the candidate leads out of it, by ".." or by a
  * linked folder. The parent folder must exist, the file need not.
  *
@@ -15,8 +29,13 @@ export function resolveContainedPath(root: unknown, candidate: unknown): string 
     const realRoot = realpathSync.native(root);
     const resolved = path.resolve(realRoot, candidate);
     const target = path.join(realpathSync.native(path.dirname(resolved)), path.basename(resolved));
-    return target !== realRoot && target.startsWith(realRoot + path.sep) ? target : null;
+    return isInsideFolder(realRoot, target) && !isWholeDisk(realRoot) ? target : null;
   } catch {
     return null;
   }
+}
+
+/** The top of a disk holds everything, so it guards nothing. */
+export function isWholeDisk(folder: string): boolean {
+  return path.dirname(folder) === folder;
 }

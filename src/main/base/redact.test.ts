@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuMsOf } from "../../shared/testing/cpu-time.ts";
 import { redactSecrets } from "./redact.ts";
 
 test("secrets leave the text, what surrounds them stays", () => {
@@ -26,9 +27,17 @@ test("secrets leave the text, what surrounds them stays", () => {
 });
 
 test("a long hostile text is read in linear time", () => {
-  const started = performance.now();
-  for (const piece of ["a-", "api_key", '"token":"\\', "http://a:", "-----BEGIN PRIVATE KEY-----", "?key="]) {
-    redactSecrets(piece.repeat(20_000));
-  }
-  expect(performance.now() - started).toBeLessThan(3000);
+  const cpuMs = cpuMsOf(() => {
+    for (const piece of [
+      "a-",
+      "api_key",
+      '"token":"\\',
+      "http://a:",
+      "-----BEGIN PRIVATE KEY-----",
+      "?key=",
+    ]) {
+      redactSecrets(piece.repeat(20_000));
+    }
+  });
+  expect(cpuMs).toBeLessThan(3000);
 });

@@ -1,26 +1,53 @@
+import type { MessageParams } from "../../shared/values/index.ts";
 import { getLogger } from "./logger.ts";
 
+/** What is wrong with stored data. The page has a sentence for each. */
+export type StartupProblemCode =
+  | "FILE_DAMAGED"
+  | "FILE_UNREADABLE"
+  | "FILE_RESTORED"
+  | "FILE_NOT_MIGRATED"
+  | "DATABASE_DAMAGED"
+  | "DATABASE_REPAIRED"
+  | "DATABASE_PARTLY_LOST"
+  | "DATABASE_LOST"
+  | "DATABASE_MISSING"
+  | "MESSAGE_DAMAGED"
+  | "CONVERSATIONS_WITHOUT_WORKSPACE"
+  | "NOT_SAVED_YET";
+
 export interface StartupProblem {
+  code: StartupProblemCode;
+  params?: MessageParams;
   file: string;
+  /** For the log and for support; the user reads the sentence of the code. */
   reason: string;
 }
 
-const problems: StartupProblem[] = [];
+const problems = new Map<string, StartupProblem>();
 const listeners = new Set<() => void>();
 
-/** Notes a damaged or unusable file, so that the start-up health report can tell the user of it. */
+const keyOf = ({ code, file }: Pick<StartupProblem, "code" | "file">) => `${code} ${file}`;
+
+/** Tells the user of damaged or unusable data, whenever it is found. One code counts once for each file. */
 export function reportStartupProblem(problem: StartupProblem): void {
-  if (problems.some((known) => known.file === problem.file && known.reason === problem.reason)) return;
-  problems.push({ file: problem.file, reason: problem.reason });
-  getLogger("startup").warn("%s: %s", problem.file, problem.reason);
+  if (problems.has(keyOf(problem))) return;
+  problems.set(keyOf(problem), { ...problem });
+  getLogger("startup").warn("%s %s: %s", problem.code, problem.file, problem.reason);
+  for (const listener of listeners) listener();
+}
+
+/** Takes back a problem that has passed. */
+export function resolveStartupProblem(problem: Pick<StartupProblem, "code" | "file">): void {
+  if (!problems.delete(keyOf(problem))) return;
   for (const listener of listeners) listener();
 }
 
 export function startupProblems(): StartupProblem[] {
-  return problems.map((problem) => ({ ...problem }));
+  return [...problems.values()].map((problem) => ({ ...problem }));
 }
 
-/** Some stores read their files only when a conversation is opened. Gives the way to stop listening. */
+/** Fires when a problem comes or goes. Gives the way to stop listening. */
 export function onStartupProblem(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

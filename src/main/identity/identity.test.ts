@@ -40,7 +40,7 @@ test("other members of the device file stay, a damaged one is set aside", () => 
   expect(JSON.parse(readFileSync(stateFile(), "utf8"))).toMatchObject({ publicKey: "p", deviceId: id });
   writeFileSync(stateFile(), '{"deviceId":');
   expect(getDeviceId(() => "m1")).toBe(id);
-  expect(readdirSync(folder).filter((name) => name.includes(".damaged-"))).toHaveLength(1);
+  expect(readdirSync(folder).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 
 test("an id that cannot be stored stays the same for the life of the process", () => {

@@ -1,2 +1,2 @@
-export { deriveDeviceId, getDeviceId } from "./device-id.ts";
+export { getDeviceId } from "./device-id.ts";
 export * from "./owner-scope.ts";

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord, readJsonFile } from "../base/index.ts";
+import { isFolderOrInside, isPlainRecord, readJsonFile } from "../base/index.ts";
 import { defaultWorkspacePath, userDataPath } from "../config/index.ts";
 import { isFolder } from "./directories.ts";
 import { UnusableFile } from "./report.ts";
@@ -95,8 +95,7 @@ function identityOf(folder: string): string | null {
 
 function holds(folder: string, candidate: string): boolean {
   try {
-    const relative = path.relative(realpathSync.native(folder), realpathSync.native(candidate));
-    return relative !== ".." && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative);
+    return isFolderOrInside(realpathSync.native(folder), realpathSync.native(candidate));
   } catch {
     return false;
   }

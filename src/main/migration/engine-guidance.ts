@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { errorMessage } from "../base/index.ts";
 import { opencodeDbPath } from "../config/index.ts";
-import { type Db, openDatabase } from "../store/db/index.ts";
+import { type Db, openDatabase } from "../store/index.ts";
 import { tell, warn } from "./report.ts";
 
 /** The first heading of the guidance that earlier versions pasted into conversations. */

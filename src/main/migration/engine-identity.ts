@@ -62,6 +62,10 @@ export function clearAllSessionResumeIds(resetSessionEngineCache: (sessionId: st
   for (const session of persistedSessions(store)) {
     if (typeof session.id !== "string" || !session.id) continue;
     if ("agentResumeId" in session || "claudeSessionId" in session) {
+      // The engine keeps the session, which must still be found when the conversation is deleted.
+      const { formerEngineSessionIds: former, agentResumeId } = session;
+      if (agentResumeId)
+        session.formerEngineSessionIds = [...(Array.isArray(former) ? former : []), agentResumeId];
       for (const member of RESUME_LINK) delete session[member];
       cleared += 1;
     }

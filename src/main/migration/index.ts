@@ -1,1 +1,1 @@
-export { type MigrationNeighbours, runDataMigrations } from "./run-data-migrations.ts";
+export { runDataMigrations } from "./run-data-migrations.ts";

@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { isDataFolderInUse } from "../../shell/index.ts";
 import { errorMessage, moveIntoPlaceSync } from "../base/index.ts";
 import { messageDbPath, userDataPath } from "../config/index.ts";
 import { isFolder, mergeDirectory } from "./directories.ts";
@@ -48,18 +49,32 @@ const MERGE_PARTS: readonly MergePart[] = [
 
 /**
  * Merges the data folders of earlier versions into today's, which wins wherever both have something. A merged
- * folder is renamed aside with all that it holds. One that could not be merged whole stays for the next start.
+ * folder is renamed aside with all that it holds. One that could not be merged whole stays for the next start,
+ * and so does one in which an application is running.
  */
 export function migrateLegacyUserDataRoot(): void {
   for (const earlier of legacyUserDataRoots()) {
+    if (isInUse(earlier)) continue;
     const merged = mergedParts(earlier);
     const before = merged.size;
     const changed = mergeMissingParts(earlier, merged);
     if (changed) tell(`migrated user data from ${earlier}`);
     const isWhole = merged.size === MERGE_PARTS.length;
-    if (isWhole && !holdsWorkspace(earlier) && archiveLegacyUserDataRoot(earlier, changed)) continue;
+    const mayMove = isWhole && !holdsWorkspace(earlier) && !isInUse(earlier);
+    if (mayMove && archiveLegacyUserDataRoot(earlier, changed)) continue;
     if (merged.size > before) rememberMergedParts(earlier, merged);
   }
+}
+
+/** A lock that cannot be tried may be held. */
+function isInUse(earlier: string): boolean {
+  try {
+    if (!isDataFolderInUse(earlier)) return false;
+    tell(`left ${earlier} alone: an application is running in it`);
+  } catch (error) {
+    reportFailure(`cannot tell whether ${earlier} is in use`, error, earlier);
+  }
+  return true;
 }
 
 function mergeMissingParts(earlier: string, merged: Set<string>): boolean {

@@ -1,10 +1,17 @@
 import { existsSync } from "node:fs";
 import { errorMessage } from "../base/index.ts";
 import { blobStoreDir } from "../config/index.ts";
-import { BlobStore, collectBlobRefs } from "../store/blobs/index.ts";
-import { type Db, openDatabase, type SqlValue } from "../store/db/index.ts";
-import { BlobLinks, historyFlagKey, unpackEnvelope } from "../store/messages/index.ts";
-import { openMessageDatabase } from "../store/schema/index.ts";
+import {
+  BlobLinks,
+  BlobStore,
+  collectBlobRefs,
+  type Db,
+  historyFlagKey,
+  openDatabase,
+  openMessageDatabase,
+  type SqlValue,
+  unpackEnvelope,
+} from "../store/index.ts";
 import { copyDatabase } from "./directories.ts";
 import { tell, UnusableFile, warn } from "./report.ts";
 

@@ -1,8 +1,7 @@
 import { statSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord, writeJsonFileAtomic } from "../base/index.ts";
+import { isPlainRecord, recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { readRecord } from "./session-store.ts";
 
 /** These change whenever an earlier version is used again: what it stored since then is merged, too. */
 const WATCHED_FILES = [
@@ -13,22 +12,21 @@ const WATCHED_FILES = [
   "messages.db-wal",
 ];
 
-const progressPath = () => userDataPath("earlier-folders.json");
+const progress = recordDocument(() => userDataPath("earlier-folders.json"));
 
 /**
  * Which parts of an earlier folder have been merged while the folder had to stay where it is. Without this
  * each start would bring back the workspaces and skills that the user has removed since.
  */
 export function mergedParts(folder: string): Set<string> {
-  const known = readRecord(progressPath())?.[folder];
+  const known = progress.readOr({})[folder];
   if (!isPlainRecord(known) || known.stamp !== stampOf(folder) || !Array.isArray(known.merged))
     return new Set();
   return new Set(known.merged.map(String));
 }
 
 export function rememberMergedParts(folder: string, merged: ReadonlySet<string>): void {
-  const known = { ...readRecord(progressPath()), [folder]: { stamp: stampOf(folder), merged: [...merged] } };
-  writeJsonFileAtomic(progressPath(), known);
+  progress.update((known) => ({ ...known, [folder]: { stamp: stampOf(folder), merged: [...merged] } }));
 }
 
 function stampOf(folder: string): string {

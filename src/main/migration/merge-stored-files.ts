@@ -8,11 +8,17 @@ import {
   setAsideDamagedFile,
   writeJsonFileAtomic,
 } from "../base/index.ts";
-import { projectsConfigPath, userDataPath } from "../config/index.ts";
+import { projectsConfigPath, sessionsIndexPath, userDataPath } from "../config/index.ts";
 import { mergeProjectsJson, projectsIn } from "./merge-projects.ts";
 import { mergeSessionsJson } from "./merge-sessions.ts";
 import { UnusableFile } from "./report.ts";
-import { deletedSessionIds, type JsonRecord, readRecord, sessionStorePath } from "./session-store.ts";
+import {
+  deletedSessionIds,
+  type JsonRecord,
+  readRecord,
+  sessionStorePath,
+  waitsForBackup,
+} from "./session-store.ts";
 
 /** Model settings hold keys, so the copies are for the owner only; the others don't mind. */
 const COPIED_FILES = [
@@ -28,6 +34,12 @@ export function migrateLegacyProjectsAndSessions(earlier: string): boolean {
     .map((name) => readSessionStore(path.join(earlier, name)))
     .filter((store) => store !== undefined);
   // All that is needed is readable before anything is written.
+  for (const [file, member] of [
+    [projectsConfigPath(), "projects"],
+    [sessionsIndexPath(), "sessions"],
+  ] as const) {
+    if (waitsForBackup(file, member)) throw new UnusableFile(file, "It is restored from its backup first.");
+  }
   const currentProjects = readOrStop(projectsConfigPath());
   const storePath = sessionStorePath();
   const currentStore = readOrStop(storePath);
@@ -90,7 +102,9 @@ export function mergeSettingsFiles(earlier: string): boolean {
 /** Takes the earlier file where today's is missing, or damaged while the earlier one is not. */
 function copySettingsFile(earlier: string, current: string): boolean {
   if (!existsSync(earlier)) return false;
-  const state = readJsonFile(current).state;
+  const read = readJsonFile(current);
+  if (read.state === "damaged" && read.isUnreadable) throw new UnusableFile(current, read.reason);
+  const { state } = read;
   if (state === "ok" || (state === "damaged" && readJsonFile(earlier).state !== "ok")) return false;
   if (state === "damaged") setAsideDamagedFile(current);
   copyFileAtomic(earlier, current, { mode: OWNER_ONLY });
@@ -101,6 +115,7 @@ function mergeSkillsState(earlierFile: string): boolean {
   if (!existsSync(earlierFile)) return false;
   const file = userDataPath("skills-state.json");
   const read = readJsonFile(file);
+  if (read.state === "damaged" && read.isUnreadable) throw new UnusableFile(file, read.reason);
   if (read.state === "damaged") setAsideDamagedFile(file);
   const current = read.state === "ok" && isPlainRecord(read.value) ? read.value : { schemaVersion: 1 };
   const skills = isPlainRecord(current.skills) ? current.skills : {};

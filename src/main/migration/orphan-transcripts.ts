@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from "node:fs";
 import path from "node:path";
 import { isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
-import { projectsConfigPath, sessionMessagesDir } from "../config/index.ts";
+import { projectsConfigPath, sessionMessagesDir, sessionsIndexPath } from "../config/index.ts";
 import { projectsIn } from "./merge-projects.ts";
 import {
   ORPHAN_RECOVERY_AUTO_LIMIT,
@@ -16,6 +16,7 @@ import {
   persistedSessions,
   readRecord,
   sessionStorePath,
+  waitsForBackup,
 } from "./session-store.ts";
 
 interface OrphanTranscript {
@@ -30,7 +31,7 @@ interface OrphanTranscript {
  */
 export function recoverOrphanLegacyMessageSessions(): boolean {
   const projectId = targetWorkspace();
-  if (!projectId) return false;
+  if (!projectId || waitsForBackup(sessionsIndexPath(), "sessions")) return false;
   const file = sessionStorePath();
   const read = readJsonFile(file);
   // A damaged list is left to the session manager, which has a backup.

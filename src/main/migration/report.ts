@@ -23,7 +23,8 @@ export class UnusableFile extends Error {
 /** Tells the user too: what was not brought forward is missing from the window. */
 export function reportFailure(what: string, error: unknown, fallbackFile: string): void {
   warn(`${what}: ${errorMessage(error)}`);
-  reportStartupProblem({ file: fileOf(error) ?? fallbackFile, reason: errorMessage(error) });
+  const file = fileOf(error) ?? fallbackFile;
+  reportStartupProblem({ code: "FILE_NOT_MIGRATED", file, reason: errorMessage(error) });
 }
 
 function fileOf(error: unknown): string | undefined {

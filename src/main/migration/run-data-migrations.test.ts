@@ -110,7 +110,7 @@ test("another engine or version starts every conversation afresh, the same one d
   save();
   start();
   expect(readJson("sessions-index.json").sessions.p).toEqual([
-    { id: "a", agentResumeBinding: 1 },
+    { id: "a", agentResumeBinding: 1, formerEngineSessionIds: ["r"] },
     { id: "b" },
   ]);
   expect(resetSessionEngineCache.mock.calls).toEqual([["a"], ["b"]]);

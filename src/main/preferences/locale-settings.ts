@@ -1,4 +1,4 @@
-import { isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
+import { recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** The languages of the interface: chosen by the user, else taken from the operating system. */
@@ -13,7 +13,7 @@ export interface LocaleOverview {
   systemLocale: Locale;
 }
 
-const preferencesPath = () => userDataPath("app-preferences.json");
+const stored = recordDocument(() => userDataPath("app-preferences.json"));
 
 let cached: Locale | undefined;
 let readSystemLocale: () => string = () => "";
@@ -49,8 +49,8 @@ export function getLocale(): Locale {
 export function setLocale(requested: unknown): { ok: true; locale: Locale } {
   const text = String(requested ?? "").trim();
   const locale = isSupported(text) ? text : DEFAULT_LOCALE;
+  stored.write({ locale, localeUserSet: true });
   cached = locale;
-  writeJsonFileAtomic(preferencesPath(), { locale, localeUserSet: true });
   return { ok: true, locale };
 }
 
@@ -64,8 +64,7 @@ export function listLocalesPublic(): LocaleOverview {
 }
 
 function storedLocale(): Locale | undefined {
-  const file = readJsonFile(preferencesPath());
-  const locale = file.state === "ok" && isPlainRecord(file.value) ? file.value.locale : undefined;
+  const { locale } = stored.readOr({});
   return isSupported(locale) ? locale : undefined;
 }
 

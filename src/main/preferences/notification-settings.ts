@@ -1,4 +1,4 @@
-import { errorMessage, getLogger, isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
+import { isPlainRecord, recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** How a finished task makes itself known. */
@@ -10,26 +10,19 @@ export interface NotificationSettings {
 }
 
 const DEFAULTS: NotificationSettings = { sound: true, notify: true };
-const settingsPath = () => userDataPath("notification-settings.json");
+const stored = recordDocument(() => userDataPath("notification-settings.json"));
 
 let cached: NotificationSettings | undefined;
 
 export function getNotificationSettings(): NotificationSettings {
-  if (!cached) {
-    const file = readJsonFile(settingsPath());
-    cached = patched(DEFAULTS, file.state === "ok" ? file.value : undefined);
-  }
+  cached ??= patched(DEFAULTS, stored.readOr({}));
   return { ...cached };
 }
 
-/** What is no boolean in the patch changes nothing. The choice rules even when it cannot be stored. */
+/** What is no boolean in the patch changes nothing. Throws when the choice cannot be stored. */
 export function setNotificationSettings(patch: unknown = {}): NotificationSettings {
-  cached = patched(getNotificationSettings(), patch);
-  try {
-    writeJsonFileAtomic(settingsPath(), cached);
-  } catch (error) {
-    getLogger("preferences").warn("notification settings were not stored: %s", errorMessage(error));
-  }
+  const written = stored.update((current) => ({ ...patched(patched(DEFAULTS, current), patch) }));
+  cached = patched(DEFAULTS, written);
   return { ...cached };
 }
 

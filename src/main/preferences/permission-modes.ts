@@ -1,4 +1,4 @@
-import { isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
+import { recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** How freely the agent may act in a workspace, from looking only to full autonomy. */
@@ -73,7 +73,7 @@ export interface SessionPermissionOverview {
 
 type SessionWithMode = { permissionModeId?: unknown } | null | undefined;
 
-const settingsPath = () => userDataPath("permission-settings.json");
+const stored = recordDocument(() => userDataPath("permission-settings.json"));
 
 let cached: PermissionModeId | undefined;
 
@@ -82,10 +82,7 @@ export function isValidMode(id: unknown): id is PermissionModeId {
 }
 
 export function getActivePermissionMode(): PermissionModeId {
-  if (cached) return cached;
-  const file = readJsonFile(settingsPath());
-  const stored = file.state === "ok" && isPlainRecord(file.value) ? file.value.activeModeId : undefined;
-  cached = migrateMode(stored);
+  cached ??= migrateMode(stored.readOr({}).activeModeId);
   return cached ?? DEFAULT_MODE;
 }
 
@@ -93,7 +90,7 @@ export function getActivePermissionMode(): PermissionModeId {
 export function setActivePermissionMode(id: unknown): SetModeResult {
   const mode = PERMISSION_MODES.find((candidate) => candidate.id === id);
   if (!mode) return { ok: false, error: "NOT_FOUND" };
-  writeJsonFileAtomic(settingsPath(), { activeModeId: mode.id });
+  stored.write({ activeModeId: mode.id });
   cached = mode.id;
   return { ok: true, activeModeId: mode.id, label: mode.label };
 }

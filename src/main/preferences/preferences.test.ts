@@ -57,8 +57,8 @@ test("alerts are patched by booleans only and rule without a file", async () => 
   });
   rmSync(file("notification-settings.json"));
   mkdirSync(file("notification-settings.json"));
-  preferences.setNotificationSettings({ notify: false });
-  expect(preferences.getNotificationSettings()).toEqual({ sound: true, notify: false });
+  expect(() => preferences.setNotificationSettings({ notify: false })).toThrow();
+  expect(preferences.getNotificationSettings()).toEqual({ sound: true, notify: true });
 });
 
 test("a former mode id never grants more than was chosen", async () => {

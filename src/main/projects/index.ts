@@ -1,2 +1,2 @@
-export { type AppProjectState, ProjectManager, type ProjectSummary } from "./project-manager.ts";
+export { ProjectManager } from "./project-manager.ts";
 export { isUsableFolder, type ProjectRecord } from "./project-record.ts";

@@ -108,11 +108,26 @@ describe("loading the workspace list", () => {
     expect(manager.workingFolder("p").ok).toBe(true);
   });
 
-  it.each(["{ broken", "", "[]", '{"projects":{}}'])("leaves a damaged file as it is: %j", (text) => {
-    store(text);
-    expect(() => load()).toThrow();
-    expect(readFileSync(file, "utf8")).toBe(text);
+  it.each<[string, () => void]>([
+    ["gone", () => rmSync(file)],
+    ["damaged", () => store("{ broken")],
+    ["emptied", () => store("{}")],
+  ])("comes back whole from its backup when the file is %s", (_, damage) => {
+    const first = load();
+    first.add(folder("a"));
+    damage();
+    expect(load().getAppState()).toEqual(first.getAppState());
+    expect(onDisk().projects).toEqual(first.projects);
   });
+
+  it.each(["{ broken", "", "[]", '{"projects":{}}'])(
+    "leaves a damaged file without a backup as it is: %j",
+    (text) => {
+      store(text);
+      expect(() => load()).toThrow();
+      expect(readFileSync(file, "utf8")).toBe(text);
+    },
+  );
 });
 
 describe("changing the workspace list", () => {
@@ -167,13 +182,29 @@ describe("changing the workspace list", () => {
     expect(load(() => APP).getAppState().projects[0]?.workspaceApp).toEqual(APP);
   });
 
-  it("undoes a new order that cannot be stored", () => {
+  it("changes nothing that cannot be stored, nor what goes with a change that fails", () => {
     const manager = load();
-    manager.add(folder("a"));
-    const before = manager.projects.map(({ id }) => id);
+    const first = manager.getActive()?.id ?? "";
+    const second = manager.add(folder("a")).id;
+    const before = manager.getAppState();
+    const switchAndFail = () => {
+      manager.switchTo(first);
+      throw new Error("on purpose");
+    };
+    expect(() => manager.undoOnFailure(switchAndFail)).toThrow("on purpose");
+    expect(load().getAppState()).toEqual(before);
+
     rmSync(file);
-    mkdirSync(path.join(file, "in the way"), { recursive: true });
-    expect(() => manager.reorder([...before].reverse())).toThrow();
-    expect(manager.projects.map(({ id }) => id)).toEqual(before);
+    mkdirSync(file);
+    for (const change of [
+      () => manager.reorder([first, second]),
+      () => manager.add(folder("b")),
+      () => manager.switchTo(first),
+      () => manager.rename(first, "Other"),
+      () => manager.remove(second),
+    ]) {
+      expect(change).toThrow("cannot be written");
+      expect(manager.getAppState()).toEqual(before);
+    }
   });
 });

@@ -9,7 +9,7 @@ import {
   type ProjectRecord,
   restoreProject,
 } from "./project-record.ts";
-import { readProjectsFile, WORKSPACE_ORDER_VERSION, writeProjectsFile } from "./projects-file.ts";
+import { createProjectsFile, inDisplayOrder, WORKSPACE_ORDER_VERSION } from "./projects-file.ts";
 
 export type ProjectSummary = WorkspaceSummary;
 export type AppProjectState = WorkspaceState;
@@ -25,13 +25,14 @@ const log = getLogger("projects");
 
 /**
  * The ordered list of workspaces and which of them is active, kept in `projects.json`. Every operation
- * saves before it returns. Others may read the fields; they change only through the operations.
+ * writes first: one that cannot be stored throws and changes nothing. Others may read the fields; they change only through the operations.
  */
 export class ProjectManager {
   projects: ProjectRecord[] = [];
   activeProjectId: string | null = null;
   workspaceOrderVersion = WORKSPACE_ORDER_VERSION;
   readonly defaultPath: string;
+  readonly #file = createProjectsFile();
   readonly #readWorkspaceAppRuntime: ProjectManagerOptions["readWorkspaceAppRuntime"];
 
   constructor(options: ProjectManagerOptions) {
@@ -39,17 +40,22 @@ export class ProjectManager {
     this.#readWorkspaceAppRuntime = options.readWorkspaceAppRuntime;
   }
 
-  /** Throws on a damaged file and leaves it as it is. */
+  /** A file that is lost or damaged gives way to its backup. Without one a damaged file throws, and stays as it is. */
   load(): void {
-    const stored = readProjectsFile(projectsConfigPath());
-    if (!stored) {
+    const read = this.#file.read();
+    if (read.state === "missing") {
       this.#startWithDefaultProject();
       return;
     }
-    const restored = stored.projects.map((entry) => restoreProject(entry, this.defaultPath));
+    if (read.state !== "ok") {
+      const message = `${projectsConfigPath()} cannot be read: ${read.reason}`;
+      throw Object.assign(new Error(message), { code: "INVALID_PROJECTS_CONFIG" });
+    }
+    const stored = read.value;
+    const restored = inDisplayOrder(stored).map((entry) => restoreProject(entry, this.defaultPath));
     this.projects = restored.map(({ project }) => project);
     this.activeProjectId = stored.activeProjectId;
-    this.workspaceOrderVersion = stored.workspaceOrderVersion;
+    this.workspaceOrderVersion = stored.workspaceOrderVersion || WORKSPACE_ORDER_VERSION;
 
     const moved = restored.filter(({ movedFrom }) => movedFrom !== null);
     for (const { movedFrom } of moved) {
@@ -57,11 +63,27 @@ export class ProjectManager {
     }
     this.#ensureDefaultFolder();
     const activeChanged = this.#settleActiveProject();
-    if (stored.needsOrder || moved.length > 0 || activeChanged) this.#saveRepairs();
+    const isRepaired = stored.workspaceOrderVersion === 0 || moved.length > 0 || activeChanged;
+    if (isRepaired || read.fromBackup) this.#saveRepairs();
   }
 
   save(): void {
-    writeProjectsFile(projectsConfigPath(), this.workspaceOrderVersion, this.activeProjectId, this.projects);
+    this.#commit(this.projects, this.activeProjectId);
+  }
+
+  /** For a change of the list that goes with one elsewhere: when `work` throws, the list is as it was. */
+  undoOnFailure<Result>(work: () => Result): Result {
+    const { projects, activeProjectId } = this;
+    try {
+      return work();
+    } catch (error) {
+      if (projects !== this.projects || activeProjectId !== this.activeProjectId) {
+        this.projects = projects;
+        this.activeProjectId = activeProjectId;
+        this.#saveRepairs();
+      }
+      throw error;
+    }
   }
 
   getActive(): ProjectRecord | null {
@@ -100,28 +122,24 @@ export class ProjectManager {
   /** Registers a folder, or finds it, and makes it active. */
   add(folder: string): ProjectRecord {
     if (!isUsableFolder(folder)) throw new Error("INVALID_WORKDIR");
-    let project = this.projects.find((known) => known.path === folder);
-    if (!project) {
-      project = createProject(folder);
-      this.projects.unshift(project);
-    }
-    this.activeProjectId = project.id;
-    this.save();
+    const known = this.projects.find((project) => project.path === folder);
+    const project = known ?? createProject(folder);
+    this.#commit(known ? this.projects : [project, ...this.projects], project.id);
     return project;
   }
 
   switchTo(id: string): boolean {
     if (!this.find(id)) return false;
-    this.activeProjectId = id;
-    this.save();
+    if (id !== this.activeProjectId) this.#commit(this.projects, id);
     return true;
   }
 
   rename(id: string, name: string): boolean {
-    const project = this.find(id);
-    if (!project || !name) return false;
-    project.name = cutName(name);
-    this.save();
+    if (!this.find(id) || !name) return false;
+    const renamed = this.projects.map((project) =>
+      project.id === id ? { ...project, name: cutName(name) } : project,
+    );
+    this.#commit(renamed, this.activeProjectId);
     return true;
   }
 
@@ -133,13 +151,7 @@ export class ProjectManager {
     if (!Array.isArray(ids) || ids.length !== former.length || reordered.length !== former.length) {
       throw Object.assign(new Error("INVALID_PROJECT_ORDER"), { code: "INVALID_PROJECT_ORDER" });
     }
-    this.projects = reordered;
-    try {
-      this.save();
-    } catch (error) {
-      this.projects = former;
-      throw error;
-    }
+    this.#commit(reordered, this.activeProjectId);
     return { ok: true };
   }
 
@@ -147,22 +159,22 @@ export class ProjectManager {
   remove(id: string): "OK" | "NOT_FOUND" {
     const index = this.projects.findIndex((project) => project.id === id);
     if (index < 0) return "NOT_FOUND";
-    this.projects.splice(index, 1);
-    if (this.activeProjectId === id) {
-      this.activeProjectId = this.projects[Math.max(0, index - 1)]?.id ?? null;
-    }
-    if (this.projects.length === 0) this.activeProjectId = null;
-    this.save();
+    const remaining = this.projects.toSpliced(index, 1);
+    const neighbourId = remaining[Math.max(0, index - 1)]?.id ?? null;
+    this.#commit(remaining, this.activeProjectId === id ? neighbourId : this.activeProjectId);
     return "OK";
+  }
+
+  #commit(projects: ProjectRecord[], activeProjectId: string | null): void {
+    this.#file.write({ workspaceOrderVersion: this.workspaceOrderVersion, activeProjectId, projects });
+    this.projects = projects;
+    this.activeProjectId = activeProjectId;
   }
 
   #startWithDefaultProject(): void {
     mkdirSync(this.defaultPath, { recursive: true });
     const project = createProject(this.defaultPath);
-    this.projects = [project];
-    this.activeProjectId = project.id;
-    this.workspaceOrderVersion = WORKSPACE_ORDER_VERSION;
-    this.save();
+    this.#commit([project], project.id);
   }
 
   /** The default folder is the application's own, so it may come back; other folders are the user's. */

@@ -1,6 +1,12 @@
-import { listOf } from "../../shared/values/index.ts";
-import { isPlainRecord } from "../base/index.ts";
-import { type MessageEnvelope, messageText, type NewMessage } from "../store/messages/index.ts";
+import type {
+  ContentBlock,
+  FileChange,
+  ResultBlock,
+  StoredTurnRecord,
+  ToolRecord,
+  TurnArtifact,
+} from "../../shared/records/index.ts";
+import { messageText, type NewMessage } from "../store/index.ts";
 
 export const ARTIFACT_SCHEMA_VERSION = 4;
 
@@ -9,24 +15,22 @@ export interface TurnResultBuilder {
   readonly resultBlockSchemaVersion: number;
   buildTurnArtifacts(turn: {
     assistantText: string;
-    fileChanges: unknown[];
-    tools: unknown[];
+    fileChanges: FileChange[];
+    tools: ToolRecord[];
     workspacePath: string;
     startedAt: number;
-  }): unknown[];
+  }): TurnArtifact[];
   buildTurnResultBlocks(parts: {
-    artifacts: unknown[];
-    contentBlocks: unknown[];
-    extraBlocks: unknown[];
-  }): unknown[];
+    artifacts: TurnArtifact[];
+    contentBlocks: ContentBlock[];
+    extraBlocks: ResultBlock[];
+  }): ResultBlock[];
 }
-
-type Fields = Record<string, unknown>;
 
 /** Whether the message's turn record is of an earlier form. */
 export function needsArtifactBackfill(message: NewMessage, builder: TurnResultBuilder): boolean {
-  if (!isPlainRecord(message.record)) return false;
-  const record: Fields = message.record;
+  const { record } = message;
+  if (!record) return false;
   return !hasArtifacts(record) || !hasResultBlocks(record, builder);
 }
 
@@ -36,36 +40,36 @@ export function backfillMessageArtifacts(
   workspacePath: string,
   builder: TurnResultBuilder,
 ): boolean {
-  if (!isPlainRecord(message.record) || !needsArtifactBackfill(message, builder)) return false;
-  const record: Fields = message.record;
+  const { record } = message;
+  if (!record || !needsArtifactBackfill(message, builder)) return false;
   if (!hasArtifacts(record)) {
     record.artifacts = builder.buildTurnArtifacts({
       assistantText: answerOf(message),
-      fileChanges: listOf(record.fileChanges),
-      tools: listOf(record.tools),
+      fileChanges: record.fileChanges ?? [],
+      tools: record.tools ?? [],
       workspacePath,
-      startedAt: Number(record.startedAt) || 0,
+      startedAt: record.startedAt ?? 0,
     });
     record.artifactSchemaVersion = ARTIFACT_SCHEMA_VERSION;
   }
   record.resultBlocks = builder.buildTurnResultBlocks({
-    artifacts: listOf(record.artifacts),
-    contentBlocks: listOf(record.contentBlocks),
-    extraBlocks: listOf(record.resultBlocks),
+    artifacts: record.artifacts ?? [],
+    contentBlocks: record.contentBlocks ?? [],
+    extraBlocks: record.resultBlocks ?? [],
   });
   record.resultBlockSchemaVersion = builder.resultBlockSchemaVersion;
   return true;
 }
 
 function answerOf(message: NewMessage): string {
-  return message.record?.assistantText || messageText(message as MessageEnvelope);
+  return message.record?.assistantText || messageText(message);
 }
 
-function hasArtifacts(record: Fields): boolean {
+function hasArtifacts(record: StoredTurnRecord): boolean {
   return record.artifactSchemaVersion === ARTIFACT_SCHEMA_VERSION && Array.isArray(record.artifacts);
 }
 
-function hasResultBlocks(record: Fields, builder: TurnResultBuilder): boolean {
+function hasResultBlocks(record: StoredTurnRecord, builder: TurnResultBuilder): boolean {
   return (
     record.resultBlockSchemaVersion === builder.resultBlockSchemaVersion && Array.isArray(record.resultBlocks)
   );

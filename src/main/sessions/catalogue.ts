@@ -3,6 +3,8 @@ import { isVisible, type SessionLists, type SessionRecord } from "./session-reco
 /** Every conversation of every workspace, in display order, and which one the window shows. */
 export class SessionCatalogue {
   lists: SessionLists = new Map();
+  /** The lists of workspaces that are not known. They are stored with the others, and nobody finds them. */
+  readonly withoutWorkspace: SessionLists = new Map();
   activeSessionId: string | null = null;
   /**
    * Conversations that were taken out on purpose since the index was last written. The save guard tells by
@@ -12,6 +14,25 @@ export class SessionCatalogue {
 
   all(): SessionRecord[] {
     return [...this.lists.values()].flat();
+  }
+
+  /** Those without a workspace included. */
+  allStored(): SessionRecord[] {
+    return [...this.lists.values(), ...this.withoutWorkspace.values()].flat();
+  }
+
+  /** Gives the way back to the lists, the active conversation and the fields of one record as they are now. */
+  remember(session?: SessionRecord): () => void {
+    const lists = new Map([...this.lists].map(([projectId, list]) => [projectId, [...list]]));
+    const { activeSessionId } = this;
+    const fields = { ...session };
+    return () => {
+      this.lists = lists;
+      this.activeSessionId = activeSessionId;
+      if (!session) return;
+      for (const field of Object.keys(session)) if (!(field in fields)) delete session[field];
+      Object.assign(session, fields);
+    };
   }
 
   find(sessionId: unknown): SessionRecord | null {

@@ -1,12 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { Attachment, MessageMeta, StoredTurnRecord } from "../../shared/records/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
-import type {
-  MessageEnvelope,
-  MessagePage,
-  MessageRole,
-  NewMessage,
-  StoredTurnRecord,
-} from "../store/messages/index.ts";
+import type { MessageEnvelope, MessagePage, MessageRole } from "../store/index.ts";
 import { forgetSideFiles } from "./discard.ts";
 import { clearResumeLink } from "./resume-links.ts";
 import type { SessionContext } from "./session-context.ts";
@@ -16,7 +11,7 @@ export interface MessageExtra {
   id?: string;
   turnId?: string | null;
   failed?: boolean;
-  meta?: Record<string, unknown> | null;
+  meta?: MessageMeta | null;
   record?: StoredTurnRecord | null;
 }
 
@@ -34,12 +29,13 @@ export type ConversationPage =
     };
 
 export type MetaUpdater =
-  | Record<string, unknown>
-  | ((meta: Record<string, unknown>, message: MessageEnvelope) => Record<string, unknown> | null | undefined);
+  MessageMeta | ((meta: MessageMeta, message: MessageEnvelope) => MessageMeta | null | undefined);
 
 /** The stored messages of conversations. The catalogue's counts and times follow every change. */
 export class ConversationMessages {
   readonly #context: SessionContext;
+  /** Answers that wait for room on the disk, by conversation. Nothing is stored before them, so they are the last. */
+  readonly #keptAnswers = new Map<string, Set<MessageEnvelope>>();
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -49,11 +45,34 @@ export class ConversationMessages {
     session: SessionRecord,
     role: MessageRole,
     content: string,
-    files?: readonly unknown[] | null,
+    files?: readonly Attachment[] | null,
     extra: MessageExtra = {},
   ): void {
     this.#open(session).append(session.id, newEnvelope(role, content, files, extra));
     this.#changed(session);
+  }
+
+  appendAnswer(session: SessionRecord, content: string, extra: MessageExtra): void {
+    const answer = newEnvelope("assistant", content, null, extra);
+    const store = this.#open(session);
+    const kept = this.#keptAnswers.get(session.id) ?? new Set();
+    this.#keptAnswers.set(session.id, kept.add(answer));
+    const forget = () => {
+      kept.delete(answer);
+      if (kept.size === 0) this.#keptAnswers.delete(session.id);
+    };
+    try {
+      this.#context.stores().db.writeOrKeep(
+        () => store.append(session.id, answer),
+        () => {
+          forget();
+          this.#changed(session);
+        },
+      );
+    } catch (error) {
+      forget();
+      throw error;
+    }
   }
 
   updateMeta(session: SessionRecord, messageId: string, updater: MetaUpdater): MessageEnvelope | null {
@@ -63,7 +82,7 @@ export class ConversationMessages {
     });
     if (!updated) return null;
     touch(session);
-    this.#context.index.save();
+    this.#context.index.saveCounts();
     return updated;
   }
 
@@ -84,7 +103,7 @@ export class ConversationMessages {
   }
 
   all(session: SessionRecord): MessageEnvelope[] {
-    return this.#open(session).getAll(session.id);
+    return [...this.#open(session).getAll(session.id), ...this.#kept(session)];
   }
 
   find(messageId: string): MessageEnvelope | null {
@@ -95,11 +114,15 @@ export class ConversationMessages {
     const before = Number.isInteger(options.before) ? Number(options.before) : null;
     const page = this.#open(session).getPage(session.id, { before, limit: options.limit });
     session.messageCount = page.total;
+    const kept = this.#kept(session);
+    if (before === null) page.conversation.push(...kept);
+    page.total += kept.length;
     return { ok: true, sessionId: session.id, projectId: session.projectId, ...page };
   }
 
   last(session: SessionRecord): MessageEnvelope | null {
-    return this.#open(session).getPage(session.id, { limit: 1 }).conversation[0] ?? null;
+    const stored = this.#open(session).getPage(session.id, { limit: 1 }).conversation;
+    return [...stored, ...this.#kept(session)].at(-1) ?? null;
   }
 
   lastOfUser(session: SessionRecord): MessageEnvelope | null {
@@ -133,7 +156,11 @@ export class ConversationMessages {
   #changed(session: SessionRecord): void {
     session.messageCount = this.#context.stores().messages.count(session.id);
     touch(session);
-    this.#context.index.save();
+    this.#context.index.saveCounts();
+  }
+
+  #kept(session: SessionRecord): MessageEnvelope[] {
+    return [...(this.#keptAnswers.get(session.id) ?? [])];
   }
 
   /** The checkpoints name messages by number, and the numbers are given out again. */
@@ -166,9 +193,9 @@ export function pageNotFound(sessionId: string | null): ConversationPage {
 function newEnvelope(
   role: MessageRole,
   content: string,
-  files: readonly unknown[] | null | undefined,
+  files: readonly Attachment[] | null | undefined,
   extra: MessageExtra,
-): NewMessage {
+): MessageEnvelope {
   return {
     id: extra.id || `msg_${randomUUID()}`,
     role,
@@ -177,7 +204,7 @@ function newEnvelope(
     ...(extra.turnId && { turnId: extra.turnId }),
     timestamp: new Date().toISOString(),
     ...(extra.failed && { failed: true as const }),
-    ...(isPlainRecord(extra.meta) && { meta: extra.meta }),
-    ...(isPlainRecord(extra.record) && { record: extra.record }),
+    ...(extra.meta && { meta: extra.meta }),
+    ...(extra.record && { record: extra.record }),
   };
 }

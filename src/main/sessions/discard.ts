@@ -1,15 +1,27 @@
 import { errorMessage, getLogger } from "../base/index.ts";
 import { removeEngineFolder } from "./engine-cache.ts";
+import { engineSessionsOf } from "./resume-links.ts";
 import type { SessionContext } from "./session-context.ts";
+import type { SessionRecord } from "./session-record.ts";
+
+/** The engine keeps its own copy of what was said. */
+export function discardEngineSessions(
+  { leftovers }: SessionContext,
+  sessions: readonly SessionRecord[],
+): void {
+  leftovers.discardEngineSessions?.(
+    sessions.map((session) => ({ id: session.id, engineSessionIds: engineSessionsOf(session) })),
+  );
+}
 
 /** Removes what a deleted conversation said, wherever it was kept. A failure is logged and stops nothing. */
 export function discardConversation(context: SessionContext, sessionId: string): void {
   try {
     const { db, messages, turnInputs } = context.stores();
-    db.transaction(() => {
+    db.writeOrKeep(() => {
       messages.deleteConversation(sessionId);
       turnInputs.eraseConversation(sessionId);
-    })();
+    });
   } catch (error) {
     getLogger("sessions").warn(
       "[sessions] failed to clear messages for %s: %s",

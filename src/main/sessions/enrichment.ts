@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../base/index.ts";
-import type { MessageEnvelope } from "../store/messages/index.ts";
+import type { MessageEnvelope } from "../store/index.ts";
 import {
   ARTIFACT_SCHEMA_VERSION,
   backfillMessageArtifacts,

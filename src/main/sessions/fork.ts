@@ -29,16 +29,14 @@ export function forkAtTurn(
   if (source.enabledSkillIds) fork.enabledSkillIds = [...source.enabledSkillIds];
   if (source.permissionModeId) fork.permissionModeId = source.permissionModeId;
 
-  const formerActiveId = catalogue.activeSessionId;
+  fork.messageCount = messages.bulkInsert(fork.id, copies);
   try {
-    fork.messageCount = messages.bulkInsert(fork.id, copies);
-    catalogue.add(fork);
-    catalogue.activeSessionId = fork.id;
-    index.saveImmediate();
+    index.commit(() => {
+      catalogue.add(fork);
+      catalogue.activeSessionId = fork.id;
+    });
   } catch (error) {
-    catalogue.remove(fork);
-    catalogue.activeSessionId = formerActiveId;
-    messages.deleteConversation(fork.id);
+    context.stores().db.writeOrKeep(() => messages.deleteConversation(fork.id));
     throw error;
   }
   return fork;

@@ -1,4 +1,4 @@
-import { historyFlagKey } from "../store/messages/index.ts";
+import { historyFlagKey } from "../store/index.ts";
 import type { SessionRecord } from "./session-record.ts";
 import type { SessionStores } from "./session-stores.ts";
 

@@ -52,15 +52,16 @@ export function recoverIndexedMessageSessions(input: IndexRecoveryInput): number
 }
 
 export function recoverIndexedMessageSessionsForManager(
-  { catalogue, stores }: Pick<SessionContext, "catalogue" | "stores">,
+  { catalogue }: Pick<SessionContext, "catalogue">,
+  histories: StoredHistory[],
   activeProject: IndexRecoveryInput["activeProject"],
   title: string,
 ): number {
   return recoverIndexedMessageSessions({
     activeProject,
-    knownIds: new Set(catalogue.all().map(({ id }) => id)),
+    knownIds: new Set(catalogue.allStored().map(({ id }) => id)),
     sessions: catalogue.lists,
-    listSessionSummaries: () => stores().messages.listSessionSummaries(),
+    listSessionSummaries: () => histories,
     deletedSessionsPath: deletedSessionsPath(),
     recoveryManifestPath: path.join(path.dirname(sessionsIndexPath()), "sqlite-message-recovery.json"),
     title,
@@ -69,14 +70,9 @@ export function recoverIndexedMessageSessionsForManager(
 
 function findOrphans(input: IndexRecoveryInput): StoredHistory[] {
   const deletedIds = deletedSessionIds(input.deletedSessionsPath);
-  try {
-    return input
-      .listSessionSummaries()
-      .filter(({ sessionId }) => !input.knownIds.has(sessionId) && !deletedIds.has(sessionId));
-  } catch (error) {
-    log.warn("[sessions] indexed history recovery skipped: %s", errorMessage(error));
-    return [];
-  }
+  return input
+    .listSessionSummaries()
+    .filter(({ sessionId }) => !input.knownIds.has(sessionId) && !deletedIds.has(sessionId));
 }
 
 function restoredEntry(history: StoredHistory, projectId: string, title: string): SessionRecord {

@@ -23,7 +23,8 @@ export class LegacySessionStore {
   read(): StoredIndex | null {
     const file = this.#file();
     const read = readJsonFile(file);
-    if (read.state === "damaged") reportStartupProblem({ file, reason: read.reason });
+    if (read.state === "damaged")
+      reportStartupProblem({ code: "FILE_NOT_MIGRATED", file, reason: read.reason });
     if (read.state !== "ok" || !isPlainRecord(read.value)) return null;
     this.#wasRead = true;
     return indexIn(read.value);

@@ -2,10 +2,10 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import { deletedSessionsPath } from "../config/index.ts";
 import { normalizeSessionPermissionMode } from "../preferences/index.ts";
 import { defaultSessionTitle } from "./default-title.ts";
-import { discardConversation } from "./discard.ts";
+import { discardConversation, discardEngineSessions } from "./discard.ts";
 import type { SessionContext } from "./session-context.ts";
 import { createSession, cutTitle, type SessionRecord, touch } from "./session-record.ts";
-import { markDeletedSession } from "./tombstones.ts";
+import { markDeletedSessions } from "./tombstones.ts";
 
 /** A conversation as the page lists it. */
 export interface SessionSummary {
@@ -22,7 +22,7 @@ export interface SessionSummary {
 
 export type DeleteResult = "OK" | "NOT_FOUND" | "LAST_SESSION";
 
-/** How conversations come, change and go. Unknown ids are answered, never thrown. */
+/** How conversations come, change and go. Unknown ids are answered; a change that cannot be stored throws. */
 export class ConversationLifecycle {
   readonly #context: SessionContext;
 
@@ -56,8 +56,21 @@ export class ConversationLifecycle {
   }
 
   switchTo(sessionId: string | null): void {
-    this.#context.catalogue.activeSessionId = sessionId;
-    this.#saveAtOnce();
+    const { catalogue, index } = this.#context;
+    if (catalogue.activeSessionId === sessionId) return;
+    index.commit(() => {
+      catalogue.activeSessionId = sessionId;
+    });
+  }
+
+  /** When it is the conversation on show, `successorId` takes its place in the same write. */
+  archive(sessionId: string, successorId?: string | null): boolean {
+    const { catalogue } = this.#context;
+    return this.#change(sessionId, (session) => {
+      session.status = "archived";
+      if (successorId !== undefined && catalogue.activeSessionId === sessionId)
+        catalogue.activeSessionId = successorId;
+    });
   }
 
   rename(sessionId: string, title: string): boolean {
@@ -91,14 +104,15 @@ export class ConversationLifecycle {
     });
   }
 
-  /** The caller has ended the conversation's runner. A workspace keeps its last conversation. */
+  /** The caller ends the conversation's runner next. A workspace keeps its last conversation. */
   delete(sessionId: string): DeleteResult {
     const { catalogue } = this.#context;
     const session = catalogue.find(sessionId);
     if (!session) return "NOT_FOUND";
     if (catalogue.siblingsOf(session).length <= 1) return "LAST_SESSION";
+    discardEngineSessions(this.#context, [session]);
     // The tombstone comes first: whatever a crash leaves behind, the next load finishes the deletion by it.
-    markDeletedSession(deletedSessionsPath(), session);
+    markDeletedSessions(deletedSessionsPath(), [session]);
     catalogue.remove(session);
     discardConversation(this.#context, session.id);
     this.#saveAtOnce();
@@ -107,6 +121,9 @@ export class ConversationLifecycle {
 
   /** Removes all conversations of a workspace that goes; gives their ids. */
   purgeProject(projectId: string): string[] {
+    const sessions = this.#context.catalogue.listOf(projectId);
+    discardEngineSessions(this.#context, sessions);
+    if (sessions.length > 0) markDeletedSessions(deletedSessionsPath(), sessions);
     const ids = this.#context.catalogue.removeProject(projectId).map(({ id }) => id);
     if (ids.length === 0) return ids;
     for (const id of ids) discardConversation(this.#context, id);
@@ -117,28 +134,20 @@ export class ConversationLifecycle {
   #change(sessionId: string, change: (session: SessionRecord) => void): boolean {
     const session = this.#context.catalogue.find(sessionId);
     if (!session) return false;
-    change(session);
-    this.#context.index.save();
+    this.#context.index.commit(() => change(session), session);
     return true;
   }
 
-  /** A conversation that cannot be stored does not come into being. */
   #introduce(session: SessionRecord, place: "active" | "listed"): SessionRecord {
     const { catalogue, index } = this.#context;
-    const formerActiveId = catalogue.activeSessionId;
-    catalogue.add(session);
-    if (place === "active") catalogue.activeSessionId = session.id;
-    try {
-      index.saveImmediate();
-    } catch (error) {
-      catalogue.remove(session);
-      catalogue.activeSessionId = formerActiveId;
-      throw error;
-    }
+    index.commit(() => {
+      catalogue.add(session);
+      if (place === "active") catalogue.activeSessionId = session.id;
+    });
     return session;
   }
 
-  /** For changes that stand in any case: the index tries again by itself. */
+  /** For deletions, which stand by their tombstones: the index tries again by itself. */
   #saveAtOnce(): void {
     try {
       this.#context.index.saveImmediate();

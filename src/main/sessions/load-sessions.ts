@@ -1,11 +1,18 @@
-import { errorMessage, getLogger } from "../base/index.ts";
-import { deletedSessionsPath, sessionsIndexPath } from "../config/index.ts";
+import { existsSync } from "node:fs";
+import { errorMessage, getLogger, reportStartupProblem } from "../base/index.ts";
+import {
+  deletedSessionsPath,
+  legacySessionsBackupPath,
+  messageDbPath,
+  projectsConfigPath,
+  sessionMessagesDir,
+  sessionsConfigPath,
+} from "../config/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import { defaultSessionTitle } from "./default-title.ts";
 import { discardConversation } from "./discard.ts";
-import { loadIndexFile, type StoredIndex } from "./index-file.ts";
-import { recoverIndexedMessageSessionsForManager } from "./index-recovery.ts";
-import { keepCopy } from "./kept-copies.ts";
+import type { StoredIndex } from "./index-file.ts";
+import { recoverIndexedMessageSessionsForManager, type StoredHistory } from "./index-recovery.ts";
 import { mergeLegacySessions } from "./legacy-sessions.ts";
 import type { LegacySessionStore } from "./legacy-store.ts";
 import type { ResumeLinks } from "./resume-links.ts";
@@ -37,15 +44,18 @@ const log = getLogger("sessions");
 export function loadSessions(input: LoadInput): boolean {
   const { context, projects, links, legacyStore } = input;
   const { catalogue, index } = context;
-  if (!readCatalogue(catalogue, legacyStore)) {
+  if (!readCatalogue(context, legacyStore)) {
     log.error(
       "[sessions] load failed (unreadable index, no backup) — skipping auto-create/save to protect on-disk data",
     );
     return false;
   }
-  finishDeletions(context);
-  recoverIndexedMessageSessionsForManager(context, projects.getActive(), defaultSessionTitle());
-  // Before the reconciliation, which may drop their records: the messages outlive those.
+  reportLostDatabase(catalogue);
+  const histories = storedHistories(context);
+  finishDeletions(context, histories);
+  catchUpCounts(catalogue, histories);
+  recoverIndexedMessageSessionsForManager(context, histories, projects.getActive(), defaultSessionTitle());
+  // Before the reconciliation, which may hide their records: the older store is retired only after their import.
   importInlineMessages(context);
   reconcileWithProjects(catalogue, projects);
   openConversation(catalogue, projects);
@@ -60,12 +70,13 @@ export function loadSessions(input: LoadInput): boolean {
   return true;
 }
 
-function readCatalogue(catalogue: SessionCatalogue, legacyStore: LegacySessionStore): boolean {
-  const read = loadIndexFile(sessionsIndexPath());
-  if (read.state === "failed") return false;
+function readCatalogue(context: SessionContext, legacyStore: LegacySessionStore): boolean {
+  const { catalogue } = context;
+  const read = context.index.read();
+  if (read.state === "damaged" || read.state === "unreadable") return false;
   const title = defaultSessionTitle();
   const restore = (index: StoredIndex | null) => restoreSessions(index?.sessions, title);
-  const index = read.state === "ok" ? read.index : null;
+  const index = read.state === "ok" ? read.value : null;
   catalogue.lists = restore(index);
   const legacy = legacyStore.read();
   if (legacy) mergeLegacySessions(catalogue, restore(legacy), title);
@@ -73,13 +84,49 @@ function readCatalogue(catalogue: SessionCatalogue, legacyStore: LegacySessionSt
   return true;
 }
 
-/** A deletion writes its tombstone first, so what stands in both files was being deleted in a crash. */
-function finishDeletions(context: SessionContext): void {
+/** Before the database is opened, which makes a new one. Earlier versions had none, but files of transcripts. */
+function reportLostDatabase(catalogue: SessionCatalogue): void {
+  const file = messageDbPath();
+  const sources = [
+    file,
+    `${file}-wal`,
+    sessionMessagesDir(),
+    sessionsConfigPath(),
+    legacySessionsBackupPath(),
+  ];
+  if (sources.some(existsSync) || !catalogue.all().some(({ messageCount }) => messageCount > 0)) return;
+  reportStartupProblem({ code: "DATABASE_MISSING", file, reason: "The file is gone." });
+}
+
+function storedHistories(context: SessionContext): StoredHistory[] {
+  try {
+    return context.stores().messages.listSessionSummaries();
+  } catch (error) {
+    log.warn("[sessions] indexed history recovery skipped: %s", errorMessage(error));
+    return [];
+  }
+}
+
+/** A deletion writes its tombstone first. A crash or a full disk may have left the record or the messages. */
+function finishDeletions(context: SessionContext, histories: readonly StoredHistory[]): void {
   const deletedIds = deletedSessionIds(deletedSessionsPath());
-  for (const session of context.catalogue.all()) {
-    if (!deletedIds.has(session.id)) continue;
-    context.catalogue.remove(session);
-    discardConversation(context, session.id);
+  const listed = context.catalogue.all().filter(({ id }) => deletedIds.has(id));
+  for (const session of listed) context.catalogue.remove(session);
+  const withMessages = histories.map(({ sessionId }) => sessionId).filter((id) => deletedIds.has(id));
+  for (const id of new Set([...listed.map(({ id }) => id), ...withMessages]))
+    discardConversation(context, id);
+}
+
+/** Saves of counts and times are put off, so after a crash the index lags behind the messages. */
+function catchUpCounts(catalogue: SessionCatalogue, histories: readonly StoredHistory[]): void {
+  const byId = new Map(histories.map((history) => [history.sessionId, history]));
+  for (const session of catalogue.all()) {
+    const history = byId.get(session.id);
+    if (!history || history.messageCount === session.messageCount) continue;
+    session.messageCount = history.messageCount;
+    if (history.updatedAt > Date.parse(session.updatedAt)) {
+      session.updatedAt = new Date(history.updatedAt).toISOString();
+    }
   }
 }
 
@@ -95,16 +142,27 @@ function importInlineMessages(context: SessionContext): void {
   }
 }
 
-/** Without any workspace nothing is dropped: a list that failed to load must not take the conversations along. */
+/**
+ * A workspace that is removed takes its conversations along, so one that is not known was lost with its list. Its
+ * conversations are kept out of sight until it is back.
+ */
 function reconcileWithProjects(catalogue: SessionCatalogue, { projects }: SessionProjects): void {
-  if (projects.length === 0) return;
   const known = new Set(projects.map(({ id }) => id));
-  const lost = [...catalogue.lists.keys()].filter((projectId) => !known.has(projectId));
-  const dropped = lost.flatMap((projectId) => catalogue.removeProject(projectId));
-  if (dropped.length === 0) return;
-  // A workspace that is removed takes its conversations along before it goes, so this is not what anyone asked for.
-  const copy = keepCopy(sessionsIndexPath(), "guard-backup");
-  log.warn("[sessions] dropped %d conversation(s) of lost workspaces (backup: %s)", dropped.length, copy);
+  for (const [projectId, list] of catalogue.lists) {
+    if (known.has(projectId)) continue;
+    catalogue.lists.delete(projectId);
+    if (list.length > 0) catalogue.withoutWorkspace.set(projectId, list);
+  }
+  const count = [...catalogue.withoutWorkspace.values()]
+    .flat()
+    .filter(({ messageCount }) => messageCount > 0).length;
+  if (count === 0) return;
+  reportStartupProblem({
+    code: "CONVERSATIONS_WITHOUT_WORKSPACE",
+    params: { count },
+    file: projectsConfigPath(),
+    reason: `Not listed: ${[...catalogue.withoutWorkspace.keys()].join(", ")}`,
+  });
 }
 
 /** The window opens on the conversation that was last on show, else on one of the active workspace. */
@@ -119,7 +177,8 @@ function openConversation(catalogue: SessionCatalogue, projects: SessionProjects
     catalogue.add(session);
     catalogue.activeSessionId = session.id;
   }
-  if (!catalogue.find(catalogue.activeSessionId)) {
+  // The two are stored in two files, and the next message must not work in another workspace than the one on show.
+  if (catalogue.find(catalogue.activeSessionId)?.projectId !== project.id) {
     catalogue.activeSessionId = catalogue.visibleIn(project.id)[0]?.id ?? null;
   }
 }

@@ -1,5 +1,7 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
+import { ownText } from "../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../shared/records/index.ts";
 import { isPlainRecord, readJsonFile } from "../base/index.ts";
 import { PROJECT_ROOT } from "../config/index.ts";
 import type { SessionRecord } from "./session-record.ts";
@@ -42,14 +44,14 @@ export interface ResumeBindingInput {
   project?: { id: string; path: string } | null;
   activeSkillIds?: readonly unknown[] | null;
   /** Where the conversation's first user message is looked up. */
-  sessionManager?: { getFirstUserMessage(sessionId: string): object | null } | null;
+  sessionManager?: { getFirstUserMessage(sessionId: string): ConversationMessage | null } | null;
   resumeId?: string | null;
 }
 
 export function buildResumeBinding(input: ResumeBindingInput): ResumeBinding {
   const { session, project, activeSkillIds, sessionManager, resumeId } = input;
   const first = session ? sessionManager?.getFirstUserMessage(session.id) : null;
-  const firstText = foldWhiteSpace(textOf(first, "content") || textOf(first, "text"));
+  const firstText = foldWhiteSpace(ownText(first ?? {}));
   return {
     version: 1,
     resumeId: (resumeId || session?.agentResumeId || "").trim(),
@@ -94,11 +96,6 @@ export function foldWhiteSpace(text: string): string {
 function skillSetText(ids: readonly unknown[]): string {
   const names = ids.map((id) => String(id ?? "").trim()).filter((id) => id !== "");
   return [...new Set(names)].sort().join("\n");
-}
-
-function textOf(message: unknown, field: string): string {
-  const value = isPlainRecord(message) ? message[field] : undefined;
-  return typeof value === "string" ? value : "";
 }
 
 let engineVersion: string | undefined;

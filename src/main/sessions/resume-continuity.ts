@@ -1,3 +1,4 @@
+import { withinTime } from "../../shared/time-limit/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { extractUserOriginalRequest } from "../engine-text/index.ts";
 import { foldWhiteSpace } from "./resume-binding.ts";
@@ -10,6 +11,7 @@ export type ContinuityAnswer =
         | "missing_inputs"
         | "official_history_timeout"
         | "official_history_empty"
+        | "known_turn"
         | "recent_user_overlap";
     }
   | { ok: false; reason: "official_history_for_empty_local_session"; officialUserSample: string }
@@ -30,6 +32,7 @@ export interface ContinuityInput {
   runner?: { getConversationPage(options: { limit: number }): Promise<HistoryPage> } | null;
   sessionManager?: {
     getConversationPage(sessionId: string, options: { limit: number; before?: number }): HistoryPage;
+    hasTurnMessage?(sessionId: string, turnId: string, role: "user" | "assistant"): boolean;
   } | null;
   sessionId?: string | null;
   timeoutMs?: number;
@@ -46,8 +49,13 @@ const MIN_CONTAINED_LENGTH = 6;
 export async function verifyRunnerResumeContinuity(input: ContinuityInput): Promise<ContinuityAnswer> {
   const { runner, sessionManager, sessionId, timeoutMs = 3000 } = input;
   if (!runner || !sessionManager || !sessionId) return { ok: true, reason: "missing_inputs" };
-  const page = await within(timeoutMs, runner.getConversationPage({ limit: OFFICIAL_PAGE }));
+  const page = await withinTime(runner.getConversationPage({ limit: OFFICIAL_PAGE }), timeoutMs, () => null);
   if (!page) return { ok: true, reason: "official_history_timeout" };
+  // Prompts name their turn. Only those of earlier versions must be recognised by their words.
+  const isKnown = ({ turnId }: Record<string, unknown>) =>
+    typeof turnId === "string" &&
+    (["user", "assistant"] as const).some((role) => sessionManager.hasTurnMessage?.(sessionId, turnId, role));
+  if (page.conversation.filter(isPlainRecord).some(isKnown)) return { ok: true, reason: "known_turn" };
   return classifyResumeContinuity({
     localMessages: recentMessages(sessionManager, sessionId),
     officialMessages: page.conversation,
@@ -118,16 +126,4 @@ function overlap(a: string, b: string): boolean {
   if (a === b) return true;
   const [shorter, longer] = a.length <= b.length ? [a, b] : [b, a];
   return shorter.length >= MIN_CONTAINED_LENGTH && longer.includes(shorter);
-}
-
-async function within<T>(milliseconds: number, answer: Promise<T>): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<null>((resolve) => {
-    timer = setTimeout(resolve, milliseconds, null);
-  });
-  try {
-    return await Promise.race([answer, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

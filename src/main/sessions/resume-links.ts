@@ -1,4 +1,4 @@
-import { getLogger, isPlainRecord } from "../base/index.ts";
+import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import { resetSessionEngineCache } from "./engine-cache.ts";
 import type { ResumeBinding } from "./resume-binding.ts";
@@ -41,9 +41,11 @@ export class ResumeLinks {
     for (const other of evicted) releaseEngineSession(other);
 
     const renamed = session.agentResumeId !== resumeId;
+    if (renamed) retireEngineSession(session);
     session.agentResumeId = resumeId;
     const rebound = isPlainRecord(binding) && bind(session, { ...binding, resumeId });
-    if (evicted.length > 0 || renamed || rebound) this.#index.save();
+    if (renamed) this.#saveBeforeFirstPrompt();
+    else if (evicted.length > 0 || rebound) this.#index.save();
     return { ok: true, evictedSessionIds: evicted.map(({ id }) => id) };
   }
 
@@ -98,6 +100,18 @@ export class ResumeLinks {
     return true;
   }
 
+  /** After a crash within the delay of an ordinary save, the model would not know what the new session was told. */
+  #saveBeforeFirstPrompt(): void {
+    try {
+      this.#index.saveImmediate();
+    } catch (error) {
+      getLogger("sessions").warn(
+        "[sessions] engine session not saved, trying again: %s",
+        errorMessage(error),
+      );
+    }
+  }
+
   #holders(resumeId: string): SessionRecord[] {
     return this.#catalogue.all().filter((session) => normalizeResumeId(session.agentResumeId) === resumeId);
   }
@@ -105,9 +119,20 @@ export class ResumeLinks {
 
 /** Removes everything that ties a conversation to its engine session; false when there was nothing. */
 export function clearResumeLink(session: SessionRecord): boolean {
+  retireEngineSession(session);
   const present = LINK_FIELDS.filter((field) => session[field]);
   for (const field of present) delete session[field];
   return present.length > 0;
+}
+
+/** Every engine session that holds something of the conversation. */
+export function engineSessionsOf({ formerEngineSessionIds: former, agentResumeId }: SessionRecord): string[] {
+  const ids = [...(Array.isArray(former) ? former : []), agentResumeId].map(normalizeResumeId);
+  return [...new Set(ids.filter(Boolean))];
+}
+
+function retireEngineSession(session: SessionRecord): void {
+  if (session.agentResumeId) session.formerEngineSessionIds = engineSessionsOf(session);
 }
 
 function releaseEngineSession(session: SessionRecord): void {

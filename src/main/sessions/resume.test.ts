@@ -37,6 +37,15 @@ it("gives an engine session to one conversation only", () => {
   expect(c).not.toHaveProperty("legacyContextHydratedAt");
 });
 
+it("knows a new engine session after a crash that follows at once", () => {
+  const manager = fixture.start();
+  const { id } = manager.create("p");
+  manager.claimAgentResumeId(id, "e1");
+  manager.clearAgentResumeId(id);
+  manager.claimAgentResumeId(id, "e2");
+  expect(fixture.start().findById(id)?.agentResumeId).toBe("e2");
+});
+
 it("settles at the start which of two conversations owns an engine session", () => {
   const at = (day: number) => ({
     createdAt: "2020-01-01T00:00:00.000Z",
@@ -115,6 +124,9 @@ it("doesn't wait for an engine that keeps silent", async () => {
   expect((await check(() => new Promise(() => undefined))).reason).toBe("official_history_timeout");
   expect(await check(page("mine, truly"))).toMatchObject({ ok: true, reason: "recent_user_overlap" });
   expect(await check(page("somebody else's"))).toMatchObject({ ok: false });
+  manager.pushMessageTo(id, "user", "", [{ name: "a.png" }], { turnId: "t" });
+  const named = async () => ({ conversation: [{ role: "user", content: "Attached: a.png", turnId: "t" }] });
+  expect(await check(named)).toEqual({ ok: true, reason: "known_turn" });
   await expect(check(() => Promise.reject(new Error("gone")))).rejects.toThrow("gone");
 });
 

@@ -1,7 +1,6 @@
-import { getLogger } from "../base/index.ts";
+import { type DocumentRead, getLogger, keepCopy } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
-import { recordsIn, type StoredIndexFile } from "./index-file.ts";
-import { keepCopy } from "./kept-copies.ts";
+import { recordsIn, type StoredIndex } from "./index-file.ts";
 
 const log = getLogger("sessions");
 
@@ -10,19 +9,24 @@ const log = getLogger("sessions");
  * unnoticed: an almost empty catalogue must not wipe a full index. Conversations that were removed on purpose
  * don't count as lost.
  */
-export function maySave(file: string, onDisk: StoredIndexFile, catalogue: SessionCatalogue): boolean {
-  if (process.env.TOVIX_DISABLE_SESSION_SAVE_GUARD === "1" || onDisk.state === "missing") return true;
-  const sessions = catalogue.all();
+export function maySave(
+  file: string,
+  onDisk: DocumentRead<StoredIndex>,
+  catalogue: SessionCatalogue,
+): boolean {
+  if (process.env.TOVIX_DISABLE_SESSION_SAVE_GUARD === "1") return true;
+  // The write itself fails over an unreadable file, and whoever asked for it is told.
+  if (onDisk.state === "missing" || onDisk.state === "unreadable") return true;
+  const sessions = catalogue.allStored();
 
   if (onDisk.state === "damaged") {
-    // The file may only be locked for the moment, so it gives way to real work alone, and never without a copy.
-    const worthIt = sessions.length >= 2 || sessions.some(({ messageCount }) => messageCount > 0);
-    if (worthIt && keepCopy(file, "corrupt")) return true;
+    // It may still be repaired by hand, so it gives way to real work alone.
+    if (sessions.length >= 2 || sessions.some(({ messageCount }) => messageCount > 0)) return true;
     log.error("[sessions] BLOCKED overwrite of an unreadable index with a near-empty store");
     return false;
   }
 
-  const expected = recordsIn(onDisk.index).filter(({ id }) => !catalogue.removedIds.has(String(id))).length;
+  const expected = recordsIn(onDisk.value).filter(({ id }) => !catalogue.removedIds.has(String(id))).length;
   if (expected < 3 || sessions.length > 1) return true;
   log.error(
     "[sessions] BLOCKED session-index overwrite: on-disk has %d sessions, in-memory has %d — likely a failed load. Preserved %s (backup: %s). Override with TOVIX_DISABLE_SESSION_SAVE_GUARD=1.",

@@ -1,31 +1,36 @@
-import { linkSync, renameSync, rmSync } from "node:fs";
 import {
-  copyFileAtomic,
-  errorCode,
   errorMessage,
   getLogger,
-  isPlainRecord,
-  TRANSIENT_FS_CODES,
-  writeFileAtomic,
+  type JsonDocument,
+  reportStartupProblem,
+  resolveStartupProblem,
 } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
-import { backupOf, readIndexFile, recordsIn, type StoredIndexFile } from "./index-file.ts";
+import { createIndexFile, discardAbandonedWrites, type StoredIndex } from "./index-file.ts";
 import { maySave } from "./save-guard.ts";
-import { storedSessions } from "./session-record.ts";
+import { type SessionRecord, storedSessions } from "./session-record.ts";
 import { WriteThrottle } from "./write-throttle.ts";
+
+/** Counts and times change with every message, and a load finds them again in the message database. */
+const COUNTS_DELAY_MS = 30_000;
 
 const log = getLogger("sessions");
 
-/** Writes the catalogue to `sessions-index.json`, whole each time. */
+/** Keeps the catalogue in `sessions-index.json`, written whole each time. */
 export class SessionIndex {
   readonly #file: () => string;
+  readonly #document: JsonDocument<StoredIndex>;
   readonly #catalogue: SessionCatalogue;
   readonly #afterWrite: () => void;
   readonly #throttle: WriteThrottle;
+  #countsTimer: NodeJS.Timeout | undefined;
+  /** The catalogue holds a change that stands, and that only the index can keep. */
+  #hasUnsavedChange = false;
 
   /** `afterWrite` runs whenever a new index is in place. */
   constructor(file: () => string, catalogue: SessionCatalogue, afterWrite: () => void) {
     this.#file = file;
+    this.#document = createIndexFile(file);
     this.#catalogue = catalogue;
     this.#afterWrite = afterWrite;
     this.#throttle = new WriteThrottle(
@@ -34,64 +39,68 @@ export class SessionIndex {
     );
   }
 
-  /** Soon, and never throws: the next write carries what this one could not store. */
-  save(): void {
-    this.#throttle.request();
+  /** The index, or its backup when the index is damaged or gone. */
+  read(): ReturnType<JsonDocument<StoredIndex>["read"]> {
+    discardAbandonedWrites(this.#file());
+    return this.#document.read();
   }
 
-  /** Now. Throws when the index cannot be written, on a full disk for example. */
-  saveImmediate(): void {
+  /**
+   * Makes a change that the user asked for, and stores it. When it cannot be stored, the catalogue and the record
+   * `changed` are as they were, and the failure is thrown.
+   */
+  commit(change: () => void, changed?: SessionRecord): void {
+    const undo = this.#catalogue.remember(changed);
     try {
+      change();
       this.#throttle.now();
     } catch (error) {
-      if (!isHeldByOthers(error)) throw error;
-      log.warn("[sessions] index is held by another program, trying again soon: %s", errorMessage(error));
+      undo();
+      throw error;
     }
   }
 
+  /** For a change that stands in any case. Soon, and never throws: it is tried again, and the user is told. */
+  save(): void {
+    this.#hasUnsavedChange = true;
+    this.#throttle.request();
+  }
+
+  /** Like `save`, but now. Throws when the index cannot be written, on a full disk for example. */
+  saveImmediate(): void {
+    this.#hasUnsavedChange = true;
+    this.#throttle.now();
+  }
+
+  /** For a change of message counts and times only: it leaves with the next write, at the latest in half a minute. */
+  saveCounts(): void {
+    // After a failed load the first message is what lets the catalogue pass the guard.
+    if (!this.#document.isAsWritten()) this.#throttle.request();
+    else this.#countsTimer ??= setTimeout(() => this.#throttle.request(), COUNTS_DELAY_MS).unref();
+  }
+
   close(): void {
+    clearTimeout(this.#countsTimer);
     this.#throttle.close();
   }
 
   #write(): void {
+    clearTimeout(this.#countsTimer);
+    this.#countsTimer = undefined;
     const file = this.#file();
-    const onDisk = readIndexFile(file);
-    if (!maySave(file, onDisk, this.#catalogue)) return;
-    keepBackup(file, onDisk);
-    const { activeSessionId, lists } = this.#catalogue;
-    writeFileAtomic(file, JSON.stringify({ activeSessionId, sessions: storedSessions(lists) }, null, 2));
+    const document = this.#document;
+    if (!document.isAsWritten() && !maySave(file, document.inspect(), this.#catalogue)) return;
+    const { activeSessionId, lists, withoutWorkspace } = this.#catalogue;
+    try {
+      document.write({ activeSessionId, sessions: storedSessions(new Map([...lists, ...withoutWorkspace])) });
+    } catch (error) {
+      if (this.#hasUnsavedChange)
+        reportStartupProblem({ code: "NOT_SAVED_YET", file, reason: errorMessage(error) });
+      throw error;
+    }
+    this.#hasUnsavedChange = false;
+    resolveStartupProblem({ code: "NOT_SAVED_YET", file });
     this.#catalogue.removedIds.clear();
     this.#afterWrite();
   }
-}
-
-/**
- * The backup lags one write behind, so that a bad write never reaches both files. It is the old file under a
- * second name, since the new index does not overwrite that one but takes its place.
- */
-function keepBackup(file: string, onDisk: StoredIndexFile): void {
-  if (onDisk.state !== "ok" || recordsIn(onDisk.index).length === 0) return;
-  const backup = backupOf(file);
-  const temporary = `${backup}.tmp`;
-  try {
-    rmSync(temporary, { force: true });
-    linkSync(file, temporary);
-    renameSync(temporary, backup);
-  } catch {
-    copyBackup(file, backup);
-  }
-}
-
-/** For file systems without second names, as on most memory sticks. */
-function copyBackup(file: string, backup: string): void {
-  try {
-    copyFileAtomic(file, backup);
-  } catch (error) {
-    log.debug("[sessions] no backup of the index this time: %s", errorMessage(error));
-  }
-}
-
-/** A virus scanner or indexer that keeps the index open makes the last rename fail, and lets go by itself. */
-function isHeldByOthers(error: unknown): boolean {
-  return isPlainRecord(error) && error.syscall === "rename" && TRANSIENT_FS_CODES.has(errorCode(error));
 }

@@ -1,11 +1,13 @@
 import { cpSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
+import { anArtifact } from "../../shared/records/records-fixture.ts";
+import { cpuMsOf } from "../../shared/testing/cpu-time.ts";
 import { startupProblems } from "../base/index.ts";
 import { deletedSessionsPath } from "../config/index.ts";
 import { openMessageDatabase } from "../store/schema/index.ts";
 import type { SessionManager } from "./index.ts";
 import { SessionsFixture } from "./sessions-fixture.ts";
-import { markDeletedSession } from "./tombstones.ts";
+import { markDeletedSessions } from "./tombstones.ts";
 
 const fixture = new SessionsFixture();
 const INDEX = "sessions-index.json";
@@ -44,7 +46,7 @@ describe("after a crash", () => {
     const first = fixture.start();
     const [gone, kept] = [talk(first, "gone"), talk(first, "kept")];
     first.saveImmediate();
-    markDeletedSession(deletedSessionsPath(), gone);
+    markDeletedSessions(deletedSessionsPath(), [gone]);
 
     const second = fixture.start();
     expect(second.findById(gone.id)).toBeNull();
@@ -79,6 +81,16 @@ describe("damaged files", () => {
     const [copy = ""] = fixture.files(`${INDEX}.corrupt-`);
     expect(readFileSync(fixture.path(copy), "utf8")).toContain('"activeSessionId": "x"');
     expect(startupProblems().some(({ file }) => file === fixture.path(INDEX))).toBe(true);
+  });
+
+  it("keeps a copy of an index that was damaged while the application ran", () => {
+    const manager = fixture.start();
+    for (const title of ["a", "b"]) talk(manager, title);
+    manager.saveImmediate();
+    fixture.write(INDEX, "half");
+    manager.saveImmediate();
+    const copies = fixture.files(`${INDEX}.corrupt-`).map((name) => readFileSync(fixture.path(name), "utf8"));
+    expect([copies, fixture.read(INDEX).sessions.p?.length]).toEqual([["half"], 3]);
   });
 
   it("writes nothing over an index that nobody can read, until there is something to keep", () => {
@@ -177,8 +189,10 @@ describe("data of earlier versions", () => {
     vi.useFakeTimers();
     const turnResults = {
       resultBlockSchemaVersion: 2,
-      buildTurnArtifacts: ({ assistantText }: { assistantText: string }) => [`file of ${assistantText}`],
-      buildTurnResultBlocks: ({ artifacts }: { artifacts: unknown[] }) => artifacts,
+      buildTurnArtifacts: ({ assistantText }: { assistantText: string }) => [
+        anArtifact({ path: `file of ${assistantText}` }),
+      ],
+      buildTurnResultBlocks: () => [],
     };
     const away = fixture.start({
       turnResults,
@@ -199,7 +213,7 @@ describe("data of earlier versions", () => {
     vi.advanceTimersByTime(6000);
     const records = back.getConversation(session.id).map(({ record }) => record);
     expect(records).toHaveLength(25);
-    expect(records[0]).toMatchObject({ artifacts: ["file of 0"], artifactSchemaVersion: 4 });
+    expect(records[0]).toMatchObject({ artifacts: [{ path: "file of 0" }], artifactSchemaVersion: 4 });
     expect(records.every((record) => record && "resultBlocks" in record)).toBe(true);
     expect(back.stores().messages.meta(`enriched:${session.id}:a4:b2`)).toBe("1:25");
   });
@@ -306,13 +320,13 @@ describe("conversations", () => {
     vi.useFakeTimers();
     const manager = fixture.start();
     const id = manager.activeSessionId ?? "";
-    const stored = () => fixture.read(INDEX).sessions.p[0].title;
-    for (const title of ["one", "two", "three"]) manager.rename(id, title);
+    const stored = (name = INDEX) => fixture.read(name).sessions.p[0].agentResumeId;
+    for (const engineSession of ["one", "two", "three"]) manager.claimAgentResumeId(id, engineSession);
     expect(stored()).toBe("one");
     vi.advanceTimersByTime(500);
-    expect([stored(), fixture.read(`${INDEX}.bak`).sessions.p[0].title]).toEqual(["three", "one"]);
-    manager.rename(id, "four");
-    manager.rename(id, "never");
+    expect([stored(), stored(`${INDEX}.bak`)]).toEqual(["three", "one"]);
+    manager.claimAgentResumeId(id, "four");
+    manager.claimAgentResumeId(id, "never");
     manager.close();
     vi.advanceTimersByTime(60_000);
     expect(stored()).toBe("four");
@@ -342,10 +356,7 @@ describe("conversations", () => {
       }
     })();
     db.close();
-    const startedAt = performance.now();
-    const manager = fixture.start();
-    const tookMs = performance.now() - startedAt;
-    expect(manager.listForProject("p")).toHaveLength(1000);
-    expect(tookMs).toBeLessThan(1000);
+    const cpuMs = cpuMsOf(() => expect(fixture.start().listForProject("p")).toHaveLength(1000));
+    expect(cpuMs).toBeLessThan(1000);
   });
 });

@@ -1,12 +1,14 @@
+import type { Attachment } from "../../shared/records/index.ts";
 import { legacySessionsBackupPath, sessionsConfigPath, sessionsIndexPath } from "../config/index.ts";
 import type {
   AppendableEvent,
+  CurrentSnapshot,
+  MessageEnvelope,
+  MessageRole,
   ProjectedConversationItem,
   StoredRuntimeEvent,
   TurnProjection,
-} from "../store/events/index.ts";
-import type { MessageEnvelope, MessageRole } from "../store/messages/index.ts";
-import type { CurrentSnapshot } from "../store/turn-inputs/index.ts";
+} from "../store/index.ts";
 import type { TurnResultBuilder } from "./artifact-backfill.ts";
 import { BackgroundWork, type MigrationProgress } from "./background-work.ts";
 import { SessionCatalogue } from "./catalogue.ts";
@@ -46,6 +48,7 @@ export interface SessionManagerOptions {
 /**
  * The single owner of conversations: what there are, what was said in them, and which engine session continues
  * them. Reads nothing until `load`. Every operation is synchronous, and unknown ids are answered, not thrown.
+ * A change that cannot be stored throws and does not happen.
  */
 export class SessionManager {
   /** The ledger of admitted messages. */
@@ -192,8 +195,9 @@ export class SessionManager {
     return this.#lifecycle.rename(sessionId, title);
   }
 
-  archive(sessionId: string): boolean {
-    return this.#lifecycle.setStatus(sessionId, "archived");
+  /** When it is the conversation on show, `successorId` takes its place. */
+  archive(sessionId: string, successorId?: string | null): boolean {
+    return this.#lifecycle.archive(sessionId, successorId);
   }
 
   setStatus(sessionId: string, status: string): boolean {
@@ -208,7 +212,7 @@ export class SessionManager {
     return this.#lifecycle.setPermissionMode(sessionId, modeId);
   }
 
-  /** The caller has ended the conversation's runner. */
+  /** The caller ends the conversation's runner next. */
   deleteById(sessionId: string): DeleteResult {
     return this.#lifecycle.delete(sessionId);
   }
@@ -221,12 +225,12 @@ export class SessionManager {
   /** Removes engine folders of conversations that are gone. Without a catalogue nobody can tell which those are. */
   gcOrphanEngineSessions(): number {
     if (!this.#loaded) return 0;
-    return removeOrphanEngineFolders(new Set(this.#catalogue.all().map(({ id }) => id)));
+    return removeOrphanEngineFolders(new Set(this.#catalogue.allStored().map(({ id }) => id)));
   }
 
   // What was said in them
 
-  pushMessage(role: MessageRole, content: string, files?: readonly unknown[] | null): void {
+  pushMessage(role: MessageRole, content: string, files?: readonly Attachment[] | null): void {
     const session = this.getActive();
     if (session) this.#messages.append(session, role, content, files);
   }
@@ -236,11 +240,17 @@ export class SessionManager {
     sessionId: string,
     role: MessageRole,
     content: string,
-    files?: readonly unknown[] | null,
+    files?: readonly Attachment[] | null,
     extra?: MessageExtra,
   ): void {
     const session = this.findById(sessionId);
     if (session) this.#messages.append(session, role, content, files, extra);
+  }
+
+  /** For an answer that the user has read. One that the disk refuses is kept, and stored when there is room. */
+  pushAnswerTo(sessionId: string, content: string, extra: MessageExtra): void {
+    const session = this.findById(sessionId);
+    if (session) this.#messages.appendAnswer(session, content, extra);
   }
 
   findMessage(sessionId: string, messageId: string): MessageEnvelope | null {

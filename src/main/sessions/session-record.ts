@@ -23,6 +23,8 @@ export interface SessionRecord {
   /** The engine session that the conversation continues. */
   agentResumeId?: string;
   agentResumeBinding?: ResumeBinding;
+  /** Those that it had before. They hold its words, so they are deleted with it. */
+  formerEngineSessionIds?: string[];
   /** The resume id's name in earlier versions. */
   claudeSessionId?: string;
   /** The engine session into which old local history was replayed, and when. */

@@ -6,13 +6,18 @@ import {
   sessionMessagesDir,
   sessionMessagesImportedDir,
 } from "../config/index.ts";
-import { BlobStore } from "../store/blobs/index.ts";
-import type { Db } from "../store/db/index.ts";
-import { RuntimeEventStore } from "../store/events/index.ts";
-import { LegacyTranscriptImporter, MessageStore } from "../store/messages/index.ts";
-import { openOrReplaceMessageDatabase } from "../store/schema/index.ts";
-import { createTaskStores, type TaskStores } from "../store/tasks/index.ts";
-import { type CurrentSnapshot, TurnInputStore } from "../store/turn-inputs/index.ts";
+import {
+  BlobStore,
+  type CurrentSnapshot,
+  createTaskStores,
+  type Db,
+  LegacyTranscriptImporter,
+  MessageStore,
+  openOrReplaceMessageDatabase,
+  RuntimeEventStore,
+  type TaskStores,
+  TurnInputStore,
+} from "../store/index.ts";
 
 /** The stores of the message database. They share one connection, so one transaction can hold them all. */
 export interface SessionStores {
@@ -56,7 +61,7 @@ function storesOver(db: Db, currentSnapshot: CurrentSnapshot): SessionStores {
         importedDir: sessionMessagesImportedDir(),
         sessionsBackup: legacySessionsBackupPath(),
       },
-      reportStartupProblem,
+      (problem) => reportStartupProblem({ code: "FILE_NOT_MIGRATED", ...problem }),
     ),
     close() {
       messages.close();

@@ -1,4 +1,4 @@
-import type { TerminalEventType } from "../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../shared/records/index.ts";
 import type {
   AdmissionInput,
   AdmissionResult,
@@ -12,7 +12,7 @@ import type {
   TurnInput,
   TurnInputStore,
   TurnTerminalClaim,
-} from "../store/turn-inputs/index.ts";
+} from "../store/index.ts";
 import type { SessionContext } from "./session-context.ts";
 import type { SessionRecord } from "./session-record.ts";
 
@@ -120,6 +120,24 @@ export class SessionTurnInputs {
     return this.#ledger().markTurnInputTerminal(claim, terminalType, patch);
   }
 
+  /** For a turn that ran. Null when the disk refuses its end, which is then stored when there is room. */
+  markTurnInputTerminalOrKeep(
+    claim: TurnTerminalClaim,
+    terminalType: TerminalEventType,
+    patch?: TerminalPatch,
+  ): TerminalResult | null {
+    let [attempted, stored]: (TerminalResult | undefined)[] = [];
+    this.#context.stores().db.writeOrKeep(
+      () => {
+        attempted = this.markTurnInputTerminal(claim, terminalType, patch);
+      },
+      () => {
+        stored = attempted;
+      },
+    );
+    return stored ?? null;
+  }
+
   persistTurnTaskCore(
     sessionId: string,
     turnId: string,
@@ -132,8 +150,24 @@ export class SessionTurnInputs {
     return this.#ledger().persistTurnTaskCore({ sessionId: session.id, turnId, ownerScope, taskCore });
   }
 
+  /** The conversations with a message that waits or has no end, found without a visit to any of them. */
+  sessionsWithOpenTurns(): string[] {
+    return this.#ledger()
+      .sessionsWithOpenTurns()
+      .filter((sessionId) => this.#context.catalogue.find(sessionId));
+  }
+
   pendingTurnInputs(sessionId: string): readonly TurnInput[] {
     return this.#read(sessionId, (ledger, id, owner) => ledger.pendingTurnInputs(id, owner)) ?? [];
+  }
+
+  undispatchedTurnInputs(sessionId: string): readonly TurnInput[] {
+    return this.#read(sessionId, (ledger, id, owner) => ledger.undispatchedTurnInputs(id, owner)) ?? [];
+  }
+
+  /** The turn in which this turn's request was first made, whoever is signed in: the transcript has no owner. */
+  firstAttemptOf(turnId: string): string {
+    return this.#ledger().firstAttemptOf(turnId);
   }
 
   outcomeUnknownTurnInputs(sessionId: string): readonly TurnInput[] {

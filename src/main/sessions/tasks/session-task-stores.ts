@@ -17,7 +17,7 @@ import type {
   TaskResultRecord,
   TaskStores,
   TransitionTaskLifecycleInput,
-} from "../../store/tasks/index.ts";
+} from "../../store/index.ts";
 import type { SessionRecord } from "../session-record.ts";
 
 /** What the task stores need to know of conversations and of who is signed in. */

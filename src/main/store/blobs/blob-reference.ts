@@ -1,11 +1,6 @@
-export const REF_KEY = "__blobRef";
+import type { BlobRef } from "../../../shared/records/index.ts";
 
-/** Stands in a stored message where a large value was; the page turns it into an address of the blob. */
-export interface BlobRef {
-  readonly __blobRef: string;
-  readonly mime: string | null;
-  readonly bytes: number;
-}
+const REF_KEY = "__blobRef";
 
 export function isBlobHash(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
@@ -17,7 +12,7 @@ export function isBlobHash(value: unknown): value is string {
  */
 export function isBlobRef(value: unknown): value is BlobRef {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
-  const { __blobRef: hash, mime, bytes } = value as Record<string, unknown>;
+  const { [REF_KEY]: hash, mime, bytes } = value as Record<string, unknown>;
   return (
     isBlobHash(hash) &&
     Number.isSafeInteger(bytes) &&

@@ -1,4 +1,5 @@
-import { type BlobRef, isBlobRef } from "./blob-reference.ts";
+import type { BlobRef } from "../../../shared/records/index.ts";
+import { isBlobRef } from "./blob-reference.ts";
 import type { BlobStore } from "./blob-store.ts";
 
 /** Characters from which a value moves out: a smaller one isn't worth a file and a catalogue row. */

@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
+import { z } from "zod";
+import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { CodedError } from "../tasks/index.ts";
+import { CodedError, checked, textLine, wholeNumber } from "../tasks/index.ts";
 
 /** A piece of state that was captured with the checkpoint; its payload is kept beside the manifest. */
 export interface CheckpointComponent {
@@ -80,12 +82,56 @@ export interface CheckpointRestorePlan {
 
 const MAX_COMPONENTS = 256;
 const MAX_EFFECTS = 512;
-const MAX_TEXT_CHARS = 256;
 const MAX_KIND_CHARS = 80;
 const MAX_TOOL_CHARS = 120;
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: finding them is the point.
-const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
+const TOO_MANY = "RUNTIME_CHECKPOINT_LIMIT_EXCEEDED";
+const invalid = (field: string) => `RUNTIME_CHECKPOINT_FIELD_INVALID ${field}`;
+const required = (field: string, max?: number) => textLine(invalid(field), { max });
+const optional = (field: string) => textLine(invalid(field), { min: 0 });
+const orElse = (usual: () => string, text: ReturnType<typeof required>) =>
+  z.preprocess((value) => value || usual(), text);
+const FLAG = z.boolean().catch(false);
+
+/** What is no record reads as an empty one, and what is no list as an empty list. */
+const fields = <Shape extends z.ZodRawShape>(shape: Shape) =>
+  z.preprocess((value) => (isPlainRecord(value) ? value : {}), z.object(shape));
+const list = <Item>(item: z.ZodType<Item>, max: number) =>
+  z.preprocess(listOf, z.array(z.unknown()).max(max, TOO_MANY).pipe(z.array(item)));
+
+const COMPONENT = fields({
+  hash: required("component.hash", 64).transform((hash) => hash.toLowerCase()),
+  type: required("component.type", MAX_KIND_CHARS),
+  refId: required("component.refId"),
+  version: z.preprocess((value) => Math.floor(Number(value ?? 1)), z.number().catch(0)),
+  reversible: FLAG,
+}).superRefine(({ hash, version, refId }, context) => {
+  if (!/^[0-9a-f]{64}$/.test(hash) || version < 1)
+    context.addIssue(`RUNTIME_CHECKPOINT_COMPONENT_INVALID ${refId}`);
+});
+
+const EFFECT = fields({
+  tool: orElse(() => "unknown", required("effect.tool", MAX_TOOL_CHARS)),
+  refId: required("effect.refId"),
+  reversible: FLAG,
+  status: orElse(() => "observed", required("effect.status", MAX_KIND_CHARS)),
+  compensationRef: optional("effect.compensationRef"),
+});
+
+const MANIFEST = fields({
+  id: orElse(() => `checkpoint_${randomUUID()}`, required("id")),
+  parentCheckpointId: optional("parentCheckpointId"),
+  sessionId: required("sessionId"),
+  turnId: required("turnId"),
+  taskRunId: optional("taskRunId"),
+  engineSessionId: optional("engineSessionId"),
+  engineMessageId: optional("engineMessageId"),
+  kind: orElse(() => "turn", required("kind", MAX_KIND_CHARS)),
+  eventSeq: wholeNumber(invalid("eventSeq"), 0).catch(0),
+  components: list(COMPONENT.readonly(), MAX_COMPONENTS),
+  effects: list(EFFECT.readonly(), MAX_EFFECTS),
+  createdAt: z.preprocess((value) => value ?? Date.now(), wholeNumber(invalid("createdAt"), 0)),
+});
 
 /** Not `stableStringify`: stored hashes rest on keys in the order of their code units. */
 export function checkpointHash(value: unknown): string {
@@ -141,71 +187,14 @@ function compareText(left: string, right: string): number {
 }
 
 function manifestOf(given: unknown, arrange: Arrange): RuntimeCheckpointManifest {
-  const input = isPlainRecord(given) ? given : {};
-  const components = Array.isArray(input.components) ? input.components : [];
-  const effects = Array.isArray(input.effects) ? input.effects : [];
-  if (components.length > MAX_COMPONENTS || effects.length > MAX_EFFECTS)
-    throw new CodedError("RUNTIME_CHECKPOINT_LIMIT_EXCEEDED");
-  const createdAt = Math.floor(Number(input.createdAt ?? Date.now()));
-  if (!Number.isFinite(createdAt) || createdAt < 0) throw invalidField("createdAt");
-  const fields = {
+  const input = checked(MANIFEST, given);
+  const content = {
     schemaVersion: 1 as const,
-    id: requiredText(input.id || `checkpoint_${randomUUID()}`, "id"),
-    parentCheckpointId: text(input.parentCheckpointId, "parentCheckpointId"),
-    sessionId: requiredText(input.sessionId, "sessionId"),
-    turnId: requiredText(input.turnId, "turnId"),
-    taskRunId: text(input.taskRunId, "taskRunId"),
-    engineSessionId: text(input.engineSessionId, "engineSessionId"),
-    engineMessageId: text(input.engineMessageId, "engineMessageId"),
-    kind: requiredText(input.kind || "turn", "kind", MAX_KIND_CHARS),
-    eventSeq: Math.max(0, Math.floor(Number(input.eventSeq) || 0)),
-    components: Object.freeze(arrange(components.map(componentOf), ({ type }) => type)),
-    effects: Object.freeze(arrange(effects.map(effectOf), ({ tool }) => tool)),
-    createdAt,
+    ...input,
+    components: Object.freeze(arrange(input.components, ({ type }) => type)),
+    effects: Object.freeze(arrange(input.effects, ({ tool }) => tool)),
   };
-  return Object.freeze({ ...fields, integrityHash: checkpointHash(fields) });
-}
-
-function componentOf(given: unknown): CheckpointComponent {
-  const input = isPlainRecord(given) ? given : {};
-  const hash = requiredText(input.hash, "component.hash", 64).toLowerCase();
-  const version = Math.floor(Number(input.version ?? 1));
-  if (!/^[0-9a-f]{64}$/.test(hash) || !(version >= 1))
-    throw new CodedError("RUNTIME_CHECKPOINT_COMPONENT_INVALID", String(input.refId ?? ""));
-  return Object.freeze({
-    type: requiredText(input.type, "component.type", MAX_KIND_CHARS),
-    refId: requiredText(input.refId, "component.refId"),
-    version,
-    hash,
-    reversible: input.reversible === true,
-  });
-}
-
-function effectOf(given: unknown): CheckpointEffect {
-  const input = isPlainRecord(given) ? given : {};
-  return Object.freeze({
-    tool: requiredText(input.tool || "unknown", "effect.tool", MAX_TOOL_CHARS),
-    refId: requiredText(input.refId, "effect.refId"),
-    reversible: input.reversible === true,
-    status: requiredText(input.status || "observed", "effect.status", MAX_KIND_CHARS),
-    compensationRef: text(input.compensationRef, "effect.compensationRef"),
-  });
-}
-
-function invalidField(field: string): CodedError {
-  return new CodedError("RUNTIME_CHECKPOINT_FIELD_INVALID", field);
-}
-
-function text(value: unknown, field: string, maxChars = MAX_TEXT_CHARS): string {
-  const trimmed = String(value ?? "").trim();
-  if (trimmed.length > maxChars || CONTROL_CHARACTER.test(trimmed)) throw invalidField(field);
-  return trimmed;
-}
-
-function requiredText(value: unknown, field: string, maxChars?: number): string {
-  const trimmed = text(value, field, maxChars);
-  if (!trimmed) throw invalidField(field);
-  return trimmed;
+  return Object.freeze({ ...content, integrityHash: checkpointHash(content) });
 }
 
 function canonicalText(value: unknown): string {

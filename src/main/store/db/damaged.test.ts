@@ -45,24 +45,25 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-it.each<[string, () => void]>([
+it.each<[string, () => void, rescued?: number]>([
   ["holds something else", () => writeFileSync(filePath, "not a database ".repeat(1000))],
   [
     "was cut off",
     () => {
       rmSync(`${filePath}-wal`);
-      truncateSync(filePath, 20_000);
+      truncateSync(filePath, 5 * 4096);
     },
+    12,
   ],
   ["was emptied, but not its log", () => truncateSync(filePath, 0)],
   ["is gone, but not its log", () => rmSync(filePath)],
-])("sets a database aside whole and starts anew when it %s", (_, damage) => {
+])("sets a database aside whole and goes on with what can be read when it %s", (_, damage, rescued = 0) => {
   damage();
   const contents = () => readdirSync(folder).map((name) => readFileSync(path.join(folder, name), "latin1"));
   const before = contents();
 
   const db = openOrReplaceDamaged(filePath, open);
-  expect(rows(db)).toEqual({ count: 0, length: null });
+  expect(rows(db)).toEqual({ count: rescued, length: rescued * 1000 || null });
   db.close();
   expect(contents()).toEqual(expect.arrayContaining(before));
   const aside = readdirSync(folder).filter((name) => name.includes(".damaged-"));
@@ -81,19 +82,25 @@ it("keeps a sound database in place, whatever else keeps it from opening", () =>
   db.close();
 });
 
-it("names a file to the user whose damage shows only later, and goes on with the rest of it", () => {
+it("repairs damage that shows only in use, but not under another connection", () => {
   const db = open(filePath);
-  db.exec("CREATE TABLE others (text TEXT); INSERT INTO others VALUES ('sound')");
-  const page = Number(db.get("SELECT rootpage FROM sqlite_schema WHERE name = 'entries'")?.rootpage);
+  const leaf = db.get("SELECT pageno, ncell FROM dbstat WHERE name = 'entries' LIMIT 1 OFFSET 5");
   const pageSize = Number(db.pragma("page_size"));
   db.close();
   const descriptor = openSync(filePath, "r+");
-  writeSync(descriptor, Buffer.alloc(pageSize, "?"), 0, pageSize, (page - 1) * pageSize);
+  writeSync(descriptor, Buffer.alloc(pageSize), 0, pageSize, (Number(leaf?.pageno) - 1) * pageSize);
   closeSync(descriptor);
 
-  const damaged = openOrReplaceDamaged(filePath, open);
-  expect(() => rows(damaged)).toThrow("malformed");
-  expect(startupProblems().at(-1)).toEqual({ file: filePath, reason: "database disk image is malformed" });
-  expect(damaged.all("SELECT text FROM others")).toEqual([{ text: "sound" }]);
-  damaged.close();
+  const blocked = openOrReplaceDamaged(filePath, open);
+  const other = open(filePath);
+  expect(() => rows(blocked)).toThrow("malformed");
+  expect(startupProblems().at(-1)).toMatchObject({ code: "DATABASE_DAMAGED", file: filePath });
+  expect(blocked.get("SELECT length(text) AS length FROM entries LIMIT 1")).toEqual({ length: 1000 });
+  other.close();
+  blocked.close();
+
+  const alone = openOrReplaceDamaged(filePath, open);
+  expect(rows(alone)?.count).toBe(100 - Number(leaf?.ncell));
+  expect(startupProblems().at(-1)?.code).toBe("DATABASE_PARTLY_LOST");
+  alone.close();
 });

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { type Db, openDatabase } from "./index.ts";
 
 let folder: string;
@@ -98,6 +98,7 @@ describe("a second process", () => {
     const child = spawn(process.execPath, ["-e", preamble + script, filePath], {
       stdio: ["ignore", "pipe", "inherit"],
     });
+    onTestFinished(() => void child.kill("SIGKILL"));
     const ended = once(child, "exit");
     await once(child.stdout, "data");
     return { ended, stop: () => child.kill("SIGKILL") };

@@ -1,7 +1,14 @@
 import { mkdirSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
-import { errorCode, errorMessage, reportStartupProblem } from "../../base/index.ts";
+import {
+  errorCode,
+  errorMessage,
+  reportStartupProblem,
+  resolveStartupProblem,
+  storageFailureOf,
+} from "../../base/index.ts";
+import { KeptWrites, mayPassLater } from "./kept-writes.ts";
 
 export type SqlValue = string | number | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
@@ -9,53 +16,48 @@ export type Migration = (db: Db) => void;
 
 const BUSY_TIMEOUT_MS = 5000;
 const BUSY_PAUSE_MS = 5;
+/** A repair reads the whole file, so one that failed is not tried again for each statement. */
+const REPAIR_PAUSE_MS = 60_000;
 
 /**
  * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
  *
  * - Statements are prepared once for each SQL text: keep texts fixed and pass values as parameters.
  * - Transactions nest: an inner one is a savepoint, and a throw undoes exactly its own writes.
+ * - With `repairWith`, a statement or outermost transaction that meets damage is undone and runs once more on the
+ *   repaired file. So the function of a transaction changes nothing but the database.
  * - Opening writes to the file (its journal mode), so look into a foreign database read-only instead.
  * - While it is open, read or copy the file through SQLite only: any other handle on it drops, when it is
  *   closed, the locks that this process holds.
  */
 export class Db {
   readonly filePath: string;
-  readonly #connection: Database.Database;
   readonly #statements = new Map<string, Database.Statement<SqlValue[]>>();
+  readonly #kept: KeptWrites;
+  /** Null after a repair, until the next use. */
+  #opened: Database.Database | null;
+  #repair: ((damage: unknown) => void) | null = null;
+  #nextRepairAt = 0;
   #depth = 0;
   #savepoints = 0;
 
   constructor(filePath: string) {
     this.filePath = filePath;
-    if (filePath !== ":memory:") {
-      mkdirSync(path.dirname(filePath), { recursive: true });
-      refuseLogWithoutDatabase(filePath);
-    }
-    // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
-    this.#connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
-    try {
-      this.#useWriteAheadLog();
-      this.exec("PRAGMA synchronous = NORMAL;");
-      this.exec("PRAGMA foreign_keys = ON;");
-      this.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};`);
-      this.exec("PRAGMA temp_store = MEMORY;");
-    } catch (error) {
-      this.#connection.close();
-      throw error;
-    }
+    this.#kept = new KeptWrites(filePath);
+    this.#opened = connect(filePath);
   }
 
   run(sql: string, ...params: SqlValue[]): { changes: number } {
-    return { changes: this.#execute(sql, (statement) => statement.run(...params)).changes };
+    if (this.#depth === 0) this.#kept.writeAll();
+    return { changes: this.#repairing(() => this.#prepare(sql).run(...params)).changes };
   }
 
   get<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row | undefined {
-    return this.#execute(sql, (statement) => statement.get(...params)) as Row | undefined;
+    return this.#repairing(() => this.#prepare(sql).get(...params)) as Row | undefined;
   }
 
   all<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row[] {
-    return this.#execute(sql, (statement) => statement.all(...params)) as Row[];
+    return this.#repairing(() => this.#prepare(sql).all(...params)) as Row[];
   }
 
   exec(sql: string): void {
@@ -73,20 +75,33 @@ export class Db {
    */
   transaction<Args extends unknown[], Result>(fn: (...args: Args) => Result): (...args: Args) => Result {
     return (...args) => {
-      const savepoint = this.#depth > 0 ? `level_${++this.#savepoints}` : null;
-      this.exec(savepoint ? `SAVEPOINT ${savepoint}` : "BEGIN IMMEDIATE");
-      this.#depth += 1;
-      try {
-        const result = fn(...args);
-        this.exec(savepoint ? `RELEASE ${savepoint}` : "COMMIT");
-        return result;
-      } catch (error) {
-        if (this.#connection.inTransaction) this.exec(savepoint ? `ROLLBACK TO ${savepoint}` : "ROLLBACK");
-        throw error;
-      } finally {
-        this.#depth -= 1;
-      }
+      if (this.#depth === 0) this.#kept.writeAll();
+      return this.#repairing(() => this.#inTransaction(() => fn(...args)));
     };
+  }
+
+  /**
+   * For what has happened already and cannot be refused, as an answer that the user has read. `write` runs in a
+   * transaction: now, or when the disk takes it. Until then the user is told, reads don't see it, and every other
+   * write fails or waits behind it. Inside a transaction it is part of that one, and fails with it.
+   */
+  writeOrKeep(write: () => void, whenWritten?: () => void): void {
+    const attempt = () => {
+      this.transaction(write)();
+      whenWritten?.();
+    };
+    try {
+      if (this.#depth > 0 || this.#kept.isEmpty) attempt();
+      else this.#kept.keep(attempt);
+    } catch (error) {
+      if (this.#depth > 0 || !mayPassLater(error)) throw error;
+      this.#kept.keep(attempt, error);
+    }
+  }
+
+  /** `repair` is called with the connection closed, and leaves a sound file in place or throws. */
+  repairWith(repair: (damage: unknown) => void): void {
+    this.#repair = repair;
   }
 
   /** Brings the file from its `user_version` to the end of the list, each step in a transaction of its own. */
@@ -115,22 +130,30 @@ export class Db {
   }
 
   close(): void {
+    this.#kept.close();
     this.checkpoint();
     this.#statements.clear();
     this.#connection.close();
   }
 
-  /** Of two processes that make a new file at the same moment, SQLite lets one fail at once instead of waiting. */
-  #useWriteAheadLog(): void {
-    const deadline = Date.now() + BUSY_TIMEOUT_MS;
-    while (true) {
-      try {
-        this.exec("PRAGMA journal_mode = WAL;");
-        return;
-      } catch (error) {
-        if (errorCode(error) !== "SQLITE_BUSY" || Date.now() > deadline) throw error;
-        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BUSY_PAUSE_MS);
-      }
+  get #connection(): Database.Database {
+    this.#opened ??= connect(this.filePath);
+    return this.#opened;
+  }
+
+  #inTransaction<Result>(fn: () => Result): Result {
+    const savepoint = this.#depth > 0 ? `level_${++this.#savepoints}` : null;
+    this.exec(savepoint ? `SAVEPOINT ${savepoint}` : "BEGIN IMMEDIATE");
+    this.#depth += 1;
+    try {
+      const result = fn();
+      this.exec(savepoint ? `RELEASE ${savepoint}` : "COMMIT");
+      return result;
+    } catch (error) {
+      if (this.#connection.inTransaction) this.exec(savepoint ? `ROLLBACK TO ${savepoint}` : "ROLLBACK");
+      throw error;
+    } finally {
+      this.#depth -= 1;
     }
   }
 
@@ -145,12 +168,29 @@ export class Db {
   }
 
   /** Damage deep inside a file shows only when its pages are read; what lies on the others stays usable. */
-  #execute<Result>(sql: string, use: (statement: Database.Statement<SqlValue[]>) => Result): Result {
+  #repairing<Result>(work: () => Result): Result {
     try {
-      return use(this.#prepare(sql));
+      return work();
     } catch (error) {
-      if (isDamage(error)) reportStartupProblem({ file: this.filePath, reason: errorMessage(error) });
-      throw error;
+      if (!isDamage(error) || this.#depth > 0 || !this.#tryRepair(error)) throw error;
+    }
+    return work();
+  }
+
+  #tryRepair(damage: unknown): boolean {
+    const problem = { code: "DATABASE_DAMAGED", file: this.filePath, reason: errorMessage(damage) } as const;
+    if (!this.#repair || Date.now() < this.#nextRepairAt) return false;
+    this.#statements.clear();
+    this.#opened?.close();
+    this.#opened = null;
+    try {
+      this.#repair(damage);
+      resolveStartupProblem(problem);
+      return true;
+    } catch (error) {
+      this.#nextRepairAt = Date.now() + REPAIR_PAUSE_MS;
+      reportStartupProblem({ ...problem, reason: `${problem.reason}; not repaired: ${errorMessage(error)}` });
+      return false;
     }
   }
 
@@ -171,7 +211,41 @@ export function openDatabase(filePath: string): Db {
 
 /** Whether an error says that the file itself is broken, and not only that something went wrong with it. */
 export function isDamage(error: unknown): boolean {
-  return /^SQLITE_(NOTADB|CORRUPT)/.test(errorCode(error));
+  return storageFailureOf(error) === "STORAGE_DAMAGED";
+}
+
+function connect(filePath: string): Database.Database {
+  if (filePath !== ":memory:") {
+    mkdirSync(path.dirname(filePath), { recursive: true });
+    refuseLogWithoutDatabase(filePath);
+  }
+  // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
+  const connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
+  try {
+    useWriteAheadLog(connection);
+    connection.exec("PRAGMA synchronous = NORMAL;");
+    connection.exec("PRAGMA foreign_keys = ON;");
+    connection.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};`);
+    connection.exec("PRAGMA temp_store = MEMORY;");
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+/** Of two processes that make a new file at the same moment, SQLite lets one fail at once instead of waiting. */
+function useWriteAheadLog(connection: Database.Database): void {
+  const deadline = Date.now() + BUSY_TIMEOUT_MS;
+  while (true) {
+    try {
+      connection.exec("PRAGMA journal_mode = WAL;");
+      return;
+    } catch (error) {
+      if (errorCode(error) !== "SQLITE_BUSY" || Date.now() > deadline) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BUSY_PAUSE_MS);
+    }
+  }
 }
 
 /** SQLite takes an empty file for a new database and deletes the log beside it, with the last commits in it. */

@@ -1,12 +1,13 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
-import { firstText, recordOrEmpty } from "./compaction/values.ts";
+import { firstAsText } from "./compaction/values.ts";
 import { parseRecord } from "./json.ts";
 
 /** An event as it was stored: its payload is the bounded one, and only these fields were kept. */
 export type StoredRuntimeEvent = {
   id: string;
-  type: string;
+  type: RuntimeEventType;
   sessionId: string;
   turnId: string | null;
   seq: number;
@@ -23,7 +24,7 @@ export type EventRow = {
   seq: number;
   id: string;
   turn_id: string | null;
-  type: string;
+  type: RuntimeEventType;
   source: string;
   ts: number;
   payload_json: string;
@@ -34,7 +35,7 @@ export type EventRow = {
 /** What an event needs to be stored; the rest of it is for those who watch it live. */
 export type AppendableEvent = {
   id: string;
-  type: string;
+  type: RuntimeEventType;
   turnId?: string | null;
   seq?: number;
   ts?: number;
@@ -84,9 +85,9 @@ export function insertRuntimeEvent(
 }
 
 export function engineOriginOf(payload: LooseRecord): { type: string | null; id: string | null } {
-  const engineEvent = recordOrEmpty(payload.event);
+  const engineEvent = fieldsOf(payload.event);
   return {
-    type: firstText(payload.rawType, engineEvent.type) || null,
-    id: firstText(engineEvent.id) || null,
+    type: firstAsText(payload.rawType, engineEvent.type) || null,
+    id: firstAsText(engineEvent.id) || null,
   };
 }

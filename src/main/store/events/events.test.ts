@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import {
   DISPATCH_BLOCKED_ASSISTANT,
   DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
@@ -33,7 +34,7 @@ function open(): void {
 }
 
 function event(
-  type: string,
+  type: RuntimeEventType,
   payload: Record<string, unknown> = {},
   turnId: string | null = "t1",
 ): AppendableEvent {
@@ -41,7 +42,11 @@ function event(
   return { id: `evt_${seq}`, type, turnId, seq, ts: 1_000 + seq, source: "orchestrator", payload };
 }
 
-function emit(type: string, payload: Record<string, unknown> = {}, turnId: string | null = "t1"): void {
+function emit(
+  type: RuntimeEventType,
+  payload: Record<string, unknown> = {},
+  turnId: string | null = "t1",
+): void {
   store.appendRuntimeEvents("s1", [event(type, payload, turnId)]);
 }
 
@@ -114,11 +119,36 @@ describe("appending", () => {
   it("rolls a whole batch back when the database refuses it", () => {
     emit("assistant.delta", { text: "before" });
     db.exec("CREATE TRIGGER full BEFORE INSERT ON turn_projection BEGIN SELECT RAISE(ABORT, 'full'); END");
-    expect(() => store.appendRuntimeEvents("s1", [event("assistant.delta", { text: " more" })])).toThrow(
-      "full",
-    );
+    const batch = [event("assistant.delta", { text: " more" }), event("turn.completed")];
+    expect(() => store.appendRuntimeEvents("s1", batch)).toThrow("full");
     expect(store.getRuntimeEvents("s1")).toHaveLength(1);
     expect(store.getTurnProjection("s1", "t1")?.assistantText).toBe("before");
+  });
+
+  it("leaves a running turn's row alone while it streams, and reads the whole turn all the same", () => {
+    const rowText = () => db.get("SELECT assistant_text FROM turn_projection")?.assistant_text;
+    const long = "x".repeat(5_000);
+    emit("turn.started", { text: "Hi" });
+    emit("assistant.thinking.delta", { text: "hm" });
+    emit("assistant.delta", { text: long });
+    emit("tool.started", { id: "1", name: "read" });
+    emit("assistant.delta", { text: " and" });
+    expect(rowText()).toBe("");
+    const streamed = {
+      assistantText: `${long} and`,
+      thinkingText: "hm",
+      toolCount: 1,
+      activityLabel: "read",
+    };
+    expect(store.getTurnProjection("s1", "t1")).toMatchObject({ ...streamed, updatedAt: 1_005 });
+    expect(store.getTurnProjections("s1")).toMatchObject([streamed]);
+
+    emit("engine.notice");
+    expect(rowText()).toBe(`${long} and`);
+    emit("assistant.delta", { text: " more" });
+    emit("turn.interrupted");
+    expect(rowText()).toBe(`${long} and more`);
+    expect(store.getTurnProjection("s1", "t1")?.toolCount).toBe(1);
   });
 
   it("folds the whole event while it stores a short one", () => {
@@ -166,7 +196,7 @@ describe("dispatch in doubt", () => {
         retryable: true,
       },
     ],
-  ])("%s tells how to go on until a real end takes its place", (type, projection, payload) => {
+  ] as const)("%s tells how to go on until a real end takes its place", (type, projection, payload) => {
     emit(type);
     expect(store.getTurnProjection("s1", "t1")).toMatchObject({ ...projection, payload });
     expect(store.getProjectedConversation("s1")[0]).toMatchObject({
@@ -239,7 +269,7 @@ describe("projected conversation", () => {
 describe("shortening what was stored whole", () => {
   const big = { id: "1", status: "done", result: "r".repeat(60_000), extra: "e".repeat(9_000) };
 
-  function storeWhole(type: string, payloadJson: string): number {
+  function storeWhole(type: RuntimeEventType, payloadJson: string): number {
     seq += 1;
     db.run(
       "INSERT INTO runtime_events (session_id, seq, id, type, source, ts, payload_json) VALUES ('old', ?, ?, ?, 'x', 1, ?)",

@@ -1,10 +1,9 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { recordOrEmpty } from "./compaction/values.ts";
+import { fieldsOf, type LooseRecord } from "../../../shared/values/index.ts";
 
 /** Stored JSON as a record; text that is damaged or holds something else reads as an empty one. */
 export function parseRecord(text: string | null | undefined): LooseRecord {
   try {
-    return recordOrEmpty(JSON.parse(text ?? ""));
+    return fieldsOf(JSON.parse(text ?? ""));
   } catch {
     return {};
   }

@@ -1,27 +1,32 @@
-import {
-  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-  type LooseRecord,
-} from "../../../shared/runtime-events/index.ts";
+import type {
+  ConversationMessage,
+  MessageMeta,
+  RecoveryMeta,
+  ScheduledDraftCard,
+  StoredTurnRecord,
+  TurnEndType,
+} from "../../../shared/records/index.ts";
+import type { TurnTerminalPayload } from "../../../shared/runtime-events/index.ts";
+import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
-import { ASSISTANT_LIMIT, firstText, recordOrEmpty, textOf } from "./compaction/values.ts";
+import { currentTurnRecord } from "../messages/index.ts";
+import { ASSISTANT_LIMIT, asText, firstAsText } from "./compaction/values.ts";
 import { parseRecord } from "./json.ts";
 import { type ProjectionRow, projectionOf, TURN_TIME } from "./projection-rows.ts";
 import { scheduledDraftOf, type TurnProjection } from "./turn-projection.ts";
 import { type ProjectedUserMessage, userMessagesOf } from "./user-messages.ts";
 
 /** A conversation message rebuilt from a turn's projection, in the form of a stored one. */
-export type ProjectedConversationItem = {
+export type ProjectedConversationItem = ConversationMessage & {
   id: string;
   role: "user" | "assistant";
   content: string;
   turnId: string;
   /** ISO 8601. */
   timestamp: string;
-  files?: unknown[];
-  record?: LooseRecord;
-  failed?: true;
-  meta: LooseRecord;
+  meta: MessageMeta;
 };
 
 type TerminalEvent = { ts: number; payload_json: string };
@@ -46,7 +51,7 @@ function newestTurns(db: Db, sessionId: string, limit: number, includeOpen: bool
       includeOpen ? 1 : 0,
       limit,
     )
-    .map(projectionOf)
+    .map((row) => projectionOf(db, row))
     .reverse();
 }
 
@@ -101,7 +106,7 @@ function assistantItem(
   turn: TurnProjection,
   event: TerminalEvent | undefined,
 ): ProjectedConversationItem | null {
-  const payload = parseRecord(event?.payload_json);
+  const payload: Stored<TurnTerminalPayload> = parseRecord(event?.payload_json);
   const content = assistantTextOf(turn, payload);
   if (turn.status === "running" && !turn.terminalType && !content) return null;
 
@@ -109,11 +114,12 @@ function assistantItem(
   const terminal = terminalOf(turn);
   const failed =
     terminal === "turn.failed" || turn.status === "outcome_unknown" || turn.status === "dispatch_blocked";
-  const draft = scheduledDraftOf(payload) ?? turn.payload.scheduledDraft;
+  const scheduledDraft = scheduledDraftOf(payload) ?? turn.payload.scheduledDraft;
+  const draft = currentTurnRecord({ meta: { scheduledDraft } }).meta?.scheduledDraft ?? undefined;
   const record = isPlainRecord(payload.record)
-    ? { ...payload.record, assistantText: uncut(turn, payload.record.assistantText) }
+    ? { ...currentTurnRecord(payload.record), assistantText: uncut(turn, payload.record.assistantText) }
     : recordFrom(turn, { terminal, terminalAt, failed, content, draft });
-  const meta = recordOrEmpty(record.meta);
+  const meta = record.meta ?? {};
   const missingDraft = draft && !meta.scheduledDraft ? { scheduledDraft: draft } : {};
   return {
     id: `projection:${turn.turnId}:assistant`,
@@ -137,10 +143,10 @@ function assistantItem(
   };
 }
 
-function assistantTextOf(turn: TurnProjection, payload: LooseRecord): string {
-  return firstText(
+function assistantTextOf(turn: TurnProjection, payload: Stored<TurnTerminalPayload>): string {
+  return firstAsText(
     uncut(turn, payload.assistant),
-    uncut(turn, recordOrEmpty(payload.record).assistantText),
+    uncut(turn, fieldsOf(payload.record).assistantText),
     turn.assistantText,
     turn.payload.assistant,
     turn.status === "outcome_unknown" ? DISPATCH_OUTCOME_UNKNOWN_ASSISTANT : "",
@@ -149,24 +155,24 @@ function assistantTextOf(turn: TurnProjection, payload: LooseRecord): string {
 
 /** Events are stored with a long answer cut; the projection still has the whole of it. */
 function uncut(turn: TurnProjection, stored: unknown): string {
-  const text = textOf(stored);
+  const text = asText(stored);
   const wasCut =
     text.length > ASSISTANT_LIMIT && turn.assistantText.startsWith(text.slice(0, ASSISTANT_LIMIT));
   return wasCut ? turn.assistantText : text;
 }
 
 /** An open turn that has a text already is shown as one that stalled. */
-function terminalOf(turn: TurnProjection): string {
+function terminalOf(turn: TurnProjection): TurnEndType {
   if (turn.terminalType) return turn.terminalType;
   if (turn.status === "outcome_unknown") return "turn.dispatch_outcome_unknown";
   return turn.status === "dispatch_blocked" ? "turn.dispatch_blocked" : "turn.stalled";
 }
 
 /** What the page needs to offer the right way on after a dispatch in doubt. */
-function recoveryFacts(turn: TurnProjection): LooseRecord {
+function recoveryFacts(turn: TurnProjection): RecoveryMeta {
   const manualRecoveryRequired = turn.payload.manualRecoveryRequired !== false;
   if (turn.status === "outcome_unknown") {
-    return { outcomeUnknown: true, manualRecoveryRequired, recoveryId: firstText(turn.payload.recoveryId) };
+    return { outcomeUnknown: true, manualRecoveryRequired, recoveryId: firstAsText(turn.payload.recoveryId) };
   }
   if (turn.status === "dispatch_blocked") {
     return { dispatchBlocked: true, manualRecoveryRequired, retryable: true };
@@ -174,10 +180,16 @@ function recoveryFacts(turn: TurnProjection): LooseRecord {
   return {};
 }
 
-type Ending = { terminal: string; terminalAt: number; failed: boolean; content: string; draft: unknown };
+type Ending = {
+  terminal: TurnEndType;
+  terminalAt: number;
+  failed: boolean;
+  content: string;
+  draft?: ScheduledDraftCard;
+};
 
 /** A turn record for a turn that left none: what the projection knows, and nothing where it knows nothing. */
-function recordFrom(turn: TurnProjection, ending: Ending): LooseRecord {
+function recordFrom(turn: TurnProjection, ending: Ending): StoredTurnRecord {
   const startedAt = turn.startedAt ?? turn.updatedAt;
   const outcomeUnknown = turn.status === "outcome_unknown";
   return {
@@ -209,7 +221,7 @@ function recordFrom(turn: TurnProjection, ending: Ending): LooseRecord {
       outcomeUnknown,
       dispatchBlocked: turn.status === "dispatch_blocked",
       manualRecoveryRequired: outcomeUnknown && turn.payload.manualRecoveryRequired !== false,
-      recoveryId: outcomeUnknown ? firstText(turn.payload.recoveryId) : "",
+      recoveryId: outcomeUnknown ? firstAsText(turn.payload.recoveryId) : "",
       retryable: turn.status === "dispatch_blocked",
       stalled: ending.terminal === "turn.stalled",
       interrupted: ending.terminal === "turn.interrupted",

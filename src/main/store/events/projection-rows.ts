@@ -1,5 +1,6 @@
 import type { Db, SqlValue } from "../db/index.ts";
 import { parseRecord } from "./json.ts";
+import { caughtUp } from "./lagging-projection.ts";
 import type { TurnProjection } from "./turn-projection.ts";
 
 export type ProjectionRow = {
@@ -35,11 +36,11 @@ export function readTurnProjection(db: Db, sessionId: string, turnId: string): T
     sessionId,
     turnId,
   );
-  return row ? projectionOf(row) : null;
+  return row ? projectionOf(db, row) : null;
 }
 
-export function projectionOf(row: ProjectionRow): TurnProjection {
-  return {
+export function projectionOf(db: Db, row: ProjectionRow): TurnProjection {
+  return caughtUp(db, {
     sessionId: row.session_id,
     turnId: row.turn_id,
     status: row.status,
@@ -54,7 +55,7 @@ export function projectionOf(row: ProjectionRow): TurnProjection {
     terminalAt: row.terminal_at || null,
     terminalType: row.terminal_type || null,
     payload: parseRecord(row.payload_json),
-  };
+  });
 }
 
 export function writeTurnProjection(db: Db, projection: TurnProjection): void {

@@ -1,8 +1,7 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { compactRuntimeEventForPersistence } from "./compaction/compact-event.ts";
-import { recordOrEmpty } from "./compaction/values.ts";
 import {
   type AppendableEvent,
   type EventRow,
@@ -11,6 +10,7 @@ import {
   storedEventOf,
 } from "./event-rows.ts";
 import { clampLimit } from "./json.ts";
+import { mayLagBehind } from "./lagging-projection.ts";
 import {
   type CompactionOptions,
   type CompactionReport,
@@ -30,6 +30,7 @@ import { foldRuntimeEvent, newTurnProjection, type TurnProjection } from "./turn
 /**
  * The numbered events of every session, and one projection a turn folded from them, which shows the turn
  * again after a restart. Events are stored with bounded payloads; the projection is folded from whole ones.
+ * Read projections through this store only: the row of a running turn lags behind its events.
  */
 export class RuntimeEventStore {
   readonly #db: Db;
@@ -56,9 +57,13 @@ export class RuntimeEventStore {
         if (!event?.id || !event.type) continue;
         const compact = compactRuntimeEventForPersistence(event);
         const ts = Number.isFinite(event.ts) ? Number(event.ts) : Date.now();
+        // Read first: a read folds what is stored, and this event must be folded once, and whole.
+        const projection = this.#projectionToWrite(turns, sessionId, event, ts);
         if (!this.#insert(sessionId, compact, ts)) continue;
-        this.#fold(turns, sessionId, event, ts);
         stored.push(compact);
+        if (!projection) continue;
+        const whole = { id: event.id, type: event.type, ts, payload: fieldsOf(event.payload) };
+        turns.set(projection.turnId, foldRuntimeEvent(projection, whole));
       }
       for (const projection of turns.values()) writeTurnProjection(this.#db, projection);
       return stored;
@@ -102,7 +107,7 @@ export class RuntimeEventStore {
         sessionId,
         clampLimit(limit, 100, 1000),
       )
-      .map(projectionOf);
+      .map((row) => projectionOf(this.#db, row));
   }
 
   /** The session's newest turns as conversation messages, oldest first. */
@@ -129,15 +134,19 @@ export class RuntimeEventStore {
     }
   }
 
-  #fold(turns: Map<string, TurnProjection>, sessionId: string, event: AppendableEvent, ts: number): void {
+  /** Null for an event that leaves its turn's row as it is. */
+  #projectionToWrite(
+    turns: ReadonlyMap<string, TurnProjection>,
+    sessionId: string,
+    event: AppendableEvent,
+    ts: number,
+  ): TurnProjection | null {
     const { turnId } = event;
-    if (!turnId) return;
-    const projection =
-      turns.get(turnId) ??
-      readTurnProjection(this.#db, sessionId, turnId) ??
-      newTurnProjection(sessionId, turnId, ts);
-    const folded = { id: event.id, type: event.type, ts, payload: recordOrEmpty(event.payload) };
-    turns.set(turnId, foldRuntimeEvent(projection, folded));
+    if (!turnId) return null;
+    const begun = turns.get(turnId);
+    if (begun) return begun;
+    if (mayLagBehind(this.#db, sessionId, event)) return null;
+    return readTurnProjection(this.#db, sessionId, turnId) ?? newTurnProjection(sessionId, turnId, ts);
   }
 }
 

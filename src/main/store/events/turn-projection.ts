@@ -1,13 +1,18 @@
+import type { DispatchOutcomeEventType, TerminalEventType } from "../../../shared/records/index.ts";
+import type {
+  DispatchBlockedPayload,
+  RuntimeEventPayload,
+  RuntimeEventType,
+  UserCommittedPayload,
+} from "../../../shared/runtime-events/index.ts";
 import {
   DISPATCH_BLOCKED_ASSISTANT,
   DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-  type DispatchOutcomeEventType,
-  type LooseRecord,
-  type TerminalEventType,
 } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, type LooseRecord, type Stored } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { firstText, recordOrEmpty, textOf } from "./compaction/values.ts";
-import { ownMessage, steeredMessage, writeUserMessage } from "./user-messages.ts";
+import { asText, firstAsText } from "./compaction/values.ts";
+import { ownMessage, type ProjectionFacts, steeredMessage, writeUserMessage } from "./user-messages.ts";
 
 export type TurnProjectionStatus =
   "running" | "completed" | "failed" | "interrupted" | "stalled" | "outcome_unknown" | "dispatch_blocked";
@@ -28,12 +33,23 @@ export type TurnProjection = {
   updatedAt: number;
   terminalAt: number | null;
   terminalType: TerminalEventType | DispatchOutcomeEventType | null;
-  /** `userMessages`, the last event, a scheduled draft, and how to recover from a dispatch in doubt. */
-  payload: LooseRecord;
+  payload: ProjectionFacts;
 };
 
 /** The fields of an event that folding reads; stored events of any age have them. */
-export type FoldedEvent = { id: string; type: string; ts: number; payload: LooseRecord };
+export type FoldedEvent<Type extends RuntimeEventType = RuntimeEventType> = {
+  id: string;
+  type: Type;
+  ts: number;
+  payload: Stored<RuntimeEventPayload<Type>>;
+};
+
+type Folds = {
+  readonly [Type in RuntimeEventType]?: (
+    projection: TurnProjection,
+    event: FoldedEvent<Type>,
+  ) => Partial<TurnProjection>;
+};
 
 const DISPATCH_OUTCOME_KEYS = [
   "assistant",
@@ -77,57 +93,57 @@ export function foldRuntimeEvent(projection: TurnProjection, event: FoldedEvent)
   };
 }
 
-function foldByType(projection: TurnProjection, event: FoldedEvent): Partial<TurnProjection> {
-  const { payload, ts } = event;
-  switch (event.type) {
-    case "assistant.delta":
-      return { assistantText: projection.assistantText + textOf(payload.text) };
-    case "assistant.thinking.delta":
-      return { thinkingText: projection.thinkingText + textOf(payload.text) };
-    case "assistant.final":
-      return { assistantText: textOf(payload.assistant ?? projection.assistantText) };
-    case "turn.started":
-      return foldStart(projection, event);
-    case "user.committed":
-      return payload.steer
-        ? writeUserMessage(projection, steeredMessage(payload, ts))
-        : foldOwnMessage(projection, payload, projection.startedAt ?? ts);
-    case "tool.started":
-      return {
-        toolCount: projection.toolCount + 1,
-        activityLabel: firstText(payload.name, projection.activityLabel) || null,
-      };
-    case "engine.notice":
-    case "engine.warning":
-    case "engine.stderr":
-      return { noticeCount: projection.noticeCount + 1 };
-    case "turn.dispatch_outcome_unknown":
-    case "turn.dispatch_blocked":
-      return foldDispatchOutcome(projection, event.type, event);
-    case "turn.completed":
-      return foldTerminal(projection, event.type, "completed", event);
-    case "turn.failed":
-      return foldTerminal(projection, event.type, "failed", event);
-    case "turn.interrupted":
-      return foldTerminal(projection, event.type, "interrupted", event);
-    case "turn.stalled":
-      return foldTerminal(projection, event.type, "stalled", event);
-    default:
-      return {};
-  }
+const countNotice = ({ noticeCount }: TurnProjection) => ({ noticeCount: noticeCount + 1 });
+
+const FOLDS: Folds = {
+  "assistant.delta": ({ assistantText }, { payload }) => ({
+    assistantText: assistantText + asText(payload.text),
+  }),
+  "assistant.thinking.delta": ({ thinkingText }, { payload }) => ({
+    thinkingText: thinkingText + asText(payload.text),
+  }),
+  "assistant.final": ({ assistantText }, { payload }) => ({
+    assistantText: asText(payload.assistant ?? assistantText),
+  }),
+  "turn.started": foldStart,
+  "user.committed": (projection, { payload, ts }) =>
+    payload.steer
+      ? writeUserMessage(projection, steeredMessage(payload, ts))
+      : foldOwnMessage(projection, payload, projection.startedAt ?? ts),
+  "tool.started": ({ toolCount, activityLabel }, { payload }) => ({
+    toolCount: toolCount + 1,
+    activityLabel: firstAsText(payload.name, activityLabel) || null,
+  }),
+  "engine.notice": countNotice,
+  "engine.warning": countNotice,
+  "engine.stderr": countNotice,
+  "turn.dispatch_outcome_unknown": (projection, event) => foldDispatchOutcome(projection, event.type, event),
+  "turn.dispatch_blocked": (projection, event) => foldDispatchOutcome(projection, event.type, event),
+  "turn.completed": (projection, event) => foldTerminal(projection, event.type, "completed", event),
+  "turn.failed": (projection, event) => foldTerminal(projection, event.type, "failed", event),
+  "turn.interrupted": (projection, event) => foldTerminal(projection, event.type, "interrupted", event),
+  "turn.stalled": (projection, event) => foldTerminal(projection, event.type, "stalled", event),
+};
+
+function foldByType<Type extends RuntimeEventType>(
+  projection: TurnProjection,
+  event: FoldedEvent<Type>,
+): Partial<TurnProjection> {
+  const fold: Folds[Type] = FOLDS[event.type];
+  return fold?.(projection, event) ?? {};
 }
 
-function foldStart(projection: TurnProjection, event: FoldedEvent): Partial<TurnProjection> {
+function foldStart(projection: TurnProjection, event: FoldedEvent<"turn.started">): Partial<TurnProjection> {
   const startedAt = projection.startedAt ?? event.ts;
   return { status: "running", startedAt, ...foldOwnMessage(projection, event.payload, startedAt) };
 }
 
 function foldOwnMessage(
   projection: TurnProjection,
-  payload: LooseRecord,
+  payload: Stored<UserCommittedPayload>,
   ts: number,
 ): Partial<TurnProjection> {
-  const userText = firstText(payload.text, projection.userText);
+  const userText = firstAsText(payload.text, projection.userText);
   return { userText, ...writeUserMessage(projection, ownMessage(userText, payload.files, ts)) };
 }
 
@@ -135,14 +151,14 @@ function foldTerminal(
   projection: TurnProjection,
   terminalType: TerminalEventType,
   status: TurnProjectionStatus,
-  event: FoldedEvent,
+  event: FoldedEvent<TerminalEventType>,
 ): Partial<TurnProjection> {
   const kept = Object.entries(projection.payload).filter(([key]) => !DISPATCH_OUTCOME_KEYS.includes(key));
   return {
     status,
     terminalType,
     terminalAt: event.ts,
-    assistantText: firstText(event.payload.assistant, projection.assistantText),
+    assistantText: firstAsText(event.payload.assistant, projection.assistantText),
     payload: Object.fromEntries(kept),
   };
 }
@@ -150,11 +166,11 @@ function foldTerminal(
 function foldDispatchOutcome(
   projection: TurnProjection,
   terminalType: DispatchOutcomeEventType,
-  event: FoldedEvent,
+  event: { ts: number; payload: Stored<DispatchBlockedPayload & { recoveryId: string }> },
 ): Partial<TurnProjection> {
   const blocked = terminalType === "turn.dispatch_blocked";
   const { payload } = event;
-  const assistant = firstText(
+  const assistant = firstAsText(
     payload.assistant,
     blocked ? DISPATCH_BLOCKED_ASSISTANT : DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
   );
@@ -166,11 +182,11 @@ function foldDispatchOutcome(
     payload: {
       ...projection.payload,
       assistant,
-      recoveryId: textOf(payload.recoveryId),
+      recoveryId: asText(payload.recoveryId),
       manualRecoveryRequired: payload.manualRecoveryRequired !== false,
       automaticReplay: payload.automaticReplay === true,
       retryable: blocked && payload.retryable !== false,
-      errorCode: firstText(payload.errorCode, blocked ? "DISPATCH_BLOCKED" : "DISPATCH_OUTCOME_UNKNOWN"),
+      errorCode: firstAsText(payload.errorCode, blocked ? "DISPATCH_BLOCKED" : "DISPATCH_OUTCOME_UNKNOWN"),
     },
   };
 }
@@ -179,8 +195,8 @@ function foldDispatchOutcome(
 export function scheduledDraftOf(payload: LooseRecord): LooseRecord | null {
   const candidates = [
     payload.scheduledDraft,
-    recordOrEmpty(recordOrEmpty(payload.record).meta).scheduledDraft,
-    recordOrEmpty(payload.meta).scheduledDraft,
+    fieldsOf(fieldsOf(payload.record).meta).scheduledDraft,
+    fieldsOf(payload.meta).scheduledDraft,
   ];
   return candidates.find(isPlainRecord) ?? null;
 }

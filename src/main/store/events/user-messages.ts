@@ -1,24 +1,37 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { listOrEmpty, recordOrEmpty, textOf } from "./compaction/values.ts";
+import type { Attachment, RecoveryMeta, ScheduledDraftCard } from "../../../shared/records/index.ts";
+import type { RuntimeEventType, UserCommittedPayload } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, listOf, recordsOf, type Stored } from "../../../shared/values/index.ts";
+import { asText } from "./compaction/values.ts";
 
 /** What the user said in a turn. A message with `steer` joined the turn while it ran. */
 export type ProjectedUserMessage = {
   text: string;
-  files: unknown[] | null;
+  files: Attachment[] | null;
   ts: number | null;
   steer?: true;
   steerSeq?: string | number | null;
 };
 
-type Messages = { userText: string; startedAt: number | null; payload: LooseRecord };
+/** What a projection keeps beside its columns. */
+export type ProjectionFacts = Stored<
+  RecoveryMeta & {
+    userMessages: ProjectedUserMessage[];
+    lastEventType: RuntimeEventType;
+    lastEventId: string;
+    scheduledDraft: ScheduledDraftCard;
+    assistant: string;
+  }
+>;
+
+type Messages = { userText: string; startedAt: number | null; payload: ProjectionFacts };
 
 export function ownMessage(text: string, files: unknown, ts: number | null): ProjectedUserMessage {
-  return { text, files: Array.isArray(files) ? files : null, ts };
+  return { text, files: Array.isArray(files) ? recordsOf(files) : null, ts };
 }
 
-export function steeredMessage(payload: LooseRecord, ts: number): ProjectedUserMessage {
+export function steeredMessage(payload: Stored<UserCommittedPayload>, ts: number): ProjectedUserMessage {
   return {
-    ...ownMessage(textOf(payload.text), payload.files, ts),
+    ...ownMessage(asText(payload.text), payload.files, ts),
     steer: true,
     steerSeq: steerSeqOf(payload.steerSeq),
   };
@@ -26,7 +39,7 @@ export function steeredMessage(payload: LooseRecord, ts: number): ProjectedUserM
 
 /** A turn's user messages in order. The turn's own one is made up from its text when no event brought it. */
 export function userMessagesOf(turn: Messages): ProjectedUserMessage[] {
-  const stored = listOrEmpty(turn.payload.userMessages)
+  const stored = listOf(turn.payload.userMessages)
     .map(normalizeUserMessage)
     .filter((message) => message.text.trim());
   if (stored.some((message) => !message.steer) || !turn.userText.trim()) return stored;
@@ -34,7 +47,10 @@ export function userMessagesOf(turn: Messages): ProjectedUserMessage[] {
 }
 
 /** Puts a message in the place of the one it repeats, else at the end. */
-export function writeUserMessage(turn: Messages, message: ProjectedUserMessage): { payload: LooseRecord } {
+export function writeUserMessage(
+  turn: Messages,
+  message: ProjectedUserMessage,
+): { payload: ProjectionFacts } {
   if (!message.text.trim()) return { payload: turn.payload };
   const messages = userMessagesOf(turn);
   const place = messages.findIndex((stored) => repeats(stored, message));
@@ -52,10 +68,10 @@ function repeats(stored: ProjectedUserMessage, message: ProjectedUserMessage): b
 }
 
 function normalizeUserMessage(value: unknown): ProjectedUserMessage {
-  const entry = recordOrEmpty(value);
-  const meta = recordOrEmpty(entry.meta);
+  const entry = fieldsOf(value);
+  const meta = fieldsOf(entry.meta);
   const message = ownMessage(
-    textOf(entry.text || entry.content),
+    asText(entry.text || entry.content),
     entry.files,
     typeof entry.ts === "number" ? entry.ts : null,
   );

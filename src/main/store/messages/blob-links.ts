@@ -1,5 +1,6 @@
+import type { BlobRef } from "../../../shared/records/index.ts";
 import { getLogger } from "../../base/index.ts";
-import type { BlobRef, BlobStore } from "../blobs/index.ts";
+import type { BlobStore } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 
 const log = getLogger("messages");

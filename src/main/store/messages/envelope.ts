@@ -1,33 +1,29 @@
 import { randomUUID } from "node:crypto";
 import { gunzipSync, gzipSync, type ZlibOptions } from "node:zlib";
-import type { BlobRef } from "../blobs/index.ts";
+import type {
+  BlobRef,
+  ConversationMessage,
+  MessageMeta,
+  StoredTurnRecord,
+} from "../../../shared/records/index.ts";
+import { errorMessage, reportStartupProblem } from "../../base/index.ts";
+import type { Db } from "../db/index.ts";
+import { currentMessage } from "./earlier-forms.ts";
 
 export type MessageRole = "user" | "assistant";
 
-/** What the store reads of a turn's archive record; it keeps the record whole. */
-export type StoredTurnRecord = {
-  turnId?: string | null;
-  terminal?: string | null;
-  totalCostUsd?: number | null;
-  durationMs?: number | null;
-  assistantText?: string | null;
-  meta?: Record<string, unknown> | null;
-};
-
 /** One message of a conversation. Large inline data in it is stored as blob references, wherever it stood. */
-export interface MessageEnvelope {
+export interface MessageEnvelope extends ConversationMessage {
   id: string;
   role: MessageRole;
   /** A reference where the whole text was one large data address; `messageText` reads both. */
   content: string | BlobRef;
-  files?: unknown[];
   turnId?: string;
   /** ISO 8601, the moment in which the message was appended. */
   timestamp?: string;
   failed?: true;
-  meta?: Record<string, unknown>;
+  meta?: MessageMeta;
   record?: StoredTurnRecord;
-  speakerName?: string;
 }
 
 /** Messages of earlier versions may lack anything; the store gives an id to one without. */
@@ -91,12 +87,35 @@ export interface EnvelopeRow {
 
 export const ENVELOPE_COLUMNS = "id, role, preview, envelope_blob AS envelope";
 
-/** Fails on a damaged envelope: a message that silently vanishes would be worse. */
+/** Fails on a damaged envelope. For whoever copies or rewrites a message; readers take `readEnvelope`. */
 export function unpackEnvelope(row: EnvelopeRow): MessageEnvelope {
   if (!row.envelope) return { id: row.id, role: row.role as MessageRole, content: row.preview ?? "" };
   try {
-    return JSON.parse(gunzipSync(row.envelope).toString("utf8")) as MessageEnvelope;
+    return currentMessage(JSON.parse(gunzipSync(row.envelope).toString("utf8"))) as MessageEnvelope;
   } catch (error) {
     throw new Error(`The stored message ${row.id} is damaged: ${String(error)}`, { cause: error });
   }
+}
+
+/**
+ * One damaged envelope must not hide its conversation: the message stands with what its columns hold, which is the
+ * beginning of its text, and the user is told.
+ */
+export function readEnvelope(db: Db, row: EnvelopeRow): MessageEnvelope {
+  try {
+    return unpackEnvelope(row);
+  } catch (error) {
+    reportStartupProblem({ code: "MESSAGE_DAMAGED", file: db.filePath, reason: errorMessage(error) });
+  }
+  const columns = db.get<{ turnId: string | null; createdAt: number; failed: number }>(
+    "SELECT turn_id AS turnId, created_at AS createdAt, failed FROM messages WHERE id = ?",
+    row.id,
+  );
+  return {
+    ...unpackEnvelope({ ...row, envelope: null }),
+    ...(columns?.turnId && { turnId: columns.turnId }),
+    ...(columns && { timestamp: new Date(columns.createdAt).toISOString() }),
+    ...(columns?.failed === 1 && { failed: true }),
+    meta: { notes: [{ code: "MESSAGE_CUT_BY_DAMAGE" }] },
+  };
 }

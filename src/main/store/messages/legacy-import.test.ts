@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { BlobStore } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
@@ -153,8 +153,10 @@ describe("the sweep", () => {
 
   it("can be stopped", async () => {
     writeLive("a", { messages });
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     importer.sweepInBackground()();
-    await new Promise((resolve) => setTimeout(resolve, 10));
+    await vi.runAllTimersAsync();
     expect(importer.pendingSessionIds()).toEqual(["a"]);
   });
 });

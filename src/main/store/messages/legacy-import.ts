@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { getLogger } from "../../base/index.ts";
+import { getLogger, storageFailureOf } from "../../base/index.ts";
 import { historyFlagKey } from "./flags.ts";
 import {
   type LegacyTranscriptPaths,
@@ -72,7 +72,7 @@ export class LegacyTranscriptImporter {
     if (existsSync(this.legacyFilePath(sessionId))) return this.#importFile(sessionId, options.transform);
     if (flag === "none" || flag === "done:0") return NOTHING;
     if (this.#store.count(sessionId) > 0) {
-      if (!flag) this.#flag(sessionId, "none");
+      if (!flag) this.#noteNothingToImport(sessionId);
       return NOTHING;
     }
     return this.#rescue(sessionId, options.transform);
@@ -139,7 +139,7 @@ export class LegacyTranscriptImporter {
     const copy = this.#findCopy(sessionId);
     const count = copy ? this.#insert(sessionId, copy.messages, transform) : 0;
     if (!copy || count === 0) {
-      this.#flag(sessionId, "none");
+      this.#noteNothingToImport(sessionId);
       return NOTHING;
     }
     this.#flag(sessionId, `rescued:${copy.source}:${count}`);
@@ -179,6 +179,15 @@ export class LegacyTranscriptImporter {
       sessionId,
       transform ? messages.map((message) => transform(message)) : messages,
     );
+  }
+
+  /** The flag only saves the next look, and a conversation must be readable on a full disk. */
+  #noteNothingToImport(sessionId: string): void {
+    try {
+      this.#flag(sessionId, "none");
+    } catch (error) {
+      if (!storageFailureOf(error)) throw error;
+    }
   }
 
   #flag(sessionId: string, value: string): void {

@@ -27,7 +27,7 @@ afterEach(() => {
 });
 
 const bytes = (seed: string) => Buffer.alloc(9000, seed);
-const image = (seed: string) => ({ dataUrl: `data:image/png;base64,${bytes(seed).toString("base64")}` });
+const image = (seed: string) => ({ thumbnail: `data:image/png;base64,${bytes(seed).toString("base64")}` });
 const hashOf = (seed: string) => BlobStore.hash(bytes(seed));
 const say = (text: string, turnId?: string) => ({ role: "user" as const, content: text, turnId });
 const texts = (sessionId: string) => store.getAll(sessionId).map((message) => message.content);
@@ -146,9 +146,9 @@ describe("blobs", () => {
 
   it("follow a rewritten message", async () => {
     const { id } = store.append("s", { ...say("look"), files: [image("a"), image("b")] });
-    store.updateById(id, (message) => ({ ...message, meta: { seen: true } }));
+    store.updateById(id, (message) => ({ ...message, meta: { steer: true } }));
     expect([holders("a"), holders("b")]).toEqual([1, 1]);
-    store.updateById(id, (message) => ({ ...message, files: [message.files?.[1], image("c")] }));
+    store.updateById(id, (message) => ({ ...message, files: [message.files?.[1] ?? {}, image("c")] }));
     await afterCommit();
     expect(["a", "b", "c"].map((seed) => [holders(seed), blobs.exists(hashOf(seed))])).toEqual([
       [undefined, false],
@@ -179,7 +179,9 @@ describe("blobs", () => {
 
   it("are not reached by a forged reference", async () => {
     store.append("s", {
-      files: [{ __blobRef: "../../messages.db", bytes: 1, mime: null }, { __blobRef: "x" }],
+      files: ["../../messages.db", "x"].map((__blobRef) => ({
+        thumbnail: { __blobRef, bytes: 1, mime: null },
+      })),
     });
     expect(db.all("SELECT * FROM message_blobs")).toEqual([]);
     store.clear("s");

@@ -11,6 +11,7 @@ import {
   type NewMessage,
   newMessageId,
   packEnvelope,
+  readEnvelope,
   textOrNull,
   unpackEnvelope,
 } from "./envelope.ts";
@@ -102,8 +103,12 @@ export class MessageStore {
   }
 
   getById(messageId: string): MessageEnvelope | null {
-    const row = this.#db.get<EnvelopeRow>(`SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE id = ?`, messageId);
-    return row ? unpackEnvelope(row) : null;
+    const row = this.#rowOf(messageId);
+    return row ? readEnvelope(this.#db, row) : null;
+  }
+
+  #rowOf(messageId: string): EnvelopeRow | undefined {
+    return this.#db.get<EnvelopeRow>(`SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE id = ?`, messageId);
   }
 
   firstOfRole(sessionId: string, role: MessageRole): MessageEnvelope | null {
@@ -131,17 +136,17 @@ export class MessageStore {
       sessionId,
       role,
     );
-    return row ? unpackEnvelope(row) : null;
+    return row ? readEnvelope(this.#db, row) : null;
   }
 
-  /** Rewrites a message where it stands. An updater that answers no record leaves it as it was. */
+  /** Rewrites a message where it stands. An updater that answers no record leaves it as it was. Fails on a damaged one. */
   updateById(
     messageId: string,
     updater: (envelope: MessageEnvelope) => NewMessage | null | undefined,
   ): MessageEnvelope | null {
     return this.#db.transaction(() => {
-      const current = this.getById(messageId);
-      const answer = current && updater(current);
+      const row = this.#rowOf(messageId);
+      const answer = row && updater(unpackEnvelope(row));
       if (typeof answer !== "object" || answer === null || Array.isArray(answer)) return null;
       return this.#rewrite({ ...answer, id: messageId });
     })();

@@ -4,8 +4,8 @@ import {
   type EnvelopeRow,
   type MessageEnvelope,
   messageText,
+  readEnvelope,
   textOrNull,
-  unpackEnvelope,
 } from "./envelope.ts";
 
 export interface PageOptions {
@@ -68,7 +68,7 @@ export function readPage(db: Db, sessionId: string, options: PageOptions): Messa
     nextBefore,
   );
   return {
-    conversation: rows.map(unpackEnvelope),
+    conversation: rows.map((row) => readEnvelope(db, row)),
     total: countMessages(db, sessionId),
     hasMore: older !== undefined,
     before,
@@ -78,7 +78,7 @@ export function readPage(db: Db, sessionId: string, options: PageOptions): Messa
 
 export function readRecent(db: Db, sessionId: string, limit: number): RecentMessage[] {
   return readNewest(db, sessionId, clampLimit(limit), Number.MAX_SAFE_INTEGER).map((row) => {
-    const envelope = unpackEnvelope(row);
+    const envelope = readEnvelope(db, row);
     const role = textOrNull(envelope.role) ?? "assistant";
     return {
       seq: row.seq,
@@ -91,7 +91,7 @@ export function readRecent(db: Db, sessionId: string, limit: number): RecentMess
 
 export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? ORDER BY seq`;
-  return db.all<EnvelopeRow>(sql, sessionId).map(unpackEnvelope);
+  return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
 }
 
 export function readSummaries(db: Db): SessionSummary[] {

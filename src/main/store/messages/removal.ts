@@ -45,8 +45,10 @@ export class MessageRemoval {
         turnId,
       );
       if (!first) return 0;
+      const stored = this.#turnsFrom(sessionId, first.seq);
       const turns = [
-        ...this.#turnsFrom(sessionId, first.seq),
+        ...stored,
+        ...this.#repetitionsOf(sessionId, stored),
         ...this.#unstoredTurnsSince(sessionId, first.seq, first.createdAt),
       ];
       const removed = this.#deleteMessages(sessionId, first.seq);
@@ -104,6 +106,18 @@ export class MessageRemoval {
          WHERE session_id = ? AND seq >= ? AND turn_id IS NOT NULL`,
         sessionId,
         fromSeq,
+      )
+      .map((row) => row.turnId);
+  }
+
+  /** A repetition stores no message of the user, and no answer when it is stopped early. */
+  #repetitionsOf(sessionId: string, turnIds: readonly string[]): string[] {
+    return this.#db
+      .all<{ turnId: string }>(
+        `SELECT turn_id AS turnId FROM turn_inputs
+         WHERE session_id = ? AND first_turn_id IN (SELECT value FROM json_each(?))`,
+        sessionId,
+        JSON.stringify(turnIds),
       )
       .map((row) => row.turnId);
   }

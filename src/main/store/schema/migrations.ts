@@ -23,6 +23,7 @@ import { migrateTaskCoreSchema } from "./0021-task-core.ts";
 import { migrateTaskLifecycleSchema } from "./0022-task-lifecycles.ts";
 import { migrateTaskContextRegistrySchema } from "./0023-task-context.ts";
 import { migrateParentClosureSchema } from "./0024-parent-closures.ts";
+import { migrateFirstAttempts } from "./0025-first-attempts.ts";
 
 /**
  * Every step of the message database. A step's place is its version, so the list only grows at its end: a
@@ -53,4 +54,5 @@ export const MIGRATIONS: readonly Migration[] = [
   migrateTaskLifecycleSchema,
   migrateTaskContextRegistrySchema,
   migrateParentClosureSchema,
+  migrateFirstAttempts,
 ];

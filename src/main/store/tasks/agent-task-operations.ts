@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { z } from "zod";
 import type {
   AgentTask,
   AgentTaskAttempt,
@@ -7,6 +8,7 @@ import type {
   AgentTaskLease,
   AgentTaskStatus,
 } from "./agent-task-graph.ts";
+import { checked, textLine, wholeNumber } from "./checked-fields.ts";
 import { CodedError } from "./coded-error.ts";
 
 export interface NewAgentTaskGraph {
@@ -67,20 +69,25 @@ const MAX_ERROR_CHARS = 2000;
 const DEFAULT_LEASE_MS = 60_000;
 const MAX_LEASE_MS = 24 * 60 * 60 * 1000;
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: finding them is the point.
-const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
+const CONCURRENCY_INVALID = "AGENT_GRAPH_CONCURRENCY_INVALID";
+const CONCURRENCY = z.int(CONCURRENCY_INVALID).min(1, CONCURRENCY_INVALID).max(32, CONCURRENCY_INVALID);
+const NAME = textLine("AGENT_TASK_FIELD_INVALID");
+const OBJECTIVE = textLine("AGENT_TASK_FIELD_INVALID", { max: MAX_OBJECTIVE_CHARS });
+const TIME = wholeNumber("AGENT_TASK_TIME_INVALID", 0);
+const DEPTH = wholeNumber("AGENT_TASK_DEPTH_EXCEEDED", 0, 1);
+const ATTEMPT_LIMIT = wholeNumber("AGENT_TASK_ATTEMPT_LIMIT_INVALID", 1, 10);
+const LEASE = wholeNumber("AGENT_TASK_LEASE_INVALID", 1, MAX_LEASE_MS);
+const HANDOFF = z.coerce.string().trim().max(MAX_HANDOFF_CHARS, "AGENT_TASK_HANDOFF_TOO_LARGE");
 
 export function createAgentTaskGraph(input: NewAgentTaskGraph): AgentTaskGraph {
   const now = timeOf(input.now);
-  const maxConcurrency = input.maxConcurrency ?? 4;
-  if (!Number.isInteger(maxConcurrency) || maxConcurrency < 1 || maxConcurrency > 32)
-    throw refusal("AGENT_GRAPH_CONCURRENCY_INVALID");
+  const maxConcurrency = checked(CONCURRENCY, input.maxConcurrency ?? 4);
   return {
     schemaVersion: 1,
-    id: textOf(input.id || `graph_${randomUUID()}`, "id"),
-    taskRunId: textOf(input.taskRunId, "taskRunId"),
-    sessionId: textOf(input.sessionId, "sessionId"),
-    principalId: textOf(input.principalId, "principalId"),
+    id: checked(NAME, input.id || `graph_${randomUUID()}`, "id"),
+    taskRunId: checked(NAME, input.taskRunId, "taskRunId"),
+    sessionId: checked(NAME, input.sessionId, "sessionId"),
+    principalId: checked(NAME, input.principalId, "principalId"),
     status: "running",
     revision: 0,
     maxConcurrency,
@@ -95,17 +102,15 @@ export function addAgentTask(graph: AgentTaskGraph, input: NewAgentTask): AgentT
   const now = input.now === undefined ? graph.updatedAt : timeOf(input.now);
   if (graph.status !== "running") throw refusal("AGENT_GRAPH_NOT_RUNNING");
   if (Object.keys(graph.tasks).length >= MAX_TASKS) throw refusal("AGENT_GRAPH_TASK_LIMIT");
-  const id = textOf(input.id || `agent_task_${randomUUID()}`, "task.id");
+  const id = checked(NAME, input.id || `agent_task_${randomUUID()}`, "task.id");
   if (findTask(graph, id)) throw refusal("AGENT_TASK_DUPLICATE", id);
-  const depth = Math.floor(input.depth ?? 1);
-  if (depth !== 0 && depth !== 1) throw refusal("AGENT_TASK_DEPTH_EXCEEDED");
+  const depth = checked(DEPTH, input.depth ?? 1) === 0 ? 0 : 1;
   const dependsOn = dependenciesOf(graph, id, input.dependsOn ?? []);
-  const maxAttempts = Math.floor(input.maxAttempts ?? 1);
-  if (!(maxAttempts >= 1 && maxAttempts <= 10)) throw refusal("AGENT_TASK_ATTEMPT_LIMIT_INVALID");
+  const maxAttempts = checked(ATTEMPT_LIMIT, input.maxAttempts ?? 1);
   const task: AgentTask = {
     id,
-    objective: textOf(input.objective, "objective", MAX_OBJECTIVE_CHARS),
-    agentId: textOf(input.agentId || id, "agentId"),
+    objective: checked(OBJECTIVE, input.objective, "objective"),
+    agentId: checked(NAME, input.agentId || id, "agentId"),
     depth,
     dependsOn,
     status: dependsOn.length > 0 ? "blocked" : "ready",
@@ -140,7 +145,7 @@ export function claimAgentTask(
 ): AgentTaskClaim | null {
   const now = timeOf(input.now);
   if (!hasFreePlace(graph)) return null;
-  const task = findTask(graph, textOf(taskId, "taskId"));
+  const task = findTask(graph, checked(NAME, taskId, "taskId"));
   return task?.status === "ready" ? startAttempt(graph, task, input, now) : null;
 }
 
@@ -179,8 +184,7 @@ export function completeAgentTask(
 ): AgentTask {
   const now = timeOf(input.now);
   const { task, attempt } = provenAttempt(graph, taskId, input);
-  const handoff = String(input.handoff ?? "").trim();
-  if (handoff.length > MAX_HANDOFF_CHARS) throw refusal("AGENT_TASK_HANDOFF_TOO_LARGE");
+  const handoff = checked(HANDOFF, input.handoff ?? "");
   Object.assign(attempt, { status: "completed", endedAt: now });
   leave(task, "completed", now);
   task.handoff = handoff;
@@ -241,16 +245,7 @@ function refusal(code: AgentTaskErrorCode, detail?: string): CodedError<AgentTas
 }
 
 function timeOf(now: number | undefined): number {
-  const time = Math.floor(now ?? Date.now());
-  if (!Number.isFinite(time) || time < 0) throw refusal("AGENT_TASK_TIME_INVALID");
-  return time;
-}
-
-function textOf(value: unknown, field: string, maxChars = 256): string {
-  const text = String(value ?? "").trim();
-  if (!text || text.length > maxChars || CONTROL_CHARACTER.test(text))
-    throw refusal("AGENT_TASK_FIELD_INVALID", field);
-  return text;
+  return checked(TIME, now ?? Date.now());
 }
 
 function shortError(given: string | undefined, usual: string): string {
@@ -258,9 +253,7 @@ function shortError(given: string | undefined, usual: string): string {
 }
 
 function leaseOf(given: number | undefined): number {
-  const leaseMs = Math.floor(given ?? DEFAULT_LEASE_MS);
-  if (!(leaseMs >= 1 && leaseMs <= MAX_LEASE_MS)) throw refusal("AGENT_TASK_LEASE_INVALID");
-  return leaseMs;
+  return checked(LEASE, given ?? DEFAULT_LEASE_MS);
 }
 
 function tasksOf(graph: AgentTaskGraph): AgentTask[] {
@@ -276,7 +269,7 @@ function hasEnded({ status }: AgentTask): boolean {
 }
 
 function dependenciesOf(graph: AgentTaskGraph, taskId: string, given: readonly string[]): string[] {
-  const ids = [...new Set(given.map((id) => textOf(id, "dependsOn")))];
+  const ids = [...new Set(given.map((id) => checked(NAME, id, "dependsOn")))];
   if (ids.includes(taskId)) throw refusal("AGENT_TASK_SELF_DEPENDENCY");
   const missing = ids.find((id) => !findTask(graph, id));
   if (missing !== undefined) throw refusal("AGENT_TASK_DEPENDENCY_NOT_FOUND", missing);
@@ -294,7 +287,7 @@ function startAttempt(
   input: AgentTaskClaimInput,
   now: number,
 ): AgentTaskClaim {
-  const workerId = textOf(input.workerId, "workerId");
+  const workerId = checked(NAME, input.workerId, "workerId");
   const leaseExpiresAt = now + leaseOf(input.leaseMs);
   const attemptId = `attempt_${randomUUID()}`;
   task.attempts.push({

@@ -1,7 +1,8 @@
 export * from "./agent-task-graph.ts";
-export type { AgentGraphScope } from "./agent-task-graph-rows.ts";
+
 export * from "./agent-task-graph-store.ts";
 export * from "./agent-task-operations.ts";
+export { checked, textLine, wholeNumber } from "./checked-fields.ts";
 export { CodedError } from "./coded-error.ts";
 export { rowLimit } from "./columns.ts";
 export * from "./parent-closure-recoveries.ts";

@@ -13,7 +13,7 @@ import {
 import { fallbackSnapshot, type TurnBinding } from "./binding-snapshot.ts";
 import { snapshotInheritedCharacterBinding } from "./inherited-snapshot.ts";
 import { normalizeQueueRecoveryEnvelope, type QueueRecoveryEnvelope } from "./queue-recovery-envelope.ts";
-import { hydrateTurnInput, rowOf, type TurnInputRow, type TurnKey } from "./rows.ts";
+import { firstAttemptOf, hydrateTurnInput, rowOf, type TurnInputRow, type TurnKey } from "./rows.ts";
 import type { TurnDelivery, TurnInput } from "./turn-input.ts";
 import { hydrateTurnMetadata, mergeTurnMetadata, serializeTurnMetadata } from "./turn-metadata.ts";
 
@@ -27,6 +27,8 @@ export type AdmissionInput = {
   files?: unknown;
   metadata?: Record<string, unknown>;
   createdAt?: number;
+  /** The turn whose request this one makes again. */
+  repeatedTurnId?: string | null;
 };
 
 export type AdmissionContext = {
@@ -127,9 +129,9 @@ export class TurnAdmission {
     const { changes } = this.#db.run(
       `INSERT INTO turn_inputs (admitted_seq, session_id, turn_id, delivery, status, user_text, files_json,
          metadata_json, created_at, owner_scope, migration_status, migration_reason, scheduled_session_barrier,
-         character_worlds_snapshot_json, ${KEY_COLUMNS.join(", ")})
+         first_turn_id, character_worlds_snapshot_json, ${KEY_COLUMNS.join(", ")})
        VALUES ((SELECT COALESCE(MAX(admitted_seq), 0) + 1 FROM turn_inputs WHERE session_id = ?),
-         ?, ?, ?, 'admitted', ?, ?, ?, ?, ?, 'owned', 'current_admission', 0, ?, ?, ?, ?, ?, ?, ?)
+         ?, ?, ?, 'admitted', ?, ?, ?, ?, ?, 'owned', 'current_admission', 0, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO NOTHING`,
       sessionId,
       sessionId,
@@ -140,6 +142,7 @@ export class TurnAdmission {
       metadata,
       Number.isFinite(input.createdAt) ? Number(input.createdAt) : Date.now(),
       ownerScope,
+      input.repeatedTurnId ? firstAttemptOf(this.#db, input.repeatedTurnId) : null,
       snapshot && JSON.stringify(snapshot),
       ...keyValues(keys),
     );

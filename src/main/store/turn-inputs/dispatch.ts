@@ -122,6 +122,31 @@ export function pendingTurns(db: Db, sessionId: string, ownerScope: string | nul
     .filter(isRecoverableTurn);
 }
 
+/** Messages that were to start at once and have not reached the engine, nor any other turn that repeats them. */
+export function undispatchedTurns(db: Db, sessionId: string, ownerScope: string): TurnInput[] {
+  return db
+    .all<TurnInputRow>(
+      `SELECT * FROM turn_inputs AS turn
+       WHERE session_id = ? AND status = 'admitted' AND migration_status = 'owned' AND delivery <> 'queue'
+         AND owner_scope = ? AND NOT EXISTS (
+           SELECT 1 FROM turn_inputs WHERE session_id = turn.session_id AND first_turn_id = turn.turn_id)
+       ORDER BY admitted_seq`,
+      sessionId,
+      ownerScope,
+    )
+    .map(hydrateTurnInput);
+}
+
+/** Every conversation in which `pendingTurns` or `turnsInDoubt` may find something, whoever owns it. */
+export function sessionsWithOpenTurns(db: Db): string[] {
+  return db
+    .all<{ sessionId: string }>(
+      `SELECT DISTINCT session_id AS sessionId FROM turn_inputs
+       WHERE status IN ('admitted', 'dispatching', 'outcome_unknown', 'promoted', 'accepted')`,
+    )
+    .map(({ sessionId }) => sessionId);
+}
+
 /** The newest turns that the engine has or may have, and whose end is not known; oldest first. */
 export function turnsInDoubt(db: Db, sessionId: string, ownerScope: string | null): TurnInput[] {
   return db

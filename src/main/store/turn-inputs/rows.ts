@@ -54,6 +54,15 @@ export function rowOf(db: Db, { sessionId, turnId, ownerScope }: TurnKey): TurnI
   return ownedRow(db, "turn_id = ? AND session_id = ? AND owner_scope = ?", turnId, sessionId, ownerScope);
 }
 
+/**
+ * The turn in which the request of this one was first made: itself, unless it repeats one. Asks for no conversation,
+ * since a fork keeps the turn ids of its source.
+ */
+export function firstAttemptOf(db: Db, turnId: string): string {
+  const sql = "SELECT first_turn_id AS first FROM turn_inputs WHERE turn_id = ?";
+  return db.get<{ first: string | null }>(sql, turnId)?.first ?? turnId;
+}
+
 export function hydrateTurnInput(row: TurnInputRow): TurnInput {
   const metadata = hydrateTurnMetadata(row.metadata_json);
   const files = parseJson(row.files_json);

@@ -1,4 +1,4 @@
-import type { TerminalEventType } from "../../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../../shared/records/index.ts";
 import type { Db } from "../db/index.ts";
 import { isAdmissionKey } from "./admission-keys.ts";
 import { hydrateTurnInput, rowOf, type TurnInputRow, timeOrNow } from "./rows.ts";

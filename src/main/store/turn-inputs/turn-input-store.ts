@@ -1,4 +1,4 @@
-import type { TerminalEventType } from "../../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../../shared/records/index.ts";
 import type { Db } from "../db/index.ts";
 import {
   type AdmissionContext,
@@ -22,9 +22,11 @@ import {
   type PromotionPatch,
   pendingTurns,
   promoteDispatch,
+  sessionsWithOpenTurns,
   turnsInDoubt,
+  undispatchedTurns,
 } from "./dispatch.ts";
-import { hydrateTurnInput, ownedRow, type TurnKey } from "./rows.ts";
+import { firstAttemptOf, hydrateTurnInput, ownedRow, type TurnKey } from "./rows.ts";
 import { type TaskCoreResult, writeTaskCore } from "./task-core.ts";
 import { endTurn, type TerminalPatch, type TerminalResult, type TurnTerminalClaim } from "./terminal.ts";
 import type { TurnInput } from "./turn-input.ts";
@@ -115,6 +117,18 @@ export class TurnInputStore {
 
   pendingTurnInputs(sessionId: string, ownerScope?: string | null): TurnInput[] {
     return pendingTurns(this.#db, sessionId, ownerScope || null);
+  }
+
+  undispatchedTurnInputs(sessionId: string, ownerScope: string): TurnInput[] {
+    return undispatchedTurns(this.#db, sessionId, ownerScope);
+  }
+
+  firstAttemptOf(turnId: string): string {
+    return firstAttemptOf(this.#db, turnId);
+  }
+
+  sessionsWithOpenTurns(): string[] {
+    return sessionsWithOpenTurns(this.#db);
   }
 
   outcomeUnknownTurnInputs(sessionId: string, ownerScope?: string | null): TurnInput[] {

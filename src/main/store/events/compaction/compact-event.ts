@@ -1,12 +1,17 @@
-import { type LooseRecord, TASK_RUN_EVENT_TYPES } from "../../../../shared/runtime-events/index.ts";
+import { TASK_RUN_EVENT_TYPES, TEXT_PIECE_EVENT_TYPES } from "../../../../shared/runtime-events/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import { compactProcessEvent, compactSubagentEvent, compactToolCall, compactToolDone } from "./tools.ts";
 import { compactTaskPayload, compactTerminal, compactUserMessage } from "./turns.ts";
-import { compactValue, DEFAULT_STRING_LIMIT, recordOrEmpty } from "./values.ts";
+import { asText, compactValue, DEFAULT_STRING_LIMIT } from "./values.ts";
 
 type CompactPayload = (payload: LooseRecord) => LooseRecord;
 
+/** Never cut: until its turn's row is written, the stored piece is the only copy of that text. */
+const wholePiece: CompactPayload = ({ text }) => ({ text: asText(text) });
+
 const COMPACT_BY_TYPE = new Map<string, CompactPayload>([
+  ...TEXT_PIECE_EVENT_TYPES.map((type) => [type, wholePiece] as const),
   ["process.event", compactProcessEvent],
   ["subagent.event", compactSubagentEvent],
   ["tool.started", compactToolCall],
@@ -22,7 +27,7 @@ const COMPACT_BY_TYPE = new Map<string, CompactPayload>([
   ...TASK_RUN_EVENT_TYPES.map((type) => [type, compactTaskPayload] as const),
 ]);
 
-const compactOther: CompactPayload = (payload) => recordOrEmpty(compactValue(payload, DEFAULT_STRING_LIMIT));
+const compactOther: CompactPayload = (payload) => fieldsOf(compactValue(payload, DEFAULT_STRING_LIMIT));
 
 /**
  * The event as it is stored: the same record with a bounded payload, marked `persistenceCompact`.
@@ -32,14 +37,14 @@ export function compactRuntimeEventForPersistence<Event>(event: Event): Event & 
 export function compactRuntimeEventForPersistence(event: unknown): unknown {
   if (!isPlainRecord(event)) return event;
   const compact = COMPACT_BY_TYPE.get(String(event.type)) ?? compactOther;
-  const payload = { ...compact(recordOrEmpty(event.payload)), persistenceCompact: true };
+  const payload = { ...compact(fieldsOf(event.payload)), persistenceCompact: true };
   return { ...event, payload: plainCopy(payload) };
 }
 
 /** Drops what JSON cannot hold, so that the caller sees what a later read will give. */
 function plainCopy(payload: LooseRecord): LooseRecord {
   try {
-    return recordOrEmpty(JSON.parse(JSON.stringify(payload)));
+    return fieldsOf(JSON.parse(JSON.stringify(payload)));
   } catch {
     return {};
   }

@@ -1,18 +1,28 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type {
+  ProcessEffect,
+  ProcessEventPayload,
+  SubagentRecord,
+  ToolRecord,
+} from "../../../../shared/records/index.ts";
+import type { ToolDonePayload, ToolStartedPayload } from "../../../../shared/runtime-events/index.ts";
+import {
+  fieldsOf,
+  type LooseRecord,
+  listOf,
+  numberOf,
+  type Stored,
+} from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import {
+  asText,
   compactValue,
   cutText,
   cutTextOrNull,
-  finiteOrNull,
-  firstText,
-  listOrEmpty,
+  firstAsText,
   PROCESS_TEXT_LIMIT,
-  recordOrEmpty,
   SUBAGENT_TEXT_LIMIT,
   SUBAGENT_TOOL_RESULT_LIMIT,
   TOOL_RESULT_LIMIT,
-  textOf,
 } from "./values.ts";
 
 const KEPT_METADATA = [
@@ -27,32 +37,36 @@ const KEPT_METADATA = [
   "status",
   "cwd",
   "exitCode",
+  "exit",
+  "refused",
 ];
 
 export function keptMetadata(value: unknown): LooseRecord {
-  const metadata = recordOrEmpty(value);
+  const metadata = fieldsOf(value);
   const present = KEPT_METADATA.filter((key) => metadata[key] !== undefined && metadata[key] !== null);
   return Object.fromEntries(present.map((key) => [key, compactValue(metadata[key], 500)]));
 }
 
 /** A result as one text: an object becomes the JSON text of its bounded form. */
 function resultText(value: unknown, objectTextLimit: number): string {
-  if (typeof value !== "object" || value === null) return textOf(value);
+  if (typeof value !== "object" || value === null) return asText(value);
   return JSON.stringify(compactValue(value, objectTextLimit)) ?? "";
 }
 
+type EarlierTool = { tool: string; content: unknown; updatedAt: number };
+
 /** A tool call as it stands in a turn record or a sub-agent's list. */
 export function compactToolRecord(value: unknown, resultLimit = TOOL_RESULT_LIMIT): LooseRecord {
-  const tool = recordOrEmpty(value);
+  const tool: Stored<ToolRecord & EarlierTool> = fieldsOf(value);
   const result = resultText(tool.result ?? tool.content, resultLimit);
   return {
-    id: textOf(tool.id),
-    name: firstText(tool.name, tool.tool, "unknown"),
-    status: textOf(tool.status),
-    title: textOf(tool.title),
+    id: asText(tool.id),
+    name: firstAsText(tool.name, tool.tool, "unknown"),
+    status: asText(tool.status),
+    title: asText(tool.title),
     startedAt: tool.startedAt || 0,
     updatedAt: tool.updatedAt || tool.endedAt || 0,
-    durationMs: finiteOrNull(tool.durationMs),
+    durationMs: numberOf(tool.durationMs),
     input: compactValue(tool.input ?? {}, 800),
     metadata: keptMetadata(tool.metadata),
     resultPreview: cutText(result, resultLimit),
@@ -61,7 +75,7 @@ export function compactToolRecord(value: unknown, resultLimit = TOOL_RESULT_LIMI
   };
 }
 
-export function compactToolCall(payload: LooseRecord): LooseRecord {
+export function compactToolCall(payload: Stored<ToolStartedPayload>): LooseRecord {
   return {
     ...payload,
     input: compactValue(payload.input ?? {}, 1_000),
@@ -69,12 +83,12 @@ export function compactToolCall(payload: LooseRecord): LooseRecord {
   };
 }
 
-export function compactToolDone(payload: LooseRecord): LooseRecord {
+export function compactToolDone(payload: Stored<ToolDonePayload>): LooseRecord {
   const { result, content } = payload;
   return {
-    id: textOf(payload.id),
-    status: textOf(payload.status),
-    title: textOf(payload.title),
+    id: asText(payload.id),
+    status: asText(payload.status),
+    title: asText(payload.title),
     isError: Boolean(payload.isError),
     result:
       result === undefined || result === null ? null : cutText(resultText(result, 1_000), TOOL_RESULT_LIMIT),
@@ -85,23 +99,23 @@ export function compactToolDone(payload: LooseRecord): LooseRecord {
   };
 }
 
-export function compactProcessEvent(payload: LooseRecord): LooseRecord {
+export function compactProcessEvent(payload: Stored<ProcessEventPayload>): LooseRecord {
   return {
-    rawType: textOf(payload.rawType),
-    rawSubtype: textOf(payload.rawSubtype),
+    rawType: asText(payload.rawType),
+    rawSubtype: asText(payload.rawSubtype),
     summary: cutText(payload.summary, PROCESS_TEXT_LIMIT),
     handled: Boolean(payload.handled),
     event: compactValue(payload.event ?? {}, PROCESS_TEXT_LIMIT),
-    effects: listOrEmpty(payload.effects).slice(0, 8).map(compactEffect),
+    effects: listOf(payload.effects).slice(0, 8).map(compactEffect),
   };
 }
 
 function compactEffect(value: unknown): LooseRecord {
-  const effect = recordOrEmpty(value);
+  const effect: Stored<ProcessEffect> = fieldsOf(value);
   return {
-    kind: textOf(effect.kind),
-    id: textOf(effect.id),
-    name: textOf(effect.name),
+    kind: asText(effect.kind),
+    id: asText(effect.id),
+    name: asText(effect.name),
     text: cutText(effect.text, PROCESS_TEXT_LIMIT),
     input: compactValue(effect.input, 500) ?? null,
     result: cutResultOrNull(effect.result, PROCESS_TEXT_LIMIT),
@@ -118,24 +132,24 @@ function cutResultOrNull(value: unknown, limit: number): string | null {
 export function compactSubagentEvent(payload: LooseRecord): LooseRecord {
   if (isPlainRecord(payload.subagent)) return { subagent: compactSubagentState(payload.subagent) };
   return {
-    sessionId: textOf(payload.sessionId),
-    events: listOrEmpty(payload.events).slice(-20).map(compactSubagentStep),
+    sessionId: asText(payload.sessionId),
+    events: listOf(payload.events).slice(-20).map(compactSubagentStep),
     persistenceCompact: true,
   };
 }
 
-function compactSubagentState(agent: LooseRecord): LooseRecord {
+function compactSubagentState(agent: Stored<SubagentRecord>): LooseRecord {
   return {
-    sessionId: textOf(agent.sessionId),
-    parentToolId: textOf(agent.parentToolId),
-    label: firstText(agent.label, "general"),
+    sessionId: asText(agent.sessionId),
+    parentToolId: asText(agent.parentToolId),
+    label: firstAsText(agent.label, "general"),
     description: cutText(agent.description, 500),
-    status: firstText(agent.status, "running"),
+    status: firstAsText(agent.status, "running"),
     startedAt: agent.startedAt || 0,
     updatedAt: agent.updatedAt || 0,
     metadata: keptMetadata(agent.metadata),
-    currentToolId: textOf(agent.currentToolId),
-    tools: listOrEmpty(agent.tools)
+    currentToolId: asText(agent.currentToolId),
+    tools: listOf(agent.tools)
       .slice(-8)
       .map((tool) => compactToolRecord(tool, SUBAGENT_TOOL_RESULT_LIMIT)),
     textPreview: cutText(agent.textPreview, 600),
@@ -143,7 +157,7 @@ function compactSubagentState(agent: LooseRecord): LooseRecord {
     textFull: cutText(agent.textFull, SUBAGENT_TEXT_LIMIT),
     pendingPermissions: compactValue(agent.pendingPermissions ?? [], 500),
     pendingQuestions: compactValue(agent.pendingQuestions ?? [], 500),
-    phase: firstText(agent.phase, "starting"),
+    phase: firstAsText(agent.phase, "starting"),
     phaseDetail: cutText(agent.phaseDetail, 500),
     stats: compactValue(agent.stats ?? {}, 500),
     persistenceCompact: true,
@@ -151,12 +165,12 @@ function compactSubagentState(agent: LooseRecord): LooseRecord {
 }
 
 function compactSubagentStep(value: unknown): LooseRecord {
-  const step = recordOrEmpty(value);
+  const step = fieldsOf(value);
   return {
-    kind: textOf(step.kind),
-    id: textOf(step.id),
-    name: textOf(step.name),
-    status: textOf(step.status),
+    kind: asText(step.kind),
+    id: asText(step.id),
+    name: asText(step.name),
+    status: asText(step.status),
     text: cutText(step.text, PROCESS_TEXT_LIMIT),
     input: compactValue(step.input, 500) ?? null,
     result: cutResultOrNull(step.result, SUBAGENT_TOOL_RESULT_LIMIT),

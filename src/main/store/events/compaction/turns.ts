@@ -1,20 +1,35 @@
-import { type LooseRecord, RUNTIME_CONTRACT } from "../../../../shared/runtime-events/index.ts";
+import type {
+  StoredTurnRecord,
+  TaskPlanStep,
+  TaskRunSummary,
+  TurnRecord,
+} from "../../../../shared/records/index.ts";
+import type {
+  TaskRunPayload,
+  TurnTerminalPayload,
+  UserCommittedPayload,
+} from "../../../../shared/runtime-events/index.ts";
+import { RUNTIME_CONTRACT } from "../../../../shared/runtime-events/index.ts";
+import {
+  fieldsOf,
+  type LooseRecord,
+  listOf,
+  numberOf,
+  type Stored,
+} from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import { compactToolRecord } from "./tools.ts";
 import {
   ASSISTANT_LIMIT,
+  asText,
   compactOrNull,
   compactValue,
   cutText,
   DEFAULT_STRING_LIMIT,
-  finiteOrNull,
-  firstText,
-  listOrEmpty,
-  recordOrEmpty,
-  textOf,
+  firstAsText,
 } from "./values.ts";
 
-export function compactUserMessage(payload: LooseRecord): LooseRecord {
+export function compactUserMessage(payload: Stored<UserCommittedPayload>): LooseRecord {
   return {
     text: cutText(payload.text, ASSISTANT_LIMIT),
     files: Array.isArray(payload.files) ? payload.files.map(compactFile) : null,
@@ -25,13 +40,13 @@ export function compactUserMessage(payload: LooseRecord): LooseRecord {
 function compactFile(value: unknown): LooseRecord {
   if (!isPlainRecord(value)) return {};
   return {
-    name: firstText(value.name, value.filename),
-    path: textOf(value.path),
-    sourcePath: textOf(value.sourcePath),
-    type: firstText(value.type, value.mime, value.mediaType),
-    kind: textOf(value.kind),
-    extension: textOf(value.extension),
-    size: finiteOrNull(value.size),
+    name: firstAsText(value.name, value.filename),
+    path: asText(value.path),
+    sourcePath: asText(value.sourcePath),
+    type: firstAsText(value.type, value.mime, value.mediaType),
+    kind: asText(value.kind),
+    extension: asText(value.extension),
+    size: numberOf(value.size),
     pathOnly: Boolean(value.pathOnly),
     isDirectory: Boolean(value.isDirectory),
     isImage: Boolean(value.isImage),
@@ -45,10 +60,10 @@ function compactThumbnail(thumbnail: unknown): unknown {
   return thumbnail ? `[omitted thumbnail ${thumbnail.length} chars]` : null;
 }
 
-export function compactTerminal(payload: LooseRecord): LooseRecord {
+export function compactTerminal(payload: Stored<TurnTerminalPayload>): LooseRecord {
   const { record, ...rest } = payload;
   return {
-    ...recordOrEmpty(compactValue(rest, 1_000)),
+    ...fieldsOf(compactValue(rest, 1_000)),
     assistant: cutText(payload.assistant, ASSISTANT_LIMIT),
     ...(record === undefined
       ? {}
@@ -60,21 +75,21 @@ export function compactTerminal(payload: LooseRecord): LooseRecord {
 }
 
 /** What readers of old turns use of a turn's record; the conversation stores the whole one. */
-function compactTurnRecord(record: LooseRecord, finalText: unknown): LooseRecord {
+function compactTurnRecord(record: Stored<TurnRecord>, finalText: unknown): Stored<StoredTurnRecord> {
   return {
-    turnId: textOf(record.turnId),
-    sessionId: textOf(record.sessionId),
-    terminal: textOf(record.terminal),
+    turnId: asText(record.turnId),
+    sessionId: asText(record.sessionId),
+    terminal: asText(record.terminal),
     startedAt: record.startedAt ?? null,
     endedAt: record.endedAt ?? null,
     activityLabel: record.activityLabel ?? null,
     engineMessageId: record.engineMessageId ?? null,
     assistantText: cutText(record.assistantText || finalText, ASSISTANT_LIMIT),
     thinkingText: cutText(record.thinkingText, DEFAULT_STRING_LIMIT),
-    durationMs: finiteOrNull(record.durationMs),
-    totalCostUsd: finiteOrNull(record.totalCostUsd),
+    durationMs: numberOf(record.durationMs),
+    totalCostUsd: numberOf(record.totalCostUsd),
     usage: compactOrNull(record.usage, 1_000),
-    tools: listOrEmpty(record.tools)
+    tools: listOf(record.tools)
       .slice(-20)
       .map((tool) => compactToolRecord(tool, 1_000)),
     fileChanges: compactValue(record.fileChanges ?? [], 1_000),
@@ -85,13 +100,13 @@ function compactTurnRecord(record: LooseRecord, finalText: unknown): LooseRecord
   };
 }
 
-export function compactTaskPayload(payload: LooseRecord): LooseRecord {
-  const run = recordOrEmpty(payload.taskRun);
+export function compactTaskPayload(payload: Stored<TaskRunPayload>): Stored<TaskRunPayload> {
+  const run = fieldsOf(payload.taskRun);
   return {
-    taskRunId: firstText(payload.taskRunId, run.id),
-    status: textOf(payload.status),
-    phase: textOf(payload.phase),
-    activeStep: textOf(payload.activeStep),
+    taskRunId: firstAsText(payload.taskRunId, run.id),
+    status: asText(payload.status),
+    phase: asText(payload.phase),
+    activeStep: asText(payload.activeStep),
     progress: compactOrNull(payload.progress, 500),
     liveness: compactOrNull(payload.liveness, 500),
     plan: compactOrNull(payload.plan, 500),
@@ -104,30 +119,30 @@ export function compactTaskPayload(payload: LooseRecord): LooseRecord {
   };
 }
 
-function compactTaskRun(run: LooseRecord): LooseRecord {
+function compactTaskRun(run: Stored<TaskRunSummary>): Stored<TaskRunSummary> {
   const bounded = (list: unknown) => compactValue(list, 500);
   return {
     schemaVersion: RUNTIME_CONTRACT.taskRunSchemaVersion,
-    id: textOf(run.id),
-    agentGraphId: textOf(run.agentGraphId),
-    sessionId: textOf(run.sessionId),
-    turnId: textOf(run.turnId),
+    id: asText(run.id),
+    agentGraphId: asText(run.agentGraphId),
+    sessionId: asText(run.sessionId),
+    turnId: asText(run.turnId),
     objective: cutText(run.objective, 1_000),
-    status: textOf(run.status),
-    completionStatus: firstText(run.completionStatus, run.status),
+    status: asText(run.status),
+    completionStatus: firstAsText(run.completionStatus, run.status),
     intentContractId: cutText(run.intentContractId, 120),
     intentRevision: Number(run.intentRevision) || 0,
     intentRelation: cutText(run.intentRelation, 40),
-    deliverables: bounded(listOrEmpty(run.deliverables).slice(0, 12)),
-    successCriteria: bounded(listOrEmpty(run.successCriteria).slice(0, 20)),
-    phase: textOf(run.phase),
-    plan: listOrEmpty(run.plan).slice(0, 12).map(compactPlanStep),
-    activeStep: textOf(run.activeStep),
+    deliverables: bounded(listOf(run.deliverables).slice(0, 12)),
+    successCriteria: bounded(listOf(run.successCriteria).slice(0, 20)),
+    phase: asText(run.phase),
+    plan: listOf(run.plan).slice(0, 12).map(compactPlanStep),
+    activeStep: asText(run.activeStep),
     progress: compactOrNull(run.progress, 500),
     liveness: compactOrNull(run.liveness, 500),
     verification: compactOrNull(run.verification, 500),
-    evidence: bounded(listOrEmpty(run.evidence).slice(-20)),
-    risks: bounded(listOrEmpty(run.risks).slice(-20)),
+    evidence: bounded(listOf(run.evidence).slice(-20)),
+    risks: bounded(listOf(run.risks).slice(-20)),
     resumeState: bounded(run.resumeState ?? {}),
     startedAt: run.startedAt ?? null,
     updatedAt: run.updatedAt ?? null,
@@ -137,6 +152,6 @@ function compactTaskRun(run: LooseRecord): LooseRecord {
 }
 
 function compactPlanStep(value: unknown): LooseRecord {
-  const step = recordOrEmpty(value);
-  return { id: textOf(step.id), title: cutText(step.title, 160), status: textOf(step.status) };
+  const step: Stored<TaskPlanStep> = fieldsOf(value);
+  return { id: asText(step.id), title: cutText(step.title, 160), status: asText(step.status) };
 }

@@ -1,6 +1,3 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import { isPlainRecord } from "../../../base/index.ts";
-
 /** How many characters of each kind of text are kept in a stored event. */
 export const DEFAULT_STRING_LIMIT = 2_000;
 export const ASSISTANT_LIMIT = 16_000;
@@ -14,30 +11,18 @@ const MAX_FIELDS = 30;
 const MAX_DEPTH = 3;
 const BULKY_FIELD = /thumbnail|dataurl|base64/i;
 
-export function recordOrEmpty(value: unknown): LooseRecord {
-  return isPlainRecord(value) ? value : {};
-}
-
-export function listOrEmpty(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
-export function textOf(value: unknown): string {
+export function asText(value: unknown): string {
   return value === undefined || value === null ? "" : String(value);
 }
 
 /** The first of the values that has a text, as text. */
-export function firstText(...values: unknown[]): string {
-  return values.map(textOf).find(Boolean) ?? "";
-}
-
-export function finiteOrNull(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) ? value : null;
+export function firstAsText(...values: unknown[]): string {
+  return values.map(asText).find(Boolean) ?? "";
 }
 
 /** Cuts a text and says in it how much is gone, so that nobody takes the rest for the whole. */
 export function cutText(value: unknown, limit: number): string {
-  const text = textOf(value);
+  const text = asText(value);
   if (text.length <= limit) return text;
   return `${text.slice(0, limit)}\n…[truncated ${text.length - limit} chars]`;
 }

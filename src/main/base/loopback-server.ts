@@ -1,0 +1,100 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import {
+  isSameSecret,
+  LOOPBACK,
+  listenOnLoopback,
+  makeSecret,
+  turnAway,
+} from "../../shell/loopback/index.ts";
+import { getLogger } from "./logger.ts";
+import { errorMessage } from "./records.ts";
+import { redactSecrets } from "./redact.ts";
+
+const log = getLogger("loopback-server");
+
+export interface LoopbackRequest {
+  readonly method: string;
+  readonly url: URL;
+  /** The parsed JSON body; undefined without one. */
+  readonly body: unknown;
+  /** Aborted when the caller hangs up, or the server closes, before the answer is complete. */
+  readonly signal: AbortSignal;
+}
+
+export interface LoopbackServerOptions {
+  /** For the log. */
+  readonly name: string;
+  readonly maxBodyBytes: number;
+  /** Gets only requests that passed all checks, and may take as long as it likes. A failure answers 500. */
+  answer(request: LoopbackRequest, response: ServerResponse): void | Promise<void>;
+}
+
+export interface LoopbackServer {
+  /** Without a slash at the end. */
+  readonly url: string;
+  /** New at each start; callers send it as `Authorization: Bearer`. */
+  readonly secret: string;
+  close(): Promise<void>;
+}
+
+/** A server for programs on this computer that were given its secret. Web pages get nothing from it. */
+export async function startLoopbackServer(options: LoopbackServerOptions): Promise<LoopbackServer> {
+  const secret = makeSecret();
+  const server = createServer((request, response) => {
+    if (!mayEnter(request, secret)) return turnAway(response, 403);
+    serve(options, request, response).catch((error: unknown) => {
+      log.warn("%s: %s", options.name, redactSecrets(errorMessage(error)));
+      if (response.headersSent) response.destroy();
+      else turnAway(response, 500);
+    });
+  });
+  const { port, close } = await listenOnLoopback(server);
+  return { url: `http://${LOOPBACK}:${port}`, secret, close };
+}
+
+export function sendJson(response: ServerResponse, value: unknown, status = 200): void {
+  response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(value));
+}
+
+/** Only browsers send an `Origin`, and another `Host` means that a foreign name was pointed at this address. */
+function mayEnter({ headers, socket }: IncomingMessage, secret: string): boolean {
+  return (
+    headers.host === `${LOOPBACK}:${socket.localPort}` &&
+    headers.origin === undefined &&
+    isSameSecret(headers.authorization ?? "", `Bearer ${secret}`)
+  );
+}
+
+async function serve(
+  { maxBodyBytes, answer }: LoopbackServerOptions,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const hangUp = new AbortController();
+  response.once("close", () => {
+    if (!response.writableFinished) hangUp.abort();
+  });
+  const text = await readBody(request, maxBodyBytes);
+  if (text === null) return turnAway(response, 413);
+  let body: unknown;
+  try {
+    body = text ? JSON.parse(text) : undefined;
+  } catch {
+    // Not logged: the parser's message quotes the body.
+    return turnAway(response, 400);
+  }
+  const url = new URL(`http://${request.headers.host}${request.url}`);
+  await answer({ method: request.method ?? "GET", url, body, signal: hangUp.signal }, response);
+}
+
+/** Null for a body over the limit. */
+async function readBody(request: IncomingMessage, maxBytes: number): Promise<string | null> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    size += piece.length;
+    if (size > maxBytes) return null;
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces).toString("utf8");
+}
