@@ -1,40 +1,40 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { bindRuntimePaths, findBundledOpencodeBinary } from "../src/main/config/index.ts";
-import {
-  type ApplicationFolders,
-  makeFolders,
-  type RunningApplication,
-  removeFolders,
-  startApplication,
-} from "../test/bench/application.ts";
+import type { ApplicationFolders, RunningApplication } from "../test/bench/application.ts";
 import { DirectEngine } from "../test/bench/direct-engine.ts";
-import { type ScriptedGateway, startGateway } from "../test/bench/gateway.ts";
+import type { ScriptedGateway } from "../test/bench/gateway.ts";
+import { type Figure, median, rounded } from "./figures.ts";
+import { memoryOf, sumOverChildren } from "./process-figures.ts";
+import { BROWSER, ENGINE, enterToRequest, untilEngineRests, withWorkbench } from "./workbench.ts";
 
 const MESSAGES = 12;
 const PIECES = 60;
 /** Wall-clock time that page, gateway and this process agree on. */
 const now = () => performance.timeOrigin + performance.now();
-const median = (values: readonly number[]) =>
-  [...values].sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** What the user waits for, beside the same engine driven directly over HTTP. */
-export async function run(): Promise<{ name: string; value: number }[]> {
-  const gateway = await startGateway();
-  const folders = makeFolders();
-  const started = now();
-  const app = await startApplication({ gatewayUrl: gateway.url, folders });
-  const usable = now() - started;
-  try {
+export function run(): Promise<Figure[]> {
+  return withWorkbench(async (app, gateway) => {
+    const { pid } = app.process;
+    await untilEngineRests(app);
     const requests: number[] = [];
-    for (let count = 0; count < MESSAGES; count += 1)
-      requests.push(await enterToRequest(app, gateway, count));
+    while (requests.length < MESSAGES) requests.push(await enterToRequest(app, gateway));
     const chunks = await chunksToScreen(app, gateway);
-    const memory = memoryOf(app.process.pid);
-    const direct = await driveDirectly(folders, gateway);
-    return [
-      { name: "process start to a usable window, ms (goal: under 1500)", value: usable },
-      { name: "first Enter to the model request, ms", value: requests[0] ?? Number.NaN },
+    const memory = [
+      { name: "memory of the main process, MB", value: memoryOf(pid) },
+      {
+        name: "memory of the engine with its tool servers, MB",
+        value: sumOverChildren(pid, ENGINE, memoryOf),
+      },
+      { name: "memory of the browser, MB", value: sumOverChildren(pid, BROWSER, memoryOf) },
+    ];
+    const direct = await driveDirectly(app.folders, gateway);
+    return rounded([
+      {
+        name: "first Enter to the model request, after the warm-up, ms (goal: at most 200)",
+        value: requests[0] ?? Number.NaN,
+      },
       { name: "the same with the engine driven directly, started with the prompt, ms", value: direct.first },
       { name: "later Enter to the model request, median, ms", value: median(requests.slice(1)) },
       {
@@ -42,31 +42,10 @@ export async function run(): Promise<{ name: string; value: number }[]> {
         value: direct.later,
       },
       { name: "model chunk to its text on the screen, median, ms (goal: under 100)", value: median(chunks) },
-      { name: "the same, slowest, ms", value: Math.max(...chunks) },
-      { name: "memory of the main process, MB", value: memory },
-    ].map(({ name, value }) => ({ name, value: Number(value.toFixed(1)) }));
-  } finally {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(folders);
-  }
-}
-
-async function enterToRequest(
-  app: RunningApplication,
-  gateway: ScriptedGateway,
-  count: number,
-): Promise<number> {
-  const input = app.page.locator("#promptInput");
-  await input.fill(`Message ${count}`);
-  const request = gateway.nextTurn();
-  const pressed = await input.evaluate((element) => {
-    element.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
-    return performance.timeOrigin + performance.now();
+      { name: "the same, slowest, ms (goal: under 100)", value: Math.max(...chunks) },
+      ...memory,
+    ]);
   });
-  const arrived = performance.timeOrigin + (await request).at;
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
-  return arrived - pressed;
 }
 
 /** Each piece has a number of its own; the page notes when it first stands in the conversation. */
@@ -139,10 +118,4 @@ async function driveDirectly(
     engine.stop();
   }
   return { first: waits[0] ?? Number.NaN, later: median(waits.slice(1)) };
-}
-
-function memoryOf(pid: number | undefined): number {
-  if (process.platform !== "linux") return Number.NaN;
-  const status = readFileSync(`/proc/${pid}/status`, "utf8");
-  return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
 }

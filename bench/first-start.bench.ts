@@ -1,85 +1,132 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as pause } from "node:timers/promises";
-import { bindRuntimePaths, defaultWorkspacePath } from "../src/main/config/index.ts";
-import { ProjectManager } from "../src/main/projects/index.ts";
-import { SessionManager } from "../src/main/sessions/index.ts";
+import {
+  type ApplicationFolders,
+  makeFolders,
+  type RunningApplication,
+  removeFolders,
+  startApplication,
+} from "../test/bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../test/bench/gateway.ts";
+import { type Figure, median, rounded } from "./figures.ts";
+import { longestWaitDuring } from "./main-loop.ts";
+import { costOf, processorTimeOf } from "./process-figures.ts";
+import { enterToRequest, untilEngineRests } from "./workbench.ts";
 
-const CONVERSATIONS = 1000;
+const CONVERSATIONS = 2000;
+const STARTS = 5;
+const MESSAGES = 8;
+const IMPORT_LIMIT_MS = 180_000;
 
-/** The first start on an earlier version's data folder: its conversations are files that move into the database. */
-export async function run(): Promise<{ name: string; value: number }[]> {
-  const folder = mkdtempSync(path.join(tmpdir(), "bench-start-"));
-  bindRuntimePaths({ userData: path.join(folder, "data"), home: folder, documents: folder });
-  const projects = new ProjectManager({
-    defaultPath: defaultWorkspacePath(),
-    readWorkspaceAppRuntime: () => null,
-  });
-  projects.load();
-  writeConversations(path.join(folder, "data"), projects.getActive()?.id ?? "");
-  const start = () => {
-    const sessions = new SessionManager({
-      projects,
-      leftovers: { clearSessionSummary: () => undefined, deleteWorldBookCheckpointsForSession: () => 0 },
-      resolveOwnerScope: () => "device_bench",
-      currentSnapshot: () => null,
-    });
+/**
+ * The real application with 2,000 conversations, beside an empty one. At its first start they are the files of an
+ * earlier version, which move into the database.
+ */
+export async function run(): Promise<Figure[]> {
+  const gateway = await startGateway();
+  const [empty, full] = [makeFolders(), makeFolders()];
+  const start = async <Result>(
+    folders: ApplicationFolders,
+    use?: (app: RunningApplication) => Promise<Result>,
+  ) => {
     const before = performance.now();
-    sessions.load();
-    return { sessions, ms: performance.now() - before };
+    const app = await startApplication({ gatewayUrl: gateway.url, folders });
+    const [took, processorTime] = [performance.now() - before, processorTimeOf(app.process.pid)];
+    try {
+      return { took, processorTime, result: await use?.(app) };
+    } finally {
+      await app.stop();
+    }
   };
-  const first = start();
   try {
-    const imported = new Promise((resolve) =>
-      first.sessions.setProgressNotifier(({ phase }) => phase === "done" && resolve(null)),
+    await start(empty);
+    await start(full);
+    writeOldConversations(full);
+    const first = await start(full, (app) => longestWaitDuring(app.page, () => untilImported(full)));
+    // In turns, so that whatever else the machine is at weighs on both alike.
+    const rounds = [];
+    for (let count = 0; count < STARTS; count += 1)
+      rounds.push([await start(empty), await start(full)] as const);
+    const few = rounds.map(([one]) => one);
+    const many = rounds.map(([, other]) => other);
+    const middle = (starts: typeof few, figure: "took" | "processorTime") =>
+      median(starts.map((one) => one[figure]));
+    const sendWithFew = (await start(empty, (app) => sendMessages(app, gateway))).result;
+    const sendWithMany = (await start(full, (app) => sendMessages(app, gateway))).result;
+    return rounded(
+      [
+        {
+          name: "start to a usable window, empty, median, ms (goal: under 1500)",
+          value: middle(few, "took"),
+        },
+        { name: "  main process until then, ms of processor time", value: middle(few, "processorTime") },
+        { name: "the same with 2,000 conversations, ms", value: middle(many, "took") },
+        { name: "  main process until then, ms of processor time", value: middle(many, "processorTime") },
+        {
+          name: "  times the empty start (goal: at most 1.25)",
+          value: middle(many, "took") / middle(few, "took"),
+        },
+        { name: "first start on 2,000 conversations of an earlier version, ms", value: first.took },
+        {
+          name: "  longest wait of the page while they are imported, ms (goal: under 50)",
+          value: first.result?.longest ?? Number.NaN,
+        },
+        { name: "Enter to the model request, empty, median, ms", value: sendWithFew?.wait ?? Number.NaN },
+        { name: "  written for a short turn, KB", value: sendWithFew?.written ?? Number.NaN },
+        { name: "the same with 2,000 conversations, ms", value: sendWithMany?.wait ?? Number.NaN },
+        { name: "  written for a short turn, KB", value: sendWithMany?.written ?? Number.NaN },
+      ],
+      2,
     );
-    const delay = monitorEventLoopDelay({ resolution: 5 });
-    delay.enable();
-    const before = performance.now();
-    await Promise.race([imported, pause(120_000)]);
-    const importMs = performance.now() - before;
-    delay.disable();
-    first.sessions.saveImmediate();
-    first.sessions.close();
-    const second = start();
-    second.sessions.close();
-    return [
-      { name: `first load of ${CONVERSATIONS} conversations, ms`, value: first.ms },
-      { name: "their import in the background, with the 5 s before it, ms", value: importMs },
-      { name: "longest pause of the main loop meanwhile, ms (goal: under 50)", value: delay.max / 1e6 },
-      { name: "second load, ms", value: second.ms },
-    ].map(({ name, value }) => ({ name, value: Number(value.toFixed(1)) }));
   } finally {
-    rmSync(folder, { recursive: true, force: true });
+    await gateway.stop();
+    for (const folders of [empty, full]) removeFolders(folders);
   }
 }
 
-function writeConversations(data: string, projectId: string): void {
-  const transcripts = path.join(data, "session-messages");
-  mkdirSync(transcripts, { recursive: true });
+async function sendMessages(app: RunningApplication, gateway: ScriptedGateway) {
+  await untilEngineRests(app);
+  await enterToRequest(app, gateway);
+  const waits: number[] = [];
+  const { written } = await costOf(app.process.pid, async () => {
+    while (waits.length < MESSAGES) waits.push(await enterToRequest(app, gateway));
+  });
+  return { wait: median(waits), written: written / 1000 / MESSAGES };
+}
+
+const transcriptsOf = ({ userData }: ApplicationFolders) => path.join(userData, "session-messages");
+
+/** A file that was imported leaves its folder. */
+async function untilImported(folders: ApplicationFolders): Promise<void> {
+  const folder = transcriptsOf(folders);
+  const deadline = performance.now() + IMPORT_LIMIT_MS;
+  while (existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(".json"))) {
+    if (performance.now() > deadline) throw new Error("The old conversations were not imported in time.");
+    await pause(250);
+  }
+}
+
+/** Adds them to the one workspace of an application that is stopped. */
+function writeOldConversations(folders: ApplicationFolders): void {
+  const indexFile = path.join(folders.userData, "sessions-index.json");
+  const index = JSON.parse(readFileSync(indexFile, "utf8")) as { sessions: Record<string, object[]> };
+  const [workspace] = Object.entries(index.sessions);
+  if (!workspace) throw new Error("The first start made no workspace.");
+  const [projectId, sessions] = workspace;
+  mkdirSync(transcriptsOf(folders), { recursive: true });
   const time = "2025-01-01T00:00:00.000Z";
-  const sessions = Array.from({ length: CONVERSATIONS }, (_, index) => {
-    const id = `conversation-${index}`;
+  for (let number = 0; number < CONVERSATIONS; number += 1) {
+    const id = `conversation-${number}`;
     const messages = Array.from({ length: 20 }, (_, at) => ({
       id: `${id}-${at}`,
       role: at % 2 ? "assistant" : "user",
-      content: `${index}.${at} ${"some words ".repeat(40)}`,
+      content: `${number}.${at} ${"some words ".repeat(40)}`,
       timestamp: time,
     }));
-    writeFileSync(path.join(transcripts, `${id}.json`), JSON.stringify({ messages }));
-    return {
-      id,
-      projectId,
-      title: `Conversation ${index}`,
-      createdAt: time,
-      updatedAt: time,
-      messageCount: 20,
-    };
-  });
-  writeFileSync(
-    path.join(data, "sessions-index.json"),
-    JSON.stringify({ sessions: { [projectId]: sessions } }),
-  );
+    writeFileSync(path.join(transcriptsOf(folders), `${id}.json`), JSON.stringify({ messages }));
+    const title = `Conversation ${number}`;
+    sessions.push({ id, projectId, title, createdAt: time, updatedAt: time, messageCount: messages.length });
+  }
+  writeFileSync(indexFile, JSON.stringify(index));
 }

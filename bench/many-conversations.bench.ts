@@ -1,97 +1,76 @@
-import { readFileSync } from "node:fs";
-import { makeFolders, removeFolders, startApplication } from "../test/bench/application.ts";
-import { type ModelRequest, startGateway } from "../test/bench/gateway.ts";
+import type { RunningApplication } from "../test/bench/application.ts";
+import type { ModelRequest, ScriptedGateway } from "../test/bench/gateway.ts";
+import { type Figure, rounded } from "./figures.ts";
+import { longestWaitDuring } from "./main-loop.ts";
+import { costOf } from "./process-figures.ts";
+import { converse, createConversation, untilEngineRests, withWorkbench } from "./workbench.ts";
 
 const CONVERSATIONS = 20;
-const MESSAGES_EACH = 5;
-const PIECES = 100;
 
-/** Twenty conversations of one workspace answer at once, each with four more messages waiting. */
-export async function run(): Promise<{ name: string; value: number }[]> {
-  const gateway = await startGateway();
-  const folders = makeFolders();
-  const app = await startApplication({ gatewayUrl: gateway.url, folders });
-  const markOf = ({ userText }: ModelRequest) => /mark-\d+-\d+/.exec(userText)?.[0] ?? "none";
-  const answer = (request: ModelRequest) => [
-    { text: `${markOf(request)} `.repeat(PIECES), pieces: PIECES, everyMs: 10 },
-  ];
-  gateway.reply(...Array.from({ length: CONVERSATIONS * MESSAGES_EACH }, () => answer));
-  try {
+interface Load {
+  readonly messagesEach: number;
+  readonly pieces: number;
+}
+
+const LONG_ANSWERS: Load = { messagesEach: 1, pieces: 600 };
+const QUEUED_MESSAGES: Load = { messagesEach: 5, pieces: 100 };
+
+/** Twenty conversations of one workspace answer at once: first long answers, then five short ones in a row. */
+export function run(): Promise<Figure[]> {
+  return withWorkbench(async (app, gateway) => {
     const ids: string[] = [];
-    for (let count = 0; count < CONVERSATIONS; count += 1) {
-      const created = await app.client("createSession");
-      if (created.ok) ids.push(created.session.id);
-    }
-    const started = performance.now();
-    const startedCpu = processorTimeOf(app.process.pid);
-    const measured = await app.page.evaluate(sendAndWait, { ids, each: MESSAGES_EACH });
-    const processorTime = processorTimeOf(app.process.pid) - startedCpu;
-    const marks = gateway.turns().map(markOf);
-    return [
+    for (let count = 0; count < CONVERSATIONS; count += 1) ids.push(await createConversation(app));
+    await untilEngineRests(app);
+    const watch = <Result>(work: () => Promise<Result>) => longestWaitDuring(app.page, work);
+    const first = await watch(() => answerAll(app, gateway, ids, LONG_ANSWERS));
+    // Not watched: the watch's own requests would count as the cost of the pieces.
+    const long = await answerAll(app, gateway, ids, LONG_ANSWERS);
+    const queued = await watch(() => answerAll(app, gateway, ids, QUEUED_MESSAGES));
+    const runs = [first.result, long, queued.result];
+    const total = (fault: "wrong" | "astray") => runs.reduce((sum, one) => sum + one[fault], 0);
+    return rounded([
       {
-        name: `${CONVERSATIONS * MESSAGES_EACH} messages in ${CONVERSATIONS} conversations, ms`,
-        value: performance.now() - started,
+        name: "20 answers of 600 pieces: main process for 1,000 pieces, ms of processor time (goal: at most 300)",
+        value: long.processorTime / ((CONVERSATIONS * LONG_ANSWERS.pieces) / 1000),
       },
+      { name: "  written by the main process, MB", value: long.written / 1e6 },
+      { name: "  longest wait of the page, from the sends on, ms (goal: under 50)", value: first.longest },
+      { name: "100 messages queued in 20 conversations, ms", value: queued.result.took },
+      { name: "  longest wait of the page, from the sends on, ms (goal: under 50)", value: queued.longest },
+      { name: "answers that are not their own message's, whole (goal: 0)", value: total("wrong") },
       {
-        name: "main process for each 1,000 events that reach the page, ms (goal: under 50)",
-        value: processorTime / (measured.events / 1000),
+        name: "messages that reached the model twice or never (goal: 0)",
+        value: total("astray"),
       },
-      {
-        name: "longest wait of the page for the main process meanwhile, ms (goal: under 50)",
-        value: measured.longest,
-      },
-      { name: "answers with words of another conversation", value: measured.mixed },
-      {
-        name: "messages that reached the model twice or never",
-        value: marks.length - new Set(marks).size + Math.abs(CONVERSATIONS * MESSAGES_EACH - marks.length),
-      },
-    ].map(({ name, value }) => ({ name, value: Math.round(value) }));
-  } finally {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(folders);
-  }
-}
-
-/** In milliseconds; the system counts in hundredths of a second. */
-function processorTimeOf(pid: number | undefined): number {
-  if (process.platform !== "linux") return Number.NaN;
-  const fields = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1]?.split(" ") ?? [];
-  return (Number(fields[11]) + Number(fields[12])) * 10;
-}
-
-/** Runs in the page. */
-async function sendAndWait({
-  ids,
-  each,
-}: {
-  ids: string[];
-  each: number;
-}): Promise<{ longest: number; mixed: number; events: number }> {
-  const client = globalThis.assistantClient;
-  let open = ids.length * each;
-  let mixed = 0;
-  let received = 0;
-  client.onRuntimeEvents(({ sessionId, events }) => {
-    received += events.length;
-    for (const { type, payload } of events) {
-      if (!/^turn\.(?:completed|failed|stalled|interrupted)$/.test(type)) continue;
-      open -= 1;
-      const marks: string[] = String((payload as { assistant?: unknown }).assistant).match(/mark-\d+/g) ?? [
-        "none",
-      ];
-      if (marks.some((mark) => mark !== `mark-${ids.indexOf(sessionId)}`)) mixed += 1;
-    }
+    ]);
   });
-  for (let message = 0; message < each; message += 1) {
-    await Promise.all(ids.map((id, index) => client.sendMessage(`mark-${index}-${message}`, undefined, id)));
-  }
-  let longest = 0;
-  while (open > 0) {
-    const asked = performance.now();
-    await client.getAppVersion();
-    longest = Math.max(longest, performance.now() - asked);
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-  return { longest, mixed, events: received };
+}
+
+async function answerAll(
+  app: RunningApplication,
+  gateway: ScriptedGateway,
+  ids: readonly string[],
+  { messagesEach, pieces }: Load,
+) {
+  const earlier = gateway.turns().length;
+  const marksOf = (_: string, conversation: number) =>
+    Array.from({ length: messagesEach }, (_, message) => `mark-${earlier}-${conversation}-${message}`);
+  const markOf = ({ userText }: ModelRequest) => userText.match(/mark(?:-\d+){3}/g)?.at(-1) ?? "none";
+  const answerTo = (mark: string) => `${mark} `.repeat(pieces);
+  const messages = Object.fromEntries(ids.map((id, index) => [id, marksOf(id, index)]));
+  const marks = Object.values(messages).flat();
+  const script = (request: ModelRequest) => [{ text: answerTo(markOf(request)), pieces, everyMs: 20 }];
+  gateway.reply(...marks.map(() => script));
+
+  const started = performance.now();
+  const { result, ...cost } = await costOf(app.process.pid, () => converse(app, messages));
+  const asked = gateway.turns().slice(earlier).map(markOf);
+  const isOwn = ({ sessionId, answer }: { sessionId: string; answer: string }) =>
+    messages[sessionId]?.some((mark) => answer.trim() === answerTo(mark).trim());
+  return {
+    ...cost,
+    took: performance.now() - started,
+    wrong: result.filter((end) => !isOwn(end)).length,
+    astray: marks.filter((mark) => asked.filter((one) => one === mark).length !== 1).length,
+  };
 }

@@ -4,7 +4,8 @@ import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { RuntimeEventStore } from "../src/main/store/events/index.ts";
 import { openMessageDatabase } from "../src/main/store/schema/index.ts";
-import { type EventDraft, RuntimeEventBus } from "../src/main/turn/index.ts";
+import { RuntimeEventBus } from "../src/main/turn/index.ts";
+import type { EventDraft } from "../src/shared/runtime-events/index.ts";
 
 const DELTAS = 10_000;
 /** The engine's stream brings several pieces at once. */
