@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -28,7 +28,9 @@ export async function acquireInstanceLock(userDataDir: string): Promise<Instance
   const deadline = Date.now() + PATIENCE_MS;
   for (;;) {
     const dropLock = takeFileLock(path.join(folder, LOCK_FILE));
-    if (dropLock) return listenForLaunches(folder, dropLock);
+    if (typeof dropLock === "function") return listenForLaunches(folder, dropLock);
+    // Its content means nothing. Emptied and not replaced: all who compete must lock the same file.
+    if (dropLock === "garbled") truncateSync(path.join(folder, LOCK_FILE));
     if ((await askToShow(folder)) === SHOWN) return null;
     if (Date.now() > deadline) {
       throw new Error(`Another process uses the data folder and does not answer: ${folder}`);
@@ -37,7 +39,17 @@ export async function acquireInstanceLock(userDataDir: string): Promise<Instance
   }
 }
 
-function takeFileLock(file: string): (() => void) | null {
+/** Whether another process holds the lock of a data folder. Changes nothing in it. */
+export function isDataFolderInUse(folder: string): boolean {
+  const file = path.join(folder, LOCK_FILE);
+  if (!existsSync(file)) return false;
+  const dropLock = takeFileLock(file);
+  if (typeof dropLock === "function") dropLock();
+  return dropLock === "held";
+}
+
+/** Gives the way to drop the lock. SQLite looks at the content only of a file that nobody holds. */
+function takeFileLock(file: string): (() => void) | "held" | "garbled" {
   let database: Database.Database | undefined;
   try {
     database = new Database(file, { timeout: 0 });
@@ -45,7 +57,9 @@ function takeFileLock(file: string): (() => void) | null {
     database.exec("BEGIN EXCLUSIVE");
   } catch (error) {
     database?.close();
-    if ((error as { code?: unknown }).code === "SQLITE_BUSY") return null;
+    const { code } = error as { code?: unknown };
+    if (code === "SQLITE_BUSY") return "held";
+    if (code === "SQLITE_NOTADB" || code === "SQLITE_CORRUPT") return "garbled";
     throw new Error(`The data folder cannot be used: ${path.dirname(file)}`, { cause: error });
   }
   const held = database;

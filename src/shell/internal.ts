@@ -25,3 +25,11 @@ export interface ShellServiceContext {
   protocol(): BrowserProtocol | null;
   focusWindow(): Promise<void>;
 }
+
+/** What the page half tells of the latest paste: files by the ids under which it holds them. */
+export interface PastedContent {
+  formats: string[];
+  text: string;
+  html: string;
+  fileIds: string[];
+}

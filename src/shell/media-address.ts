@@ -3,7 +3,6 @@
  * page's content policy and the browser's rules stand before the application has built its handlers.
  */
 export const MEDIA_SCHEMES = ["app-blob", "app-file"] as const;
-export type MediaScheme = (typeof MEDIA_SCHEMES)[number];
 
 /** Where the page's server answers for them. */
 export const MEDIA_PATH = "/shell/media";

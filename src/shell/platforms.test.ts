@@ -40,6 +40,8 @@ test("the sandbox stays unless root forbids it, and the debugging port needs its
       window: { title: "App", width: 1, height: 2, backgroundColor: "#123" },
     }).join("\n");
   expect(args(false, {})).not.toMatch(/no-sandbox|remote-debugging-port|headless/);
+  // Headless and as root, no other test would see the warning bar that comes without it.
+  expect(args(false, {})).toContain("--test-type");
   expect(args(true, { TOVIX_SHELL_DEBUG_PORT: "9000" })).toMatch(
     /--remote-debugging-port=9000\n--no-sandbox/,
   );

@@ -1,7 +1,9 @@
 import { writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ShellBench, startShellBench } from "./bench/window.ts";
+import { listenOnLoopback } from "./loopback/index.ts";
 
 const PIXEL = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
@@ -10,11 +12,11 @@ const PIXEL = Buffer.from(
 
 let bench: ShellBench;
 
-beforeAll(async () => {
+beforeEach(async () => {
   bench = await startShellBench();
 }, 60_000);
 
-afterAll(() => bench?.stop());
+afterEach(() => bench?.stop());
 
 test("requests wait for open(), then get what their handler gives, bytes included", async () => {
   const { page, shell, faults } = bench;
@@ -49,6 +51,7 @@ test("requests wait for open(), then get what their handler gives, bytes include
 
 test("a socket that breaks under way loses, doubles and reorders nothing", async () => {
   const { page, shell } = bench;
+  shell.channels.open();
   const sent: unknown[] = [];
   let calls = 0;
   shell.channels.receive("note", (value) => sent.push(value));
@@ -103,6 +106,24 @@ test("media of the application's own schemes reach elements and readers of bytes
   expect(seen).toEqual({ widths: [1, -1], part: [206, 100, "bytes 4900-4999/5000"] });
 });
 
+test("no request for the page's host or its subdomains leaves on another port", async () => {
+  const asked: unknown[] = [];
+  const stranger = await listenOnLoopback(
+    createServer(({ headers }, response) => {
+      asked.push([headers.host, headers.cookie]);
+      response.end(PIXEL);
+    }),
+  );
+  const hosts = ["workbench.localhost", "WORKBENCH.localhost.", "a.b.workbench.localhost", "127.0.0.1"];
+  const load = (src: string) =>
+    new Promise((resolve) => Object.assign(new Image(), { onload: resolve, onerror: resolve, src })).then(
+      () => undefined,
+    );
+  for (const host of hosts) await bench.page.evaluate(load, `http://${host}:${stranger.port}/x.png`);
+  await stranger.close();
+  expect(asked).toEqual([[`127.0.0.1:${stranger.port}`, undefined]]);
+});
+
 test("the window stays on its page and hands every other address on", async () => {
   const { page, shell, foreignLinks } = bench;
   await page.evaluate(() => {
@@ -129,6 +150,7 @@ test("the window stays on its page and hands every other address on", async () =
   expect(await page.evaluate(() => document.cookie)).toBe("");
   expect(page.context().pages()).toHaveLength(1);
   shell.channels.handle("still-there", () => true);
+  shell.channels.open();
   expect(await page.evaluate(() => globalThis.shell.invoke("still-there"))).toBe(true);
 });
 

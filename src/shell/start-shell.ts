@@ -8,7 +8,7 @@ import { AppWindow } from "./window.ts";
 
 /** Opens the shell. With `options.window` the browser starts at once, beside whatever the caller does next. */
 export async function startShell(options: ShellOptions): Promise<DesktopShell> {
-  const onError = options.onError ?? ((what, error) => console.error(`[shell] ${what}:`, error));
+  const onError = options.onError ?? ((what, error) => console.error("[shell] %s:", what, error));
   const connection = new PageConnection(onError);
   const schemes = new MediaSchemes();
   const server = await startPageServer({

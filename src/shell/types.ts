@@ -107,6 +107,8 @@ export type SchemeAnswer =
 
 export interface FileFilter {
   name: string;
+  /** The dialog has names of its own for these, in the page's language, and shows those. */
+  kind?: "supported" | "images" | "documents" | "code" | "all";
   /** Endings without the dot; `*` for every file. */
   extensions: string[];
 }

@@ -1,3 +1,4 @@
+import { withinTime } from "../shared/time-limit/index.ts";
 import { attachToPage, loadPage, type PageTarget } from "./browser/browser-window.ts";
 import { reportDiagnostics } from "./browser/diagnostics.ts";
 import { type Browser, type LaunchOptions, launchBrowser } from "./browser/launch-browser.ts";
@@ -46,11 +47,8 @@ export class AppWindow implements ShellWindow {
   /** The window stands when this resolves; its page is loaded with `load`. */
   static async open(options: LaunchOptions): Promise<AppWindow> {
     const browser = await launchBrowser(options);
-    const target = await Promise.race([
-      attachToPage(browser.protocol).catch(() => null),
-      browser.ended,
-      after(START_PATIENCE_MS, null),
-    ]);
+    const attached = Promise.race([attachToPage(browser.protocol).catch(() => null), browser.ended]);
+    const target = await withinTime(attached, START_PATIENCE_MS, () => null);
     if (target) return new AppWindow(browser, target);
     await browser.close();
     throw new WindowUnavailableError(
@@ -93,7 +91,7 @@ export class AppWindow implements ShellWindow {
         () => false,
       );
     // A page that is busy for this long is not being used.
-    return Promise.race([answer, after(FOCUS_PATIENCE_MS, false)]);
+    return withinTime(answer, FOCUS_PATIENCE_MS, () => false);
   }
 
   async close(): Promise<void> {
@@ -153,8 +151,4 @@ export class AppWindow implements ShellWindow {
     void this.#browser.close();
     for (const listener of this.#closedListeners) listener();
   }
-}
-
-function after<Value>(milliseconds: number, value: Value): Promise<Value> {
-  return new Promise((resolve) => setTimeout(() => resolve(value), milliseconds).unref());
 }

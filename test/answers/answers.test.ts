@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 
@@ -56,15 +56,17 @@ const distanceToEnd = () =>
     .evaluate((panel) => panel.scrollHeight - panel.scrollTop - panel.clientHeight);
 
 test("the same words, sent and answered twice, stay two messages", async () => {
-  const turns = () => gateway.turns().length;
+  const before = { turns: gateway.turns().length, parts: (await conversation()).length };
+  const turns = () => gateway.turns().length - before.turns;
+  const added = async () => (await conversation()).slice(before.parts);
   for (const count of [1, 2]) {
     await app.say("continue");
-    await expect.poll(conversation).toHaveLength(2 * count);
+    await expect.poll(added).toHaveLength(2 * count);
     await see("Done.");
     await answered();
     expect(turns()).toBe(count);
   }
-  expect(await conversation()).toEqual(["continue", "Done.", "continue", "Done."]);
+  expect(await added()).toEqual(["continue", "Done.", "continue", "Done."]);
 });
 
 test("an answer that streams past signs of life stays one answer", async () => {
@@ -177,6 +179,7 @@ const files = () =>
 async function changeFiles(end: string): Promise<void> {
   writeFileSync(at("letter.txt"), LETTER);
   writeFileSync(at("plan.md"), PLAN);
+  rmSync(at("new.md"), { force: true });
   const read = (name: string): Step => ({ tool: "read", input: { filePath: at(name) } });
   const write = (name: string, content: string): Step => ({
     tool: "write",
@@ -227,6 +230,7 @@ test("changed files show what changed, go back byte for byte, and are left alone
 });
 
 test("after a restart all is as it was, and changes of full access can still be taken back", async () => {
+  onTestFinished(async () => void (await app.client("setActivePermission", "ask")));
   await changeFiles("Third change.");
   const before = await conversation();
   await app.stop();

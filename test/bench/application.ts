@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -6,8 +7,14 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { AssistantClient } from "../../src/shared/channels/index.ts";
+import { withinTime } from "../../src/shared/time-limit/index.ts";
 
 const ROOT = path.dirname(path.dirname(path.dirname(fileURLToPath(import.meta.url))));
+
+const running = new Set<ChildProcess>();
+process.once("exit", () => {
+  for (const child of running) child.kill("SIGTERM");
+});
 
 export interface ApplicationOptions {
   /** The model gateway's address; without one the workbench has no model. */
@@ -87,7 +94,7 @@ export function spawnApplication(
   folders: ApplicationFolders,
   env: Record<string, string> = {},
 ): ChildProcess {
-  return spawn(process.execPath, [path.join(ROOT, "dist", "main", "main.js")], {
+  const child = spawn(process.execPath, [path.join(ROOT, "dist", "main", "main.js")], {
     cwd: folders.root,
     stdio: ["ignore", "pipe", "pipe"],
     env: {
@@ -99,6 +106,18 @@ export function spawnApplication(
       ...env,
     },
   });
+  running.add(child);
+  child.once("exit", () => running.delete(child));
+  return child;
+}
+
+/** Ends what a failing test left running. Politely at first, so that engine and browser end with it. */
+export async function endApplications(): Promise<void> {
+  const endings = [...running].map((child) => {
+    child.kill("SIGTERM");
+    return withinTime(once(child, "exit"), 10_000, () => child.kill("SIGKILL"));
+  });
+  await Promise.all(endings);
 }
 
 /** Attaches to the application's page once it is ready for input. */
@@ -135,10 +154,6 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
   rmSync(debugPortFile(folders), { force: true });
   const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...options.env });
-  // A test that fails before it stops its application must not leave it behind.
-  const endWithTests = () => child.kill("SIGKILL");
-  process.once("exit", endWithTests);
-  child.once("exit", () => process.off("exit", endWithTests));
   let output = "";
   child.stdout?.on("data", (text) => {
     output += text;

@@ -10,7 +10,7 @@ export type Step =
   | { waitMs: number }
   | { until: Promise<unknown> }
   | { breakOff: true }
-  | { status: number; message: string };
+  | { status: number; message: string; headers?: Record<string, string> };
 
 export interface ModelRequest {
   at: number;
@@ -74,7 +74,7 @@ async function play(steps: Step[], response: ServerResponse, model: string): Pro
   for (const step of steps) {
     if (response.destroyed) return;
     if ("status" in step) {
-      response.writeHead(step.status, { "content-type": "application/json" });
+      response.writeHead(step.status, { "content-type": "application/json", ...step.headers });
       response.end(JSON.stringify({ error: { message: step.message, type: "scripted" } }));
       return;
     }

@@ -57,6 +57,9 @@ export interface Conversation {
   streamed(): string;
 }
 
+/** Stands before a later prompt that goes to an empty engine session. */
+export const HISTORY = "What was said before. ";
+
 /** Short enough for tests; what a test doesn't provoke keeps its usual length. */
 const QUICK: Partial<RunnerTiming> = {
   IDLE_SETTLE_MS: 150,
@@ -162,6 +165,7 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
     ingest: (_id, more) => drafts.push(...more),
     notifyRunnerDone: (_id, payload) => ends.push(payload),
     notifyRunnerError: (_id, message) => ends.push(message),
+    textForEmptyEngineSession: (_id, text) => (ends.length > 0 ? `${HISTORY}${text}` : text),
   });
   runner.on("agent-resume-id", (engineSessionId) => resumeIds.push(engineSessionId));
 

@@ -9,7 +9,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentConfigDir, opencodeSharedDir, userDataPath } from "../../src/main/config/index.ts";
 import { ProjectManager } from "../../src/main/projects/index.ts";
 import { createEngineHost, type EngineHost } from "../../src/main/runtime/provision/index.ts";
@@ -46,6 +46,7 @@ function bindRunner(runner: OpencodeAgentSession): void {
     ingest: () => undefined,
     notifyRunnerDone: (_sessionId, payload) => ends.push(payload),
     notifyRunnerError: (_sessionId, message) => ends.push(message),
+    textForEmptyEngineSession: (_id, text) => text,
   });
   runner.on("agent-resume-id", (engineSessionId) => sessions.setAgentResumeId(sessionId, engineSessionId));
   runner.on("engine-session-invalidated", () => {
@@ -66,11 +67,12 @@ async function ask(text: string): Promise<RunnerDonePayload | string | undefined
 
 const lastPrompt = () => gateway.turns().at(-1)?.body;
 
-beforeAll(async () => {
+beforeEach(async () => {
   vi.stubEnv("TOVIX_USER_DATA_DIR", folder("data"));
   vi.stubEnv("TOVIX_HOME", folder("home"));
   vi.stubEnv("HOME", folder("home"));
   vi.stubEnv("XDG_CONFIG_HOME", undefined);
+  ends.length = 0;
   gateway = await startGateway();
   chooseModel("first-model");
   const projects = new ProjectManager({
@@ -90,7 +92,7 @@ beforeAll(async () => {
   host.pool.prepare();
 });
 
-afterAll(async () => {
+afterEach(async () => {
   await host?.pool.terminateAll();
   sessions?.close();
   await gateway?.stop();
@@ -123,6 +125,7 @@ test("a conversation keeps its context through a change of the permission mode, 
 });
 
 test("another model counts from the next message on", async () => {
+  await ask("Hello");
   chooseModel("second-model");
   gateway.reply("Another voice.");
   expect(await ask("Who are you?")).toMatchObject({ code: 0, output: "Another voice." });
@@ -130,6 +133,7 @@ test("another model counts from the next message on", async () => {
 });
 
 test("after the end no engine lives and no secret is left on the disk", async () => {
+  await ask("Hello");
   const sharedFiles = () => readdirSync(opencodeSharedDir()).join(" ");
   const engines = [...sharedFiles().matchAll(/opencode-server-(\d+)/g)].map(([, pid]) => Number(pid));
   expect(engines.length).toBeGreaterThan(0);

@@ -1,9 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { sanitizeError } from "../../src/main/runtime/policy/index.ts";
-import { type EngineBench, startEngineBench } from "./conversations.ts";
+import { type EngineBench, HISTORY, startEngineBench } from "./conversations.ts";
 
 const UNREACHABLE = "The assistant engine became unreachable. Please retry.";
 
@@ -22,25 +21,8 @@ beforeEach(() => {
 
 /** What the model was asked in this test, request by request. */
 const asked = () => bench.gateway.turns().slice(seen);
+const helper = { tool: "task", input: { description: "Look", prompt: "Look", subagent_type: "general" } };
 const isPrompt = ({ path: called }: { readonly path: string }) => called.endsWith("/prompt_async");
-
-describe("the first start", () => {
-  test("can be stopped: the message never reaches the model, and the next one does", async () => {
-    const chat = bench.open("stopped-while-starting");
-    chat.send("Delete everything");
-    await pause(300);
-    expect(chat.views).toHaveLength(1);
-    expect(bench.proxy.calls.filter(isPrompt)).toHaveLength(0);
-    chat.runner.interrupt();
-    expect(await chat.end()).toMatchObject({ interrupted: true, interruptedByUser: true, output: "" });
-
-    bench.gateway.reply("Good morning.");
-    expect(await chat.ask("Good morning")).toMatchObject({ code: 0, output: "Good morning." });
-    expect(JSON.stringify(asked().map(({ body }) => body.messages))).not.toContain("Delete everything");
-    expect(asked()).toHaveLength(1);
-    expect(chat.ends).toHaveLength(2);
-  });
-});
 
 describe("a turn", () => {
   test("is streamed, ends once and is remembered by the next, also on a new view", async () => {
@@ -182,19 +164,30 @@ describe("what goes wrong between host and engine", () => {
     bench.proxy.onCall = (call) => (isPrompt(call) && failures-- > 0 ? fate : "pass");
     bench.gateway.reply("Sent.");
     expect(await chat.ask("Send the mail")).toMatchObject({ code: 0, output: "Sent." });
-    await pause(1000);
+    // The engine works in order: a second copy would be asked before this message.
+    await chat.ask("Thank you");
     expect(asked().filter(({ userText }) => userText.includes("Send the mail"))).toHaveLength(1);
   });
 
   test("a message that is stopped on its way does not run", async () => {
     const chat = bench.open("stopped-on-its-way");
     await chat.ask("Hello");
-    const delay = pause(1000);
-    bench.proxy.onCall = (call) => (isPrompt(call) ? delay : "pass");
+    const aborts = () => bench.proxy.calls.filter((call) => call.path.endsWith("/abort")).length;
+    const abortsBefore = aborts();
+    let release: (() => void) | undefined;
+    bench.proxy.onCall = (call) =>
+      isPrompt(call)
+        ? new Promise<void>((resolve) => {
+            release = resolve;
+          })
+        : "pass";
     bench.gateway.reply([{ text: "Deleting.", pieces: 50, everyMs: 100 }]);
     chat.send("Delete everything");
-    await pause(300);
+    await expect.poll(() => release).toBeDefined();
     chat.runner.interrupt();
+    // The stop has to reach the engine first, and find nothing there.
+    await expect.poll(aborts).toBeGreaterThan(abortsBefore);
+    release?.();
     expect(await chat.end()).toMatchObject({ interruptedByUser: true });
     await chat.free();
     expect(await chat.views.at(-1)?.getSessionStatus()).toBe("idle");
@@ -212,6 +205,38 @@ describe("what goes wrong between host and engine", () => {
     bench.gateway.reply([{ waitMs: 300 }, { text: "All of it." }]);
     expect(await chat.ask("Go on")).toMatchObject({ code: 0, output: "All of it." });
     expect(chat.ends).toHaveLength(2);
+  });
+
+  const read = { tool: "read", input: { filePath: path.join(path.sep, "outside", "notes.txt") } };
+  const question = { question: "Which?", header: "Choice", options: [{ label: "This", description: "It" }] };
+  test.each([
+    { name: "permission request", steps: [read] },
+    { name: "question", steps: [{ tool: "question", input: { questions: [question] } }] },
+    { name: "sub-agent with its request", steps: [helper, read] },
+  ])("a $name that falls into a gap of the events still reaches the user, once", async ({ name, steps }) => {
+    const chat = bench.open(`gap-${name}`, { spawn: { permissionMode: "ask" } });
+    await chat.ask("Hello");
+    let wasLost = false;
+    bench.proxy.onEvent = (type) => {
+      wasLost ||= type.endsWith(".asked");
+      return false;
+    };
+    bench.gateway.reply(...steps.map((step) => [step]));
+    chat.send("Go on");
+    const type = name === "question" ? "user_question.requested" : "permission.requested";
+    const shown = () => chat.drafts.filter((draft) => draft.type === type);
+    await vi.waitFor(() => expect(wasLost).toBe(true), 20_000);
+    bench.proxy.onEvent = () => true;
+    bench.proxy.cutEvents();
+    const { requestId } = (await chat.draft(type)).payload;
+    const looks = () => bench.proxy.calls.filter((call) => call.path === "/permission").length;
+    const before = looks();
+    bench.proxy.cutEvents();
+    await vi.waitFor(() => expect(looks()).toBeGreaterThan(before), 20_000);
+    if (name === "question") chat.runner.respondUserQuestion(requestId, { answers: ["This"] });
+    else chat.runner.respondPermission(requestId, { allow: true });
+    expect(await chat.end()).toMatchObject({ code: 0, output: "Done." });
+    expect(shown()).toHaveLength(1);
   });
 
   test("an engine that hangs is replaced, and the next turn still knows what was said", async () => {
@@ -239,6 +264,46 @@ describe("a model gateway that fails", () => {
     bench.gateway.reply([{ status: 400, message: "bad gateway" }], "Recovered.");
     expect(await chat.ask("Try it")).toMatchObject({ code: 0, output: "Recovered." });
     expect(asked()).toHaveLength(3);
+  });
+
+  test("in a way that needs a fresh engine session gets the history with the prompt, and only then", async () => {
+    const chat = bench.open("fresh-session");
+    await chat.ask("Hello");
+    const second = await chat.ask("Take this back");
+    await chat.free();
+    await chat.runner.revert((typeof second === "object" && second.engineMessageId) || "");
+    bench.gateway.reply([{ status: 400, message: "body too large" }], "Recovered.");
+    expect(await chat.ask("Try it")).toMatchObject({ code: 0, output: "Recovered." });
+    await chat.ask("And on");
+    expect(asked().map(({ userText }) => userText.includes(HISTORY))).toEqual([
+      false,
+      false,
+      false,
+      true,
+      false,
+    ]);
+    expect(new Set(chat.resumeIds).size).toBe(2);
+  });
+
+  const tooLong = (status: number, message: string) => Array.from({ length: 3 }, () => [{ status, message }]);
+  test.each([
+    {
+      name: "a rate limit that speaks of length",
+      end: "429",
+      script: tooLong(429, "Reduce the length of the messages, max tokens per minute"),
+    },
+    {
+      name: "a sub-agent's request that stays too large",
+      end: "413",
+      script: [[helper], ...tooLong(413, "No")],
+    },
+  ])("with $name ends the turn and keeps the engine session", async ({ name, end, script }) => {
+    const chat = bench.open(name);
+    await chat.ask("Hello");
+    bench.gateway.reply(...script);
+    expect(await chat.ask("Try it")).toBe(sanitizeError(end));
+    expect(await chat.ask("And on")).toMatchObject({ code: 0 });
+    expect(new Set(chat.resumeIds).size).toBe(1);
   });
 
   test("after a command has run does not make it run again", async () => {

@@ -1,18 +1,18 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 
-beforeAll(async () => {
+beforeEach(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
 });
 
-afterAll(async () => {
+afterEach(async () => {
   await app?.stop();
   await gateway?.stop();
   if (app) removeFolders(app.folders);
@@ -67,7 +67,8 @@ test("a stopped answer stays as far as it came, and the model is hung up on", as
 });
 
 test("when the model service breaks off, the text so far stays, with the reason", async () => {
-  gateway.reply([{ text: "Half an answer" }, { waitMs: 300 }, { breakOff: true }]);
+  const until = app.page.getByText("Half an answer").waitFor({ timeout: 60_000 });
+  gateway.reply([{ text: "Half an answer" }, { until }, { breakOff: true }]);
   for (let retry = 0; retry < 8; retry += 1) gateway.reply([{ status: 400, message: "The line is dead." }]);
   await app.say("Tell me everything.");
   await app.page.locator("[data-terminal=failed]").waitFor({ timeout: 60_000 });

@@ -48,3 +48,16 @@ export async function dropFile(page: Page, file: string): Promise<void> {
   }
   await browser.detach();
 }
+
+/** Loads the page anew, and waits until it shows what is stored. */
+export async function reload(page: Page): Promise<void> {
+  await page.reload();
+  await page.locator("html[data-ready]").waitFor();
+}
+
+/** Lets the page begin anew in another language. */
+export async function speak(app: RunningApplication, locale: string): Promise<void> {
+  await app.client("setLocale", locale);
+  await app.page.evaluate((id) => localStorage.setItem("tovix.lastLocale", id), locale);
+  await reload(app.page);
+}

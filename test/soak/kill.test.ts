@@ -31,9 +31,12 @@ test(`every message that was taken is there once after a hard end, ${ROUNDS} tim
     await app.kill();
 
     // A message whose answer was lost in the crash may have been taken or not, but never twice.
-    const stored = storedUserTexts(path.join(folders.userData, "messages.db"));
+    const file = path.join(folders.userData, "messages.db");
+    const stored = storedUserTexts(file);
     if (answer?.ok || stored.includes(text)) taken.push(text);
     expect(stored).toEqual(taken);
+    // One that was only admitted joins the transcript at the next start.
+    if (!taken.includes(text) && admittedTexts(file).includes(text)) taken.push(text);
   }
   // Ends what the last hard end has left, so that nothing writes into the folders any more.
   await (await startApplication({ gatewayUrl: gateway.url, folders })).stop();
@@ -41,12 +44,15 @@ test(`every message that was taken is there once after a hard end, ${ROUNDS} tim
   removeFolders(folders);
 });
 
-function storedUserTexts(file: string): string[] {
+const storedUserTexts = (file: string) =>
+  readTexts(file, "SELECT preview FROM messages WHERE role = 'user' ORDER BY seq");
+const admittedTexts = (file: string) => readTexts(file, "SELECT user_text FROM turn_inputs");
+
+function readTexts(file: string, query: string): string[] {
   const db = new Database(file, { readonly: true });
   try {
     expect(db.pragma("integrity_check", { simple: true })).toBe("ok");
-    const rows = db.prepare("SELECT preview FROM messages WHERE role = 'user' ORDER BY seq").all();
-    return rows.map((row) => String((row as { preview: unknown }).preview));
+    return db.prepare(query).pluck().all().map(String);
   } finally {
     db.close();
   }

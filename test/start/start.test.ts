@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import {
   type ApplicationFolders,
   makeFolders,
@@ -77,4 +77,35 @@ test("a damaged workspace list is named, left as it is, and holds no lock", asyn
     expect(output).toContain(file);
   }
   expect(readFileSync(file, "utf8")).toBe('{"projects": [{');
+});
+
+test("the application outlives a stray rejection and a closed log, and ends in order at an uncaught exception", async () => {
+  folders = makeFolders();
+  const faults = path.join(folders.root, "faults.cjs");
+  writeFileSync(
+    faults,
+    `process.once("SIGUSR2", () => {
+       Promise.reject(new Error("stray"));
+       process.once("SIGUSR2", () => { throw new Error("broken with sk-0123456789abcdefghij"); });
+     });`,
+  );
+  const gateway = await startGateway();
+  onTestFinished(() => gateway.stop());
+  const env = { NODE_OPTIONS: `--require ${JSON.stringify(faults)}` };
+  const app = await startApplication({ gatewayUrl: gateway.url, folders, env });
+  const ended = endOf(app.process);
+
+  app.process.stdout?.destroy();
+  app.process.kill("SIGUSR2");
+  await expect.poll(app.output).toContain("unhandled rejection: Error: stray");
+  gateway.reply("Still here.");
+  await app.say("Are you there?");
+  await app.page.getByText("Still here.").waitFor();
+
+  app.process.kill("SIGUSR2");
+  const { code, output } = await ended;
+  expect(code).toBe(1);
+  expect(output).toMatch(/met an error and has to close\nbroken with /);
+  expect(output).not.toContain("sk-0123456789abcdefghij");
+  await expect.poll(() => processesOf(folders)).toEqual([]);
 });

@@ -63,7 +63,9 @@ test("messages wait while the workspace's folder is away", async () => {
   await sayNext("two");
   renameSync(workspace, `${workspace} away`);
   await see("and done.");
-  await app.page.waitForTimeout(2500);
+  const { activeSessionId } = await app.client("getFullState");
+  const events = async () => JSON.stringify(await app.client("getRuntimeSnapshot", activeSessionId ?? ""));
+  await expect.poll(events).toContain("queuedMessageWaiting");
   expect(asked("two")).toEqual([]);
   renameSync(`${workspace} away`, workspace);
   await see("Here I am.");

@@ -1,12 +1,11 @@
 import { assistantMembers, type PublicHook, type Refusal } from "../../shared/channels/index.ts";
 import type { RuntimeCheckpointService } from "../checkpoints/index.ts";
-import { isSessionBusy } from "../runtime/provision/index.ts";
 import type {
+  AgentTaskGraphStore,
   PublicHookAuditStore,
   RuntimeCheckpointStore,
   StoredCheckpoint,
-} from "../store/checkpoints/index.ts";
-import type { AgentTaskGraphStore } from "../store/tasks/index.ts";
+} from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, optionalInteger, record, refuseOnFailure, serve, text } from "./serve.ts";
 
@@ -45,7 +44,6 @@ export interface AgentRuntimeChannelContext extends ChannelContext {
 }
 
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
-const BUSY: Refusal<"BUSY"> = { ok: false, error: "BUSY" };
 
 /** A conversation's agents at work, its checkpoints, and the user's hooks. */
 export function registerAgentRuntimeChannels(context: AgentRuntimeChannelContext): void {
@@ -83,7 +81,7 @@ function registerGraphChannels(context: AgentRuntimeChannelContext): void {
 }
 
 function registerCheckpointChannels(context: AgentRuntimeChannelContext): void {
-  const { shell, engine, runtimeCheckpointStore: store, runtimeCheckpointService: service } = context;
+  const { shell, turns, runtimeCheckpointStore: store, runtimeCheckpointService: service } = context;
   const members = assistantMembers.agentRuntime;
 
   const listing = fields({ sessionId: text, limit: optionalInteger });
@@ -106,21 +104,24 @@ function registerCheckpointChannels(context: AgentRuntimeChannelContext): void {
   serve(shell.channels, members.restoreCheckpoint, [fields(choice)]).with((request) => {
     const workspacePath = workspaceOf(context, request.sessionId);
     if (!workspacePath) return NOT_FOUND;
-    if (isSessionBusy(engine.pool, request.sessionId)) return BUSY;
-    return refuseOnFailure("RUNTIME_CHECKPOINT_RESTORE_FAILED", async () => {
-      const restored = await service.restore({ ...request, workspacePath });
-      const unresolvedEffects = restored.unresolvedEffects.map((effect) => ({ ...effect }));
-      return { ok: true, result: { ...restored, unresolvedEffects, files: [...restored.files] } };
-    });
+    const restore = () =>
+      refuseOnFailure("RUNTIME_CHECKPOINT_RESTORE_FAILED", async () => {
+        const restored = await service.restore({ ...request, workspacePath });
+        const unresolvedEffects = restored.unresolvedEffects.map((effect) => ({ ...effect }));
+        return { ok: true as const, result: { ...restored, unresolvedEffects, files: [...restored.files] } };
+      });
+    return turns.changeHistory(request.sessionId, restore);
   });
   serve(shell.channels, members.forkCheckpoint, [fields({ ...choice, title: text })]).with((request) => {
     if (!workspaceOf(context, request.sessionId)) return NOT_FOUND;
-    return refuseOnFailure("RUNTIME_CHECKPOINT_FORK_FAILED", async () => {
-      const { session, checkpoint } = await service.fork(request);
-      const { id, title, projectId } = session;
-      const shown = { id, title: String(title), projectId: String(projectId) };
-      return { ok: true, result: { session: shown, checkpoint: { ...checkpoint } } };
-    });
+    const fork = () =>
+      refuseOnFailure("RUNTIME_CHECKPOINT_FORK_FAILED", async () => {
+        const { session, checkpoint } = await service.fork(request);
+        const { id, title, projectId } = session;
+        const shown = { id, title: String(title), projectId: String(projectId) };
+        return { ok: true as const, result: { session: shown, checkpoint: { ...checkpoint } } };
+      });
+    return turns.changeHistory(request.sessionId, fork);
   });
 }
 

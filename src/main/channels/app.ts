@@ -13,7 +13,7 @@ import {
   setNotificationSettings,
 } from "../preferences/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { fields, optionalText, record, serve, text } from "./serve.ts";
+import { fields, optionalText, publish, record, serve, text, unread } from "./serve.ts";
 
 /** What the maker's service allows. */
 export interface ClientPolicyServices {
@@ -67,8 +67,8 @@ export function registerApplicationChannels(context: ApplicationChannelContext):
     ok: true,
     ...setNotificationSettings(patch ?? {}),
   }));
-  const notice = fields({ title: optionalText, body: optionalText, sessionId: optionalText });
-  serve(channels, members.notifyTaskDone, [notice]).with(async (task) => {
+  const notice = fields({ title: optionalText, body: optionalText, sessionId: optionalText, ok: unread });
+  serve(channels, members.notifyTaskDone, [notice]).with(async ({ ok: _unread, ...task }) => {
     try {
       return { ok: true, shown: await showTaskDone(context, task) };
     } catch (error) {
@@ -93,7 +93,7 @@ async function showTaskDone(
   return shell.notifications.show(notification, () => {
     if (!window || window.isDestroyed) return;
     window.focus().catch((error) => log.warn("focus failed: %s", errorMessage(error)));
-    if (sessionId) shell.channels.push("assistant:focus-session", { sessionId });
+    if (sessionId) publish(shell.channels, assistantMembers.onFocusSession, { sessionId });
   });
 }
 

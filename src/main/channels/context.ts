@@ -1,8 +1,8 @@
 import type { DesktopShell, ShellWindow } from "../../shell/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
-import type { EngineHost } from "../runtime/provision/index.ts";
+import type { EngineHost } from "../runtime/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import type { TurnOrchestrator } from "../turn/index.ts";
+import type { Turns } from "../turn/index.ts";
 
 /**
  * What the channels of all groups stand on. A group that needs more declares it beside its channels and extends
@@ -18,5 +18,5 @@ export interface ChannelContext {
   readonly projects: ProjectManager;
   readonly sessions: SessionManager;
   readonly engine: EngineHost;
-  readonly turns: TurnOrchestrator;
+  readonly turns: Turns;
 }

@@ -6,8 +6,6 @@ import type { ChannelContext } from "./context.ts";
 /** The engine's side of one conversation. */
 export interface BenchRunner {
   busy: boolean;
-  readonly revert: Mock<(engineMessageId: string) => Promise<boolean>>;
-  readonly unrevert: Mock<() => Promise<boolean>>;
   readonly setPermissionMode: Mock<(mode: string) => true>;
 }
 
@@ -25,6 +23,7 @@ export class ConversationBench extends SessionsFixture {
       activeProjectId: "p",
       find: (id: string) => (this.projectIds.includes(id) ? { id, path: this.folder } : null),
       getActive: () => ({ id: projects.activeProjectId }),
+      undoOnFailure: (work: () => unknown) => work(),
       switchTo(id: string) {
         projects.activeProjectId = id;
       },
@@ -38,10 +37,10 @@ export class ConversationBench extends SessionsFixture {
       terminateSession: vi.fn((id: string) => runners.delete(id)),
     };
     const turns = {
-      _state: () => ({ phase: "idle", startInFlight: null }),
-      interrupt: vi.fn(() => ({ ok: true })),
+      isAtWork: () => false,
+      withdraw: vi.fn(async () => undefined),
       forgetConversation: vi.fn(),
-      services: { eventBus: { forgetRecent: vi.fn() } },
+      forgetRecentEvents: vi.fn(),
       sendUserMessage: vi.fn(async (): Promise<object> => ({ ok: true, turnId: "t", userCommitted: null })),
       completeLocalAssistantTurn: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),
       retryLastMessage: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),
@@ -60,8 +59,6 @@ export class ConversationBench extends SessionsFixture {
     const run = (sessionId: string, busy = false): BenchRunner => {
       const runner: BenchRunner = {
         busy,
-        revert: vi.fn(async () => true),
-        unrevert: vi.fn(async () => true),
         setPermissionMode: vi.fn(() => true as const),
       };
       runners.set(sessionId, runner);

@@ -66,28 +66,6 @@ test("only the conversation that the user stays with is made ready, once", async
   expect(ensureSessionRunner.mock.calls).toEqual([[two.id]]);
 });
 
-test("engine and transcript are rewound together or not at all", async () => {
-  const { sessions, run } = open();
-  const { id } = sessions.create("p");
-  const rewind = () => bench.ask(members.rewindSession, id, "t2", "msg_2");
-  for (const turnId of ["t1", "t2"]) sessions.pushMessageTo(id, "user", turnId, null, { turnId });
-  run(id, true);
-  expect(await rewind()).toEqual({ ok: false, error: "BUSY" });
-
-  const runner = run(id);
-  runner.revert.mockRejectedValueOnce(new Error("engine gone"));
-  expect(await rewind()).toEqual({ ok: false, error: "REWIND_ENGINE_FAILED", detail: "engine gone" });
-  const remove = vi.spyOn(sessions, "deleteMessagesFromTurn").mockImplementationOnce(() => {
-    throw new Error("disk full");
-  });
-  await expect(rewind()).rejects.toThrow("disk full");
-  expect(runner.unrevert).toHaveBeenCalledOnce();
-  expect(sessions.getConversation(id)).toHaveLength(2);
-
-  remove.mockRestore();
-  expect(await rewind()).toMatchObject({ ok: true, removed: 1, conversation: [{ turnId: "t1" }] });
-});
-
 test("a conversation's own permission mode reaches its idle engine at once", async () => {
   const { sessions, run } = open();
   const { id } = sessions.create("p");

@@ -3,12 +3,11 @@ import { assistantMembers, type ConversationAnswer, type Refusal } from "../../s
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
-import { expandCommand, loadCommands } from "../runtime/commands.ts";
-import { isSessionBusy } from "../runtime/provision/index.ts";
+import { expandCommand, isSessionBusy, loadCommands } from "../runtime/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { HookServices } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { fields, flag, optionalInteger, serve, text } from "./serve.ts";
+import { fields, flag, optionalInteger, serve, text, unread } from "./serve.ts";
 
 export interface ConversationChannelContext extends ChannelContext {
   readonly hooks: Pick<HookServices, "run">;
@@ -53,16 +52,14 @@ export function registerConversationChannels(context: ConversationChannelContext
   serve(channels, members.createSession, [text, text]).with((title, projectId) => {
     const project = projectId ? projects.find(projectId) : projects.getActive();
     if (!project) return { ok: false, error: "NO_PROJECT" };
-    const session = sessions.create(project.id, title);
-    showProjectOf(context, session);
+    const session = inWorkspace(context, project.id, () => sessions.create(project.id, title));
     announce(context, "session.start", { ...idsOf(session), source: "desktop" });
     return { ok: true, session: { id: session.id, title: session.title, projectId: session.projectId } };
   });
   serve(channels, members.switchSession, [text]).with((sessionId) => {
     const session = sessions.findById(sessionId);
     if (!session) return NOT_FOUND;
-    showProjectOf(context, session);
-    sessions.switchTo(session.id);
+    inWorkspace(context, session.projectId, () => sessions.switchTo(session.id));
     const runnerWarmupPending = warmUp(session.id);
     return { ok: true, ...idsOf(session), runnerActive: engine.pool.has(session.id), runnerWarmupPending };
   });
@@ -73,16 +70,14 @@ export function registerConversationChannels(context: ConversationChannelContext
   serve(channels, members.deleteSession, [text]).with((sessionId) => deleteSession(context, sessionId));
   serve(channels, members.archiveSession, [text]).with((sessionId) => archiveSession(context, sessionId));
 
-  const rewind = fields({ sessionId: text, turnId: text, engineMessageId: text });
-  serve(channels, members.rewindSession, [rewind]).with(async ({ sessionId, turnId, engineMessageId }) => {
+  const rewind = fields({ sessionId: text, turnId: text, engineMessageId: unread });
+  serve(channels, members.rewindSession, [rewind]).with(async ({ sessionId, turnId }) => {
     if (!sessionId) return NO_SESSION_ID;
     if (!turnId || !sessions.findById(sessionId)) return NOT_FOUND;
-    if (isAtWork(context, sessionId)) return BUSY;
-    const reverted = engineMessageId ? await revertEngine(context, sessionId, engineMessageId) : null;
-    if (reverted && !reverted.ok) return reverted;
-    const removed = await rewindTranscript(context, sessionId, turnId, reverted !== null);
+    const rewound = await context.turns.rewind(sessionId, turnId);
+    if (!rewound.ok) return rewound;
     const page = await readPage(context, sessionId);
-    return { ok: true, sessionId, turnId, removed, conversation: page.ok ? page.conversation : [] };
+    return { ...rewound, sessionId, turnId, conversation: page.ok ? page.conversation : [] };
   });
 
   serve(channels, members.getSessionPermission, [text]).with((sessionId) => {
@@ -134,8 +129,11 @@ async function readPage(
 }
 
 /** The conversation on show and the active workspace belong together: the next message works on its files. */
-function showProjectOf({ projects }: ChannelContext, { projectId }: SessionRecord): void {
-  if (projects.activeProjectId !== projectId) projects.switchTo(projectId);
+function inWorkspace<Result>({ projects }: ChannelContext, projectId: string, show: () => Result): Result {
+  return projects.undoOnFailure(() => {
+    projects.switchTo(projectId);
+    return show();
+  });
 }
 
 /**
@@ -166,68 +164,24 @@ function deleteSession(context: ConversationChannelContext, sessionId: string) {
   const { sessions, engine, turns } = context;
   const session = sessions.findById(sessionId);
   if (!session) return NOT_FOUND;
-  const isSibling = ({ id, projectId }: SessionRecord) => projectId === session.projectId && id !== sessionId;
-  if (!sessions.iterateSessions().some(isSibling)) return { ok: false, error: "LAST_SESSION" } as const;
-  engine.pool.terminateSession(sessionId);
   const result = sessions.deleteById(sessionId);
   if (result !== "OK") return { ok: false, error: result } as const;
+  engine.pool.terminateSession(sessionId);
   turns.forgetConversation(sessionId);
   announce(context, "session.end", { ...idsOf(session), reason: "deleted" });
   return { ok: true } as const;
 }
 
-function archiveSession(context: ConversationChannelContext, sessionId: string) {
-  const { sessions, engine, turns } = context;
+async function archiveSession(context: ConversationChannelContext, sessionId: string) {
+  const { sessions, turns } = context;
   const session = sessions.findById(sessionId);
   if (!session) return NOT_FOUND;
   const listed = sessions.listForProject(session.projectId).map(({ id }) => id);
   const place = listed.indexOf(sessionId);
-  // Nobody would see what waits there go on.
-  turns.interrupt(sessionId);
-  engine.pool.terminateSession(sessionId);
-  sessions.archive(sessionId);
-  if (sessions.activeSessionId === sessionId) {
-    sessions.switchTo(listed[place - 1] ?? listed[place + 1] ?? null);
-  }
+  sessions.archive(sessionId, listed[place - 1] ?? listed[place + 1] ?? null);
+  await turns.withdraw(sessionId);
   announce(context, "session.end", { ...idsOf(session), reason: "archived" });
   return { ok: true } as const;
-}
-
-/** A turn that is about to start has no busy runner yet. */
-function isAtWork({ engine, turns }: ChannelContext, sessionId: string): boolean {
-  const { phase, startInFlight } = turns._state(sessionId);
-  return phase !== "idle" || startInFlight !== null || isSessionBusy(engine.pool, sessionId);
-}
-
-async function revertEngine(
-  { engine }: ChannelContext,
-  sessionId: string,
-  engineMessageId: string,
-): Promise<{ readonly ok: true } | Refusal<"REWIND_ENGINE_FAILED">> {
-  try {
-    await engine.ensureSessionRunner(sessionId, { spawn: true });
-    const isReverted = await engine.pool.get(sessionId)?.revert(engineMessageId);
-    return isReverted ? { ok: true } : { ok: false, error: "REWIND_ENGINE_FAILED" };
-  } catch (error) {
-    return { ok: false, error: "REWIND_ENGINE_FAILED", detail: errorMessage(error) };
-  }
-}
-
-/** Engine and transcript go back together or not at all. */
-async function rewindTranscript(
-  { sessions, engine, turns }: ChannelContext,
-  sessionId: string,
-  turnId: string,
-  isEngineReverted: boolean,
-): Promise<number> {
-  try {
-    const removed = sessions.deleteMessagesFromTurn(sessionId, turnId);
-    turns.services.eventBus.forgetRecent(sessionId);
-    return removed;
-  } catch (error) {
-    if (isEngineReverted) await engine.pool.get(sessionId)?.unrevert();
-    throw error;
-  }
 }
 
 /** For the user's own programs. They watch, and nothing waits for them. */

@@ -3,7 +3,7 @@ import { assistantMembers } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, resolveContainedPath } from "../base/index.ts";
 import type { TurnFileChanges } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { fields, serve, text } from "./serve.ts";
+import { fields, serve, text, unread } from "./serve.ts";
 
 export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
@@ -24,7 +24,8 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     fileChanges.removeAcceptedDiff(sessionId, filePath);
     return { ok: true };
   });
-  serve(channels, members.rejectChange, oneFile).with(({ sessionId, filePath }) => {
+  const rejected = fields({ sessionId: text, filePath: text, content: unread, status: unread });
+  serve(channels, members.rejectChange, [rejected]).with(({ sessionId, filePath }) => {
     try {
       fileChanges.rejectChange(sessionId, filePath, withinWorkspace(context, sessionId));
       return { ok: true };

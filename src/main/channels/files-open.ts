@@ -3,14 +3,14 @@ import { assistantMembers, type IpcResult } from "../../shared/channels/index.ts
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { FileChannelContext } from "./files.ts";
 import { localPathOf } from "./files-local-path.ts";
-import { fields, serve, text } from "./serve.ts";
+import { fields, serve, text, unread } from "./serve.ts";
 
 const log = getLogger("files");
 
 /** Shows files outside the application: in the file manager, or in the program that they belong to. */
 export function registerOpenChannels(context: FileChannelContext): void {
   const { channels, system } = context.shell;
-  const named = fields({ filePath: text });
+  const named = fields({ filePath: text, sessionId: unread });
 
   serve(channels, assistantMembers.revealInFolder, [named]).with(({ filePath }) =>
     withExistingPath(context, filePath, async (path, isFolder) => {

@@ -47,7 +47,9 @@ function registerAttachmentChannels(context: FileChannelContext): void {
   serve(channels, members.stageFile, [text, text]).with((filePath, displayName) =>
     answerFile(() => staging.stageFromPath(filePath, displayName)),
   );
-  serve(channels, members.pasteFile, [z.instanceof(Uint8Array), text]).with((bytes, name) =>
+  // The connection delivers either kind of bytes as a `Uint8Array`.
+  const pasted = z.preprocess((bytes: ArrayBuffer | Uint8Array) => bytes, z.instanceof(Uint8Array));
+  serve(channels, members.pasteFile, [pasted, text]).with((bytes, name) =>
     answerFile(() => staging.stageFromBuffer(bytes, name)),
   );
   serve(channels, members.pasteClipboardFiles, []).with(async () => {

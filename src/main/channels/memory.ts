@@ -5,7 +5,7 @@ import {
   type MemoryProposal,
   type Refusal,
 } from "../../shared/channels/index.ts";
-import type { LooseRecord } from "../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../shared/values/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SkillServices } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";

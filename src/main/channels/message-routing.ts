@@ -1,7 +1,7 @@
 import type { Refusal } from "../../shared/channels/index.ts";
-import type { LooseRecord } from "../../shared/runtime-events/index.ts";
+import type { Attachment } from "../../shared/records/index.ts";
+import type { LooseRecord } from "../../shared/values/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
-import type { FileRecord } from "../turn/index.ts";
 
 /** What the engine gets in place of the user's words, and what it must have done before it may answer. */
 export interface EngineRouting {
@@ -17,7 +17,7 @@ export interface MessageRouter {
   resolveCharacterWorldsAdjustment(session: SessionRecord, handle: string): LooseRecord | null;
   resolveEngineRouting(
     text: string,
-    files: readonly FileRecord[],
+    files: readonly Attachment[],
     authoringKind: string | null,
     adjustment: LooseRecord | null,
   ): EngineRouting;
@@ -31,7 +31,7 @@ export interface MessageRouter {
 
 export interface RoutedMessage {
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly characterAuthoringKind?: string;
   readonly characterWorldsAdjustmentHandle?: string;
 }

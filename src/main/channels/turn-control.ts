@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { assistantMembers, type Refusal, type RuntimeSnapshot } from "../../shared/channels/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
-import type { TurnOrchestrator } from "../turn/index.ts";
+import type { Turns } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, optionalText, record, serve, text } from "./serve.ts";
 
@@ -13,10 +14,7 @@ const reply = { sessionId: text, requestId: text };
 const conversation = fields({ sessionId: text });
 
 /** How a conversation stands now, for a page that missed the events that led there. */
-export function readRuntimeSnapshot(
-  turns: Pick<TurnOrchestrator, "snapshot">,
-  sessionId: string,
-): RuntimeSnapshot {
+export function readRuntimeSnapshot(turns: Pick<Turns, "snapshot">, sessionId: string): RuntimeSnapshot {
   const snapshot = turns.snapshot(sessionId);
   return {
     ...snapshot,
@@ -64,9 +62,9 @@ export function registerTurnControlChannels({ shell, sessions, engine, turns }: 
     if (!sessionId) return NO_SESSION_ID;
     return sessions.findById(sessionId) ? turns.interrupt(sessionId) : NO_SESSION;
   });
-  const queued = fields({ sessionId: text, itemId: text, id: text });
+  const queued = fields({ sessionId: text, itemId: text, id: z.unknown().optional() });
   serve(channels, assistantMembers.cancelQueuedMessage, [queued]).with(({ sessionId, itemId, id }) => {
-    const wanted = itemId || id;
+    const wanted = itemId || textOf(id);
     if (!sessionId) return NO_SESSION_ID;
     if (!wanted) return INVALID;
     if (!sessions.findById(sessionId)) return NO_SESSION;

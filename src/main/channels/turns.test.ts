@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { assistantMembers as members, type ScheduledTaskDraft } from "../../shared/channels/index.ts";
+import { assistantMembers as members } from "../../shared/channels/index.ts";
+import type { ScheduledTaskDraft } from "../../shared/records/index.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
 import type { MessageRouter } from "./message-routing.ts";
 import { registerSendChannels, type ScheduleDrafts } from "./turns.ts";
@@ -99,7 +100,12 @@ test("only an answered message whose files are still there is repeated", async (
   expect(await retry()).toEqual({ ok: false, error: "NOTHING_TO_RETRY" });
   sessions.pushMessageTo(session.id, "assistant", "Done");
   const detail = "Attachments no longer available: gone.txt";
-  expect(await retry()).toEqual({ ok: false, error: "FILES_UNAVAILABLE", detail });
+  expect(await retry()).toEqual({
+    ok: false,
+    error: "FILES_UNAVAILABLE",
+    params: { detail: "gone.txt" },
+    detail,
+  });
   bench.write("gone.txt", "back");
   expect(await retry()).toMatchObject({ ok: true });
   expect(turns.retryLastMessage).toHaveBeenCalledOnce();

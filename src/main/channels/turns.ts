@@ -3,12 +3,12 @@ import { z } from "zod";
 import {
   assistantMembers,
   type Refusal,
-  type ScheduledDraftCard,
-  type ScheduledTaskDraft,
+  type RetryAnswer,
   type SendAnswer,
 } from "../../shared/channels/index.ts";
+import type { Attachment, ScheduledDraftCard, ScheduledTaskDraft } from "../../shared/records/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
-import type { FileRecord, SendOptions, SendResult } from "../turn/index.ts";
+import type { SendOptions, SendResult } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { type MessageRouter, prepareLearningSkill, resolveRouting } from "./message-routing.ts";
 import { fields, optionalText, record, serve, text } from "./serve.ts";
@@ -16,7 +16,7 @@ import { fields, optionalText, record, serve, text } from "./serve.ts";
 /** Finds messages that ask for a scheduled task. */
 export interface ScheduleDrafts {
   /** By the words alone, at once. */
-  looksLikeScheduledTaskIntent(text: string, files: readonly FileRecord[]): boolean;
+  looksLikeScheduledTaskIntent(text: string, files: readonly Attachment[]): boolean;
   /** Asks a model, which takes seconds. */
   parseDraftSmart(request: {
     readonly text: string;
@@ -37,15 +37,20 @@ const sendRequest = fields({
   files: z
     .array(record)
     .nullish()
-    .transform((files): FileRecord[] => files ?? []),
+    .transform((files): Attachment[] => files ?? []),
   sessionId: text,
   displayFiles: z
     .array(record)
     .nullish()
-    .transform((files): FileRecord[] => files ?? []),
+    .transform((files): Attachment[] => files ?? []),
   characterAuthoringKind: optionalText,
   characterWorldsAdjustmentHandle: optionalText,
   modelSelection: record.nullish().transform((selection) => selection ?? null),
+});
+const retryRequest = fields({
+  sessionId: text,
+  characterAuthoringKind: optionalText,
+  characterWorldsAdjustmentHandle: optionalText,
 });
 type SendRequest = z.output<typeof sendRequest>;
 
@@ -71,7 +76,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
       const routed = { sessionId: session.id, projectId: session.projectId, ...answer };
       // The page shows the detail where there is one, and an empty one would hide the code.
       if ("detail" in routed && !routed.detail) delete routed.detail;
-      return routed as SendAnswer;
+      return routed;
     };
 
   /** The options with which a message goes to the engine, or why it can't. */
@@ -136,7 +141,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
     }),
   );
 
-  serve(channels, assistantMembers.retryLastMessage, [sendRequest]).with((request) =>
+  serve(channels, assistantMembers.retryLastMessage, [retryRequest]).with((request) =>
     retry(context, request),
   );
   serve(channels, assistantMembers.getFeatureFlags, []).with(() => ({
@@ -168,7 +173,7 @@ async function offerScheduledTask(
         draft: parsed.draft,
         createdAt: new Date().toISOString(),
       };
-      const options = { displayFiles, assistant: DRAFT_ANSWER, recordUser: false, turnId };
+      const options = { displayFiles, assistant: DRAFT_ANSWER, recordUser: turnId === null, turnId };
       const answer = await turns.completeLocalAssistantTurn(sessionId, text, files, {
         ...options,
         scheduledDraft: { ...scheduledDraft },
@@ -176,7 +181,12 @@ async function offerScheduledTask(
       isTaken = answer.ok;
       return { ...answer, scheduledDraft: true };
     }
-    const options = { spawnEngine: true, recordUser: turnId === null, sourceTurnId: turnId };
+    const options = {
+      spawnEngine: true,
+      recordUser: turnId === null,
+      sourceTurnId: turnId,
+      repeatedTurnId: turnId,
+    };
     const answer = await sendToEngine(session, message, options);
     isTaken = answer.ok || hasTurn(answer);
     return answer;
@@ -185,7 +195,7 @@ async function offerScheduledTask(
     // in the meantime stands after it and stays.
     if (!isTaken && turnId && sessions.getLastMessage(sessionId)?.turnId === turnId) {
       sessions.deleteMessagesFromTurn(sessionId, turnId);
-      turns.services.eventBus.forgetRecent(sessionId);
+      turns.forgetRecentEvents(sessionId);
     }
   }
 }
@@ -199,8 +209,8 @@ function hasTurn(
 
 async function retry(
   { sessions, turns, router }: TurnChannelContext,
-  request: SendRequest,
-): Promise<SendAnswer> {
+  request: z.output<typeof retryRequest>,
+): Promise<RetryAnswer> {
   if (!request.sessionId) return NO_SESSION_ID;
   const session = sessions.findById(request.sessionId);
   if (!session) return NO_SESSION;
@@ -208,16 +218,17 @@ async function retry(
   if (!asked) return { ok: false, error: "NO_USER_MESSAGE" };
   if (sessions.getLastMessage(session.id)?.role !== "assistant")
     return { ok: false, error: "NOTHING_TO_RETRY" };
-  const files = (asked.files ?? []) as FileRecord[];
+  const files = asked.files ?? [];
   const missing = files.filter(({ path }) => !path || !existsSync(path));
   if (missing.length > 0) {
     const names = missing.map(({ name, path }) => name || path || "file").join(", ");
-    return { ok: false, error: "FILES_UNAVAILABLE", detail: `Attachments no longer available: ${names}` };
+    const detail = `Attachments no longer available: ${names}`;
+    return { ok: false, error: "FILES_UNAVAILABLE", params: { detail: names }, detail };
   }
   const content = typeof asked.content === "string" ? asked.content : "";
   const routing = resolveRouting(router, session, { ...request, text: content, files });
   const available = await router.ensureRoutingAvailable(routing);
   if (!available.ok) return available;
   const { engineText, requiredSuccessfulTools } = routing;
-  return (await turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools })) as SendAnswer;
+  return turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools });
 }

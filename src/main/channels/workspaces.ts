@@ -30,15 +30,21 @@ export function registerWorkspaceChannels(context: WorkspaceChannelContext): voi
     if (!folder) return { ok: false, canceled: true };
     if (!isUsableFolder(folder)) return { ok: false, error: "INVALID_WORKDIR" };
     const existed = projects.hasPath(folder);
-    const { id } = projects.add(folder);
-    showFirstConversation(context, id);
+    const id = projects.undoOnFailure(() => {
+      const added = projects.add(folder);
+      showFirstConversation(context, added.id);
+      return added.id;
+    });
     return { ...changed(), existed, projectId: id };
   });
   serve(channels, members.switchProject, [text]).with((projectId) => {
-    if (!projects.switchTo(projectId)) return NOT_FOUND;
+    if (!projects.find(projectId)) return NOT_FOUND;
     const listed = sessions.listForProject(projectId);
     const first = listed[0]?.id ?? null;
-    sessions.switchTo(first);
+    projects.undoOnFailure(() => {
+      projects.switchTo(projectId);
+      sessions.switchTo(first);
+    });
     if (first) prepareRunner(context, first);
     return { ...changed(), sessions: listed };
   });
@@ -72,19 +78,23 @@ export function registerWorkspaceChannels(context: WorkspaceChannelContext): voi
 /** Takes a workspace off the list, with its conversations and whatever runs in them. Its folder stays. */
 export function removeWorkspace(context: WorkspaceChannelContext, projectId: string): void {
   const { projects, sessions, engine, turns, fileChanges } = context;
-  for (const { id } of sessions.iterateSessions().filter((session) => session.projectId === projectId)) {
+  const removed = projects.undoOnFailure(() => {
+    projects.remove(projectId);
+    return sessions.purgeProject(projectId);
+  });
+  for (const id of removed) {
     engine.pool.terminateSession(id);
-  }
-  for (const id of sessions.purgeProject(projectId)) {
     turns.forgetConversation(id);
     fileChanges.clearDiffsForSession(id);
   }
-  projects.remove(projectId);
 
   const { activeProjectId } = projects;
-  if (!activeProjectId) sessions.switchTo(null);
-  else if (sessions.findById(sessions.activeSessionId)?.projectId !== activeProjectId) {
+  if (!activeProjectId || sessions.findById(sessions.activeSessionId)?.projectId === activeProjectId) return;
+  try {
     showFirstConversation(context, activeProjectId);
+  } catch (error) {
+    // The removal stands. No conversation is on show until the user opens one.
+    log.warn("no conversation shown after a workspace was removed: %s", errorMessage(error));
   }
 }
 

@@ -48,7 +48,7 @@ function serviceWith(options: Partial<RuntimeCheckpointServiceOptions> = {}): Ru
   return new RuntimeCheckpointService({
     store: new RuntimeCheckpointStore(db),
     runInTransaction: (work) => db.transaction(work)(),
-    emit: (type) => void events.push(type),
+    emit: ({ type }) => void events.push(type),
     rewindSession: (id, turnId) => deleteMessagesAfterTurn(sessions, id, turnId),
     revertEngine: async () => true,
     ...options,

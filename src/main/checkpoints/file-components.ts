@@ -3,10 +3,10 @@ import path from "node:path";
 import { isPlainRecord, writeFileAtomic } from "../base/index.ts";
 import {
   type CheckpointComponentData,
+  CodedError,
   checkpointHash,
   type NewCheckpoint,
-} from "../store/checkpoints/index.ts";
-import { CodedError } from "../store/tasks/index.ts";
+} from "../store/index.ts";
 import { relativeOwnedPath, resolveOwnedPath } from "./workspace-path.ts";
 
 export const TRACKED_FILE = "tracked_file";

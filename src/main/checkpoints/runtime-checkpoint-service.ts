@@ -1,11 +1,11 @@
 import { errorMessage, getLogger } from "../base/index.ts";
-import type {
-  CheckpointComponentData,
-  CompletedCheckpointRestore,
-  NewCheckpoint,
-  StoredCheckpoint,
-} from "../store/checkpoints/index.ts";
-import { CodedError } from "../store/tasks/index.ts";
+import {
+  type CheckpointComponentData,
+  CodedError,
+  type CompletedCheckpointRestore,
+  type NewCheckpoint,
+  type StoredCheckpoint,
+} from "../store/index.ts";
 import {
   type CapturedComponent,
   captureFileComponents,
@@ -13,7 +13,12 @@ import {
   restoreFileComponents,
   TRACKED_FILE,
 } from "./file-components.ts";
-import type { ForkedSession, RestoreRequest, RuntimeCheckpointServiceOptions } from "./service-options.ts";
+import type {
+  CheckpointEvent,
+  ForkedSession,
+  RestoreRequest,
+  RuntimeCheckpointServiceOptions,
+} from "./service-options.ts";
 import { resolveOwnedPath } from "./workspace-path.ts";
 
 export type CreateRequest = Omit<NewCheckpoint, "components"> & {
@@ -36,7 +41,6 @@ export type ForkRequest = {
 };
 
 type HookEvent = Parameters<NonNullable<RuntimeCheckpointServiceOptions["hooks"]>["run"]>[0];
-type EventType = Parameters<NonNullable<RuntimeCheckpointServiceOptions["emit"]>>[0];
 
 const SAFETY = "pre_restore_safety";
 
@@ -68,7 +72,7 @@ export class RuntimeCheckpointService {
     });
     const checkpoint = store.commit(prepared.id, prepared.sessionId, prepared.integrityHash);
     const { id: checkpointId, kind } = checkpoint;
-    this.#emit("checkpoint.committed", { sessionId, turnId, checkpointId, kind });
+    this.#emit({ type: "checkpoint.committed", payload: { sessionId, turnId, checkpointId, kind } });
     try {
       await this.#askHooks("checkpoint.after", { sessionId, turnId, checkpointId });
     } catch (error) {
@@ -105,11 +109,14 @@ export class RuntimeCheckpointService {
       taskRunId: taskRunId || source.taskRunId,
       createdAt: this.#now(),
     });
-    this.#emit("checkpoint.forked", {
-      sessionId,
-      checkpointId,
-      forkSessionId: session.id,
-      forkCheckpointId: checkpoint.id,
+    this.#emit({
+      type: "checkpoint.forked",
+      payload: {
+        sessionId,
+        checkpointId,
+        forkSessionId: session.id,
+        forkCheckpointId: checkpoint.id,
+      },
     });
     return { session, checkpoint };
   }
@@ -128,16 +135,19 @@ export class RuntimeCheckpointService {
       createdAt: this.#now(),
     });
     const about = { sessionId, checkpointId, restoreId: restore.id };
-    this.#emit("checkpoint.restore.started", about);
+    this.#emit({ type: "checkpoint.restore.started", payload: about });
     const { unresolvedEffects } = plan;
     const done = await this.#apply(request, target, components, safety, () =>
       store.completeRestore(restore.id, sessionId, { unresolvedEffects, completedAt: this.#now() }),
     ).catch((error) => {
       store.failRestore(restore.id, sessionId, errorMessage(error), this.#now());
-      this.#emit("checkpoint.restore.failed", { ...about, error: errorMessage(error) });
+      this.#emit({ type: "checkpoint.restore.failed", payload: { ...about, error: errorMessage(error) } });
       throw error;
     });
-    this.#emit("checkpoint.restore.completed", { ...about, files: done.files, unresolvedEffects });
+    this.#emit({
+      type: "checkpoint.restore.completed",
+      payload: { ...about, files: done.files, unresolvedEffects },
+    });
     return { ...done, safetyCheckpointId: safety.id };
   }
 
@@ -192,7 +202,7 @@ export class RuntimeCheckpointService {
       if (engineMessageId && revertEngine) {
         // A call that fails may still have reached the engine.
         isEngineReverted = true;
-        isEngineReverted = await revertEngine(sessionId, engineMessageId);
+        isEngineReverted = await revertEngine(sessionId, { turnId, engineMessageId });
         if (!isEngineReverted) throw new CodedError("RUNTIME_CHECKPOINT_ENGINE_RESTORE_FAILED");
       }
       const files = await this.#restoreComponents(request, components);
@@ -245,11 +255,11 @@ export class RuntimeCheckpointService {
     if (!allow) throw new CodedError("RUNTIME_CHECKPOINT_HOOK_DENIED", reason);
   }
 
-  #emit(type: EventType, payload: Record<string, unknown>): void {
+  #emit(event: CheckpointEvent): void {
     try {
-      this.#options.emit?.(type, payload);
+      this.#options.emit?.(event);
     } catch (error) {
-      log.warn("%s not announced: %s", type, errorMessage(error));
+      log.warn("%s not announced: %s", event.type, errorMessage(error));
     }
   }
 }

@@ -1,8 +1,5 @@
-import type {
-  CheckpointComponentData,
-  RuntimeCheckpointStore,
-  StoredCheckpoint,
-} from "../store/checkpoints/index.ts";
+import type { EventDraft, RuntimeEventType } from "../../shared/runtime-events/index.ts";
+import type { CheckpointComponentData, RuntimeCheckpointStore, StoredCheckpoint } from "../store/index.ts";
 import type { CapturedComponent } from "./file-components.ts";
 
 /** The record of a conversation, as far as a fork names it. */
@@ -19,6 +16,8 @@ export type RestoreRequest = {
 
 type Component = Pick<CheckpointComponentData, "type" | "refId">;
 
+export type CheckpointEvent = EventDraft<Extract<RuntimeEventType, `checkpoint.${string}`>>;
+
 /** What the service needs of others. Without an adapter, what it would take back or copy is left out or refused. */
 export interface RuntimeCheckpointServiceOptions {
   readonly store: RuntimeCheckpointStore;
@@ -30,12 +29,12 @@ export interface RuntimeCheckpointServiceOptions {
       payload: Record<string, unknown>,
     ): Promise<{ readonly allow: boolean; readonly reason?: string }>;
   } | null;
-  emit?(
-    type: `checkpoint.${"committed" | "forked" | `restore.${"started" | "completed" | "failed"}`}`,
-    payload: Record<string, unknown>,
-  ): void;
+  emit?(event: CheckpointEvent): void;
   /** Takes the engine's conversation back to right after that message: it stays, and what followed goes. */
-  revertEngine?(sessionId: string, engineMessageId: string): Promise<boolean>;
+  revertEngine?(
+    sessionId: string,
+    checkpoint: Pick<StoredCheckpoint, "turnId" | "engineMessageId">,
+  ): Promise<boolean>;
   unrevertEngine?(sessionId: string): Promise<unknown>;
   /** Removes what the transcript holds after that turn; the turn stays. See `deleteMessagesAfterTurn`. */
   rewindSession?(sessionId: string, turnId: string): unknown;

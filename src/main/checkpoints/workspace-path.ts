@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import path from "node:path";
-import { CodedError } from "../store/tasks/index.ts";
+import { isInsideFolder, isWholeDisk } from "../base/index.ts";
+import { CodedError } from "../store/index.ts";
 
 const outside = (filePath: string): CodedError =>
   new CodedError("RUNTIME_CHECKPOINT_PATH_OUTSIDE_WORKSPACE", filePath);
@@ -10,11 +11,9 @@ export function relativeOwnedPath(workspacePath: string, filePath: string): stri
   const root = path.resolve(workspacePath);
   const target = path.resolve(root, filePath);
   // The engine names files by the workspace's real path, also where the workspace was opened through a link.
-  const relative = [root, realPathOf(root)]
-    .map((folder) => path.relative(folder, target))
-    .find((candidate) => candidate && !candidate.startsWith("..") && !path.isAbsolute(candidate));
-  if (!relative) throw outside(filePath);
-  return relative.split(path.sep).join("/");
+  const folder = [root, realPathOf(root)].find((candidate) => isInsideFolder(candidate, target));
+  if (!folder) throw outside(filePath);
+  return path.relative(folder, target).split(path.sep).join("/");
 }
 
 /**
@@ -26,7 +25,8 @@ export function resolveOwnedPath(workspacePath: string, relativePath: string): s
   const target = path.resolve(root, relativePath);
   const folder = realParentOf(target);
   const resolved = folder && path.join(folder, path.basename(target));
-  if (target === root || !resolved?.startsWith(root + path.sep)) throw outside(relativePath);
+  if (target === root || isWholeDisk(root) || !resolved || !isInsideFolder(root, resolved))
+    throw outside(relativePath);
   return resolved;
 }
 

@@ -1,19 +1,15 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord } from "../base/index.ts";
+import { isPlainRecord, readJsonFile } from "../base/index.ts";
 import { hostFacts } from "./host.ts";
 import { agentConfigDir } from "./paths.ts";
 import { normalizeToTovixEnv, type ProductEnvironment } from "./product-environment.ts";
 import { PROJECT_ROOT } from "./project-root.ts";
 
 function readSettingsEnv(filePath: string): object {
-  try {
-    const settings: unknown = JSON.parse(readFileSync(filePath, "utf8"));
-    const env = isPlainRecord(settings) ? settings.env : undefined;
-    return isPlainRecord(env) ? env : {};
-  } catch {
-    return {};
-  }
+  const read = readJsonFile(filePath);
+  const env = read.state === "ok" && isPlainRecord(read.value) ? read.value.env : undefined;
+  return isPlainRecord(env) ? env : {};
 }
 
 /** The user's own engine settings. Read anew on every call, so that an edit counts at once. */

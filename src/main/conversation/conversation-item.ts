@@ -1,31 +1,14 @@
-import type { LooseRecord } from "../../shared/runtime-events/index.ts";
-import { textOf } from "../../shared/values/index.ts";
-import type { BlobRef } from "../store/blobs/index.ts";
+import { ownText } from "../../shared/conversation/index.ts";
+import type { BlobRef, ConversationMessage, MessageMeta } from "../../shared/records/index.ts";
 
 /** A message of a conversation, whichever history it comes from. Merging makes copies, never changes. */
-export interface ConversationItem {
-  readonly id?: string;
-  readonly role?: string;
-  readonly content?: string | BlobRef;
-  readonly text?: string;
-  readonly files?: readonly unknown[];
-  readonly turnId?: string | null;
-  /** ISO 8601. */
-  readonly timestamp?: string;
-  readonly failed?: boolean;
-  readonly engineMessageId?: string | null;
-  readonly source?: string;
-  readonly steer?: boolean;
-  readonly steerSeq?: string | number | null;
-  readonly meta?: LooseRecord | null;
-  /** What an assistant's turn left behind. */
-  readonly record?: LooseRecord | null;
+export interface ConversationItem extends Readonly<ConversationMessage> {
   /** The number under which the message is stored, while a page is put together; the page never sees it. */
   readonly storedSeq?: number;
 }
 
 export function itemText(item: ConversationItem): string {
-  return textOf(item.content) || textOf(item.text) || textOf(item.record?.assistantText);
+  return ownText(item) || item.record?.assistantText || "";
 }
 
 /** What to show of an item: its text, or the reference to one that was too large to be stored in it. */
@@ -57,6 +40,6 @@ export function isSteering(item: ConversationItem): boolean {
   return Boolean(item.steer || item.meta?.steer);
 }
 
-export function steerSeqOf(item: ConversationItem): unknown {
+export function steerSeqOf(item: ConversationItem): MessageMeta["steerSeq"] {
   return item.steerSeq ?? item.meta?.steerSeq;
 }

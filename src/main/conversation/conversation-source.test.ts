@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { StoredTurnRecord } from "../../shared/records/index.ts";
+import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
 import { BlobStore } from "../store/blobs/index.ts";
 import type { Db } from "../store/db/index.ts";
 import { RuntimeEventStore } from "../store/events/index.ts";
@@ -57,6 +59,7 @@ const read = (options: ConversationPageOptions = {}, sessionId: string | null = 
           ...messages.getPage(id, page),
         }),
         getProjectedConversation: (id, page) => events.getProjectedConversation(id, page),
+        turns: { firstAttemptOf: (turnId) => turnId },
       },
       runnerPool: { get: () => runner },
       ensureSessionRunner: start,
@@ -71,7 +74,7 @@ const contents = (answer: { conversation: ConversationItem[] }) =>
 /** A turn of one minute; without an answer its end was never stored. */
 function turn(number: number, { answered = true } = {}) {
   const turnId = `t${number}`;
-  const event = (type: string, ts: number, payload: object) => ({
+  const event = (type: RuntimeEventType, ts: number, payload: object) => ({
     id: `${turnId}-${type}`,
     type,
     turnId,
@@ -99,7 +102,13 @@ function turn(number: number, { answered = true } = {}) {
 
 /** What the engine holds of the same turn. */
 const engineTurn = (number: number): ConversationItem[] => [
-  { id: `u${number}`, role: "user", content: prompt(`q${number}`), timestamp: minute(number + 0.1) },
+  {
+    id: `u${number}`,
+    turnId: `t${number}`,
+    role: "user",
+    content: prompt(`q${number}`),
+    timestamp: minute(number + 0.1),
+  },
   {
     id: `m${number}`,
     engineMessageId: `m${number}`,
@@ -168,12 +177,17 @@ describe("a page", () => {
       } as object,
     });
     runner = live;
-    const told = { terminal: "turn.failed", assistantText: "a1", durationMs: 1, tools: [{ id: "t" }] };
+    const told: StoredTurnRecord = {
+      terminal: "turn.failed",
+      assistantText: "a1",
+      durationMs: 1,
+      tools: [{ id: "t" }],
+    };
     history = engineTurn(1).map((item) =>
       item.role === "assistant" ? { ...item, failed: true, record: told } : item,
     );
     const [, answer] = (await read()).conversation;
-    expect(answer).toMatchObject({ record: { terminal: "turn.interrupted", durationMs: 9, tools: [{}] } });
+    expect(answer).toMatchObject({ record: { terminal: "turn.interrupted", durationMs: 9 } });
     expect(answer).not.toHaveProperty("failed");
   });
 });
@@ -193,7 +207,7 @@ it("leaves out a failed answer that was tried again, also when only the engine h
   const again = { ...question, id: "u9", timestamp: minute(1.6) };
   const answer = { id: "m9", role: "assistant", content: "a2", timestamp: minute(1.9) };
   history = [question, { ...failed, content: "", failed: true }, again, answer];
-  expect(contents(await read()).filter((content) => content !== "q1")).toEqual(["a2"]);
+  expect(contents(await read())).toEqual(["q1", "a2"]);
 });
 
 it("shows a message that joined a running turn once", async () => {

@@ -1,15 +1,12 @@
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ConversationPage } from "../sessions/index.ts";
-import type { ProjectedConversationItem } from "../store/events/index.ts";
-import { clampPageLimit } from "../store/messages/index.ts";
+import { clampPageLimit, type ProjectedConversationItem } from "../store/index.ts";
 import type { ConversationItem } from "./conversation-item.ts";
-import { keepStoredExchanges } from "./engine-exchanges.ts";
+import { answersOnlyEngineHas } from "./engine-answers.ts";
 import { type EngineTextReader, visibleItems } from "./engine-prompts.ts";
 import { stripInternalContinuationTurns } from "./internal-turns.ts";
-import { buildMetadataIndex, mergeMetadata, metadataKey } from "./local-metadata.ts";
-import { mergeProjectionConversation } from "./merge.ts";
+import { type FirstAttemptOf, mergeProjectionConversation } from "./merge.ts";
 import { cutToLimit, numbered, sinceStartOf } from "./page-window.ts";
-import { mergeUserDisplayText } from "./user-words.ts";
 
 type Conversation = { id: string; projectId: string; agentResumeId?: string };
 
@@ -22,6 +19,7 @@ export interface ConversationRecords {
     options: { before?: number | null; limit?: number },
   ): ConversationPage;
   getProjectedConversation(sessionId: string, options: { limit: number }): ProjectedConversationItem[];
+  readonly turns: { firstAttemptOf: FirstAttemptOf };
 }
 
 /** A conversation's engine session, as far as its history is concerned. */
@@ -74,8 +72,8 @@ export type ConversationAnswer =
 const SLOW_START_MS = 500;
 
 /**
- * One page of a conversation. The stored history says which messages there are and how pages follow each
- * other; the newest page also shows turns that have not come to store their answer, and what the engine knows.
+ * One page of a conversation. The stored history says which messages there are and in which order; the
+ * newest page also shows answers that are not stored, from the events of their turns or from the engine.
  */
 export async function getConversationPageFromSource(
   context: ConversationSourceContext,
@@ -86,75 +84,52 @@ export async function getConversationPageFromSource(
   const session = sessionId ? sessionManager.findById(sessionId) : sessionManager.getActive();
   if (!session) return notFound(sessionId ?? null);
   // The engine counts its history differently, so it has no answer to a place in the stored one.
-  if (Number.isInteger(options.before)) return localAnswer(context, session.id, options);
+  if (Number.isInteger(options.before)) return storedAnswer(context, session.id, options);
 
   const mayStart =
     options.allowEngineSpawn !== false || process.env.TOVIX_SESSION_SWITCH_EAGER_RESUME === "1";
   const canStart = mayStart && Boolean(session.agentResumeId);
   let runner = liveRunner(context.runnerPool.get(session.id));
   if (!runner && (options.preferLocal || !mayStart)) {
-    const local = localAnswer(context, session.id, options);
+    const local = storedAnswer(context, session.id, options);
     return local.ok ? { ...local, source: "tovix-local-first", officialRefreshRecommended: canStart } : local;
   }
   if (!runner && canStart) runner = await startForHistory(context, session.id);
-  if (!runner) return localAnswer(context, session.id, options);
+  if (!runner) return storedAnswer(context, session.id, options);
   try {
     const page = await runner.getConversationPage({ limit: options.limit });
-    return engineAnswer(context, session.id, page.conversation, options);
+    const answer = storedAnswer(context, session.id, options, page.conversation);
+    return answer.ok ? { ...answer, source: "opencode" } : answer;
   } catch (error) {
-    const local = localAnswer(context, session.id, options);
+    const local = storedAnswer(context, session.id, options);
     const warning = "OPENCODE_MESSAGES_UNAVAILABLE";
     return local.ok ? { ...local, source: "tovix-fallback", warning, detail: errorMessage(error) } : local;
   }
 }
 
-function localAnswer(
+/** The stored page with the turns as their events tell them, and with what only the engine's `history` has. */
+function storedAnswer(
   { sessionManager, engineTexts }: ConversationSourceContext,
   sessionId: string,
   options: ConversationPageOptions,
+  history: readonly ConversationItem[] = [],
 ): ConversationAnswer {
   const page = sessionManager.getConversationPage(sessionId, options);
   if (!page.ok) return notFound(sessionId);
+  const firstAttemptOf = (turnId: string) => sessionManager.turns.firstAttemptOf(turnId);
   const projected = projectedConversationFor(sessionManager, page, options);
-  if (projected.length === 0) {
-    const stored = stripInternalContinuationTurns(page.conversation, engineTexts);
-    return { ...page, conversation: visibleItems(stored, engineTexts) };
-  }
-  const stored = stripInternalContinuationTurns(numbered(page), engineTexts);
-  const merged = mergeProjectionConversation(stored, projected, engineTexts);
+  // Replaced answers are still in the list here, so that no other history brings them back.
+  const known = mergeProjectionConversation(numbered(page), projected, firstAttemptOf);
+  const merged = mergeProjectionConversation(known, answersOnlyEngineHas(history, known), firstAttemptOf);
+  const shown = visibleItems(stripInternalContinuationTurns(merged, engineTexts), engineTexts);
   return {
     ...page,
-    ...cutToLimit(merged, page, clampPageLimit(options.limit)),
-    source: "tovix",
-    projectionSource: "tovix-projection",
+    ...cutToLimit(shown, page, clampPageLimit(options.limit)),
+    ...(projected.length > 0 && { source: "tovix", projectionSource: "tovix-projection" }),
   };
 }
 
-function engineAnswer(
-  { sessionManager, engineTexts }: ConversationSourceContext,
-  sessionId: string,
-  history: readonly ConversationItem[],
-  options: ConversationPageOptions,
-): ConversationAnswer {
-  const page = sessionManager.getConversationPage(sessionId, options);
-  if (!page.ok) return notFound(sessionId);
-  const stored = stripInternalContinuationTurns(numbered(page), engineTexts);
-  const metadata = buildMetadataIndex(stored);
-  const told = sinceStartOf(page, stripInternalContinuationTurns(history, engineTexts));
-  const known = keepStoredExchanges(mergeUserDisplayText(told, stored, engineTexts), metadata);
-  const engineItems = known.flatMap((item) => mergeMetadata(item, metadata.get(metadataKey(item))) ?? []);
-  const projected = projectedConversationFor(sessionManager, page, options);
-  const unstored = mergeProjectionConversation(engineItems, projected, engineTexts);
-  const merged = mergeProjectionConversation(unstored, stored, engineTexts);
-  return {
-    ...page,
-    ...cutToLimit(merged, page, clampPageLimit(options.limit)),
-    source: "opencode",
-    ...(projected.length > 0 && { projectionSource: "tovix-projection" }),
-  };
-}
-
-/** Turns as their events tell them, for the newest page only: older ones have stored all they will. */
+/** For the newest page only: older ones have stored all they will. */
 function projectedConversationFor(
   sessions: ConversationRecords,
   page: Found,
@@ -164,11 +139,7 @@ function projectedConversationFor(
   try {
     // Every turn has a message at least, so the page can't hold more turns than messages.
     const turns = sessions.getProjectedConversation(page.sessionId, { limit: clampPageLimit(limit) });
-    // An answer that was replaced is in its turn's events as it was before.
-    const replaced = page.conversation.filter(({ meta }) => meta?.superseded === true);
-    const isReplaced = ({ role, turnId }: ConversationItem) =>
-      role === "assistant" && replaced.some((answer) => answer.turnId === turnId);
-    return sinceStartOf(page, turns).filter((item) => !isReplaced(item));
+    return sinceStartOf(page, turns);
   } catch (error) {
     getLogger("conversation").warn("[session] turns of %s not read: %s", page.sessionId, errorMessage(error));
     return [];

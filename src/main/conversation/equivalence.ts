@@ -1,4 +1,4 @@
-import { textOf } from "../../shared/values/index.ts";
+import { ownText } from "../../shared/conversation/index.ts";
 import {
   type ConversationItem,
   isSteering,
@@ -21,24 +21,26 @@ export function messageKey(item: ConversationItem): string {
     return `turn:${item.role}:${item.turnId}:steer:${seq}`;
   }
   if (item.id) return `id:${item.id}`;
-  return `${item.role ?? ""}:${item.timestamp ?? ""}:${textOf(item.content)}`;
+  return `${item.role ?? ""}:${item.timestamp ?? ""}:${ownText(item)}`;
 }
 
 function roleTurnKey(item: ConversationItem): string {
   return item.role && item.turnId && !isSteering(item) ? `${item.role}:${item.turnId}` : "";
 }
 
-/** The place of the first item that tells the same as another one from a different history, or -1. */
+/**
+ * The place of the first item that tells the same as another one from a different history, or -1. Only messages of
+ * earlier versions are compared by words and time: they have no turn id.
+ */
 export function findEquivalentProjectionIndex(
   items: readonly ConversationItem[],
   other: ConversationItem,
 ): number {
-  const key = messageKey(other);
   return items.findIndex(
     (item) =>
-      messageKey(item) === key ||
-      isSameUserMessage(item, other) ||
-      (other.role === "assistant" && (scheduledDraftsMatch(item, other) || isSameAnswer(item, other))),
+      !item.turnId &&
+      (isSameUserMessage(item, other) ||
+        (other.role === "assistant" && (scheduledDraftsMatch(item, other) || isSameAnswer(item, other)))),
   );
 }
 
@@ -51,8 +53,6 @@ function isSameUserMessage(one: ConversationItem, other: ConversationItem): bool
 
 function isSameAnswer(one: ConversationItem, other: ConversationItem): boolean {
   if (one.role !== "assistant" || other.role !== "assistant") return false;
-  // Two turns may well end in the same words; that doesn't make them one answer.
-  if (one.turnId && other.turnId && one.turnId !== other.turnId) return false;
   if (timeDistance(one, other) > PROJECTION_TIME_MATCH_WINDOW_MS) return false;
   return assistantTextEquivalent(itemText(one), itemText(other));
 }

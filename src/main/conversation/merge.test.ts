@@ -1,12 +1,11 @@
 import { describe, expect, it } from "vitest";
 import { recordRichness } from "../../shared/conversation/index.ts";
+import type { ToolRecord } from "../../shared/records/index.ts";
 import { minute, prompt, engineTexts as texts } from "./conversation-fixture.ts";
 import type { ConversationItem } from "./conversation-item.ts";
+import { visibleItems } from "./engine-prompts.ts";
 import {
-  buildMetadataIndex,
-  mergeMetadata,
   mergeProjectionConversation,
-  mergeUserDisplayText,
   scheduledDraftsMatch,
   stripInternalContinuationTurns,
 } from "./index.ts";
@@ -24,6 +23,7 @@ const answer = (content: string, at: number, more: ConversationItem = {}): Conve
   role: "assistant",
 });
 const contents = (items: readonly ConversationItem[]) => items.map((item) => item.content);
+const toolOf = (id: string) => ({ id, name: "read" }) as ToolRecord;
 
 describe("internal turns", () => {
   it("are hidden up to the next user message, in the order of time", () => {
@@ -35,116 +35,60 @@ describe("internal turns", () => {
 
   it("leave the reply behind a hand-off, and nothing of an answer that is only one", () => {
     const reply = answer("NOTES\nthe reply", 0, {
-      record: { assistantText: "NOTES\nthe reply", tools: [1] },
+      record: { assistantText: "NOTES\nthe reply", tools: [toolOf("a")] },
     });
     const items = [reply, answer("NOTES\n", 1), answer("before NOTES\nafter", 2)];
     expect(stripInternalContinuationTurns(items, texts)).toEqual([
-      { ...reply, content: "the reply", record: { assistantText: "the reply", tools: [1] } },
+      { ...reply, content: "the reply", record: { assistantText: "the reply", tools: [toolOf("a")] } },
     ]);
     const plain = [user("hi", 0)];
     expect(stripInternalContinuationTurns(plain, texts)).toBe(plain);
   });
 });
 
-describe("the user's words", () => {
-  const shown = (engine: ConversationItem[], stored: ConversationItem[]) =>
-    contents(mergeUserDisplayText(engine, stored, texts));
-
-  it("come from the stored message with the closest time", () => {
-    const stored = [user("far", 5), user("near", 14, { files: ["a.png"], turnId: "t" })];
-    expect(mergeUserDisplayText([user(prompt("x"), 10)], stored, texts)).toEqual([
-      user("near", 10, {
-        files: ["a.png"],
-        turnId: "t",
-        meta: { displaySource: "tovix-raw-user", opencodeEnginePromptHidden: true },
-      }),
-    ]);
-    expect(shown([user("x", 10)], [user("earlier", 8), user("later", 12)])).toEqual(["earlier"]);
-    // The first is only the engine's; it must not take the second one's words.
-    expect(shown([user("old", 1), user("x", 4)], [user("mine", 4)])).toEqual(["old", "mine"]);
-  });
-
-  it("come from the last stored messages when times tell nothing, else from the prompt itself", () => {
-    const stored = [user("one", 0), user("two", 1), user("three", 2)];
-    expect(shown([user(prompt("x"), 100), user(prompt("y"), 101)], stored)).toEqual(["two", "three"]);
-    expect(shown([user("typed", 100)], stored)).toEqual(["typed"]);
-    const alone = [
-      user(prompt("my words"), 0),
-      user("<prompt>", 1),
-      user("[Task Contract] x", 1),
-      user(CONTINUE, 2),
-    ];
-    expect(shown(alone, [])).toEqual(["my words"]);
-  });
-
-  it("may be missing beside files", () => {
-    const items = [user("", 0, { files: ["a.png"], turnId: "t" }), user("", 1), user("<recovery>", 2)];
-    expect(mergeProjectionConversation(items, [], texts)).toEqual([items[0]]);
-  });
-});
-
-describe("stored metadata", () => {
-  const merged = (item: ConversationItem, local: ConversationItem) =>
-    mergeMetadata(item, buildMetadataIndex([local]).get("m1"));
-  const engine = answer("raw", 0, {
-    engineMessageId: "m1",
-    record: { assistantText: "raw", tools: [1], notices: ["engine"], meta: { opencode: { agent: "build" } } },
-  });
-
-  it("brings the checked answer and the turn's record to the engine's item", () => {
-    const stored = answer(" checked ", 1, {
-      turnId: "t",
-      failed: true,
-      meta: { rated: 1 },
-      record: {
-        engineMessageId: "m1",
-        artifacts: ["a"],
-        notices: [],
-        meta: { evidenceGate: {}, opencode: {} },
-      },
-    });
-    expect(merged(engine, stored)).toMatchObject({
-      content: "checked",
-      turnId: "t",
-      failed: true,
-      meta: { rated: 1 },
-      record: {
-        assistantText: "checked",
-        tools: [1],
-        artifacts: ["a"],
-        notices: [],
-        timeline: [],
-        meta: { evidenceGate: {}, opencode: { agent: "build" } },
-      },
-    });
-    expect(merged(engine, { ...stored, record: { engineMessageId: "m1" } })?.content).toBe("raw");
-  });
-
-  it("takes away an answer that was replaced", () => {
-    expect(
-      merged(engine, answer("old", 0, { engineMessageId: "m1", meta: { superseded: true } })),
-    ).toBeNull();
-  });
+it("shows the user's own words, files without any, and no prompt of the system", () => {
+  const items = [
+    user(prompt("my words"), 0),
+    user("", 1, { files: [{ name: "a.png" }] }),
+    ...["", "<prompt>", "[Task Contract] x", "<recovery>", CONTINUE].map((text) => user(text, 2)),
+  ];
+  expect(contents(visibleItems(items, texts))).toEqual(["my words", ""]);
 });
 
 describe("merging", () => {
+  /** "a2" is the second attempt at "a". */
   const merge = (base: ConversationItem[], incoming: ConversationItem[]) =>
-    mergeProjectionConversation(base, incoming, texts);
+    mergeProjectionConversation(base, incoming, (turnId) => turnId.slice(0, 1));
   const text = (length: number) => "word ".repeat(length).slice(0, length * 1.25);
 
-  it("joins what tells of one message and keeps the rest, questions first", () => {
-    const base = [answer("done", 5, { turnId: "a" }), user("go", 5, { turnId: "a" })];
+  it("joins what tells of one message and keeps the rest", () => {
+    const base = [user("go", 5, { turnId: "a" }), answer("done", 5, { turnId: "a" })];
     const incoming = [
       user("go", 5, { turnId: "a", id: "projection:a:user" }),
-      answer("done, at length", 5, { turnId: "a", failed: true, record: { tools: [1] } }),
       user("steer", 6, { turnId: "a", steer: true, steerSeq: 1 }),
       user("steer again", 7, { turnId: "a", meta: { steer: true, steerSeq: 2 } }),
+      answer("done, at length", 5, { turnId: "a", failed: true, record: { tools: [toolOf("a")] } }),
       answer("no turn", 8),
     ];
     const merged = merge(base, incoming);
-    expect(contents(merged)).toEqual(["go", "done", "steer", "steer again"]);
-    expect(merged[1]).toMatchObject({ failed: true, record: { tools: [1] } });
+    expect(contents(merged)).toEqual(["go", "steer", "steer again", "done"]);
+    expect(merged[3]).toMatchObject({ failed: true, record: { tools: [{ id: "a" }] } });
     expect(contents(merge(merged, incoming))).toEqual(contents(merged));
+  });
+
+  it("places a message by its turn, whatever the clock said, and names a repeated request once", () => {
+    const stored = [
+      user("go", 9, { turnId: "a" }),
+      user("go", 1, { turnId: "b" }),
+      user("on", 0, { turnId: "c" }),
+    ];
+    const told = [
+      answer("in doubt", 60, { turnId: "b" }),
+      user("go", 50, { turnId: "a2" }),
+      answer("second try", 51, { turnId: "a2" }),
+      answer("", 52, { turnId: "d" }),
+    ];
+    expect(contents(merge(stored, told))).toEqual(["go", "second try", "go", "in doubt", "on"]);
   });
 
   it.each([
@@ -152,18 +96,8 @@ describe("merging", () => {
     ["a short answer inside a longer one", text(79).trim(), `x${text(79)}`, 10, 2],
     ["equal short answers", "Done.", "Done. ", 10, 1],
     ["equal answers, long apart", "Done.", "Done.", 31, 2],
-  ])("finds %s", (_case, engineText, storedText, minutes, count) => {
-    const stored = answer(storedText, minutes, { turnId: "t" });
-    expect(merge([answer(engineText, 0)], [stored])).toHaveLength(count);
-  });
-
-  it("believes what is stored about an answer's end: to the engine, a stopped one has failed", () => {
-    const told = { terminal: "turn.failed", assistantText: "half", tools: [1] };
-    const engine = answer("half", 1, { turnId: "a", source: "opencode", failed: true, record: told });
-    const stored = answer("half", 1, { turnId: "a", record: { terminal: "turn.interrupted" } });
-    const [merged] = mergeProjectionConversation([engine], [stored], texts);
-    expect(merged).toMatchObject({ record: { terminal: "turn.interrupted", tools: [1] } });
-    expect(merged).not.toHaveProperty("failed");
+  ])("of messages without a turn finds %s", (_case, storedText, toldText, minutes, count) => {
+    expect(merge([answer(storedText, 0)], [answer(toldText, minutes, { turnId: "t" })])).toHaveLength(count);
   });
 
   it("keeps equal answers of two turns", () => {
@@ -173,16 +107,20 @@ describe("merging", () => {
   });
 
   it("keeps the richer record, of equal ones the known one", () => {
-    const short = { resultBlocks: [1], persistenceCompact: true };
-    const full = { assistantText: "x", engineMessageId: "m", tools: [1] };
-    expect([null, short, full].map(recordRichness)).toEqual([0, 2, 4]);
-    const recordOf = (known: object, other: object) =>
+    const short = {
+      tools: ["a", "b", "c"].map(toolOf),
+      assistantText: "x",
+      persistenceCompact: true,
+    } as const;
+    const full = { assistantText: "x", engineMessageId: "m", tools: [toolOf("a")] };
+    expect([null, short, full].map(recordRichness)).toEqual([0, 1, 4]);
+    const recordOf = (known: ConversationItem["record"], other: ConversationItem["record"]) =>
       merge(
-        [answer("x", 0, { turnId: "a", record: { ...known } })],
-        [answer("x", 0, { turnId: "a", record: { ...other } })],
+        [answer("x", 0, { turnId: "a", record: known })],
+        [answer("x", 0, { turnId: "a", record: other })],
       )[0]?.record;
     expect(recordOf(short, full)).toMatchObject(full);
-    expect(recordOf({ tools: [1] }, { tools: [2] })).toMatchObject({ tools: [1] });
+    expect(recordOf({ tools: [toolOf("a")] }, { tools: [toolOf("b")] })?.tools).toEqual([toolOf("a")]);
   });
 });
 

@@ -1,81 +1,84 @@
 import { recordRichness } from "../../shared/conversation/index.ts";
-import type { LooseRecord } from "../../shared/runtime-events/index.ts";
-import { isPlainRecord } from "../base/index.ts";
-import { byTime, type ConversationItem, contentOf, timeOf } from "./conversation-item.ts";
-import { type EngineTextReader, visibleItems } from "./engine-prompts.ts";
+import { type ConversationItem, contentOf, isSteering, itemText, timeOf } from "./conversation-item.ts";
 import { findEquivalentProjectionIndex, messageKey } from "./equivalence.ts";
 
+/** The turn in which a turn's request was first made. */
+export type FirstAttemptOf = (turnId: string) => string;
+
 /**
- * Merges one history of a conversation into another, oldest message first. Where both tell of a message, the
- * base's words stay and the richer record wins. Of the incoming items only stored ones may lack a turn.
+ * Adds to the stored history, whose order stands, what another history tells of its turns. Where both tell of a
+ * message, the stored words stay and the richer record wins. A message that is not stored goes behind those of its
+ * turn, or of the turn's earlier attempts.
  */
 export function mergeProjectionConversation(
   base: readonly ConversationItem[],
   incoming: readonly ConversationItem[],
-  texts: EngineTextReader,
+  firstAttemptOf: FirstAttemptOf,
 ): ConversationItem[] {
-  const merged = visibleItems(base, texts);
-  const places = new Map(merged.map((item, place) => [messageKey(item), place]));
-  for (const item of visibleItems(incoming, texts)) {
-    if (!item.role || (!item.turnId && item.storedSeq === undefined)) continue;
-    const place = places.get(messageKey(item)) ?? findEquivalentProjectionIndex(merged, item);
+  const merged = [...base];
+  for (const item of incoming) {
+    const { role, turnId } = item;
+    if (!role || !turnId) continue;
+    const key = messageKey(item);
+    const same = merged.findIndex((known) => messageKey(known) === key);
+    const place = same >= 0 ? same : findEquivalentProjectionIndex(merged, item);
     const known = merged[place];
     if (known) {
       merged[place] = mergeItems(known, item);
-    } else {
-      places.set(messageKey(item), merged.length);
-      merged.push(item);
+      continue;
     }
+    const request = firstAttemptOf(turnId);
+    // The events of a repetition name its request again, which the user made once.
+    if (role === "user" && !isSteering(item) && request !== turnId) continue;
+    const at = placeInRequest(merged, item, request, firstAttemptOf) ?? placeInTime(merged, item);
+    if (at !== null) merged.splice(at, 0, item);
   }
-  return questionsFirst(merged.sort(byTime));
+  return merged;
+}
+
+/** Null when the list has nothing of the request. */
+function placeInRequest(
+  items: readonly ConversationItem[],
+  item: ConversationItem,
+  request: string,
+  firstAttemptOf: FirstAttemptOf,
+): number | null {
+  const isOfTurn = ({ turnId }: ConversationItem) => turnId === item.turnId;
+  const last = items.findLastIndex(isOfTurn);
+  if (last >= 0 && item.role !== "user") return last + 1;
+  if (last >= 0 && !isSteering(item)) return items.findIndex(isOfTurn);
+  if (last >= 0) return items[last]?.role === "assistant" ? last : last + 1;
+  if (request === item.turnId) return null;
+  const earlier = items.findLastIndex(({ turnId }) => turnId && firstAttemptOf(turnId) === request);
+  return earlier < 0 ? null : earlier + 1;
+}
+
+/** For a turn that has stored nothing. Null for its end alone, with no words: that tells nobody anything. */
+function placeInTime(items: readonly ConversationItem[], item: ConversationItem): number | null {
+  if (item.role === "assistant" && !itemText(item)) return null;
+  const time = timeOf(item) ?? Number.POSITIVE_INFINITY;
+  return items.findLastIndex((known) => (timeOf(known) ?? 0) <= time) + 1;
 }
 
 function mergeItems(known: ConversationItem, item: ConversationItem): ConversationItem {
-  const seqs = [known.storedSeq, item.storedSeq].filter((seq) => seq !== undefined);
-  const place = seqs.length > 0 ? { storedSeq: Math.max(...seqs) } : {};
-  if (item.role !== "assistant") return { ...known, ...place };
-  const record = mergeAssistantRecords(known.record, item.record);
-  // The engine takes an answer that the user stopped for a failed one; how its turn ended is stored.
-  const end = known.source === "opencode" ? item.record?.terminal : undefined;
-  const { failed: isKnownAsFailed, ...rest } = known;
-  const failed = (!end && isKnownAsFailed) || item.failed;
+  const turnId = known.turnId || item.turnId;
+  if (item.role !== "assistant") return { ...known, turnId };
   return {
-    ...rest,
-    ...place,
+    ...known,
+    turnId,
     content: contentOf({ content: known.content }) || contentOf({ content: item.content }),
-    record: record && end ? { ...record, terminal: end } : record,
-    ...(failed && { failed: true }),
+    record: mergeAssistantRecords(known.record, item.record),
+    ...(item.failed && { failed: true }),
     meta: { ...item.meta, ...known.meta },
   };
 }
 
 function mergeAssistantRecords(
-  known: LooseRecord | null | undefined,
-  incoming: LooseRecord | null | undefined,
-): LooseRecord | null | undefined {
+  known: ConversationItem["record"],
+  incoming: ConversationItem["record"],
+): ConversationItem["record"] {
   if (!known || !incoming) return known ?? incoming;
   const [base, other] =
     recordRichness(incoming) > recordRichness(known) ? [incoming, known] : [known, incoming];
-  return { ...base, meta: { ...metaOf(other), ...metaOf(base) } };
-}
-
-function metaOf(record: LooseRecord): LooseRecord {
-  return isPlainRecord(record.meta) ? record.meta : {};
-}
-
-/** Of the messages of one moment, a turn's question goes before its answer. */
-function questionsFirst(items: readonly ConversationItem[]): ConversationItem[] {
-  const ordered: ConversationItem[] = [];
-  for (const item of items) {
-    let place = ordered.length;
-    if (item.role === "user" && item.turnId) {
-      for (let earlier = place - 1; earlier >= 0; earlier -= 1) {
-        const other = ordered[earlier];
-        if (!other || timeOf(other) !== timeOf(item)) break;
-        if (other.role === "assistant" && other.turnId === item.turnId) place = earlier;
-      }
-    }
-    ordered.splice(place, 0, item);
-  }
-  return ordered;
+  return { ...base, meta: { ...other.meta, ...base.meta } };
 }

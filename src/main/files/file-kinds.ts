@@ -1,4 +1,6 @@
 import path from "node:path";
+import { mediaTypeOf, UNKNOWN_MEDIA_TYPE } from "../../shared/media-types/index.ts";
+import type { FileFilter } from "../../shell/index.ts";
 
 export const IMAGE_EXTENSIONS = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg", ".bmp"];
 
@@ -27,16 +29,6 @@ const TEXT_EXTS: ReadonlySet<string> = new Set([
   ...[".h", ".hpp", ".swift", ".kt"],
 ]);
 
-const IMAGE_MIME_TYPES: Readonly<Record<string, string>> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".svg": "image/svg+xml",
-  ".bmp": "image/bmp",
-};
-
 /** In lower case, with its dot; empty for names like ".gitignore". */
 export function extensionOf(filePath: string): string {
   return path.extname(filePath).toLowerCase();
@@ -51,17 +43,17 @@ export function isImageExtension(extension: string): boolean {
 }
 
 export function imageMimeType(filePath: string): string {
-  return IMAGE_MIME_TYPES[extensionOf(filePath)] ?? "application/octet-stream";
+  return isImageExtension(extensionOf(filePath)) ? mediaTypeOf(filePath) : UNKNOWN_MEDIA_TYPE;
 }
 
 /** What the dialog for attachments offers to choose from. */
-export function getFileFilters(): { name: string; extensions: string[] }[] {
+export function getFileFilters(): FileFilter[] {
   const plain = (extensions: Iterable<string>) => Array.from(extensions, (extension) => extension.slice(1));
   return [
-    { name: "Supported Documents", extensions: plain(ALL_SUPPORTED) },
-    { name: "Images", extensions: plain(IMAGE_EXTENSIONS) },
-    { name: "Documents", extensions: plain(DOCUMENT_EXTENSIONS) },
-    { name: "Code", extensions: plain(CODE_EXTENSIONS) },
-    { name: "All Files", extensions: ["*"] },
+    { name: "Supported Documents", kind: "supported", extensions: plain(ALL_SUPPORTED) },
+    { name: "Images", kind: "images", extensions: plain(IMAGE_EXTENSIONS) },
+    { name: "Documents", kind: "documents", extensions: plain(DOCUMENT_EXTENSIONS) },
+    { name: "Code", kind: "code", extensions: plain(CODE_EXTENSIONS) },
+    { name: "All Files", kind: "all", extensions: ["*"] },
   ];
 }

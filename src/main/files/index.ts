@@ -1,11 +1,9 @@
-export { detectArchiveFormat, isArchiveFilePath, isSemanticZipContainerPath } from "./archive-format.ts";
-export { emptyStagingFolder, type UnfinishedTurns } from "./empty-staging.ts";
+export { isArchiveFilePath } from "./archive-format.ts";
+export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters, isTextFile } from "./file-kinds.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
 export {
-  type FileLocation,
-  readableFilePath,
   resolveLiveFilePath,
   withLiveFilePath,
 } from "./live-path.ts";
-export { FileStagingManager, StagingError, type StagingFailure } from "./staging-manager.ts";
+export { FileStagingManager } from "./staging-manager.ts";

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isPlainRecord, readJsonFile } from "../base/index.ts";
+import { isInsideFolder, isPlainRecord, readJsonFile } from "../base/index.ts";
 import { projectsConfigPath, userDataPath } from "../config/index.ts";
 
 /** The folders whose files the page may load: the data folder and every workspace, as they are at this moment. */
@@ -16,14 +16,8 @@ function workspaceFolders(): string[] {
   return folders.filter((folder) => typeof folder === "string").filter(Boolean);
 }
 
-/** Whether a path lies below a folder. Only the texts are compared: the path may name a stranger's machine. */
-export function isUnder(root: string, filePath: string): boolean {
-  const relative = path.relative(root, filePath);
-  return relative !== "" && relative.split(path.sep)[0] !== ".." && !path.isAbsolute(relative);
-}
-
 /** The innermost allowed folder that holds a path; null when the page may not load it. */
 export function workspaceOf(filePath: string, roots: readonly string[]): string | null {
-  const holders = roots.filter((root) => root === filePath || isUnder(root, filePath));
+  const holders = roots.filter((root) => root === filePath || isInsideFolder(root, filePath));
   return holders.sort((one, other) => other.length - one.length)[0] ?? null;
 }

@@ -1,2 +1,2 @@
-export { type ArtifactRegistry, createLocalMedia, type LocalMedia } from "./local-media.ts";
+export { type ArtifactRegistry, createLocalMedia } from "./local-media.ts";
 export { installBlobProtocol, installLocalMediaProtocol } from "./schemes.ts";

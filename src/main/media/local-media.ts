@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import type { IpcResult, LocalMediaStatus } from "../../shared/channels/index.ts";
 import { withoutPercentCodes } from "../base/index.ts";
 import { allowedRoots, workspaceOf } from "./allowed-roots.ts";
-import { mediaKindOf, mediaTypeOf } from "./media-types.ts";
+import { mediaKindOf, servedTypeOf } from "./media-types.ts";
 import {
   isGeneratedAssetsMedia,
   resolveGeneratedMediaByBasename,
@@ -73,7 +73,7 @@ export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia 
       workspacePath: holder,
       artifactId: moved?.artifactId ?? "",
       byteSize: found.size,
-      mime: mediaTypeOf(filePath),
+      mime: servedTypeOf(filePath),
     };
   };
   const locate: LocalMedia["locate"] = (address) => {

@@ -1,34 +1,23 @@
 import path from "node:path";
+import { mediaTypeOf, UNKNOWN_MEDIA_TYPE } from "../../shared/media-types/index.ts";
 
 export type MediaKind = "image" | "video" | "audio";
 
-const MIME: Readonly<Record<string, string>> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".webp": "image/webp",
-  ".gif": "image/gif",
-  ".svg": "image/svg+xml",
-  ".bmp": "image/bmp",
-  ".avif": "image/avif",
-  ".mp4": "video/mp4",
-  ".m4v": "video/mp4",
-  ".webm": "video/webm",
-  ".mov": "video/quicktime",
-  ".mkv": "video/x-matroska",
-  ".mp3": "audio/mpeg",
-  ".wav": "audio/wav",
-  ".m4a": "audio/mp4",
-  ".aac": "audio/aac",
-  ".ogg": "audio/ogg",
-  ".flac": "audio/flac",
-  ".pdf": "application/pdf",
-};
-const OTHER = "application/octet-stream";
+/** Only these reach the page under their own type. */
+const SHOWN_EXTENSIONS: ReadonlySet<string> = new Set([
+  ...[".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg", ".bmp", ".avif"],
+  ...[".mp4", ".m4v", ".webm", ".mov", ".mkv"],
+  ...[".mp3", ".wav", ".m4a", ".aac", ".ogg", ".flac"],
+  ".pdf",
+]);
 
-export const mediaTypeOf = (filePath: string): string => MIME[path.extname(filePath).toLowerCase()] ?? OTHER;
+export function servedTypeOf(filePath: string): string {
+  return SHOWN_EXTENSIONS.has(path.extname(filePath).toLowerCase())
+    ? mediaTypeOf(filePath)
+    : UNKNOWN_MEDIA_TYPE;
+}
 
 export function mediaKindOf(filePath: string): MediaKind | null {
-  const [kind] = mediaTypeOf(filePath).split("/");
+  const [kind] = servedTypeOf(filePath).split("/");
   return kind === "image" || kind === "video" || kind === "audio" ? kind : null;
 }

@@ -1,6 +1,6 @@
 import type { SchemeAnswer, ShellSchemes } from "../../shell/index.ts";
 import { blobStoreDir } from "../config/index.ts";
-import { BlobStore, isBlobHash } from "../store/blobs/index.ts";
+import { BlobStore, isBlobHash } from "../store/index.ts";
 import type { LocalMedia, MediaRefusal } from "./local-media.ts";
 
 const REFUSALS: Record<MediaRefusal, SchemeAnswer> = {

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isInsideFolder } from "../base/index.ts";
 import { agentConfigDir } from "../config/index.ts";
 import { parseShellCommand } from "./shell-command.ts";
 
@@ -36,7 +37,7 @@ const DOES_MORE =
 export function commandExternalEvidenceKind(command: string): "web_search" | "web_fetch" | "" {
   if (DOES_MORE.test(command)) return "";
   const { pipelines, complete } = parseShellCommand(command);
-  const [[run, ...filters] = []] = pipelines;
+  const [run, ...filters] = (pipelines[0] ?? []).map((call) => call.words);
   if (!complete || pipelines.length !== 1 || !run || filters.length > 1) return "";
   if (!filters.every(([program = ""]) => FILTERS.has(program.toLowerCase()))) return "";
 
@@ -52,8 +53,7 @@ const isResearchScript = (word: string) => /[/\\]web(?:search|fetch)\.cjs\b/i.te
 function isOurs(script: string): boolean {
   if (!path.isAbsolute(script)) return false;
   try {
-    const inside = path.relative(path.join(agentConfigDir(), "skills"), script);
-    return !inside.startsWith("..") && !path.isAbsolute(inside);
+    return isInsideFolder(path.join(agentConfigDir(), "skills"), script);
   } catch {
     // Without a user-data folder there are no installed skills either.
     return false;

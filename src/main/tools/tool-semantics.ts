@@ -29,7 +29,10 @@ function semanticsOf(name: string, flags: ToolSemanticsFlags): ToolSemantics {
 
 const toolName = (name: unknown) => (typeof name === "string" ? name.trim().toLowerCase() : "");
 
-/** Replaces what was known of the name. Null for a blank name. */
+/**
+ * Replaces what was known of the name. Null for a blank name.
+ * @awaited capabilities
+ */
 export function registerToolSemantics(name: string, flags: ToolSemanticsFlags = {}): ToolSemantics | null {
   const key = toolName(name);
   if (!key) return null;

@@ -3,6 +3,8 @@ import { MEDIA_PREVIEW_LABELS } from "../../shared/turn/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods, RuntimeEventBus } from "./events/index.ts";
 import type { TurnCore, TurnServices } from "./model/index.ts";
 
+const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null, contextSnapshot: null, subagents: [] };
+
 type Given<Whole> = { readonly [Area in keyof Whole]?: Partial<Whole[Area]> };
 
 /**
@@ -18,13 +20,16 @@ export function turnCoreFixture(
   const members: Partial<TurnCore> = {
     services: servicesOf({
       eventBus,
+      loopRounds: { run: (work: () => unknown) => work() },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       ...given.services,
+      tasks: { taskOfTurn: () => NO_TASK, ...given.services?.tasks },
     }),
     states: new Map(),
     dispatchRetryTimers: new Map(),
     dispatchInFlight: new Map(),
     principalEpoch: 0,
+    isClosed: false,
     dispatchLinearizationGate: { active: false, pending: [] },
     recoveredQueueSessions: new Set(),
     taskRunRuntime: quiet(),

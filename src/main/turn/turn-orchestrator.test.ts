@@ -66,12 +66,12 @@ it("puts waiting messages back into the very state that it hands out", () => {
 
 it("lets out no stray event, and after a turn's end only the end itself", () => {
   const { core, events } = newCore();
-  expect(core._emit("s", "tool.started", {})).toBeUndefined();
+  expect(core._emit("s", "tool.started", { id: "c", name: "bash" })).toBeUndefined();
   core._emit("s", "user.committed", { text: "hi" });
   const state = begin(core);
   state.terminalEmitted = true;
   core._emit("s", "assistant.delta", { text: "late" });
-  core._emit("s", "turn.completed");
+  core._emit("s", "turn.completed", {});
   expect(events.map(({ type, turnId, source }) => [type, turnId, source])).toEqual([
     ["user.committed", null, "orchestrator"],
     ["turn.completed", "t", "orchestrator"],
@@ -138,16 +138,20 @@ it("keeps what the steps after an end still read, until the next turn starts", (
   expect(state.tools.size).toBe(0);
 });
 
-it("puts the parts together, restores every conversation and starts nothing", async () => {
+it("puts the parts together, restores the conversations with open turns and starts nothing", async () => {
   const restored: string[] = [];
   const resumed: unknown[] = [];
   const { core: stub } = turnCoreFixture();
   const services = {
     eventBus: stub.services.eventBus,
-    sessionManager: { iterateSessions: () => [{ id: "a" }, { id: "b" }] },
+    sessionManager: {
+      iterateSessions: () => [{ id: "a" }, { id: "b" }],
+      turns: { sessionsWithOpenTurns: () => ["b"] },
+    },
     tasks: { createTaskRunRuntime: () => ({}), createSubagentRuntimeProjection: () => ({}) },
     context: { createContextCompactionRuntime: () => ({}) },
     externalCommands: { createExternalCommandRuntime: () => ({}) },
+    runnerPool: { get: () => null },
   } as unknown as TurnServices;
   const sweep = vi.fn();
   const parts = new Proxy({} as TurnParts, {
@@ -169,11 +173,11 @@ it("puts the parts together, restores every conversation and starts nothing", as
     },
   });
   const orchestrator = createTurnOrchestrator(services, parts);
-  expect([restored, resumed]).toEqual([["a", "b"], []]);
+  expect([restored, resumed]).toEqual([["b"], []]);
   await vi.advanceTimersByTimeAsync(1000);
   expect(resumed).toEqual([["a", "b"]]);
   expect(orchestrator._emit("a", "queue.updated", { items: [] })?.seq).toBe(1);
-  orchestrator.close();
+  await orchestrator.close();
   await vi.advanceTimersByTimeAsync(5000);
   expect(sweep).toHaveBeenCalledTimes(1);
 });

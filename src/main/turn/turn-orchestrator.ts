@@ -1,6 +1,8 @@
 import { errorMessage, getLogger } from "../base/index.ts";
+import { sessionsWithOpenTurns, stopTurnsForQuit } from "./dispatch/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
 import {
+  factsOf,
   type LocalTurnMethods,
   newQueueId,
   queueDispatchOptions,
@@ -46,8 +48,8 @@ export interface TurnParts {
 
 /** The one object that owns the live turn of every conversation. */
 export interface TurnOrchestrator extends TurnCore {
-  /** Stops the timers; turns that run are left as they are. */
-  close(): void;
+  /** Ends open turns as stopped and starts no more. Engine and database must be there until it settles. */
+  close(): Promise<void>;
 }
 
 const log = getLogger("turn-orchestrator");
@@ -57,7 +59,7 @@ export function createTurnOrchestrator(services: TurnServices, parts: TurnParts)
   Object.assign(core, createMethods(core, parts), createFields(core, services, parts));
   const sessionIds = services.sessionManager.iterateSessions().map(({ id }) => id);
   // Puts waiting messages back without starting them: the caller does that once everything else is ready.
-  for (const sessionId of sessionIds) core.restorePendingTurns(sessionId);
+  for (const sessionId of sessionsWithOpenTurns(core)) core.restorePendingTurns(sessionId);
   queueMicrotask(() => void resumeParentTasks(core, sessionIds));
   const stuckPhaseGuard = parts.startStuckPhaseGuard(core);
   return Object.assign(core, {
@@ -65,6 +67,7 @@ export function createTurnOrchestrator(services: TurnServices, parts: TurnParts)
       clearInterval(stuckPhaseGuard);
       for (const timer of core.dispatchRetryTimers.values()) clearTimeout(timer);
       core.dispatchRetryTimers.clear();
+      return stopTurnsForQuit(core);
     },
   });
 }
@@ -97,15 +100,16 @@ function createFields(core: TurnCore, services: TurnServices, parts: TurnParts):
     dispatchRetryTimers: new Map(),
     dispatchInFlight: new Map(),
     principalEpoch: 0,
+    isClosed: false,
     dispatchLinearizationGate: { active: false, pending: [] },
     recoveredQueueSessions: new Set(),
     subagentRuntime: tasks.createSubagentRuntimeProjection({
-      getState: (sessionId) => core._state(sessionId),
+      factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
       emitEngineNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
       onEngineError: (...failure) => core._noteSubagentEngineError(...failure),
     }),
     taskRunRuntime: tasks.createTaskRunRuntime({
-      getState: (sessionId) => core._state(sessionId),
+      factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
       emitEvent: (sessionId, event) => eventBus.emit(sessionId, event),
     }),
     externalCommandRuntime: createExternalCommands(core, services),
@@ -118,7 +122,12 @@ function createFields(core: TurnCore, services: TurnServices, parts: TurnParts):
 function createExternalCommands(core: TurnCore, { externalCommands, sessionManager }: TurnServices) {
   return externalCommands.createExternalCommandRuntime({
     findSession: (sessionId) => sessionManager.findById(sessionId),
-    getState: (sessionId) => core._state(sessionId),
+    factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
+    isFree(sessionId) {
+      const { phase, startInFlight, queue } = core._state(sessionId);
+      return phase === "idle" && !startInFlight && queue.length === 0;
+    },
+    enqueue: (sessionId, item) => void core._state(sessionId).queue.push(item),
     createQueueId: newQueueId,
     buildQueueOptions: queueDispatchOptions,
     lookupDurableExternalIdentity: (sessionId, identity) =>

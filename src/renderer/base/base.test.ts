@@ -1,14 +1,10 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "./testing/bench.ts";
 
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     answers: { getLocale: { ok: true, locale: "en" } },
   });
 }, 60_000);
@@ -149,7 +145,7 @@ test("a toast shows its message as text; a failed action can be tried again", as
   const toast = page.locator(".toast-success");
   await toast.getByRole("button").click();
   await page.locator('[data-action-state="failed"]').waitFor();
-  await page.waitForTimeout(2600);
+  await bench.settle();
   expect(await toast.count()).toBe(1);
   await toast.getByRole("button").click();
   await toast.waitFor({ state: "detached" });
@@ -251,7 +247,7 @@ test("a panel follows new content until the reader moves up, and again once back
       text.style.blockSize = `${text.offsetHeight + by}px`;
       globalThis.base.scrollToBottomAfterLayout();
     }, pixels);
-    await page.waitForTimeout(100);
+    await bench.settle();
   };
   const distance = () =>
     page.evaluate(() => {
@@ -282,7 +278,7 @@ test("a panel follows new content until the reader moves up, and again once back
   await page.mouse.click(300, 200);
   await page.keyboard.press("PageUp");
   await expect.poll(distance).toBeGreaterThan(100);
-  await page.waitForTimeout(200);
+  await bench.settle();
   expect(await distance()).toBeGreaterThan(100);
   await page.locator("#scrollToBottomBtn").click();
   expect(await distance()).toBe(0);

@@ -43,6 +43,11 @@ function place({ anchor, element, side, align, matchWidth }: PopoverOptions): vo
   element.style.maxBlockSize = `${shownHeight}px`;
 }
 
+/** Only a control opens anything: an anchor may also be a mere point in the window. */
+function describeAnchor(anchor: HTMLElement, attribute: string, value: string): void {
+  if (anchor.matches("button, [role]")) anchor.setAttribute(attribute, value);
+}
+
 /**
  * Shows an element above all others, where no scrolling part cuts it off. It closes on Escape and on a press
  * elsewhere, and stays beside its anchor while the page moves.
@@ -56,7 +61,7 @@ export function openPopover(options: PopoverOptions): Popover {
   element.hidden = false;
   element.showPopover();
   place(options);
-  anchor.setAttribute("aria-expanded", "true");
+  describeAnchor(anchor, "aria-expanded", "true");
 
   const follow = ({ target }: Event) => {
     // An answer that streams in scrolls all the time, and moves no anchor outside of it.
@@ -69,7 +74,7 @@ export function openPopover(options: PopoverOptions): Popover {
     if (!layer.isOpen) return;
     removeEventListener("resize", follow);
     document.removeEventListener("scroll", follow, { capture: true });
-    anchor.setAttribute("aria-expanded", "false");
+    describeAnchor(anchor, "aria-expanded", "false");
     layer.close();
     element.hidePopover();
     element.hidden = true;
@@ -115,7 +120,7 @@ export function toggleMenu(
   for (const entry of entries) {
     menu.append(entry === "separator" ? el("hr", "menu-separator") : menuItem(entry, () => popover.close()));
   }
-  anchor.setAttribute("aria-haspopup", "menu");
+  describeAnchor(anchor, "aria-haspopup", "menu");
   const popover = openPopover({ anchor, element: menu, ...options });
   openMenus.set(anchor, popover);
   walkWithKeys(menu, "[role=menuitem]:not(:disabled)");

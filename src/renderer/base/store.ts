@@ -1,4 +1,5 @@
-import type { SessionSummary, StagedFile, WorkspaceSummary } from "../../shared/channels/index.ts";
+import type { Refusal, SessionSummary, StagedFile, WorkspaceSummary } from "../../shared/channels/index.ts";
+import type { CodedMessage } from "../../shared/values/index.ts";
 
 /** A workspace with its conversations. */
 export type ProjectSummary = WorkspaceSummary & { sessions: readonly SessionSummary[] };
@@ -8,6 +9,10 @@ export interface PageState {
   activeProjectId: string | null;
   /** The workspaces in display order, each with its conversations. */
   projects: readonly ProjectSummary[];
+  /** Why the workspaces could never be read; null once they were. With it an empty list is not a true one. */
+  readFailure: Pick<Refusal, "error" | "params"> | null;
+  /** What keeps messages from being answered; null when all is there. */
+  setupHint: CodedMessage | null;
   activeSessionId: string | null;
   /** The active conversation cannot take a new message now. */
   isBusy: boolean;
@@ -34,6 +39,8 @@ export interface PageStore {
 const DEFAULTS: PageState = {
   activeProjectId: null,
   projects: [],
+  readFailure: null,
+  setupHint: null,
   activeSessionId: null,
   isBusy: false,
   runningSessionId: null,

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -21,8 +19,7 @@ const BODY = `<div id="dropOverlay" hidden></div>
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "composer/testing/entry.ts" });
+  bench = await startPageBench({ entry: "composer/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {

@@ -1,6 +1,7 @@
+import type { QueuedMessage } from "../../shared/records/index.ts";
+import { initSetupNotice } from "./setup-notice.ts";
 import "./styles/composer.css";
 import "./texts/index.ts";
-import type { QueuedMessage } from "../../shared/channels/index.ts";
 import { el, isComposing, onLocaleChange, pageElement, showToast, store, t } from "../base/index.ts";
 import { runtimeStore } from "../live-turn/index.ts";
 import { renderFilePreview } from "./attachments/chips.ts";
@@ -64,6 +65,7 @@ export function initComposer(page: ComposerPage): Composer {
   });
   bindPaste(parts);
   bindDrop(parts);
+  initSetupNotice(page);
   sendButton.refresh();
   return {
     sendPrompt,
@@ -123,7 +125,12 @@ function bindButtons(
   const attach = pageElement("attachBtn", HTMLButtonElement);
   nameControl(attach, "composer.attach");
   attach.hidden = false;
-  attach.addEventListener("click", () => void intake.pickFiles());
+  attach.addEventListener("click", ({ detail }) => {
+    if (detail > 1) return;
+    // The dialog gives the focus back to where it was, and words may follow at once.
+    input.focus();
+    void intake.pickFiles();
+  });
 
   pageElement("interruptBtn", HTMLButtonElement).addEventListener("click", async () => {
     const sessionId = store.get("activeSessionId");

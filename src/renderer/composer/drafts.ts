@@ -1,13 +1,9 @@
 import { type PageState, store } from "../base/index.ts";
 import type { PendingAttachment } from "../content/index.ts";
+import { type ComposerDraft, keepDraft, readKeptDraft } from "./kept-drafts.ts";
 import type { CharacterAuthoring, CharacterAuthoringMarker } from "./surroundings.ts";
 
-/** What was written and attached in one conversation and not sent yet. It is replaced, never changed. */
-export interface ComposerDraft {
-  readonly text: string;
-  readonly files: readonly PendingAttachment[];
-  readonly marker: CharacterAuthoringMarker | null;
-}
+export type { ComposerDraft };
 
 /**
  * Every conversation's draft. That of the one on screen stands in the prompt input and in the store, and is read
@@ -35,8 +31,9 @@ export function createComposerDrafts(
   const drafts = new Map<string, ComposerDraft>();
   let shownId = store.get("activeSessionId");
 
+  const lookUp = (sessionId: string) => drafts.get(sessionId) ?? readKeptDraft(sessionId);
   const capture = (sessionId: string): ComposerDraft => {
-    const stored = drafts.get(sessionId) ?? EMPTY;
+    const stored = lookUp(sessionId) ?? EMPTY;
     const current = sessionId === shownId ? readScreen(input, markers) : stored;
     const draft = hasSameContent(stored, current) ? stored : current;
     drafts.set(sessionId, draft);
@@ -53,6 +50,7 @@ export function createComposerDrafts(
   const put = (sessionId: string, draft: ComposerDraft) => {
     drafts.set(sessionId, draft);
     if (sessionId === shownId) show(draft);
+    keepDraft(sessionId, draft);
   };
 
   const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
@@ -70,12 +68,17 @@ export function createComposerDrafts(
     const left = shownId;
     const written = left ? capture(left) : readScreen(input, markers);
     shownId = sessionId;
-    const stored = sessionId ? drafts.get(sessionId) : undefined;
+    const stored = sessionId ? lookUp(sessionId) : null;
     // What was written while no conversation was there belongs to the first that comes.
     if (left || stored) show(stored ?? EMPTY);
     if (!left && stored && sessionId) giveBack(sessionId, written);
   };
   store.on("activeSessionId", followScreen);
+
+  const keepShown = () => shownId && keepDraft(shownId, readScreen(input, markers));
+  input.addEventListener("input", keepShown);
+  store.on("pendingFiles", keepShown);
+  onSessionGone((sessionId) => keepDraft(sessionId, null));
 
   return {
     capture,
@@ -97,9 +100,18 @@ export function createComposerDrafts(
         return;
       }
       const draft = capture(sessionId);
-      drafts.set(sessionId, { ...draft, files: [...draft.files, ...files] });
+      put(sessionId, { ...draft, files: [...draft.files, ...files] });
     },
   };
+}
+
+function onSessionGone(listener: (sessionId: string) => void): void {
+  let listed = new Set<string>();
+  store.on("projects", (projects) => {
+    const before = listed;
+    listed = new Set(projects.flatMap(({ sessions }) => sessions.map(({ id }) => id)));
+    for (const id of before) if (!listed.has(id)) listener(id);
+  });
 }
 
 function readScreen(input: HTMLTextAreaElement, markers: CharacterAuthoring | undefined): ComposerDraft {

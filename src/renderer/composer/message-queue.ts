@@ -1,7 +1,16 @@
 import cross from "lucide-static/icons/x.svg?raw";
-import type { QueuedMessage } from "../../shared/channels/index.ts";
-import { client, el, icon, onLocaleChange, pageElement, showToast, store, t } from "../base/index.ts";
-import { sendErrorMessage } from "./sending/refusals.ts";
+import type { QueuedMessage } from "../../shared/records/index.ts";
+import {
+  client,
+  el,
+  icon,
+  onLocaleChange,
+  pageElement,
+  refusalSentence,
+  showToast,
+  store,
+  t,
+} from "../base/index.ts";
 
 type QueueView = (sessionId: string | null, queue: readonly QueuedMessage[]) => void;
 
@@ -67,5 +76,5 @@ async function cancelQueuedMessage(sessionId: string, itemId: string): Promise<v
   if (!sessionId) return;
   const answer = await client.cancelQueuedMessage(sessionId, itemId);
   if (answer.ok) showToast(t("toast.messageQueueCancelled"), "info");
-  else showToast(answer.detail ? sendErrorMessage(answer) : t("toast.queueCancelFailed"), "warning");
+  else showToast(refusalSentence(answer, t("toast.queueCancelFailed")), "warning");
 }

@@ -15,6 +15,8 @@ export interface ComposerPage {
   touchSessionUsage(sessionId: string): unknown;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<unknown>;
+  /** The step that leads to where a model is set up. Without one, an empty conversation says what is missing. */
+  modelSetup?(): (() => void) | undefined;
   /** Without it, no message carries a marker. */
   characters?: CharacterAuthoring;
 }

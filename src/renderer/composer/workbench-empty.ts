@@ -1,5 +1,6 @@
 import desk from "lucide-static/icons/lamp-desk.svg?raw";
 import { el, icon, pageElement, t, typeInstead } from "../base/index.ts";
+import { buildSetupNotice } from "./setup-notice.ts";
 
 const WORKBENCH_EXAMPLE_KEYS = ["workbench.example1", "workbench.example2", "workbench.example3"];
 const BLOCK = "workbench-empty";
@@ -23,6 +24,7 @@ export function buildWorkbenchEmpty(): HTMLElement {
     sign,
     el("h2", "workbench-empty-title", { textContent: t("workbench.emptyTitle") }),
     el("p", "workbench-empty-lead", { textContent: t("workbench.emptyLead") }),
+    buildSetupNotice(),
     examples,
     el("p", "workbench-empty-hint", { textContent: t("workbench.emptyHint") }),
   );

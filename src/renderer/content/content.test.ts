@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 declare global {
@@ -10,9 +8,7 @@ declare global {
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "content/index.ts",
     answers: {
       localMediaStatus: { ok: false, error: "NOT_AUTHORIZED" },
@@ -97,7 +93,8 @@ test("a long answer stands in parts, which are the same whether it grew or was s
 });
 
 test("hostile markup stays within the answer", async () => {
-  await render(`<style>body { display: none }</style><label for="send">Press</label>
+  // A style sheet at the very start would go to the head of the parsed document, and be dropped with it.
+  await render(`<label for="send">Press</label><style>body { display: none }</style>
 <div id="send" style="position: fixed; inset: 0" onclick="alert(1)">Cover</div>
 <button popovertarget="x">Open</button><div id="x" popover>Top</div>
 

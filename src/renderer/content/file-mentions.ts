@@ -12,6 +12,7 @@ export interface FileMention {
 
 /** A file of the turn, which an answer may name without its folder. */
 export interface NamedFile {
+  readonly type?: string;
   readonly path?: unknown;
   readonly relativePath?: unknown;
   readonly fileName?: unknown;

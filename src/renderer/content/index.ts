@@ -8,26 +8,21 @@ import "./texts/index.ts";
 export * from "./attachments/index.ts";
 export { copyText } from "./copy-text.ts";
 export * from "./data/index.ts";
-export { disposeRendererTree, setDisposal } from "./disposal.ts";
-export { enhanceFileMentions, type FileMention, fileMentionInfo, type NamedFile } from "./file-mentions.ts";
+export { disposeRendererTree } from "./disposal.ts";
+export { enhanceFileMentions, fileMentionInfo } from "./file-mentions.ts";
 export { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
-export { type FoundMedia, findLocalMedia } from "./local-media.ts";
-export {
-  localFilePathFromUrl,
-  localMediaUrlFromPath,
-} from "./markdown/addresses.ts";
+
+export { localFilePathFromUrl } from "./markdown/addresses.ts";
 export { renderMarkdownFinal } from "./markdown/complete.ts";
 export {
-  type ContentOptions,
-  type MarkdownContentBlock,
+  /** @bench */
   markdownToContentBlocks,
   renderContentBlocks,
   renderMarkdownContent,
 } from "./markdown/content-blocks.ts";
 export { fencedCode } from "./markdown/fences.ts";
-export type { MarkdownOptions } from "./markdown/render.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";
-export { createMediaElement, type MediaSource } from "./media-element.ts";
+export { createMediaElement } from "./media-element.ts";
 export { createRevealButton, revealFrom } from "./reveal-button.ts";
 export * from "./viewers/index.ts";

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./wiring/testing/entry.ts");
@@ -15,8 +13,7 @@ const BODY = `<style>.session-messages { position: absolute; inset: 0; overflow:
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "conversation/wiring/testing/entry.ts" });
+  bench = await startPageBench({ entry: "conversation/wiring/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {
@@ -81,13 +78,13 @@ test("what opens above the composer does not push the newest words out of sight"
       const stack = document.getElementById("sessionMessagesStack");
       if (!panel || !stack) throw new Error("There is no conversation.");
       stack.style.height = `${stack.clientHeight - 100}px`;
-      await new Promise((resolve) => setTimeout(resolve, 60));
+      await globalThis.settle();
       return Math.round(panel.scrollHeight - panel.scrollTop - panel.clientHeight);
     });
   expect(await below()).toBe(0);
   await bench.page.locator(".session-messages.is-active").hover();
   await bench.page.mouse.wheel(0, -150);
-  await bench.page.waitForTimeout(100);
+  await bench.settle();
   expect(await below()).toBeGreaterThan(150);
 });
 
@@ -126,7 +123,7 @@ describe("what is on screen gets the next message", () => {
       void base.refreshState();
       await new Promise((resolve) => setTimeout(resolve, 10));
       base.applySessionSwitch({ ok: true }, "b");
-      await new Promise((resolve) => setTimeout(resolve, 120));
+      await globalThis.settle();
     });
     expect(await both()).toEqual(["b", "b"]);
     expect(await inPage((base) => base.runtimeStore.getRuntimeSession("b").committedMessages.length)).toBe(4);
@@ -134,9 +131,9 @@ describe("what is on screen gets the next message", () => {
 
   test("and a refused switch changes nothing", async () => {
     await refresh();
-    await inPage((base) => base.applySessionSwitch({ ok: false, detail: "It is gone." }, "b"));
+    await inPage((base) => base.applySessionSwitch({ ok: false, error: "NO_SESSION" }, "b"));
     expect(await both()).toEqual(["a", "a"]);
-    expect(await text(".toast")).toBe("It is gone.");
+    expect(await text(".toast")).toBe("This conversation no longer exists.");
   });
 });
 

@@ -8,7 +8,7 @@ export {
   type SwitchAnswer,
   updateTopbarTitles,
 } from "./chrome/index.ts";
-export { connectPageParts, type PageParts, type ScheduledDraftAction } from "./page-parts.ts";
+export { connectPageParts, NO_PAGE_PARTS, type PageParts, type ScheduledDraftAction } from "./page-parts.ts";
 export { type ConversationArticles, initConversation } from "./start.ts";
 export {
   hideAllSessionMessages,

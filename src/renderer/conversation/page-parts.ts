@@ -1,9 +1,8 @@
-import type { QueuedMessage, ShownMessage } from "../../shared/channels/index.ts";
+import type { ConversationMessage, QueuedMessage } from "../../shared/records/index.ts";
 import type { LiveTurn } from "../live-turn/index.ts";
 
 /**
- * What conversations ask of parts of the page that stand above them, or beside them. The start of the page
- * connects each; until then it does nothing.
+ * What conversations ask of parts of the page that stand above them, or beside them.
  */
 export interface PageParts {
   /** The composer. */
@@ -26,7 +25,7 @@ export interface PageParts {
   /** A line that says which character speaks from here on. */
   appendSwitchNoticeArticle(
     list: HTMLElement,
-    message: ShownMessage,
+    message: ConversationMessage,
     before: Element | null,
     key: string,
   ): void;
@@ -43,7 +42,8 @@ export type ScheduledDraftAction = (
 
 const nothing = () => undefined;
 
-export const pageParts: PageParts = {
+/** What holds until the page has started, and in tests of one area. */
+export const NO_PAGE_PARTS: PageParts = {
   refreshSendEnabled: nothing,
   renderMessageQueue: nothing,
   refreshSessionPermissionSelect: nothing,
@@ -58,6 +58,9 @@ export const pageParts: PageParts = {
   openDiagnostics: null,
 };
 
-export function connectPageParts(parts: Partial<PageParts>): void {
+export const pageParts: PageParts = { ...NO_PAGE_PARTS };
+
+/** All at once, so that a part that is forgotten does not compile. */
+export function connectPageParts(parts: PageParts): void {
   Object.assign(pageParts, parts);
 }

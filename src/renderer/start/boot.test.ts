@@ -1,13 +1,10 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "start/boot.ts" });
+  bench = await startPageBench({ entry: "start/boot.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 

@@ -1,6 +1,5 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 const markup = readFileSync(new URL("../index.html", import.meta.url), "utf8");
@@ -14,9 +13,7 @@ const conversation = Array.from({ length: 12 }, (_, index) => ({
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "start/main.ts",
     answers: {
       getFullState: {
@@ -114,7 +111,7 @@ test("the find bar steps through whole messages and gives the focus back", async
   }
   const match = page.locator(".find-match-current");
   expect(await match.innerText()).toContain("Question 5, about the plan");
-  await page.waitForTimeout(150);
+  await bench.settle();
   expect((await match.boundingBox())?.y).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
   expect(await match.count()).toBe(0);

@@ -1,3 +1,4 @@
+import { refreshState } from "../conversation/index.ts";
 import "./styles/frame.css";
 import "./styles/notices.css";
 import {
@@ -11,41 +12,35 @@ import {
   onLocaleChange,
   syncCustomSelects,
 } from "../base/index.ts";
-import {
-  refreshWorkbenchEmptyForActiveSession,
-  syncComposerForActiveSession,
-  updateTopbarTitles,
-} from "../conversation/index.ts";
 import { initDiffPanel } from "../live-turn/index.ts";
-import type { ProjectTree } from "../workspaces/index.ts";
+import { wireComposer } from "./areas/composer.ts";
+import { wireConversations } from "./areas/conversations.ts";
+import { wireWorkspaces } from "./areas/workspaces.ts";
 import { initFindBar } from "./find-bar.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
-import { initGlobalSearch } from "./global-search.ts";
 import { initRendererHeartbeat } from "./heartbeat.ts";
 import { bindAppIcons, updateAboutVersion } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
 import { initMigrationProgress } from "./migration-progress.ts";
-import { showFirstState, startComposer, startConversations, startProjectTree } from "./page.ts";
+import { joinPageParts, type Page } from "./page.ts";
 import { initStartupHealth } from "./startup-health.ts";
 import { runSteps, type Step } from "./steps.ts";
 import "./texts/index.ts";
 
 const languageChanges = createLatest();
-let tree: ProjectTree | null = null;
-
-/** What holds texts that no marked element shows is drawn again, in this order. */
-const afterLanguageChange: Step[] = [
-  { name: "page texts", run: applyDomI18n },
-  { name: "version", run: updateAboutVersion },
-  { name: "title", run: updateTopbarTitles },
-  { name: "workspaces", run: () => tree?.renderProjectTree() },
-  { name: "composer", run: syncComposerForActiveSession },
-  { name: "empty conversation", run: refreshWorkbenchEmptyForActiveSession },
-  { name: "select lists", run: () => syncCustomSelects() },
-];
+const page: Page = {
+  tree: null,
+  composer: null,
+  afterLanguageChange: [
+    { name: "page texts", run: applyDomI18n },
+    { name: "version", run: updateAboutVersion },
+  ],
+};
 
 function wireLocaleRefresh(): void {
-  onLocaleChange(() => void runSteps(afterLanguageChange, languageChanges.begin()));
+  // Select lists show the labels that the steps before them have written.
+  const lists: Step = { name: "select lists", run: () => syncCustomSelects() };
+  onLocaleChange(() => void runSteps([...page.afterLanguageChange, lists], languageChanges.begin()));
 }
 
 /** Everything that listens is there before the first state is read, so that it reaches all of it. */
@@ -57,23 +52,19 @@ const start: Step[] = [
   { name: "version", run: updateAboutVersion, background: true },
   { name: "language changes", run: wireLocaleRefresh },
   { name: "application icon", run: bindAppIcons, background: true },
-  { name: "conversations", run: startConversations },
+  { name: "page parts", run: () => joinPageParts(page) },
+  { name: "conversations", run: () => wireConversations(page) },
   { name: "migration progress", run: initMigrationProgress },
   { name: "start-up health", run: () => initStartupHealth() },
   { name: "select lists", run: initCustomSelects },
   { name: "left panel", run: initPanelToggles },
   { name: "panel width", run: initResizeHandles },
-  {
-    name: "workspaces",
-    run() {
-      tree = startProjectTree(initGlobalSearch());
-    },
-  },
-  { name: "composer", run: () => startComposer(tree) },
+  { name: "workspaces", run: () => wireWorkspaces(page) },
+  { name: "composer", run: () => wireComposer(page) },
   { name: "file changes", run: initDiffPanel },
   { name: "find bar", run: initFindBar },
-  { name: "first state", run: showFirstState },
-  { name: "workspaces on screen", run: () => tree?.renderProjectTree() },
+  { name: "first state", run: refreshState },
+  { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
 ];
 

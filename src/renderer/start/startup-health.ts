@@ -1,36 +1,55 @@
 import close from "lucide-static/icons/x.svg?raw";
 import type { StartupHealth } from "../../shared/channels/index.ts";
-import { client, el, icon, t } from "../base/index.ts";
+import { client, el, icon, sentenceFor, t } from "../base/index.ts";
+
+type Issue = StartupHealth["issues"][number];
 
 let banner: HTMLElement | null = null;
+/** What the user has closed stays closed for as long as it lasts, and shows again when it comes back. */
+let dismissed = new Set<string>();
+
+const keyOf = ({ id, code, file, message }: Issue) => `${id} ${code ?? message} ${file}`;
 
 /**
- * Shows what the main process found broken at its start, before a message fails because of it. The button leads to
- * the diagnostics, where there are any.
+ * Shows what the main process found broken, before a message fails because of it. Each report replaces the one before.
+ * The button leads to the diagnostics, where there are any.
  */
 export function initStartupHealth(openSettingsPage?: (page: string) => void): void {
   client.onStartupHealth(({ issues }) => {
-    const [first] = Array.isArray(issues) ? issues : [];
-    if (first) showBanner(first, openSettingsPage);
+    if (!Array.isArray(issues)) return;
+    dismissed = new Set(issues.map(keyOf).filter((key) => dismissed.has(key)));
+    banner?.remove();
+    const open = issues.filter((issue) => !dismissed.has(keyOf(issue)));
+    if (open.length > 0) showBanner(open, openSettingsPage);
   });
 }
 
-function showBanner(
-  { message }: StartupHealth["issues"][number],
-  openSettingsPage?: (page: string) => void,
-): void {
-  banner?.remove();
+/** Of the checks the first says enough, since the diagnostics list the others. Nothing else tells of stored data. */
+function sentencesOf(issues: readonly Issue[]): string[] {
+  const firstCheck = issues.find(({ file }) => file === undefined);
+  const told = issues.filter((issue) => issue === firstCheck || issue.file !== undefined);
+  const sentences = told.map(({ code = "", params, message }) => sentenceFor({ code, params }) ?? message);
+  return [...new Set(sentences)];
+}
+
+function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) => void): void {
   const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });
   banner = shown;
+  const dismissAll = () => {
+    for (const issue of issues) dismissed.add(keyOf(issue));
+    shown.remove();
+  };
   const text = el("div", "startup-health-text");
   text.append(
     el("strong", "startup-health-title", { textContent: t("startupHealth.title") }),
-    el("span", "startup-health-detail", { textContent: message, title: message, dir: "auto" }),
+    ...sentencesOf(issues).map((textContent) =>
+      el("span", "startup-health-detail", { textContent, dir: "auto" }),
+    ),
   );
   shown.append(text);
   if (openSettingsPage) {
     const onClick = () => {
-      shown.remove();
+      dismissAll();
       openSettingsPage("diagnostics");
     };
     shown.append(
@@ -45,7 +64,7 @@ function showBanner(
     type: "button",
     title: t("settings.close"),
     "aria-label": t("settings.close"),
-    onClick: () => shown.remove(),
+    onClick: dismissAll,
   });
   dismiss.append(icon(close));
   shown.append(dismiss);

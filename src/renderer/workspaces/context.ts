@@ -1,4 +1,4 @@
-import { $, type Latest, showToast, t } from "../base/index.ts";
+import { $, type Latest, refusalSentence, showToast, t } from "../base/index.ts";
 import type { TreePage } from "./surroundings.ts";
 
 /** What the tree's actions share. */
@@ -25,14 +25,9 @@ export function goOnWriting(): void {
     $("promptInput")?.focus();
 }
 
-interface Failure {
-  detail?: string;
-  error?: string;
-}
-
-/** Says why something did not work: the reason that is meant for people, else what failed, with its code. */
-export function tellFailure(key: string, { detail, error }: Failure = {}): void {
-  showToast(detail || (error ? `${t(key)} (${error})` : t(key)));
+/** Says why something did not work: the sentence of its code, else what failed. */
+export function tellFailure(key: string, refusal: Parameters<typeof refusalSentence>[0] = {}): void {
+  showToast(refusalSentence(refusal, t(key)));
 }
 
 /** Runs what a control asks for. A request that fails on the way is told with the text of the key. */
@@ -41,6 +36,6 @@ export async function attempt(failureKey: string, work: () => Promise<unknown>):
     await work();
   } catch (error) {
     console.error(`[workspaces] ${failureKey}:`, error);
-    tellFailure(failureKey, { detail: error instanceof Error ? error.message : "" });
+    tellFailure(failureKey);
   }
 }

@@ -1,6 +1,7 @@
-import { $, el, onLocaleChange, type ProjectSummary, store, t } from "../base/index.ts";
+import { $, el, onLocaleChange, type ProjectSummary, refusalSentence, store, t } from "../base/index.ts";
 
 interface FirstSteps {
+  readAgain(): void;
   createSession(project: ProjectSummary): void;
   /** Gets the button, at which a menu may open. */
   addProject(button: HTMLElement): void;
@@ -17,23 +18,47 @@ export function initNothingOpen(steps: FirstSteps): void {
   store.on("activeSessionId", sync);
   store.on("activeProjectId", sync);
   store.on("projects", sync);
+  store.on("readFailure", sync);
   onLocaleChange(sync);
 }
 
-function drawNothingOpen({ createSession, addProject }: FirstSteps): HTMLElement {
+function drawNothingOpen({ createSession, addProject, readAgain }: FirstSteps): HTMLElement {
+  const failure = store.get("readFailure");
+  if (failure)
+    return drawOffer(
+      t("nothingOpen.unreadable"),
+      refusalSentence(failure),
+      t("nothingOpen.readAgain"),
+      readAgain,
+    );
   const projects = store.get("projects");
   const project = projects.find(({ id }) => id === store.get("activeProjectId")) ?? projects[0];
+  if (!project)
+    return drawOffer(
+      t("nothingOpen.welcome"),
+      t("nothingOpen.welcomeLead"),
+      t("sidebar.addWorkspace"),
+      addProject,
+    );
+  const lead = t("nothingOpen.lead", { name: project.name });
+  return drawOffer(t("nothingOpen.title"), lead, t("sidebar.newSession"), () => createSession(project));
+}
+
+function drawOffer(
+  title: string,
+  lead: string,
+  step: string,
+  take: (button: HTMLElement) => void,
+): HTMLElement {
   const button = el("button", "btn btn-main", {
     type: "button",
-    textContent: t(project ? "sidebar.newSession" : "sidebar.addWorkspace"),
-    onClick: () => (project ? createSession(project) : addProject(button)),
+    textContent: step,
+    onClick: () => take(button),
   });
   const block = el("div", "nothing-open");
   block.append(
-    el("h2", "nothing-open-title", { textContent: t(project ? "nothingOpen.title" : "nothingOpen.welcome") }),
-    el("p", "nothing-open-lead", {
-      textContent: project ? t("nothingOpen.lead", { name: project.name }) : t("nothingOpen.welcomeLead"),
-    }),
+    el("h2", "nothing-open-title", { textContent: title }),
+    el("p", "nothing-open-lead", { textContent: lead }),
     button,
   );
   return block;

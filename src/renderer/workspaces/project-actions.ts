@@ -18,7 +18,8 @@ export function renameProject(context: TreeContext, { id, name }: ProjectSummary
   return attempt("toast.renameProjectFailed", async () => {
     const wanted = await promptProjectName(name);
     if (!wanted || wanted === name) return;
-    await client.renameProject(id, wanted);
+    const answer = await client.renameProject(id, wanted);
+    if (!answer.ok) tellFailure("toast.renameProjectFailed", answer);
     await showChange(context);
   });
 }

@@ -71,7 +71,9 @@ export function initProjectTree(page: TreePage): ProjectTree {
     if (typeof projectId === "string") view.versionsChanged(projectId);
   });
   initAddProject(context);
+  store.on("readFailure", view.render);
   initNothingOpen({
+    readAgain: () => void page.refreshState(),
     createSession: (project) => void createSession(context, project),
     addProject: (button) => showAddMenu(context, button),
   });

@@ -55,11 +55,13 @@ export async function renameSessionById(
   if (!title || title === currentTitle) return false;
   const answer = await client.renameSession(sessionId, title);
   if (answer.ok) await showChange(context);
+  else tellFailure("toast.renameSessionFailed", answer);
   return answer.ok;
 }
 
 export function archiveSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.archiveSessionFailed", async () => {
+    if (!(await isEmpty(context, session.id)) && !(await confirmArchiving(session.title))) return;
     const answer = await client.archiveSession(session.id);
     if (!answer.ok) tellFailure("toast.archiveSessionFailed", answer);
     await showChange(context);
@@ -82,6 +84,16 @@ async function isEmpty({ page }: TreeContext, sessionId: string): Promise<boolea
   if (page.peekSessionRuntimeStatus(sessionId).running) return false;
   const newest = await client.getSessionConversation(sessionId, { limit: 1, preferLocal: true });
   return newest.ok && newest.total === 0 && newest.conversation.length === 0;
+}
+
+/** Nothing in the application brings an archived conversation back. */
+function confirmArchiving(name: string): Promise<boolean> {
+  return confirmDialog({
+    title: t("confirm.archive", { name }),
+    message: t("confirm.archiveMessage"),
+    confirmText: t("ctx.archive"),
+    danger: true,
+  });
 }
 
 /** What is deleted is gone for good, and the entry stands close to harmless ones. */

@@ -20,6 +20,7 @@ export interface SessionRow {
 }
 
 const STATES = {
+  asking: "sidebar.sessionAsking",
   running: "sidebar.processing",
   done: "sidebar.sessionDone",
   error: "sidebar.sessionFailed",
@@ -27,7 +28,8 @@ const STATES = {
 };
 
 /** Work in progress says more than how the last one ended. */
-function stateOf({ running, attention }: SessionStatus): keyof typeof STATES {
+function stateOf({ running, asking, attention }: SessionStatus): keyof typeof STATES {
+  if (asking) return "asking";
   if (running) return "running";
   if (attention === "failed") return "error";
   return attention === "done" ? "done" : "idle";

@@ -4,13 +4,15 @@ import type { ProjectSummary } from "../base/index.ts";
 /** How a conversation's turn stands, and what ended unseen. */
 export interface SessionStatus {
   running: boolean;
+  /** Its turn goes on only when the user has answered a card. */
+  asking?: boolean;
   attention?: "done" | "failed" | null;
 }
 
 /** What the main process said when a conversation was to become the active one. */
 export interface SwitchAnswer {
   ok: boolean;
-  detail?: string;
+  error?: string;
 }
 
 export type OrderCommand = "top" | "up" | "down";

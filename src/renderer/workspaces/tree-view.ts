@@ -142,7 +142,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
       for (const known of [groups, rows]) {
         for (const id of known.keys()) if (!listed.has(id)) known.delete(id);
       }
-      emptyNotice.textContent = t("sidebar.emptyWorkspace");
+      emptyNotice.textContent = t(store.get("readFailure") ? "sidebar.unreadable" : "sidebar.emptyWorkspace");
       container.dataset.nothingFound = t("sidebar.nothingFound");
       const shown = projects.map((project, index) => showGroup(project, index, projects.length));
       arrange(container, shown.length > 0 ? shown : [emptyNotice]);

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -17,8 +15,7 @@ const BODY = `<h1 id="projectTitle">Title</h1>
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "workspaces/testing/entry.ts" });
+  bench = await startPageBench({ entry: "workspaces/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {
@@ -94,7 +91,7 @@ test("of two quick clicks the second counts, also when it is on the conversation
   await row("slides").click();
   await row("pumps").click();
   expect(await called("switchSession")).toEqual([["slides"], ["pumps"], ["slides"], ["pumps"]]);
-  await bench.page.waitForTimeout(250);
+  await bench.settle();
   expect(await shown()).toBe("pumps");
 });
 

@@ -1,3 +1,4 @@
+import { LOOPBACK } from "../loopback/index.ts";
 import { PAGE_HOST } from "../server/access.ts";
 import type { WindowOptions } from "../types.ts";
 import { isHeadless } from "./find-browser.ts";
@@ -53,7 +54,9 @@ export function browserArguments(conditions: LaunchConditions): string[] {
     `--app=${blankPage(window)}`,
     `--user-data-dir=${conditions.profileDir}`,
     `--window-size=${window.width},${window.height}`,
-    `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${conditions.serverPort}`,
+    `--host-resolver-rules=${resolverRules(conditions.serverPort)}`,
+    // Hides the bar in which the browser warns of the rules above, and of `--no-sandbox`.
+    "--test-type",
     // Linux desktops group and name windows by it.
     `--class=${conditions.appName}`,
     "--remote-debugging-pipe",
@@ -62,9 +65,21 @@ export function browserArguments(conditions: LaunchConditions): string[] {
     ...(debugPort && /^\d+$/.test(debugPort) ? [`--remote-debugging-port=${debugPort}`] : []),
     ...(isHeadless(env) ? ["--headless"] : []),
     ...(conditions.hasSharedMemory ? [] : ["--disable-dev-shm-usage"]),
-    // The sandbox refuses to start for root. The second flag hides the browser's warning about the first.
-    ...(conditions.isRoot ? ["--no-sandbox", "--test-type"] : []),
+    // The sandbox refuses to start for root.
+    ...(conditions.isRoot ? ["--no-sandbox"] : []),
   ];
+}
+
+/**
+ * Cookies ignore ports, and a subdomain may set them for its parent. So the page's host leads to the page's server
+ * on one port and nowhere on all others, and its subdomains lead nowhere. The first rule that matches holds.
+ */
+function resolverRules(serverPort: number): string {
+  const deadEnds = [PAGE_HOST, `${PAGE_HOST}.`].flatMap((host) => [host, `*.${host}`]);
+  return [
+    `MAP ${PAGE_HOST}:80 ${LOOPBACK}:${serverPort}`,
+    ...deadEnds.map((host) => `MAP ${host} ~NOTFOUND`),
+  ].join(",");
 }
 
 /** Shown until the page comes, so the window opens with its title and colour and never flashes white. */

@@ -112,7 +112,20 @@ function restore(envelope: Envelope, blocks: Uint8Array): Message {
     at += length;
   }
   for (const path of envelope.absent ?? []) put(envelope, path, undefined);
+  if (!isMessage(envelope.message)) throw new Error("A frame holds no request, answer or notice.");
   return envelope.message;
+}
+
+/** By hand, since both ends run it for every frame and the page's first script must stay small. */
+function isMessage(value: unknown): value is Message {
+  const [kind, id, scope, name] = ["kind", "id", "scope", "name"].map((field) => own(value, field));
+  const isNumbered = Number.isSafeInteger(id);
+  const isCall =
+    (scope === "app" || scope === "shell") && typeof name === "string" && Array.isArray(own(value, "args"));
+  if (kind === "request") return isNumbered && isCall;
+  if (kind === "notice") return isCall;
+  if (kind === "failure") return isNumbered && typeof own(value, "reason") === "string";
+  return kind === "answer" && isNumbered;
 }
 
 function put(envelope: Envelope, path: Path, value: unknown): void {

@@ -69,5 +69,5 @@ export function confirmation(received: number): string {
 }
 
 export function readConfirmation(frame: string | Uint8Array): number | null {
-  return typeof frame === "string" && frame.startsWith("#") ? Number(frame.slice(1)) : null;
+  return typeof frame === "string" && /^#\d{1,15}$/.test(frame) ? Number(frame.slice(1)) : null;
 }

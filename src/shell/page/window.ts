@@ -2,6 +2,8 @@ import type { MainConnection } from "./connection.ts";
 
 /** Keys that make the browser open a window, a page or a dialog of its own. */
 const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o", "s", "d"]);
+/** With the window the application would end, and all that it is at. On a Mac it stays. */
+const CLOSING_KEYS = new Set(["w", "q", "f4"]);
 /** There the control key edits text. */
 const IS_MAC = navigator.userAgent.includes("Mac OS X");
 const RESIZE_SETTLED_MS = 150;
@@ -24,10 +26,11 @@ export function keepWindowOnPage(connection: MainConnection): void {
   };
   addEventListener("click", onClick);
   addEventListener("auxclick", (event) => event.button === 1 && onClick(event));
-  addEventListener("keydown", (event) => {
-    const isCommand = (IS_MAC ? event.metaKey : event.ctrlKey) && !event.altKey;
-    if (isCommand && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault();
-  });
+  const refuseKey = (event: KeyboardEvent) => isBrowserKey(event) && event.preventDefault();
+  // Last in line, so that the application may have a use of its own for such a key.
+  addEventListener("keydown", refuseKey);
+  // The shell's dialogs let no key through to the listener above.
+  addEventListener("keydown", (event) => isInShellDialog(event) && refuseKey(event), { capture: true });
   addEventListener("contextmenu", (event) => {
     if (!isTextPlace(event.target)) event.preventDefault();
   });
@@ -36,6 +39,16 @@ export function keepWindowOnPage(connection: MainConnection): void {
     return null;
   };
   reportResizes(connection);
+}
+
+const isInShellDialog = ({ target }: Event): boolean =>
+  target instanceof Element && target.matches(".shell-dialog");
+
+function isBrowserKey({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (!(IS_MAC ? metaKey : ctrlKey) || altKey) return false;
+  // On an Arabic or Russian keyboard the key gives another letter, and the browser goes by its place.
+  const name = (/^\w+$/.test(key) ? key : code.replace(/^Key/, "")).toLowerCase();
+  return BROWSER_KEYS.has(name) || (!IS_MAC && CLOSING_KEYS.has(name));
 }
 
 /** Where the browser's edit menu helps. Elsewhere it would offer to reload or to save the page. */

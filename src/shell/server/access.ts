@@ -1,5 +1,5 @@
-import { timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
+import { isSameSecret } from "../loopback/index.ts";
 
 /** The page's lasting address: the browser maps it to whatever port the server got, so local storage stays. */
 export const PAGE_HOST = "workbench.localhost";
@@ -26,8 +26,5 @@ export function refuseRequest(
 function holdsSecret(cookies: string | undefined, secret: string): boolean {
   const prefix = `${SECRET_COOKIE}=`;
   const given = cookies?.split("; ").find((cookie) => cookie.startsWith(prefix));
-  if (!given) return false;
-  const actual = Buffer.from(given.slice(prefix.length));
-  const expected = Buffer.from(secret);
-  return actual.length === expected.length && timingSafeEqual(actual, expected);
+  return given !== undefined && isSameSecret(given.slice(prefix.length), secret);
 }

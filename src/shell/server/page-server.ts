@@ -1,10 +1,9 @@
-import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { PageGreeting } from "../connection/channels.ts";
 import { FRAME_LIMIT, SOCKET_PATH } from "../connection/frame.ts";
+import { listenOnLoopback, makeSecret, turnAway } from "../loopback/index.ts";
 import { MEDIA_PATH } from "../media-address.ts";
 import { PAGE_ORIGIN, refuseRequest } from "./access.ts";
 import type { MediaSchemes } from "./media.ts";
@@ -28,11 +27,11 @@ export interface PageServer {
 
 /** Serves the page, its media and its socket on 127.0.0.1, and only to who holds this start's secret. */
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
-  const secret = randomBytes(32).toString("base64url");
+  const secret = makeSecret();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME_LIMIT, perMessageDeflate: false });
   const server = createServer({ maxHeaderSize: 32 * 1024 }, (request, response) => {
     const refusal = refuseRequest(request, secret);
-    if (refusal) return refuse(response, refusal);
+    if (refusal) return turnAway(response, refusal);
     answer(options, page.iconPath, request, response).catch((error: unknown) => {
       options.onError("page server", error);
       if (response.headersSent) response.destroy();
@@ -45,20 +44,13 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     if (refusal || !greeting) return refuseUpgrade(socket, refusal ?? 404);
     sockets.handleUpgrade(request, socket, head, (accepted) => options.onSocket(accepted, greeting));
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(0, "127.0.0.1", resolve);
-  });
-  server.unref();
+  const listening = await listenOnLoopback(server);
   const page: PageServer = {
-    port: (server.address() as AddressInfo).port,
+    port: listening.port,
     secret,
     close: () => {
       for (const socket of sockets.clients) socket.terminate();
-      return new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      });
+      return listening.close();
     },
   };
   return page;
@@ -86,10 +78,6 @@ function readGreeting(address: string): PageGreeting | null {
   const received = fields.get("received");
   if (path !== SOCKET_PATH || !page || !/^\d*$/.test(received ?? "")) return null;
   return { page, received: received === null ? null : Number(received) };
-}
-
-function refuse(response: ServerResponse, status: number): void {
-  response.writeHead(status, { Connection: "close" }).end();
 }
 
 function refuseUpgrade(socket: Duplex, status: number): void {

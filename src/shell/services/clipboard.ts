@@ -1,14 +1,6 @@
-import type { ShellServiceContext } from "../internal.ts";
+import type { PastedContent, ShellServiceContext } from "../internal.ts";
 import type { ClipboardSnapshot, ShellClipboard } from "../types.ts";
 import { pathOfPageFile } from "./page-files.ts";
-
-/** What the page half tells of the latest paste: files by the ids under which it holds them. */
-export interface PastedContent {
-  formats: string[];
-  text: string;
-  html: string;
-  fileIds: string[];
-}
 
 export function createClipboard({ link, protocol }: ShellServiceContext): ShellClipboard {
   return {

@@ -17,7 +17,6 @@ import { createSecrets } from "./secrets.ts";
 import { createSystem } from "./system.ts";
 
 export { showFatal } from "./fatal.ts";
-export { type ChannelScript, channelScript } from "./test-script.ts";
 
 export interface ShellServices {
   dialogs: ShellDialogs;

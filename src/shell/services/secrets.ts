@@ -1,5 +1,4 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { AsyncEntry } from "@napi-rs/keyring";
 import type { ShellSecrets } from "../types.ts";
 
 /** One entry of the system's key store. */
@@ -15,7 +14,7 @@ const TAG_BYTES = 16;
 /** Seals with AES-256-GCM: version, nonce, tag, text. The key never leaves the key store and this process. */
 export function createSecrets(
   appName: string,
-  openEntry: () => KeyStoreEntry = () => systemKeyStoreEntry(appName),
+  openEntry: () => KeyStoreEntry | Promise<KeyStoreEntry> = () => systemKeyStoreEntry(appName),
 ): ShellSecrets {
   let pendingKey: Promise<Buffer> | null = null;
 
@@ -61,8 +60,8 @@ export function createSecrets(
   };
 }
 
-async function loadOrCreateKey(openEntry: () => KeyStoreEntry): Promise<Buffer> {
-  const entry = openEntry();
+async function loadOrCreateKey(openEntry: () => KeyStoreEntry | Promise<KeyStoreEntry>): Promise<Buffer> {
+  const entry = await openEntry();
   const stored = await entry.getPassword();
   if (stored) return decodeKey(stored);
   await entry.setPassword(randomBytes(32).toString("base64"));
@@ -80,6 +79,7 @@ function decodeKey(text: string): Buffer {
 }
 
 /** On Linux only the Secret Service will do: the kernel's keyring forgets at the next start. */
-function systemKeyStoreEntry(appName: string): KeyStoreEntry {
+async function systemKeyStoreEntry(appName: string): Promise<KeyStoreEntry> {
+  const { AsyncEntry } = await import("@napi-rs/keyring");
   return new AsyncEntry(appName, "sealing-key", { linux: { store: "secret-service" } });
 }

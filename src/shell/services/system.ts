@@ -1,8 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
-import open from "open";
-import trash from "trash";
 import type { ShellSystem } from "../types.ts";
 import { revealCommands } from "./reveal.ts";
 import { runsWell } from "./run-program.ts";
@@ -33,6 +31,7 @@ export function createSystem(): ShellSystem {
       const target = path.resolve(filePath);
       // A missing file would pass for a trashed one, and a name with `*` for a pattern.
       await lstat(target);
+      const { default: trash } = await import("trash");
       await trash(target, { glob: false });
     },
   };
@@ -54,6 +53,7 @@ async function launch(target: string): Promise<void> {
 
 /** The desktop's own `xdg-open` first; the package brings another for systems without one. */
 async function startOpener(target: string): Promise<ChildProcess> {
+  const { default: open } = await import("open");
   if (process.platform !== "linux") return open(target);
   try {
     return await open(target, { app: { name: "xdg-open" } });

@@ -26,7 +26,6 @@ test("whatever is stored, asked for or chosen, the engine is one that exists", a
   expect(readFileSync(file, "utf8")).toBe('{\n  "engine": "opencode"\n}');
   vi.stubEnv("TOVIX_ENGINE", "other");
   expect(listEnginesPublic()).toMatchObject({ engine: "opencode", envOverride: "opencode" });
-  // A choice that cannot be stored holds all the same.
   vi.stubEnv("TOVIX_USER_DATA_DIR", file);
-  expect(setEngine(" OpenCode ").ok).toBe(true);
+  expect(() => setEngine(" OpenCode ")).toThrow("cannot be written");
 });

@@ -1,4 +1,4 @@
-import { errorMessage, getLogger, isPlainRecord, readJsonFile, writeFileAtomic } from "../../base/index.ts";
+import { recordDocument } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
 
 export type EngineId = "opencode";
@@ -14,8 +14,7 @@ export interface PublicEngineList {
   readonly envOverride: EngineId | null;
 }
 
-const log = getLogger("engine-choice");
-const settingsPath = () => userDataPath("engine-settings.json");
+const settings = recordDocument(() => userDataPath("engine-settings.json"));
 
 let stored: EngineId | undefined;
 
@@ -36,15 +35,11 @@ export function getEngine(): EngineId {
   return envOverride() ?? storedEngine();
 }
 
-/** The choice holds until the application ends, also when it cannot be stored. */
+/** Throws when the choice cannot be stored. */
 export function setEngine(id: unknown): { ok: true; engine: EngineId } {
   const engine = normalizeEngine(id);
+  settings.write({ engine });
   stored = engine;
-  try {
-    writeFileAtomic(settingsPath(), JSON.stringify({ engine }, null, 2));
-  } catch (error) {
-    log.warn("engine choice not stored: %s", errorMessage(error));
-  }
   return { ok: true, engine };
 }
 
@@ -63,10 +58,6 @@ function envOverride(): EngineId | null {
 }
 
 function storedEngine(): EngineId {
-  if (!stored) {
-    const file = readJsonFile(settingsPath());
-    const wanted = file.state === "ok" && isPlainRecord(file.value) ? file.value.engine : undefined;
-    stored = supported(wanted) ?? DEFAULT_ENGINE;
-  }
+  stored ??= supported(settings.readOr({}).engine) ?? DEFAULT_ENGINE;
   return stored;
 }

@@ -33,7 +33,7 @@ test("the shared document holds everything in its fixed order, and leaves out wh
   });
   expect(Object.keys(document)).toEqual([
     ...["$schema", "model", "provider", "small_model", "agent", "mcp", "compaction", "snapshot"],
-    ...["permission", "plugin"],
+    ...["experimental", "permission", "plugin"],
   ]);
   expect(document).toMatchObject({
     small_model: "tovix/m",

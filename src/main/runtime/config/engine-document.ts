@@ -1,6 +1,7 @@
 import { isPlainRecord } from "../../base/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
+import { SHELL_TOOLS } from "../policy/confirmed-actions.ts";
 import {
   baseSharedPermission,
   denyTools,
@@ -31,7 +32,15 @@ export function buildSharedBaseConfig(
   services: ModelConfigServices,
 ): EngineConfigResult {
   const permission = denyTools(baseSharedPermission(), options.disallowedTools);
-  return buildDocument(options, services, { prompt: options.basePrompt, permission });
+  const { basePrompt: prompt, toolGatePath } = options;
+  if (!toolGatePath) return buildDocument(options, services, { prompt, permission });
+  const tools = SHELL_TOOLS.filter((tool) => permission[tool] === "ask");
+  // Denied here and allowed again by the plug-in: without it, the engine would run some commands unasked.
+  return buildDocument(options, services, {
+    prompt,
+    permission: denyTools(permission, tools),
+    firstPlugins: [[toolGatePath, { tools }]],
+  });
 }
 
 /** The document of an engine that serves one conversation alone, with that conversation's permission mode. */
@@ -49,13 +58,15 @@ interface DocumentParts {
   readonly prompt: string | undefined;
   readonly permission: PermissionRules;
   readonly instructions?: readonly string[] | undefined;
+  /** Each with its options. */
+  readonly firstPlugins?: readonly (readonly [path: string, options: object])[];
 }
 
 /** Members keep this order: the text's identity decides which engine server serves it. */
 function buildDocument(
   options: EngineConfigOptions,
   services: ModelConfigServices,
-  { prompt, permission, instructions }: DocumentParts,
+  { prompt, permission, instructions, firstPlugins = [] }: DocumentParts,
 ): EngineConfigResult {
   const env = options.tovixEnv ?? {};
   const resolved = resolveOpencodeModelConfig(env, options, services);
@@ -67,7 +78,7 @@ function buildDocument(
   const mcp = translateMcpServers(options.mcpServers);
   const skillPaths = filled(options.skillPaths);
   const standing = filled(instructions);
-  const plugin = filled(options.pluginPaths);
+  const plugin = [...firstPlugins, ...filled(options.pluginPaths)];
   const document = {
     ...JSON.parse(resolved.configContent),
     small_model: `${model.providerID}/${tiers.haiku}`,
@@ -76,6 +87,8 @@ function buildDocument(
     compaction: DEFAULT_COMPACTION,
     // Going back in a conversation would else write old contents over files that the user has changed since.
     snapshot: false,
+    // A refusal is an answer for the model. The engine would end the run at it.
+    experimental: { continue_loop_on_deny: true },
     ...(skillPaths.length && { skills: { paths: skillPaths } }),
     permission,
     ...(standing.length && { instructions: standing }),

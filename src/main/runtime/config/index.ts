@@ -1,15 +1,10 @@
-export {
-  bundledBrowsersDir,
-  bundledNodeModulesDir,
-  nodeBinaryPath,
-  resolvePlaywrightRuntime,
-} from "./browser-runtime.ts";
+
 export * from "./engine-choice.ts";
 export * from "./engine-document.ts";
 export { prepareEngineHome } from "./engine-home.ts";
 export * from "./fingerprints.ts";
 export { prepareLoginShellPath } from "./login-shell.ts";
-export { baseSharedPermission, translatePermission } from "./permission-rules.ts";
+
 export * from "./spawn-env.ts";
 export { activeMcpConfigPath, removeActiveMcpConfig, writeActiveMcpConfig } from "./tool-servers.ts";
 export type * from "./types.ts";

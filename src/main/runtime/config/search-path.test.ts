@@ -50,14 +50,12 @@ test.skipIf(process.platform === "win32")(
   "a login shell that hangs is ended with its children and left alone for a while",
   async () => {
     const { loginShellPathEntries, prepareLoginShellPath } = await import("./login-shell.ts");
-    // Interactive shells ignore the polite signal.
-    const env = loginShell(`trap "" TERM; sleep 60 & echo $! >> "${at("children")}"; wait`);
-    const begun = Date.now();
+    // Interactive shells ignore the polite signal. Whoever waits for this one runs into the test's time-out.
+    const env = loginShell(`trap "" TERM; sleep 120 & echo $! >> "${at("children")}"; wait`);
     expect(loginShellPathEntries("linux", folder, env)).toEqual([]);
     expect(loginShellPathEntries("linux", folder, env)).toEqual([]);
     expect(starts()).toBe(1);
     await prepareLoginShellPath("linux", folder, { ...env, PATH: "/bin" });
-    expect(Date.now() - begun).toBeLessThan(6000);
     const children = readFileSync(at("children"), "utf8").trim().split("\n").map(Number);
     expect(children).toHaveLength(2);
     const running = (pid: number) => {

@@ -38,6 +38,8 @@ export interface EngineConfigOptions extends ModelConfigOptions {
 export interface SharedConfigOptions extends EngineConfigOptions {
   /** Persona of the agents that the user talks to. */
   readonly basePrompt?: string;
+  /** The plug-in through which the host decides on every command. With it named, none runs unless it loads. */
+  readonly toolGatePath?: string;
 }
 
 export interface ConversationConfigOptions extends EngineConfigOptions {

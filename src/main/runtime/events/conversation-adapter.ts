@@ -1,15 +1,16 @@
+import { isRefusalText } from "../../../shared/engine-plugins/index.ts";
+import type { Attachment, ToolRecord } from "../../../shared/records/index.ts";
+import { fieldsOf, firstText, listOf } from "../../../shared/values/index.ts";
 import { coalesceAssistantMessageRuns } from "./message-runs.ts";
+import { turnOfPrompt } from "./prompt-turn.ts";
 import { errorText } from "./texts.ts";
 import type {
-  AttachedFile,
   HistoryConversationItem,
   HistoryConversationPage,
   HistoryPageInput,
-  HistoryTool,
   HistoryTurnRecord,
 } from "./types.ts";
 import { usageCounts } from "./usage.ts";
-import { firstText, listOf, recordOf } from "./values.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -40,16 +41,17 @@ export function adaptOpencodeMessageItem(
   message: unknown,
   options: { readonly sessionId?: string | null; readonly turnId?: string } = {},
 ): HistoryConversationItem | null {
-  const fields = recordOf(message);
-  const info = recordOf(fields.info);
+  const fields = fieldsOf(message);
+  const info = fieldsOf(fields.info);
   const parts = partsOf(message);
   const asksForSummary = parts.length > 0 && parts.every((part) => part.type === "compaction");
   if (info.summary === true || asksForSummary) return null;
   const engineMessageId = firstText(info.id, fields.id);
   const isUser = info.role === "user";
-  const created = epochOrNull(recordOf(info.time).created);
+  const created = epochOrNull(fieldsOf(info.time).created);
   const files = parts.filter((part) => part.type === "file").map(attachedFile);
   const content = joinedText(isUser ? userParts(parts) : parts, "text");
+  const turnId = options.turnId || (isUser && turnOfPrompt(parts));
   return {
     id: engineMessageId,
     role: isUser ? "user" : "assistant",
@@ -57,7 +59,7 @@ export function adaptOpencodeMessageItem(
     timestamp: new Date(created ?? Date.now()).toISOString(),
     engineMessageId,
     source: "opencode",
-    ...(options.turnId && { turnId: options.turnId }),
+    ...(turnId && { turnId }),
     ...(files.length > 0 && { files }),
     ...(!isUser && Boolean(info.error) && { failed: true }),
     ...(!isUser && { record: turnRecord(info, parts, { ...options, content, engineMessageId }) }),
@@ -66,7 +68,7 @@ export function adaptOpencodeMessageItem(
 
 /** What the assistant said in one message, summaries included; "" for a message of the user. */
 export function assistantTextFromOpenCodeMessageItem(message: unknown): string {
-  if (recordOf(recordOf(message).info).role === "user") return "";
+  if (fieldsOf(fieldsOf(message).info).role === "user") return "";
   return joinedText(partsOf(message), "text").trim();
 }
 
@@ -82,7 +84,7 @@ function turnRecord(
 ): HistoryTurnRecord {
   const failed = Boolean(info.error);
   const terminal = failed ? "turn.failed" : "turn.completed";
-  const time = recordOf(info.time);
+  const time = fieldsOf(info.time);
   const startedAt = epochOrNull(time.created);
   const endedAt = epochOrNull(time.completed);
   const tools = parts.filter((part) => part.type === "tool").flatMap(toolOf);
@@ -127,11 +129,11 @@ function turnRecord(
   };
 }
 
-function toolOf(part: Fields): HistoryTool[] {
+function toolOf(part: Fields): ToolRecord[] {
   const id = firstText(part.callID, part.id);
   if (!id) return [];
-  const state = recordOf(part.state);
-  const metadata = recordOf(state.metadata);
+  const state = fieldsOf(part.state);
+  const metadata = fieldsOf(state.metadata);
   const engineStatus = firstText(state.status);
   const isError = engineStatus === "error";
   const isOver = isError || engineStatus === "completed";
@@ -139,17 +141,18 @@ function toolOf(part: Fields): HistoryTool[] {
     id,
     name: firstText(part.tool) || "unknown",
     status: engineStatus === "completed" ? "done" : engineStatus,
-    input: recordOf(state.input),
+    input: fieldsOf(state.input),
     title: firstText(state.title, part.title),
   };
   if (!isOver) return [call];
   const content = firstText(state.output, metadata.output, isError && errorText(state.error));
   const result = { content, truncated: Boolean(metadata.truncated) };
-  return [isError ? { ...call, result, isError } : { ...call, result }];
+  if (!isError) return [{ ...call, result }];
+  return [{ ...call, result, isError, ...(isRefusalText(content) && { metadata: { refused: true } }) }];
 }
 
-function attachedFile(part: Fields): AttachedFile {
-  const source = recordOf(part.source);
+function attachedFile(part: Fields): Attachment {
+  const source = fieldsOf(part.source);
   const sourcePath = firstText(source.path);
   const uri = firstText(part.url);
   const mime = firstText(part.mime);
@@ -162,7 +165,7 @@ function attachedFile(part: Fields): AttachedFile {
 }
 
 function partsOf(message: unknown): Fields[] {
-  return listOf(recordOf(message).parts).map(recordOf);
+  return listOf(fieldsOf(message).parts).map(fieldsOf);
 }
 
 /**

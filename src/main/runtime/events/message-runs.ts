@@ -1,6 +1,7 @@
-import { isPlainRecord } from "../../base/index.ts";
-import type { HistoryConversationItem, HistoryTurnRecord, UsageCounts } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
+import type { TimelineEntry } from "../../../shared/records/index.ts";
+import { sumUsage } from "../../../shared/turn/index.ts";
+import { firstText } from "../../../shared/values/index.ts";
+import type { HistoryConversationItem, HistoryTurnRecord } from "./types.ts";
 
 /**
  * A turn that uses tools leaves several assistant messages in the engine's history; the conversation shows
@@ -56,6 +57,7 @@ function mergeRecords(run: readonly HistoryConversationItem[], content: string):
   const startedAt = earliest(ranges.map((range) => range.start)) ?? first.startedAt ?? null;
   const endedAt = latest(ranges.map((range) => range.end)) ?? last.endedAt ?? null;
   const known = typeof startedAt === "number" && typeof endedAt === "number" && endedAt >= startedAt;
+  const usages = records.flatMap((record) => record.usage ?? []);
   const costs = records.map((record) => record.totalCostUsd).filter((cost) => Number.isFinite(cost));
   return {
     ...first,
@@ -74,12 +76,12 @@ function mergeRecords(run: readonly HistoryConversationItem[], content: string):
     totalCostUsd: costs.length
       ? costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
       : (last.totalCostUsd ?? first.totalCostUsd ?? null),
-    usage: sumUsage(records),
+    usage: usages.length > 0 ? sumUsage(usages) : null,
     meta: {
       ...first.meta,
       ...last.meta,
       opencode: {
-        ...recordOf(last.meta?.opencode),
+        ...last.meta.opencode,
         mergedAssistantMessageIds: run
           .map((member) => firstText(member.engineMessageId, member.id))
           .filter(Boolean),
@@ -98,15 +100,14 @@ function joinTexts(texts: readonly (string | undefined)[]): string {
 }
 
 function timeRange(item: HistoryConversationItem): { start: number | null; end: number | null } {
-  const { startedAt, endedAt, durationMs } = item.record ?? {};
-  const start = timeOf(startedAt) ?? timeOf(item.timestamp);
+  const durationMs = item.record?.durationMs;
+  const start = timeOf(item.timestamp);
   const afterDuration = start !== null && typeof durationMs === "number" ? start + durationMs : null;
-  return { start, end: timeOf(endedAt) ?? afterDuration ?? timeOf(item.timestamp) };
+  return { start, end: afterDuration ?? start };
 }
 
-/** Date-time texts only: a record's numbers repeat what its item's timestamp and duration say. */
-function timeOf(value: unknown): number | null {
-  const time = typeof value === "string" ? Date.parse(value) : Number.NaN;
+function timeOf(timestamp: string): number | null {
+  const time = Date.parse(timestamp);
   return Number.isNaN(time) ? null : time;
 }
 
@@ -122,21 +123,9 @@ function latest(values: readonly (number | null)[]): number | null {
   return numbers.length ? Math.max(...numbers) : null;
 }
 
-function sumUsage(records: readonly HistoryTurnRecord[]): UsageCounts | null {
-  const usages = records.flatMap((record) => record.usage ?? []);
-  if (!usages.length) return null;
-  const sum = (field: keyof UsageCounts) => usages.reduce((total, usage) => total + (usage[field] ?? 0), 0);
-  return {
-    input_tokens: sum("input_tokens"),
-    output_tokens: sum("output_tokens"),
-    cache_read_input_tokens: sum("cache_read_input_tokens"),
-    cache_creation_input_tokens: sum("cache_creation_input_tokens"),
-  };
-}
-
 /** Nothing streams any more, and of the to-do lists only the latest holds. */
-function closeTimeline(timeline: readonly unknown[]): unknown[] {
-  const entries = timeline.filter(isPlainRecord).map((entry) => {
+function closeTimeline(timeline: readonly TimelineEntry[]): TimelineEntry[] {
+  const entries = timeline.map((entry): TimelineEntry => {
     const isText = entry.kind === "text" || entry.kind === "thinking";
     return isText && entry.status === "streaming" ? { ...entry, status: "done" } : entry;
   });
@@ -144,6 +133,6 @@ function closeTimeline(timeline: readonly unknown[]): unknown[] {
   return entries.filter((entry) => !isTodoEntry(entry) || entry === latestTodos);
 }
 
-function isTodoEntry(entry: Readonly<Record<string, unknown>>): boolean {
-  return entry.kind === "tool" && firstText(entry.name).toLowerCase() === "todowrite";
+function isTodoEntry(entry: TimelineEntry): boolean {
+  return entry.kind === "tool" && entry.name.toLowerCase() === "todowrite";
 }

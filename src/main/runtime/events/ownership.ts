@@ -1,5 +1,5 @@
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import type { EventRoutingIds, OwnershipQuestion, OwnershipVerdict } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
 
 /** Events that concern a folder, not a session: every view of the folder gets them. */
 export const DIRECTORY_EVENT_TYPES: ReadonlySet<string> = new Set([
@@ -17,9 +17,9 @@ export const DIRECTORY_EVENT_TYPES: ReadonlySet<string> = new Set([
 /** Session and message that an event names, wherever its type keeps them. */
 export function extractEventRouting(event: unknown): EventRoutingIds {
   const { type, properties } = read(event);
-  const part = recordOf(properties.part);
-  const info = recordOf(properties.info);
-  const tool = recordOf(properties.tool);
+  const part = fieldsOf(properties.part);
+  const info = fieldsOf(properties.info);
+  const tool = fieldsOf(properties.tool);
   const sid =
     firstText(
       properties.sessionID,
@@ -74,6 +74,6 @@ export function classifyOpencodeEventOwnership(question: OwnershipQuestion): Own
 }
 
 function read(event: unknown): { type: string; properties: Record<string, unknown> } {
-  const { type, properties } = recordOf(event);
-  return { type: firstText(type), properties: recordOf(properties) };
+  const { type, properties } = fieldsOf(event);
+  return { type: firstText(type), properties: fieldsOf(properties) };
 }

@@ -1,42 +1,38 @@
+import type { ProcessEffect } from "../../../shared/records/index.ts";
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
+import { DIRECTORY_EVENT_TYPES } from "./ownership.ts";
 import { draft } from "./reduction.ts";
 import type { HostEffect, RuntimeDraft, RuntimeDraftOf } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
 
 const COMPACT_FIELDS = ["sessionID", "messageID", "partID", "field", "status"] as const;
 
-/** The raw event for the turn's process timeline, with a one-line label. */
+/**
+ * The engine's event in short for the turn's process timeline, with a one-line label. Null for a piece of text:
+ * it is no step of the work, and what is shown of it has an event of its own.
+ */
 export function processEvent(
   event: unknown,
   isSilent: boolean,
   effects: readonly HostEffect[],
   drafts: readonly RuntimeDraft[],
-): RuntimeDraftOf<"process.event"> {
-  const raw = recordOf(event);
+): RuntimeDraftOf<"process.event"> | null {
+  const raw = fieldsOf(event);
+  if (raw.type === "message.part.delta" || effects.some(isText)) return null;
+  // A folder's first prompt brings some fifty of these, and every turn that runs there would store them all.
+  if (isSilent && DIRECTORY_EVENT_TYPES.has(firstText(raw.type))) return null;
   return draft("process.event", {
     rawType: firstText(raw.type),
     rawSubtype: "",
     effects: effects.map(describeEffect),
     event: compactEvent(raw),
-    ...(raw === event && { rawEvent: raw }),
     handled: !effects.some((effect) => effect.kind === "unknown"),
     summary: summarize(effects, drafts) || (isSilent ? "" : firstText(raw.type)),
   });
 }
 
-/** For text that is not shown: it must not reach the timeline by this way either. */
-export function quietProcessEvent(event: unknown): RuntimeDraftOf<"process.event"> {
-  const raw = recordOf(event);
-  return draft("process.event", {
-    rawType: firstText(raw.type),
-    rawSubtype: "",
-    effects: [],
-    event: compactEvent(raw),
-    handled: true,
-    summary: "",
-  });
-}
+const isText = ({ kind }: HostEffect) => kind === "assistant_text" || kind === "assistant_thinking";
 
-function describeEffect(effect: HostEffect): Record<string, unknown> {
+function describeEffect(effect: HostEffect): ProcessEffect {
   const { requestId, id, toolName, text, input, stopReason }: Readonly<Record<string, unknown>> = effect;
   return {
     kind: effect.kind,
@@ -50,8 +46,8 @@ function describeEffect(effect: HostEffect): Record<string, unknown> {
 }
 
 function compactEvent(raw: Readonly<Record<string, unknown>>): Record<string, unknown> {
-  const properties = recordOf(raw.properties);
-  const part = recordOf(properties.part);
+  const properties = fieldsOf(raw.properties);
+  const part = fieldsOf(properties.part);
   const compact: Record<string, unknown> = { type: firstText(raw.type), id: firstText(raw.id) };
   for (const field of COMPACT_FIELDS) if (properties[field]) compact[field] = properties[field];
   if (part.type) compact.partType = part.type;
@@ -63,8 +59,6 @@ function compactEvent(raw: Readonly<Record<string, unknown>>): Record<string, un
 function summarize(effects: readonly HostEffect[], drafts: readonly RuntimeDraft[]): string {
   const effect = effects.find(({ kind }) => kind !== "usage");
   switch (effect?.kind) {
-    case "assistant_text":
-    case "assistant_thinking":
     case "status":
       return effect.text;
     case "permission":

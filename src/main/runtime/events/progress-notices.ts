@@ -1,4 +1,5 @@
 import { readToolInput } from "../../../shared/turn/index.ts";
+import { firstText } from "../../../shared/values/index.ts";
 import {
   formatWorkProgressDetail,
   inferWorkProgressFromCommand,
@@ -7,7 +8,6 @@ import {
 } from "../../tools/index.ts";
 import { draft } from "./reduction.ts";
 import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
-import { firstText } from "./values.ts";
 
 /** The progress that a tool prints (a download's percentage, for instance), when it is new. */
 export function progressFromOutput(

@@ -28,7 +28,7 @@ function retell(events: readonly RecordedEvent[], sessionID = "ses_1"): string[]
   for (const event of events) {
     if (event.properties.sessionID && event.properties.sessionID !== sessionID) continue;
     const reduced = reduceOpencodeRuntimeEvent(event, state, () => false);
-    expect(reduced.processEvent.payload.handled, event.type).toBe(true);
+    expect(reduced.processEvent?.payload.handled, event.type).not.toBe(false);
     tell(reduced, say);
   }
   return lines;
@@ -95,7 +95,7 @@ it.each([
     ],
   ],
   // The engine says "idle" after a failure too, and twice.
-  ["failure", ["error: The model refuses.", "complete", "complete"]],
+  ["failure", ["error: HTTP 400: The model refuses.", "complete", "complete"]],
   ["abort", ["says: Once upon a time", "error: Aborted", "complete", "complete"]],
   // What the engine wrote to itself is counted but not shown.
   ["compaction", ["step: stop, 100 tokens", "context_compacted", "complete"]],

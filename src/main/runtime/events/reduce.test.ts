@@ -81,11 +81,17 @@ describe("answer text", () => {
     expect([text("One"), text("Two"), text("Two three")].map(shown)).toEqual(["One", "", " three"]);
   });
 
+  it("makes no step of the work out of a piece of text", () => {
+    message("assistant");
+    const pieces = [text("One"), delta(" two"), text("One two three")];
+    expect(pieces.map(({ processEvent }) => processEvent)).toEqual([null, null, null]);
+  });
+
   it("leaves out what the engine writes to itself, also in the process timeline", () => {
     message("assistant", { summary: true });
     const held = delta("secret notes");
     expect([held, text("secret notes"), text("secret notes", "reasoning")].map(shown)).toEqual(["", "", ""]);
-    expect(held.processEvent.payload).not.toHaveProperty("rawEvent");
+    expect(JSON.stringify([held, text("secret notes")])).not.toContain("secret");
   });
 });
 
@@ -210,7 +216,8 @@ it("tells unknown events from silent ones, and takes anything for an event", () 
     progress: false,
     processEvent: { payload: { handled: false, summary: "brand.new" } },
   });
-  for (const event of [{ type: "server.heartbeat" }, { type: 7 }, null]) {
+  expect(reduce("plugin.added", {}).processEvent).toBeNull();
+  for (const event of [{ type: "session.diff" }, { type: 7 }, null]) {
     expect(reduceOpencodeRuntimeEvent(event)).toMatchObject({
       drafts: [],
       effects: [],

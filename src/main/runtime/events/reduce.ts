@@ -1,4 +1,5 @@
-import { processEvent, quietProcessEvent } from "./process-event.ts";
+import { fieldsOf, firstText, listOf, numberOf } from "../../../shared/values/index.ts";
+import { processEvent } from "./process-event.ts";
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { permissionEffect, questionEffect, resolvedRequest } from "./requests.ts";
 import { type GuideCatalogue, hasBundledGuide } from "./skill-fallback.ts";
@@ -11,11 +12,10 @@ import {
   reduceTextDelta,
   reduceTextPart,
 } from "./text-parts.ts";
-import { errorText } from "./texts.ts";
+import { engineFailureText } from "./texts.ts";
 import { reduceToolEvent, reduceToolPart } from "./tool-parts.ts";
 import type { OpencodeRuntimeState, ReducedEngineEvent } from "./types.ts";
 import { usageCounts } from "./usage.ts";
-import { firstText, listOf, numberOf, recordOf } from "./values.ts";
 
 /** Event types that say nothing about a turn. */
 export const SILENT_EVENTS: ReadonlySet<string> = new Set([
@@ -43,16 +43,16 @@ export function reduceOpencodeRuntimeEvent(
   state: OpencodeRuntimeState = createOpencodeRuntimeState(),
   hasGuide: GuideCatalogue = hasBundledGuide,
 ): ReducedEngineEvent {
-  const { type, properties } = recordOf(event);
+  const { type, properties } = fieldsOf(event);
   const isSilent = typeof type !== "string" || SILENT_EVENTS.has(type);
-  const reduction = isSilent ? NOTHING : reduceType(type, recordOf(properties), state, hasGuide);
-  const { drafts = [], effects = [], progress = false, terminal = false, quiet = false } = reduction;
+  const reduction = isSilent ? NOTHING : reduceType(type, fieldsOf(properties), state, hasGuide);
+  const { drafts = [], effects = [], progress = false, terminal = false } = reduction;
   return {
     drafts,
     effects,
     progress,
     terminal,
-    processEvent: quiet ? quietProcessEvent(event) : processEvent(event, isSilent, effects, drafts),
+    processEvent: processEvent(event, isSilent, effects, drafts),
   };
 }
 
@@ -68,7 +68,7 @@ function reduceType(
     case "message.part.delta":
       return reduceTextDelta(properties, state);
     case "message.part.updated":
-      return reducePart(recordOf(properties.part), state, hasGuide);
+      return reducePart(fieldsOf(properties.part), state, hasGuide);
     case "message.updated":
       return reduceMessage(properties, state);
     case "message.removed":
@@ -148,8 +148,16 @@ function reduceType(
       };
 
     // A request to the model that broke off is made again, and its answer begins anew.
-    case "session.status":
-      return recordOf(properties.status).type === "retry" ? { drafts: endMessage(state) } : NOTHING;
+    case "session.status": {
+      const status = fieldsOf(properties.status);
+      if (status.type !== "retry") return NOTHING;
+      const retry = {
+        kind: "retry",
+        message: firstText(status.message),
+        at: numberOf(status.next) ?? 0,
+      } as const;
+      return { drafts: endMessage(state), effects: [retry] };
+    }
     case "session.deleted":
     case "vcs.branch.updated":
     case "lsp.updated":
@@ -185,19 +193,19 @@ function finishedStep(tokens: unknown, reason: unknown, cost: unknown): Reductio
   const stopReason = firstText(reason);
   return {
     drafts: [draft("usage.updated", { usage, stopReason })],
-    effects: [{ kind: "usage", usage, stopReason, cost: numberOf(cost) }],
+    effects: [{ kind: "usage", usage, stopReason, cost: numberOf(cost) ?? 0 }],
     progress: true,
   };
 }
 
 function failure(properties: Properties) {
   const cause = properties.error || properties;
-  return { kind: "error", message: errorText(cause) || "Engine error", cause } as const;
+  return { kind: "error", message: engineFailureText(cause) || "Engine error", cause } as const;
 }
 
 function namedSession({ sessionID, sessionId, messageID, messageId, info }: Properties) {
   return {
     sessionID: firstText(sessionID, sessionId),
-    messageID: firstText(messageID, messageId, recordOf(info).id),
+    messageID: firstText(messageID, messageId, fieldsOf(info).id),
   };
 }

@@ -6,12 +6,9 @@ export interface Reduction {
   readonly effects?: HostEffect[];
   readonly progress?: boolean;
   readonly terminal?: boolean;
-  /** Text that is held back or never shown: the process timeline gets the short form. */
-  readonly quiet?: boolean;
 }
 
 export const NOTHING: Reduction = Object.freeze({});
-export const QUIET: Reduction = Object.freeze({ quiet: true });
 
 export function draft<Type extends RuntimeDraftType>(
   type: Type,

@@ -1,5 +1,5 @@
+import { fieldsOf, firstText, listOf } from "../../../shared/values/index.ts";
 import type { HostEffectOf } from "./types.ts";
-import { firstText, listOf, recordOf } from "./values.ts";
 
 type Properties = Readonly<Record<string, unknown>>;
 
@@ -8,7 +8,7 @@ export function questionEffect(properties: Properties): HostEffectOf<"question">
     kind: "question",
     requestId: firstText(properties.id),
     questions: listOf(properties.questions).map((entry) => {
-      const { question, header, options, multiple, custom } = recordOf(entry);
+      const { question, header, options, multiple, custom } = fieldsOf(entry);
       return {
         question: firstText(question),
         header: firstText(header),
@@ -18,13 +18,13 @@ export function questionEffect(properties: Properties): HostEffectOf<"question">
         allowCustom: custom !== false,
       };
     }),
-    callId: firstText(recordOf(properties.tool).callID),
+    callId: firstText(fieldsOf(properties.tool).callID),
   };
 }
 
 export function permissionEffect(properties: Properties): HostEffectOf<"permission"> {
-  const metadata = recordOf(properties.metadata);
-  const tool = recordOf(properties.tool);
+  const metadata = fieldsOf(properties.metadata);
+  const tool = fieldsOf(properties.tool);
   return {
     kind: "permission",
     requestId: firstText(properties.id, properties.permissionID),

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import { PROJECT_ROOT } from "../../config/index.ts";
 import { draft } from "./reduction.ts";
 import type { RuntimeDraft } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
 
 /** Whether the application brings a capability guide of this id. */
 export type GuideCatalogue = (skillId: string) => boolean;
@@ -27,7 +27,7 @@ export function findMistakenGuide(
   hasGuide: GuideCatalogue,
 ): string {
   if (toolName.toLowerCase() !== "skill") return "";
-  const input = recordOf(toolInput);
+  const input = fieldsOf(toolInput);
   const candidates = [
     input.name,
     input.skill,

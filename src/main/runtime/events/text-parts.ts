@@ -1,6 +1,6 @@
-import { draft, NOTHING, QUIET, type Reduction } from "./reduction.ts";
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
+import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import type { HostEffect, OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
 
 /*
  * The engine tells a text twice: piece by piece as deltas, and whole as snapshots of its part. Each text is
@@ -44,7 +44,7 @@ export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeSt
   const delta = firstText(properties.delta);
   if (!delta) return NOTHING;
   const messageID = firstText(properties.messageID);
-  if (state.summaryMessages.has(messageID)) return QUIET;
+  if (state.summaryMessages.has(messageID)) return NOTHING;
 
   const partID = firstText(properties.partID);
   const { field } = properties;
@@ -53,7 +53,7 @@ export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeSt
   if (partID && messageID) state.partMessages.set(partID, messageID);
   if (partID && !type && field === "text") {
     state.pendingDeltas.set(partID, (state.pendingDeltas.get(partID) ?? "") + delta);
-    return QUIET;
+    return NOTHING;
   }
   if (type !== "text" && field !== "text" && !isReasoning) return NOTHING;
 
@@ -61,7 +61,7 @@ export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeSt
   if (parked) {
     // Shown now, it would stand before the text that it continues.
     state.pendingTextSnapshots.set(partID, { ...parked, text: parked.text + delta });
-    return QUIET;
+    return NOTHING;
   }
   if (partID) state.textParts.set(partID, (state.textParts.get(partID) ?? "") + delta);
   return show(delta, { isReasoning, messageID }, state);
@@ -69,7 +69,7 @@ export function reduceTextDelta(properties: Properties, state: OpencodeRuntimeSt
 
 /** Learns whose a message is, and shows or drops the text that waited for it. */
 export function reduceMessage(properties: Properties, state: OpencodeRuntimeState): Reduction {
-  const info = recordOf(properties.info);
+  const info = fieldsOf(properties.info);
   const id = firstText(info.id);
   const role = firstText(info.role);
   if (!id) return NOTHING;

@@ -1,11 +1,11 @@
-import { firstText, listOf, recordOf } from "./values.ts";
+import { fieldsOf, firstText, listOf } from "../../../shared/values/index.ts";
 
 /** The output of a tool call, from the `state` record of its part; a failed call's output is its error. */
 export function stringifyToolOutput(state: unknown): string {
-  const { output, metadata, error } = recordOf(state);
-  const told = firstText(output, recordOf(metadata).output);
+  const { output, metadata, error } = fieldsOf(state);
+  const told = firstText(output, fieldsOf(metadata).output);
   if (told) return told;
-  if (error) return firstText(error, recordOf(error).message);
+  if (error) return firstText(error, fieldsOf(error).message);
   return jsonOf(metadata);
 }
 
@@ -14,7 +14,7 @@ export function contentText(properties: Readonly<Record<string, unknown>>): stri
   const { content, result, error } = properties;
   const text = listOf(content)
     .map((entry) => {
-      const { text, content, value } = recordOf(entry);
+      const { text, content, value } = fieldsOf(entry);
       return firstText(text, content, value);
     })
     .join("\n")
@@ -22,7 +22,7 @@ export function contentText(properties: Readonly<Record<string, unknown>>): stri
   if (text) return text;
   if (typeof result === "string") return result;
   if (result && typeof result === "object") {
-    const { output, content, text, summary, message } = recordOf(result);
+    const { output, content, text, summary, message } = fieldsOf(result);
     const told = firstText(output, content, text, summary, message) || jsonOf(result);
     if (told) return told;
   }
@@ -31,8 +31,21 @@ export function contentText(properties: Readonly<Record<string, unknown>>): stri
 
 export function errorText(error: unknown): string {
   if (typeof error === "string") return error;
-  const { message, data, cause } = recordOf(error);
-  return firstText(message, recordOf(data).message, recordOf(cause).message) || jsonOf(error);
+  const { message, data, cause } = fieldsOf(error);
+  return firstText(message, fieldsOf(data).message, fieldsOf(cause).message) || jsonOf(error);
+}
+
+const PER_MINUTE_LIMIT = /rate.?limit|too many requests|per min|\b[TR]PM\b/i;
+
+/** The engine keeps no status on this error, which it also makes of a rate limit that speaks of the prompt's length. */
+export const isOverflowError = (error: unknown): boolean => fieldsOf(error).name === "ContextOverflowError";
+
+/** A failure of the engine's work. The status of the model service's answer stands in front, when there is one. */
+export function engineFailureText(error: unknown): string {
+  const text = errorText(error);
+  const guessed = isOverflowError(error) && (PER_MINUTE_LIMIT.test(text) ? 429 : 413);
+  const status = fieldsOf(fieldsOf(error).data).statusCode ?? guessed;
+  return typeof status === "number" && status >= 400 ? `HTTP ${status}: ${text}` : text;
 }
 
 /** "" for what says nothing: no value, an empty record, or one that JSON cannot hold. */

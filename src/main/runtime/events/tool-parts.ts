@@ -1,9 +1,10 @@
+import { isRefusalText } from "../../../shared/engine-plugins/index.ts";
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import { progressFromInput, progressFromOutput, progressFromRunningOutput } from "./progress-notices.ts";
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { fallbackDrafts, fallbackText, findMistakenGuide, type GuideCatalogue } from "./skill-fallback.ts";
 import { contentText, stringifyToolOutput } from "./texts.ts";
 import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
-import { firstText, recordOf } from "./values.ts";
 
 /* Each tool call is announced once and closed once, however often the engine repeats itself. */
 
@@ -27,12 +28,12 @@ export function reduceToolPart(
   const mark = state.tools.get(id);
   if (!id || mark === "done") return NOTHING;
 
-  const progressed = recordOf(part.state);
+  const progressed = fieldsOf(part.state);
   const call: ToolCall = {
     id,
     name: firstText(part.tool) || "unknown",
-    input: recordOf(progressed.input),
-    metadata: { ...recordOf(progressed.metadata ?? part.metadata) },
+    input: fieldsOf(progressed.input),
+    metadata: { ...fieldsOf(progressed.metadata ?? part.metadata) },
     title: firstText(progressed.title, part.title),
   };
   const output = stringifyToolOutput(progressed);
@@ -64,11 +65,11 @@ export function reduceToolEvent(
   const id = firstText(properties.callID, properties.id);
   if (!id) return NOTHING;
   const mark = state.tools.get(id);
-  const metadata = recordOf(properties.metadata ?? recordOf(properties.provider).metadata);
+  const metadata = fieldsOf(properties.metadata ?? fieldsOf(properties.provider).metadata);
   const call: ToolCall = {
     id,
     name: firstText(properties.tool, properties.name) || "unknown",
-    input: recordOf(properties.input),
+    input: fieldsOf(properties.input),
     metadata: { ...metadata },
     title: firstText(properties.title, metadata.title),
   };
@@ -104,7 +105,8 @@ function close(
   state.tools.set(call.id, "done");
   const guide = isError ? findMistakenGuide(call.name, call.input, output, hasGuide) : "";
   const content = guide ? [output, fallbackText(guide)].filter(Boolean).join("\n\n") : output;
-  const { id, metadata, title } = call;
+  const { id, title } = call;
+  const metadata = isError && isRefusalText(output) ? { ...call.metadata, refused: true } : call.metadata;
   const done = draft("tool.done", { id, isError, content, metadata, title });
   return { output: content, drafts: guide ? [done, ...fallbackDrafts(guide)] : [done] };
 }

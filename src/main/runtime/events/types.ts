@@ -1,10 +1,13 @@
 import type {
-  LooseRecord,
-  RuntimeEventPayload,
-  RuntimeEventType,
-  UsagePayload,
+  ConversationMessage,
+  StoredTurnRecord,
+  SubagentEventItem,
+  TokenUsage,
+  TurnRecord,
   UserQuestion,
-} from "../../../shared/runtime-events/index.ts";
+} from "../../../shared/records/index.ts";
+import type { RuntimeEventPayload, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 
 /** Payloads of drafts that the event router completes, or reads in another form than it emits. */
 interface DraftPayloads {
@@ -27,7 +30,7 @@ interface DraftPayloads {
     metadata: LooseRecord;
     title: string;
   };
-  "subagent.event": { sessionId: string; events: LooseRecord[] };
+  "subagent.event": { sessionId: string; events: SubagentEventItem[] };
   /** Asks the orchestrator to act; no runtime event comes of it. */
   "runtime.control": {
     action: "steer";
@@ -39,21 +42,19 @@ interface DraftPayloads {
 
 export type RuntimeDraftType = RuntimeEventType | "runtime.control";
 
+type AllDraftPayloads = DraftPayloads & {
+  [Type in Exclude<RuntimeEventType, keyof DraftPayloads>]: RuntimeEventPayload<Type>;
+};
+
 export type RuntimeDraftOf<Type extends RuntimeDraftType> = {
   readonly type: Type;
   /** Who made it; "opencode" for what the engine reported. */
   readonly source: string;
-  readonly payload: Type extends keyof DraftPayloads
-    ? DraftPayloads[Type]
-    : Type extends RuntimeEventType
-      ? RuntimeEventPayload<Type>
-      : never;
+  readonly payload: AllDraftPayloads[Type];
 };
 
 /** What a turn reports to the orchestrator; comparing `type` narrows the payload. */
 export type RuntimeDraft = { [Type in RuntimeDraftType]: RuntimeDraftOf<Type> }[RuntimeDraftType];
-
-export type UsageCounts = UsagePayload["usage"];
 
 /** What an engine event asks of the runner, beside the drafts. */
 export type HostEffect =
@@ -62,7 +63,7 @@ export type HostEffect =
   | { readonly kind: "assistant_thinking"; readonly text: string }
   | {
       readonly kind: "usage";
-      readonly usage: UsageCounts;
+      readonly usage: TokenUsage;
       readonly stopReason: string;
       readonly cost: number;
     }
@@ -74,6 +75,8 @@ export type HostEffect =
       readonly messageID?: string;
     }
   | { readonly kind: "complete"; readonly code: 0 }
+  /** A request to the model failed, and the engine makes it again at the time `at`. */
+  | { readonly kind: "retry"; readonly message: string; readonly at: number }
   | {
       readonly kind: "context_compacted";
       readonly reason: string;
@@ -113,7 +116,8 @@ export interface ReducedEngineEvent {
   /** An effect of this event ends the turn. */
   readonly terminal: boolean;
   /** The raw event for the turn's process timeline; goes out after all other drafts. */
-  readonly processEvent: RuntimeDraftOf<"process.event">;
+  /** Null for a piece of text, and for news of the folder that says nothing about a turn. */
+  readonly processEvent: RuntimeDraftOf<"process.event"> | null;
 }
 
 /** What the reducer remembers of one engine session within one turn. */
@@ -176,53 +180,23 @@ export interface OwnershipVerdict extends EventRoutingIds {
   readonly rememberMessage?: string | null;
 }
 
-export interface AttachedFile {
-  readonly name: string;
-  readonly path?: string;
-  readonly uri?: string;
-  readonly mime?: string;
-}
-
-export interface HistoryTool {
-  readonly id: string;
-  readonly name: string;
-  readonly status: string;
-  readonly input: LooseRecord;
-  readonly title: string;
-  readonly result?: { readonly content: string; readonly truncated: boolean };
-  readonly isError?: true;
-}
-
 /** What a turn left behind, as far as the engine's history tells. */
-export type HistoryTurnRecord = {
-  readonly turnId: string | null;
-  readonly sessionId: string | null;
-  readonly user: null;
-  readonly activityLabel: null;
-  readonly terminal: "turn.completed" | "turn.failed";
-  readonly assistantText: string;
-  readonly thinkingText: string;
-  readonly tools: readonly HistoryTool[];
-  readonly contentBlocks: readonly unknown[];
-  readonly protocolUnknown: readonly unknown[];
-  readonly fileChanges: readonly unknown[];
-  readonly artifacts: readonly unknown[];
-  readonly resultBlocks: readonly unknown[];
-  readonly timeline: readonly unknown[];
-  readonly processEvents: readonly unknown[];
-  readonly notices: readonly unknown[];
-  readonly durationMs: number | null;
-  /** Milliseconds since the epoch; records of other origin hold date-time texts. */
-  readonly startedAt: number | string | null;
-  readonly endedAt: number | string | null;
-  readonly totalCostUsd: number | null;
-  readonly engineMessageId: string | null;
-  readonly usage: UsageCounts | null;
-  readonly meta: LooseRecord;
-};
+export type HistoryTurnRecord = StoredTurnRecord &
+  Pick<
+    TurnRecord,
+    | "thinkingText"
+    | "tools"
+    | "contentBlocks"
+    | "protocolUnknown"
+    | "timeline"
+    | "processEvents"
+    | "notices"
+    | "totalCostUsd"
+    | "meta"
+  >;
 
 /** A stored message in the form in which a conversation lists it. */
-export interface HistoryConversationItem {
+export interface HistoryConversationItem extends Readonly<ConversationMessage> {
   readonly id: string;
   readonly role: "user" | "assistant";
   readonly content: string;
@@ -231,8 +205,6 @@ export interface HistoryConversationItem {
   readonly engineMessageId: string;
   readonly source: "opencode";
   readonly turnId?: string;
-  readonly files?: readonly AttachedFile[];
-  readonly failed?: boolean;
   /** On assistant items only. */
   readonly record?: HistoryTurnRecord;
 }

@@ -1,23 +1,18 @@
 import { type Stats, statSync } from "node:fs";
 import path from "node:path";
+import type { Attachment } from "../../../shared/records/index.ts";
+import type { Stored } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import type { AttachmentPayload } from "./types.ts";
 
 const MAX_LISTED = 20;
-const DOCUMENT_EXTENSIONS = new Set(".pdf .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .rtf".split(" "));
-const DOCUMENT_TYPE = /pdf|document|msword|word|spreadsheet|excel|powerpoint|presentation/;
 
-interface Attachment {
-  readonly path: string;
-  readonly name: string;
-  readonly type: string;
-  readonly size: unknown;
-  readonly isImage: unknown;
-}
+type ListedFile = Required<Pick<Attachment, "path" | "name" | "type">> &
+  Stored<Pick<Attachment, "size" | "isImage">>;
 
 /** Attachments come from the page, from the phone and from stored turns, each with names of its own. */
-function readAttachment(file: unknown): Attachment {
+function readAttachment(file: unknown): ListedFile {
   const record = isPlainRecord(file) ? file : {};
   const first = (...names: string[]) =>
     String(names.map((name) => record[name]).find((value) => typeof value === "string" && value) ?? "");
@@ -28,18 +23,6 @@ function readAttachment(file: unknown): Attachment {
     size: record.size,
     isImage: record.isImage,
   };
-}
-
-export function hasDocumentAttachment(files: readonly unknown[] = []): boolean {
-  return files.map(readAttachment).some((file) => {
-    const extension = path.extname(file.path) || path.extname(file.name);
-    return DOCUMENT_EXTENSIONS.has(extension.toLowerCase()) || DOCUMENT_TYPE.test(file.type.toLowerCase());
-  });
-}
-
-/** Documents may be what broke the engine session; then the next try gets a new one. */
-export function shouldIsolateAttachmentFallback(payload: AttachmentPayload): boolean {
-  return hasDocumentAttachment(payload.files);
 }
 
 /** The prompt with its files named instead of sent: the upload may be what failed. */
@@ -69,7 +52,7 @@ export function buildAttachmentFallbackManifest(files: readonly unknown[] = [], 
   ].join("\n");
 }
 
-function fileFallbackLine(file: Attachment, index: number): string {
+function fileFallbackLine(file: ListedFile, index: number): string {
   const status = file.path ? readStatus(file.path) : null;
   const isReadable = status?.isFile() ?? false;
   const size = Number.isFinite(file.size) ? Number(file.size) : isReadable ? status?.size : undefined;

@@ -42,5 +42,8 @@ export const COMMAND_TOOLS: readonly string[] = [
   "tovix_pj_job_start",
 ];
 
+/** Every tool that runs a command. */
+export const SHELL_TOOLS: readonly string[] = ["bash", ...COMMAND_TOOLS];
+
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

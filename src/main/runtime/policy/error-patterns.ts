@@ -8,9 +8,10 @@ interface ErrorPattern extends ErrorClassification {
 const any = (...patterns: readonly RegExp[]) =>
   new RegExp(patterns.map(({ source }) => source).join("|"), "i");
 
-const MANAGED_REFRESH = "Tovix refreshed the service configuration and retried.";
-
-/** The first row that matches wins, so a narrow row stands before a broad one that matches the same texts. */
+/**
+ * The first row that matches wins, so a narrow row stands before a broad one that matches the same texts.
+ * A message is read when the turn is over, so it claims no repair and promises no retry.
+ */
 export const ERROR_PATTERNS: readonly ErrorPattern[] = [
   {
     code: "RUNTIME_SKILL_PARSE_FAILED",
@@ -26,6 +27,15 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     test: any(/Failed to (?:load|parse) plugin/, /plugin .* failed/),
     message:
       "A workspace runtime plugin failed to load. Please check the project plugin configuration or disable the plugin.",
+    retryable: false,
+  },
+  {
+    code: "ENGINE_STORAGE_FAILED",
+    category: "runtime",
+    // The first is all that the engine says when its own database meets a full disk.
+    test: any(/Failed to execute statement/, /disk is full/, /\bENOSPC\b/, /engine could not save this turn/),
+    message:
+      "The engine could not save this turn, most likely because the disk is full, so the model may not remember it. Free some space and try again.",
     retryable: false,
   },
   {
@@ -55,8 +65,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /unknown session/,
       /session context has expired/,
     ),
-    message:
-      "Session context has expired (possibly due to restart). Recovery attempted — please send your message again.",
+    message: "Session context has expired (possibly due to restart). Please send your message again.",
     retryable: true,
   },
   {
@@ -97,7 +106,8 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /entity too large/,
       /body too large/,
       /content length.*exceed/,
-      /413\b/,
+      // The status, not the end of a port or of another number.
+      /(?<![\w.]|\w:)413\b/,
     ),
     message:
       "The request is too large for the assistant to process. Reduce large attachments, narrow the task, or start a new session, then retry.",
@@ -107,14 +117,14 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     code: "MANAGED_MODEL_AUTH_INVALID",
     category: "model",
     test: any(/MODEL_GATEWAY_TOKEN_(?:INVALID|EXPIRED)/, /Managed model access expired/),
-    message: `Managed model access expired. ${MANAGED_REFRESH}`,
+    message: "Managed model access expired. Please retry.",
     retryable: true,
   },
   {
     code: "MANAGED_MODEL_AUTH_MISSING",
     category: "model",
     test: any(/ACCOUNT_LOGIN_REQUIRED/, /Managed model access is missing/),
-    message: `Managed model access is missing: this account has no authorization for it yet. ${MANAGED_REFRESH}`,
+    message: "Managed model access is missing: this account has no authorization for it yet.",
     retryable: true,
   },
   {
@@ -143,7 +153,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     test: any(
       /unauthorized/,
       /authentication failed/,
-      /invalid (?:api[- ]?)?key/,
+      /(?:invalid|incorrect) (?:x-)?(?:api[- ]?)?key/,
       /api[- ]?key (?:invalid|expired|revoked)/,
       /token (?:invalid|expired|revoked)/,
       /not authenticated/,
@@ -185,14 +195,14 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /\b404\b/,
     ),
     message:
-      "The selected model is no longer available. Configuration has been refreshed and the default model restored — please retry.",
+      "The selected model is not available at the model service. Please check its name and the service's address in Settings, then retry.",
     retryable: true,
   },
   {
     code: "MODEL_CONNECTION_FAILED",
     category: "model",
     test: any(
-      /API Error:/,
+      /API Error:|Cannot connect to API/,
       /model service .*interrupted/,
       /socket connection was closed/,
       /fetch failed/,
@@ -211,7 +221,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /SSL|TLS|certificate|DNS/,
     ),
     message:
-      "The connection to the model service was interrupted. Tovix retries automatically; if this persists, the model service is temporarily unavailable.",
+      "The connection to the model service was interrupted. If this persists, check the network and the service's address.",
     retryable: true,
   },
   {
@@ -239,7 +249,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /system-level permission restriction/,
     ),
     message:
-      "A system-level permission restriction interrupted the engine. Tovix retries automatically with a fresh engine session.",
+      "A system-level permission restriction interrupted the engine. Please check the access rights of the workspace folder, then retry.",
     retryable: true,
   },
   {

@@ -35,30 +35,25 @@ it("takes a refused login for stale access data only on the managed gateway", ()
   const refused = classifyAssistantError("401 unauthorized");
   expect(isManagedModelConfigStale(refused, "401 unauthorized", MANAGED)).toBe(true);
   expect(isManagedModelConfigStale(refused, "401 unauthorized")).toBe(false);
-  expect(isOversizedContextFailure(null, "took 4135 ms")).toBe(false);
+  expect(isOversizedContextFailure(classifyAssistantError("took 4135 ms"))).toBe(false);
 });
 
 it.each([
-  ["unknown session", {}, true],
-  ["payload too large", {}, true],
-  ["fetch failed", {}, false],
-  ["fetch failed", { wasResumed: true }, true],
-  ["fetch failed", { payload: { attachmentFallback: true } }, true],
-  ["fetch failed", { payload: { files: [{ filename: "a.DOCX" }] } }, true],
-  ["fetch failed", { payload: { files: [{ path: "/a.png", mime: "image/png" }] } }, false],
-  ["Too many requests", { wasResumed: true }, false],
-  ["Claude is overloaded", { wasResumed: true }, false],
-  ["EACCES", { wasResumed: true }, false],
-])("after %j with %j the engine session is given up: %s", (raw, facts, expected) => {
-  const failure = { classified: classifyAssistantError(raw), raw, payload: {}, wasResumed: false, ...facts };
-  expect(shouldDropResumeAfterVisibleFailure(failure)).toBe(expected);
+  ["unknown session", true],
+  ["payload too large", true],
+  ["fetch failed", false],
+  ["Too many requests", false],
+  ["Claude is overloaded", false],
+  ["EACCES", false],
+  ["HTTP 400: unknown session", false],
+  ["HTTP 429: Request too large", false],
+])("after %j the engine session is given up: %s", (raw, expected) => {
+  expect(shouldDropResumeAfterVisibleFailure(classifyAssistantError(raw))).toBe(expected);
 });
 
 it("asks for a new engine session only where the old one would fail again", () => {
-  const retry = (raw: string) =>
-    shouldRebuildEngineForRetry({ classified: classifyAssistantError(raw), raw });
+  const retry = (raw: string) => shouldRebuildEngineForRetry(classifyAssistantError(raw));
   expect([retry("fetch failed"), retry("EPERM"), retry("context window")]).toEqual([false, true, true]);
-  expect(shouldRebuildEngineForRetry({ refreshManagedConfig: true })).toBe(true);
 });
 
 it("reads a failure's own words before the message for the user", () => {

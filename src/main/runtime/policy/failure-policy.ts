@@ -1,5 +1,5 @@
-import { hasDocumentAttachment } from "./attachment-fallback.ts";
-import type { AttachmentPayload, ErrorClassification, ErrorCode, ModelRouteOptions } from "./types.ts";
+import { httpStatusOf, isUnreachableModel } from "./failure-text.ts";
+import type { ErrorClassification, ErrorCode, ModelRouteOptions } from "./types.ts";
 
 type Classified = ErrorClassification | null | undefined;
 
@@ -12,13 +12,12 @@ const MANAGED_AUTH: ReadonlySet<ErrorCode> = new Set([
   "MANAGED_MODEL_AUTH_INVALID",
   "MANAGED_MODEL_AUTH_MISSING",
 ]);
-/** The gateway has too much to do. The engine session is as good as before. */
-const BUSY_GATEWAY: ReadonlySet<ErrorCode> = new Set(["RATE_LIMITED", "MODEL_OVERLOADED"]);
 const CONNECTION: ReadonlySet<ErrorCode> = new Set([
   "MODEL_CONNECTION_FAILED",
   "ENGINE_UNAVAILABLE",
   "RESPONSE_ERROR",
-  ...BUSY_GATEWAY,
+  "RATE_LIMITED",
+  "MODEL_OVERLOADED",
   ...MANAGED_AUTH,
 ]);
 const TRANSIENT_WORD =
@@ -71,11 +70,14 @@ export function isManagedModelConfigStale(
   );
 }
 
-export function isOversizedContextFailure(classified: Classified, raw: string): boolean {
-  return (
-    classified?.code === "CONTEXT_LIMIT" ||
-    /(?:request entity|request|payload|body) too large|413(?!\w)/i.test(raw)
-  );
+export function isOversizedContextFailure(classified: Classified): boolean {
+  return classified?.code === "CONTEXT_LIMIT";
+}
+
+/** The engine reports these only after it has asked again and again for more than a minute. */
+export function wasRetriedByEngine(raw: string): boolean {
+  const status = httpStatusOf(raw) ?? 0;
+  return status === 429 || status >= 500 || isUnreachableModel(raw);
 }
 
 /** The system refused a read or write. A new engine session opens its files anew, which may help once. */
@@ -89,7 +91,7 @@ export function isSafeReplayableModelFailure(
   raw: string,
   options?: ModelRouteOptions,
 ): boolean {
-  return isVisibleFailureRecoverable(classified, raw, options) || isOversizedContextFailure(classified, raw);
+  return isVisibleFailureRecoverable(classified, raw, options) || isOversizedContextFailure(classified);
 }
 
 /** After such a failure, once shown, the view on the engine session must not be used as it is. */
@@ -105,36 +107,15 @@ export function isVisibleFailureRecoverable(
   );
 }
 
-/** Whether the engine session itself is given up, and with it what the engine knows of the conversation. */
-export function shouldDropResumeAfterVisibleFailure(failure: {
-  readonly classified: Classified;
-  readonly raw: string;
-  readonly payload: AttachmentPayload;
-  readonly wasResumed: boolean;
-}): boolean {
-  const { classified, raw, payload, wasResumed } = failure;
-  if (classified?.code === "SESSION_INVALID" || isOversizedContextFailure(classified, raw)) return true;
-  if (isOneOf(BUSY_GATEWAY, classified)) return false;
-  const mayLieInSession =
-    isRecoverableModelConnectionFailure(classified, raw) || isManagedGatewayAuthFailure(classified, raw);
-  return (
-    mayLieInSession &&
-    (wasResumed || payload.attachmentFallback === true || hasDocumentAttachment(payload.files))
-  );
+/**
+ * Whether the engine session itself is given up, and with it what the engine knows of the conversation. Never for
+ * trouble on the way to the model: that says nothing against the session.
+ */
+export function shouldDropResumeAfterVisibleFailure(classified: Classified): boolean {
+  return classified?.code === "SESSION_INVALID" || isOversizedContextFailure(classified);
 }
 
 /** For these, another try in the same engine session would fail the same way. */
-export function shouldRebuildEngineForRetry(retry: {
-  readonly refreshManagedConfig?: boolean;
-  readonly classified?: Classified;
-  readonly raw?: string;
-  readonly isolateAttachmentFallback?: boolean;
-  readonly isolateLegacyResume?: boolean;
-}): boolean {
-  const { refreshManagedConfig, classified, raw, isolateAttachmentFallback, isolateLegacyResume } = retry;
-  return (
-    Boolean(refreshManagedConfig || isolateAttachmentFallback || isolateLegacyResume) ||
-    isOversizedContextFailure(classified, raw ?? "") ||
-    isLocalPermissionFailure(classified)
-  );
+export function shouldRebuildEngineForRetry(classified: Classified): boolean {
+  return isOversizedContextFailure(classified) || isLocalPermissionFailure(classified);
 }

@@ -25,3 +25,11 @@ export function errorCauseFromEffect(
   if (!isPlainRecord(cause)) return error;
   return Object.assign(error, { details: cause, ...(cause.code !== undefined && { code: cause.code }) });
 }
+
+/** The status that the engine's failures begin with when a model service answered one; otherwise null. */
+export function httpStatusOf(raw: string): number | null {
+  return Number(/^HTTP (\d{3}):/.exec(raw)?.[1]) || null;
+}
+
+/** The engine's words for a request that got no answer from the model service. */
+export const isUnreachableModel = (raw: string): boolean => raw.startsWith("Cannot connect to API");

@@ -7,6 +7,6 @@ export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";
 export * from "./permission-diagnosis.ts";
 export * from "./permission-policy.ts";
-export { globMatch, matchesAny } from "./shell-patterns.ts";
+export { globMatch } from "./shell/risks.ts";
 export type * from "./types.ts";
 export * from "./workspace-agreements.ts";

@@ -1,9 +1,14 @@
-import { expect, it } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, it, onTestFinished } from "vitest";
 import { decidePermission, globMatch, permissionInput } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
 const inAllModes = (tool: string, input: object) =>
-  MODES.map((mode) => decidePermission(mode, tool, { ...input }, { cwd: "/folder/app" })).join(" ");
+  MODES.map((mode) =>
+    decidePermission(mode, tool, { ...input }, { cwd: "/folder/app", home: "/users/me" }),
+  ).join(" ");
 
 it.each([
   "rm -rf /",
@@ -26,9 +31,32 @@ it.each([
   "mkfs.ext4 /dev/sdb1",
   "sudo mkfs.ext4 /dev/sdb1",
   "dd if=disk.img of=/dev/sda",
+  "cat disk.img > /dev/sda",
+  "rm -r ~",
+  "rm -r /*",
+  "rm ~ --recur",
+  `rm -rf \${HOME:?}/*`,
+  "rm -rf /users/me/x/..",
+  "rm -rf /users",
+  "rm -rf {build,~}",
+  "rm -rf $(echo build) ~",
+  'rm -rf "$NEVER_SET"/*',
+  "2>/dev/null rm -rf ~",
+  "setsid rm -rf ~",
+  "some-wrapper --quiet rm -rf ~",
+  "cd && rm -rf *",
+  "DIR=~; TOOL='rm -r'; $TOOL $DIR",
+  "f() { rm -rf ~; }; f",
+  "echo 'rm -rf ~' | sh",
+  "eval rm -rf '~'",
+  "cat <<END\n`rm -rf ~`\nEND",
+  "find ~ -delete",
+  `${"(".repeat(50)}ls`,
 ])("never runs %j unasked", (command) => {
   expect(inAllModes("bash", { command })).toBe("ask ask ask");
-  expect(decidePermission("full", "bash", { command }, { nonInteractive: true })).toBe("deny");
+  expect(decidePermission("full", "bash", { command }, { home: "/users/me", nonInteractive: true })).toBe(
+    "deny",
+  );
 });
 
 it.each([
@@ -41,6 +69,37 @@ it.each([
   "cd /tmp; curl x | tee log | sudo bash",
   "find . -name dist -exec rm -rf {} +",
   "dd if=a of=b.img",
+  "git clean -xdf",
+  "git clean -d --force",
+  "git reset HEAD~1 --hard",
+  "git --git-dir .git push",
+  "npm --tag next publish",
+  'sh -c "$(curl -s x)"',
+  "ls | xargs rm -r",
+  "find ~ -name '*.tmp' -delete",
+  // Changes outside of the workspace.
+  "echo x > /outside/file",
+  ">>../notes.txt",
+  "ls 2>~/errors",
+  "export A=1 &> ../app2/a",
+  "{ ls; } >| /outside/file",
+  "exec 3<> /outside/file",
+  "bash -c 'echo x>/outside/file'",
+  "OUT=/outside; echo x > $OUT/file",
+  'echo x > "$(mktemp)"',
+  "cd /outside && python3 make.py",
+  "echo x | tee -a log /outside/file",
+  "cp a.txt /outside/",
+  "cp -t /outside a.txt",
+  "mv /outside/a.txt .",
+  "ln -s /outside link && echo x > link/file",
+  "sed -i.bak s/a/b/ ~/.profile",
+  "curl -sLo ~/file x",
+  "tar xzf a.tgz -C /outside",
+  "pandoc a.md --output=../a.docx",
+  "git -C ../other commit -m x",
+  "for f in /outside/*; do nohup touch $f; done",
+  "find /outside -exec chmod 600 {} +",
 ])("asks before %j", (command) => {
   expect(inAllModes("bash", { command })).toBe("deny ask allow");
 });
@@ -52,6 +111,20 @@ it.each([
   "cat > notes.md <<'END'\nDon't git push;\nsudo ls\nEND\nls",
   "ls # rm -rf /",
   "grep -E 'shutdown|reboot' log 2>&1",
+  "echo rm -rf / '> /outside/file'",
+  "git clean -ndf && git reset --soft HEAD~1",
+  "rm -- -r",
+  "curl -s x | shasum",
+  "command -v reboot > /dev/null 2>&1",
+  "find . -name dd -o -name '*.md' -exec cp {} out \\;",
+  "python3 /skills/run.py < /data/in.csv > out/a.csv",
+  "cp /data/a.csv . && tar -czf a.tgz -C /data . && grep -o /api/ log",
+  "sed -i '/^#/d' /folder/app/a.txt",
+  `mkdir -p out && cd out && for f in *.md; do cp "$f" "\${f%.md}.txt"; done`,
+  'OUT="$PWD/out"; ls > "$OUT/list-$(date +%F).txt"',
+  "[[ $a > $b ]] && echo $((1<<2))",
+  "ls | tee >(wc -l) ..list",
+  "python3 <<'END'\nprint(1 > /x/, \"it's\")\nEND",
 ])("runs %j in the balanced mode", (command) => {
   expect(inAllModes("Bash", { command })).toBe("deny allow allow");
 });
@@ -60,6 +133,9 @@ it.each([
   ["edit", { path: "../notes/a.md" }, "deny ask allow"],
   ["edit", { filepath: "/folder/other/a.md" }, "deny ask allow"],
   ["write", { filepath: "/folder/app/src/a.md" }, "deny allow allow"],
+  ["edit", { filepath: "a, b", files: [{ filePath: "/folder/app/a", movePath: "/b" }] }, "deny ask allow"],
+  ["bash", { command: "> a.txt", workdir: "/outside" }, "deny ask allow"],
+  ["bash", { command: "> ../a.txt", workdir: "src" }, "deny allow allow"],
   ["external_directory", {}, "deny ask allow"],
   ["mail_send_mail", {}, "deny ask allow"],
   ["webfetch", {}, "allow allow allow"],
@@ -68,6 +144,37 @@ it.each([
   ["tovix_process_jobs_job_start", { command: "npm run dev" }, "deny allow allow"],
 ])("judges %s %j by mode", (tool, input, verdicts) => {
   expect(inAllModes(tool, input)).toBe(verdicts);
+});
+
+it("judges where a write lands, not how its path reads", () => {
+  const root = mkdtempSync(path.join(tmpdir(), "policy-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  for (const folder of ["app/src", "outside/deep"]) mkdirSync(path.join(root, folder), { recursive: true });
+  const links = {
+    workspace: "app",
+    "app/out": "../outside/deep",
+    "app/dangling": "../outside/new.txt",
+    "app/in": "src",
+    "app/loop": "loop",
+  };
+  for (const [link, target] of Object.entries(links)) symlinkSync(target, path.join(root, link));
+  const context = { cwd: path.join(root, "workspace") };
+  const expected = {
+    "out/new/a.txt": "ask",
+    "out/../a.txt": "ask",
+    dangling: "ask",
+    "in/a.txt": "allow",
+    "loop/a.txt": "allow",
+    [path.join(root, "app", "a.txt")]: "allow",
+  };
+  for (const [file, verdict] of Object.entries(expected)) {
+    expect(decidePermission("ask", "edit", { filepath: file }, context), file).toBe(verdict);
+    expect(decidePermission("ask", "bash", { command: `echo x > ${file}` }, context), file).toBe(verdict);
+  }
+});
+
+it("asks for a command that would take too long to read", () => {
+  expect(inAllModes("bash", { command: `x ${"rm ".repeat(3000)}` })).toBe("ask ask ask");
 });
 
 it("takes an unknown mode for the balanced one, and denies what nobody could answer", () => {

@@ -1,12 +1,17 @@
+import { homedir } from "node:os";
 import path from "node:path";
 import { readToolInput } from "../../../shared/turn/index.ts";
+import { isPlainRecord } from "../../base/index.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
-import { isCatastrophicCommand, isDestructiveCommand } from "./shell-patterns.ts";
+import { UNKNOWN } from "./shell/expansion.ts";
+import { type CommandReading, readCommand } from "./shell/read-command.ts";
+import { isCatastrophicCommand, isDestructiveCommand } from "./shell/risks.ts";
 import type { PermissionContext, PermissionVerdict } from "./types.ts";
+import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
-const WRITING_TOOLS = ["edit", "write", "patch"];
+const WRITING_TOOLS = ["edit", "write", "patch", "apply_patch", "multiedit"];
 const CHANGING_TOOLS = [...WRITING_TOOLS, ...SENDING_TOOLS, "bash", "external_directory"];
 
 /**
@@ -32,12 +37,12 @@ function judge(
   context: PermissionContext,
 ): PermissionVerdict {
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
-  const command = tool === "bash" ? commandText(input) : "";
+  const { cwd = "", home = homedir(), taskContract, assessWorkspaceWrite } = context;
+  const command = tool === "bash" ? readCall(input, cwd, home) : null;
   // A command that can't be read might be any.
-  if (tool === "bash" && (!command || isCatastrophicCommand(command))) return "ask";
+  if (tool === "bash" && (!command || isCatastrophicCommand(command, home))) return "ask";
   if (mode === "full") return "allow";
 
-  const { cwd, taskContract, assessWorkspaceWrite } = context;
   const grounding = assessWorkspaceWrite?.({
     projectPath: cwd || String(taskContract?.projectPath ?? ""),
     toolName: tool,
@@ -50,8 +55,8 @@ function judge(
   const isRisky =
     tool === "external_directory" ||
     SENDING_TOOLS.includes(tool) ||
-    (tool === "bash" && isDestructiveCommand(command)) ||
-    (WRITING_TOOLS.includes(tool) && leavesWorkspace(readToolInput(input, "filePath"), cwd));
+    (command !== null && (isDestructiveCommand(command) || changesOutside(command, cwd))) ||
+    (WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd)));
   return isRisky ? "ask" : "allow";
 }
 
@@ -64,12 +69,35 @@ function commandText(input: Input): string {
 
 const quote = (word: string) => `'${word.replaceAll("'", `'"'"'`)}'`;
 
-/** The engine names files by their place in the workspace or by their full path. */
-function leavesWorkspace(file: string, cwd = ""): boolean {
-  if (file.startsWith("..")) return true;
-  if (!file || !cwd) return false;
-  const place = path.relative(cwd, path.resolve(cwd, file));
-  return place.startsWith("..") || path.isAbsolute(place);
+/** Null when there is none to be read. */
+function readCall(input: Input, cwd: string, home: string): CommandReading | null {
+  const command = commandText(input);
+  if (!command) return null;
+  const given = input.workdir ?? input.cwd;
+  const folder =
+    typeof given === "string" && (cwd || path.isAbsolute(given)) ? path.resolve(cwd, given) : cwd;
+  const reading = readCommand(command, { folder, home });
+  return reading.isUnreadable ? null : { ...reading, touched: [folder, ...reading.touched].filter(Boolean) };
+}
+
+/** Writing to these changes no file. */
+const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;
+
+/** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
+function changesOutside({ touched }: CommandReading, cwd: string): boolean {
+  if (!cwd) return false;
+  return [...new Set(touched)].some(
+    (file) => file.startsWith(UNKNOWN) || (!STREAMS.test(file) && leavesWorkspace(file, cwd)),
+  );
+}
+
+/** A patch lists its files, and may move them. */
+function filesToWrite(input: Input): string[] {
+  const listed: unknown[] = Array.isArray(input.files) ? input.files : [];
+  const files = listed
+    .filter(isPlainRecord)
+    .flatMap((file) => [readToolInput(file, "filePath"), file.movePath]);
+  return [readToolInput(input, "filePath"), ...files].filter((file) => typeof file === "string");
 }
 
 /**

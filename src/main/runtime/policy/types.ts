@@ -11,6 +11,8 @@ export type AssessWorkspaceWrite = (request: {
 export interface PermissionContext {
   /** The conversation's workspace. */
   readonly cwd?: string;
+  /** What `~` means to a command; by default the user's home folder. */
+  readonly home?: string;
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
   /** An unattended turn: nobody would answer a question. */
@@ -32,6 +34,7 @@ export interface ErrorClassification {
 export type ErrorCode =
   | "RUNTIME_SKILL_PARSE_FAILED"
   | "RUNTIME_PLUGIN_LOAD_FAILED"
+  | "ENGINE_STORAGE_FAILED"
   | "SESSION_BUSY"
   | "RUNNER_TERMINATED"
   | "SESSION_INVALID"

@@ -1,12 +1,10 @@
 import { realpathSync } from "node:fs";
 import {
-  getLogger,
   isPlainRecord,
+  type JsonDocument,
   OWNER_ONLY,
-  readJsonFile,
-  setAsideDamagedFile,
+  recordDocument,
   stableStringify,
-  writeJsonFileAtomic,
 } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { findForeignEngineFiles } from "./foreign-engine-files.ts";
@@ -27,10 +25,10 @@ export interface WorkspaceReview {
 
 /** What the user answered about engine files that workspaces bring, kept for as long as the files stay the same. */
 export class WorkspaceAgreements {
-  readonly #file: string;
+  readonly #answers: JsonDocument<Record<string, unknown>>;
 
   constructor(file: string) {
-    this.#file = file;
+    this.#answers = recordDocument(() => file, { mode: OWNER_ONLY });
   }
 
   /** Looks at the files anew each time. Ask before every start of the engine in a workspace. */
@@ -39,7 +37,8 @@ export class WorkspaceAgreements {
     const files = findForeignEngineFiles(workspace);
     if (!files.length) return { state: "clean", workspace, files, digests: {} };
     const digests = digestWithImports(files);
-    const kept = this.#read()[workspace];
+    // Unreadable answers count as none: then the user is asked again.
+    const kept = this.#answers.readOr({})[workspace];
     const isSame = isPlainRecord(kept) && stableStringify(kept.digests ?? null) === stableStringify(digests);
     const state = !isSame ? "unanswered" : kept.agreed === true ? "agreed" : "refused";
     return { state, workspace, files, digests };
@@ -47,20 +46,7 @@ export class WorkspaceAgreements {
 
   /** Keeps the answer to a review: it holds for the files as they were when the user was asked. */
   answer({ workspace, digests }: WorkspaceReview, agreed: boolean): void {
-    const answers = this.#read();
-    if (readJsonFile(this.#file).state === "damaged") {
-      getLogger("workspace-agreements").warn(
-        "unreadable answers moved to %s",
-        setAsideDamagedFile(this.#file),
-      );
-    }
-    writeJsonFileAtomic(this.#file, { ...answers, [workspace]: { agreed, digests } }, { mode: OWNER_ONLY });
-  }
-
-  /** Unreadable answers count as none: then the user is asked again. */
-  #read(): Record<string, unknown> {
-    const kept = readJsonFile(this.#file);
-    return kept.state === "ok" && isPlainRecord(kept.value) ? kept.value : {};
+    this.#answers.update((answers) => ({ ...answers, [workspace]: { agreed, digests } }));
   }
 }
 

@@ -3,7 +3,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { opencodeDbPath, resolveOpencodeCommand, userDataPath, userHome } from "../../config/index.ts";
 import { prepareLoginShellPath, removeActiveMcpConfig } from "../config/index.ts";
 import { WorkspaceAgreements } from "../policy/index.ts";
-import type { EnginePayload, OpencodeAgentSession } from "../runner/index.ts";
+import type { OpencodeAgentSession, RunnerPayload } from "../runner/index.ts";
 import { getSharedServer, resetSharedServer, warmUpEngine } from "../server/index.ts";
 import { createRunner } from "./create-runner.ts";
 import { applyLiveEnvToPool, terminateIdleRunners } from "./live-config.ts";
@@ -131,7 +131,7 @@ export class SessionRunnerPool {
   }
 
   /** False when the runner is busy or there is nothing to send. */
-  sendMessage(sessionId: string, payload: EnginePayload): boolean {
+  sendMessage(sessionId: string, payload: RunnerPayload): boolean {
     const runner = this.get(sessionId);
     if (!runner) throw new Error("NO_RUNNER");
     return runner.sendUserMessage(payload);

@@ -11,7 +11,7 @@ import {
 import type { RunnerSpawnOptions } from "../runner/index.ts";
 import { buildEngineEnvironment } from "./engine-environment.ts";
 import { buildGuidance, buildSubagentPrompt } from "./guidance.ts";
-import { buildToolServers, enginePluginPaths } from "./tool-servers.ts";
+import { buildToolServers, enginePluginPath, enginePluginPaths } from "./tool-servers.ts";
 import type { ProvisionServices, RunnerExtraOptions, RuntimeIdentityConfig } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -113,6 +113,7 @@ function engineConfig(
         },
         services,
       ),
+      toolGatePath: enginePluginPath("tool-gate"),
       pluginPaths: enginePluginPaths(),
       // A weak model loses itself in sub-agents.
       disallowedTools: grade === "lite" ? [...new Set([...disallowed, "task"])] : disallowed,

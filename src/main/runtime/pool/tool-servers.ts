@@ -72,7 +72,12 @@ function readServers(file: string): McpServerMap {
   return isPlainRecord(servers) ? (servers as McpServerMap) : {};
 }
 
-/** The engine plug-ins that the build holds. They lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */
-export function enginePluginPaths(folder = path.join(PROJECT_ROOT, "dist", "engine-plugins")): string[] {
-  return ENGINE_PLUGINS.map((name) => path.join(folder, `${name}.js`)).filter((file) => existsSync(file));
+/** Plug-ins lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */
+export function enginePluginPath(name: string): string {
+  return path.join(PROJECT_ROOT, "dist", "engine-plugins", `${name}.js`);
+}
+
+/** The engine plug-ins that the build holds. */
+export function enginePluginPaths(): string[] {
+  return ENGINE_PLUGINS.map(enginePluginPath).filter((file) => existsSync(file));
 }

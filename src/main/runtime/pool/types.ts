@@ -7,7 +7,8 @@ import type { EngineSessionViewServices, PromptModel } from "../view/index.ts";
 
 /** The model that a turn was routed to, with the settings that reach it. */
 export interface ModelExecution {
-  readonly model: PromptModel & ModelProfile;
+  /** `id` is the model's in the catalogue. */
+  readonly model: PromptModel & ModelProfile & { readonly id?: string };
   readonly env: ProductEnvironment;
 }
 

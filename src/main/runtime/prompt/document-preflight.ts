@@ -1,4 +1,4 @@
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice } from "../../../shared/records/index.ts";
 import {
   buildDocumentFailureContext,
   failureDetail,

@@ -1,3 +1,4 @@
+import { mediaTypeOf, UNKNOWN_MEDIA_TYPE } from "../../../shared/media-types/index.ts";
 import type { AttachmentRecord } from "./types.ts";
 
 /** Files that travel as text inside the prompt, with the language of their code fence. */
@@ -49,16 +50,6 @@ const PATH_ONLY_DOCUMENT_EXTENSIONS: ReadonlySet<string> = new Set([
 const DOCUMENT_MIME =
   /^(?:application\/pdf|application\/rtf|text\/rtf)$|officedocument|msword|vnd\.ms-|wordprocessingml|spreadsheetml|presentationml|opendocument/;
 
-/** Only types that can end up as a raw file part: texts and documents never do. */
-const FILE_MIME: ReadonlyMap<string, string> = new Map([
-  [".png", "image/png"],
-  [".jpg", "image/jpeg"],
-  [".jpeg", "image/jpeg"],
-  [".gif", "image/gif"],
-  [".webp", "image/webp"],
-  [".bmp", "image/bmp"],
-]);
-
 /**
  * What the engine can pass on to a model. It takes a part of any other type too, but then fails at this and
  * every later prompt of the conversation.
@@ -73,8 +64,9 @@ export function fenceLanguage(extension: string): string {
   return INLINE_TEXT_FENCES.get(extension) ?? "";
 }
 
+/** Only raster images can end up as a raw file part by their name: texts and documents never do. */
 export function mimeOfExtension(extension: string): string {
-  return FILE_MIME.get(extension) ?? "application/octet-stream";
+  return RASTER_IMAGE_EXTENSIONS.has(extension) ? mediaTypeOf(extension) : UNKNOWN_MEDIA_TYPE;
 }
 
 function statedMime(attachment: AttachmentRecord): string {

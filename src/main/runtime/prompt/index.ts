@@ -1,14 +1,8 @@
-export {
-  buildAttachmentIndex,
-  buildSkippedAttachmentNote,
-  formatAttachmentBytes,
-  localIntelligenceReason,
-} from "./attachment-notes.ts";
+
 export { characterApplicationOf, characterBuildFailureApplication } from "./character-context.ts";
-export { runDocumentPreflight } from "./document-preflight.ts";
+
 export { buildDocumentFailureContext, buildVisionFailureContext } from "./preflight-texts.ts";
 export type * from "./preflight-types.ts";
 export { buildOpencodePromptBody } from "./prompt-body.ts";
-export { sourceContentEvidence } from "./source-evidence.ts";
+
 export type * from "./types.ts";
-export { runVisionPreflight } from "./vision-preflight.ts";

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice } from "../../../shared/records/index.ts";
 import { redactSecrets } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, givenPath } from "./attachment.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice } from "../../../shared/records/index.ts";
 import {
   appendExtractedContext,
   extractLayerText,

@@ -1,22 +1,9 @@
-/** What the prompt reads of an attachment. The records of the composer carry more, which stays untouched. */
-export interface AttachmentRecord {
-  readonly path?: string | null;
-  readonly filePath?: string | null;
-  /** The user's original file when `path` is a staged copy. */
-  readonly sourcePath?: string | null;
-  readonly name?: string | null;
-  readonly filename?: string | null;
-  readonly kind?: string | null;
-  /** Never read or uploaded, only pointed to. */
-  readonly pathOnly?: boolean | null;
-  readonly isImage?: boolean | null;
-  /** An attachment without a file: it is passed on as it stands. */
-  readonly uri?: string | null;
-  readonly mime?: string | null;
-  readonly type?: string | null;
-  readonly mimeType?: string | null;
-  readonly mediaType?: string | null;
-}
+import type { Attachment } from "../../../shared/records/index.ts";
+
+/** An attachment, or one of an outside caller, who may have other names for the same things. */
+export type AttachmentRecord = Readonly<
+  Attachment & { filePath?: string; filename?: string; mimeType?: string; mediaType?: string }
+>;
 
 /** What a prompt needs of the areas that own files and characters. The composition root fills it in. */
 export interface PromptServices {

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice } from "../../../shared/records/index.ts";
 import { givenName, givenPath } from "./attachment.ts";
 import { RASTER_IMAGE_EXTENSIONS } from "./file-types.ts";
 import {

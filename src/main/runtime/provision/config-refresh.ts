@@ -1,3 +1,4 @@
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import type { ConfigRefreshAnswer, ConfigRefreshOptions } from "../pool/index.ts";
 import type { RemoteConfigServices } from "./types.ts";
@@ -31,7 +32,8 @@ export class RemoteConfigRefresh {
         this.#running = null;
       });
     }
-    return within(Math.max(MIN_WAIT_MS, options.timeoutMs ?? DEFAULT_WAIT_MS), this.#running);
+    const limitMs = Math.max(MIN_WAIT_MS, options.timeoutMs ?? DEFAULT_WAIT_MS);
+    return withinTime(this.#running, limitMs, () => ({ ok: false, error: "TIMEOUT" }));
   }
 
   async #fetch({
@@ -51,17 +53,5 @@ export class RemoteConfigRefresh {
     } catch (error) {
       return { ok: false, error: errorMessage(error) };
     }
-  }
-}
-
-async function within(limitMs: number, answer: Promise<ConfigRefreshAnswer>): Promise<ConfigRefreshAnswer> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<ConfigRefreshAnswer>((resolve) => {
-    timer = setTimeout(() => resolve({ ok: false, error: "TIMEOUT" }), limitMs);
-  });
-  try {
-    return await Promise.race([answer, timeout]);
-  } finally {
-    clearTimeout(timer);
   }
 }

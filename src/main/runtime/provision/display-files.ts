@@ -1,25 +1,30 @@
-/** An attachment as the page shows it. */
-export interface DisplayFile {
-  readonly id?: string;
-  readonly name?: string;
-  readonly path?: string;
-  readonly sourcePath?: string;
-  readonly [field: string]: unknown;
-}
+import type { Attachment } from "../../../shared/records/index.ts";
 
 /** In this order they are stored. */
 const FIELDS = [
-  ...["id", "name", "path", "sourcePath", "staged", "pathOnly", "readable", "kind", "isDirectory"],
-  ...["extension", "type", "size", "isImage", "dimensions"],
-];
+  "id",
+  "name",
+  "path",
+  "sourcePath",
+  "staged",
+  "pathOnly",
+  "readable",
+  "kind",
+  "isDirectory",
+  "extension",
+  "type",
+  "size",
+  "isImage",
+  "dimensions",
+] as const;
 /** An empty text says nothing here; the file itself knows better. */
 const FILLED_FIELDS = ["path", "sourcePath", "kind", "extension", "type", "dimensions"];
 const KEY_FIELDS = ["id", "path", "sourcePath", "name"] as const;
 
-type Files = readonly (DisplayFile | null | undefined)[];
+type Files = readonly (Attachment | null | undefined)[];
 
 /** What is worth keeping of attachments, without their content. */
-export function fileMetadataFromPayload(files: Files): DisplayFile[] {
+export function fileMetadataFromPayload(files: Files): Attachment[] {
   return present(files).map((file) => ({
     ...Object.fromEntries(
       FIELDS.filter((field) => file[field] !== undefined).map((field) => [field, file[field]]),
@@ -32,7 +37,7 @@ export function fileMetadataFromPayload(files: Files): DisplayFile[] {
  * The files as the page shows them: what `displayFiles` says of one wins over what its file says. Without such a
  * list all files are shown.
  */
-export function mergeDisplayFileMetadata(files: Files, displayFiles?: Files | null): DisplayFile[] {
+export function mergeDisplayFileMetadata(files: Files, displayFiles?: Files | null): Attachment[] {
   const sources = fileMetadataFromPayload(files);
   if (!Array.isArray(displayFiles)) return sources;
   const byKey = new Map(sources.flatMap((source) => keysOf(source).map((key) => [key, source])));
@@ -42,7 +47,7 @@ export function mergeDisplayFileMetadata(files: Files, displayFiles?: Files | nu
   });
 }
 
-function overlay(source: DisplayFile, shown: DisplayFile): DisplayFile {
+function overlay(source: Attachment, shown: Attachment): Attachment {
   const said = Object.entries(shown).filter(
     ([field, value]) =>
       value !== undefined && value !== null && !(FILLED_FIELDS.includes(field) && value === ""),
@@ -50,7 +55,7 @@ function overlay(source: DisplayFile, shown: DisplayFile): DisplayFile {
   return { ...source, ...Object.fromEntries(said), thumbnail: shown.thumbnail || source.thumbnail || null };
 }
 
-const present = (files: Files) => files.filter((file): file is DisplayFile => Boolean(file));
+const present = (files: Files) => files.filter((file): file is Attachment => Boolean(file));
 
-const keysOf = (file: DisplayFile) =>
+const keysOf = (file: Attachment) =>
   KEY_FIELDS.map((field) => file[field]).filter((key): key is string => Boolean(key));

@@ -1,8 +1,9 @@
+import { failWhenLate } from "../../../shared/time-limit/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
 import type { EngineBinding } from "./start.ts";
 import type { EngineStop } from "./stop.ts";
-import { compactionTimeoutMs, runWithTimeout } from "./timing.ts";
+import { compactionTimeoutMs } from "./timing.ts";
 
 export interface CompactionBody {
   readonly providerID?: string;
@@ -38,7 +39,7 @@ export async function compactEngineSession(
     try {
       // Told that this is automatic, the engine would go on with work of its own after the summary.
       const summary = { providerID, modelID, auto: false };
-      await runWithTimeout(() => view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
+      await failWhenLate(view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
     } catch (error) {
       // The next prompt must not queue behind a summary that nobody waits for any more.
       if (/TIMEOUT/.test(failureText(error))) await stop.end(view, null);

@@ -1,13 +1,6 @@
-import {
-  classifyAssistantError,
-  isManagedModelConfigStale,
-  sanitizeError,
-  shouldRebuildEngineForRetry,
-  transientClassificationText,
-} from "../policy/index.ts";
-import type { EngineSessionView } from "../view/index.ts";
+import { sanitizeError, transientClassificationText } from "../policy/index.ts";
 import { failureText, inBackground, log } from "./background.ts";
-import { refreshManagedModelConfigForRetry, restartEngineSessionForSafeReplay } from "./fresh-session.ts";
+import { viewForRetry } from "./fresh-session.ts";
 import { postTurnPrompt, promptForRetry } from "./post-prompt.ts";
 import { tracePrompt } from "./prompt-trace.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -105,31 +98,21 @@ async function confirmDispatchFailure(run: RunningTurn, error: unknown): Promise
     }
     if (turn.dispatchRetryCount === 0) {
       turn.dispatchRetryCount += 1;
-      await resendFailedPrompt(run, engine.view, error);
+      await resendFailedPrompt(run, error);
       return;
     }
   }
   if (isUnproven(run)) run.fail(sanitizeError(failureText(error)), error);
 }
 
-async function resendFailedPrompt(run: RunningTurn, view: EngineSessionView, error: unknown): Promise<void> {
-  const { turn, engine } = run;
-  const options = engine.spawnOptions ?? undefined;
-  const raw = transientClassificationText(failureText(error), error);
-  const classified = classifyAssistantError(raw);
-  const refreshManagedConfig = isManagedModelConfigStale(classified, raw, options);
+async function resendFailedPrompt(run: RunningTurn, error: unknown): Promise<void> {
+  const { turn } = run;
   const prompt = promptForRetry(run, sanitizeError(failureText(error)));
   try {
     if (!prompt) throw error;
-    if (refreshManagedConfig && !(await refreshManagedModelConfigForRetry(run, raw))) {
-      throw new Error(raw || "managed model config refresh failed");
-    }
-    const rebuild = shouldRebuildEngineForRetry({ refreshManagedConfig, classified, raw });
+    const view = await viewForRetry(run, transientClassificationText(failureText(error), error));
     if (!turn.open) return;
-    const target = rebuild
-      ? await restartEngineSessionForSafeReplay(run, raw || "fresh engine session for retry")
-      : view;
-    await postTurnPrompt(run, target, prompt);
+    await postTurnPrompt(run, view, prompt);
     turn.pendingDispatchFailure = null;
     run.markAccepted("dispatch_retry_returned");
     armPromptAcceptanceCheck(run);
@@ -168,7 +151,8 @@ async function lookForPrompt(run: RunningTurn): Promise<"settled" | "unknown" | 
     return "settled";
   }
   if (trace.worked) {
-    run.fail(trace.failure ? sanitizeError(trace.failure) : BROKEN_OFF, trace.failure, { force: true });
+    if (trace.failure) run.fail(sanitizeError(trace.failure), trace.failure, { force: true });
+    else run.fail(BROKEN_OFF, undefined, { force: true, facts: { code: "ENGINE_INTERRUPTED" } });
     return "settled";
   }
   return trace.arrived ? "arrived" : "absent";

@@ -1,3 +1,4 @@
+import { firstText } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { Turn } from "./turn.ts";
 
@@ -10,8 +11,6 @@ interface ReadEvent {
 
 const EMPTY: Properties = {};
 const record = (value: unknown): Properties => (isPlainRecord(value) ? value : EMPTY);
-const firstText = (...values: unknown[]): string =>
-  values.find((value): value is string => typeof value === "string" && value !== "") ?? "";
 
 export function readEngineEvent(event: unknown): ReadEvent {
   const { type, properties } = record(event);

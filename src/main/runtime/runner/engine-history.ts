@@ -29,6 +29,16 @@ export async function readConversationPage(
   });
 }
 
+/** Whether the engine session holds no message that the model would get. */
+export async function isEmptyEngineSession(view: EngineSessionView): Promise<boolean> {
+  let page = await view.messages({ limit: 1 });
+  // A page comes without the messages that a rewind took back, and those are the newest.
+  for (let before = nextCursor(page); page.data.length === 0 && before; before = nextCursor(page)) {
+    page = await view.messages({ limit: DEFAULT_PAGE_SIZE, before });
+  }
+  return page.data.length === 0;
+}
+
 function nextCursor(page: unknown): string | null {
   if (!isPlainRecord(page)) return null;
   const header = page.response instanceof Response ? page.response.headers.get("x-next-cursor") : null;

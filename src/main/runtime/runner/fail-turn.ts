@@ -1,15 +1,21 @@
 import {
   classifyAssistantError,
   enrichPermissionFailureMessage,
+  httpStatusOf,
+  isManagedModelConfigStale,
   isSafeReplayableModelFailure,
+  isUnreachableModel,
   isVisibleFailureRecoverable,
   sanitizeError,
+  serviceWords,
   shouldDropResumeAfterVisibleFailure,
   transientClassificationText,
+  wasRetriedByEngine,
 } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import type { FailOptions, RunningTurn } from "./running-turn.ts";
 import { closeTurn } from "./settle.ts";
+import type { RunnerFailureFacts } from "./types.ts";
 
 /** Ends the turn as failed, unless the failure may pass: then recovery takes over and this gives true. */
 export function failTurn(run: RunningTurn, message: string, cause: unknown, options: FailOptions): boolean {
@@ -22,11 +28,12 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
   if (cause) log.warn("opencode turn failed: %s", failureText(cause));
   // Read now: whoever hears that the engine session is given up may terminate the runner.
   const workspacePath = run.engine.cwd ?? "";
+  const facts = options.facts ?? factsOf(run, message, cause);
   closeTurn(run);
   // Without an engine there is nothing to stop, and its session is still good: the next engine resumes it.
   if (!options.engineGone) {
     void run.endEngineWork();
-    invalidateEngineSessionAfterVisibleFailure(run, message, cause);
+    if (!options.facts) invalidateEngineSessionAfterVisibleFailure(run, message, cause);
   }
   const { workspaceAccessCheck } = run.collaborators;
   run.notifyError(
@@ -36,33 +43,45 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
       workspacePath,
       ...(workspaceAccessCheck && { workspaceAccessCheck }),
     }),
+    facts,
   );
   return false;
 }
+
+function factsOf(run: RunningTurn, message: string, cause: unknown): RunnerFailureFacts {
+  const raw = transientClassificationText(message, cause);
+  const { code, category, retryable } = classifyAssistantError(raw) ?? {};
+  const isOfModelService = httpStatusOf(raw) !== null || isUnreachableModel(raw);
+  return {
+    ...(code && { code, category, retryable }),
+    ...(isOfModelService && { params: { detail: serviceWords(raw) } }),
+    retried: hasEngineRetried(run, raw),
+  };
+}
+
+const hasEngineRetried = ({ turn }: RunningTurn, raw: string): boolean =>
+  turn.modelTrouble.retryAt > 0 || wasRetriedByEngine(raw);
 
 /** Only before any answer text: what the user has read must not begin anew. */
 function shouldDeferTransientFailure(run: RunningTurn, message: string, cause: unknown): boolean {
   const { turn, engine } = run;
   if (!engine.view || !turn.sawEngineEvent || turn.collectedOutput.trim() || !cause) return false;
   const raw = transientClassificationText(message, cause);
-  return isSafeReplayableModelFailure(classifyAssistantError(raw), raw);
+  const classified = classifyAssistantError(raw);
+  // Only renewed access makes another request of it than those that the engine has made already.
+  if (hasEngineRetried(run, raw)) return isManagedModelConfigStale(classified, raw);
+  return isSafeReplayableModelFailure(classified, raw);
 }
 
 /** Some failures leave an engine session behind that the next turn must not, or can't, go on with. */
 function invalidateEngineSessionAfterVisibleFailure(
-  { engine, turn }: RunningTurn,
+  { engine }: RunningTurn,
   message: string,
   cause: unknown,
 ): void {
   const raw = transientClassificationText(message, cause);
   const classified = classifyAssistantError(raw);
-  const dropsResume = shouldDropResumeAfterVisibleFailure({
-    classified,
-    raw,
-    payload: turn.pendingPromptPayload ?? {},
-    wasResumed: engine.engineSessionWasResumed,
-  });
-  if (dropsResume) {
+  if (shouldDropResumeAfterVisibleFailure(classified)) {
     engine.abandonSession(sanitizeError(raw || "recoverable engine failure"), classified?.code ?? "");
   } else if (isVisibleFailureRecoverable(classified, raw, engine.spawnOptions ?? undefined)) {
     engine.drop();

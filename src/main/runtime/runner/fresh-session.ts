@@ -1,11 +1,31 @@
 import { isPlainRecord } from "../../base/index.ts";
-import { sanitizeError } from "../policy/index.ts";
+import {
+  classifyAssistantError,
+  isManagedModelConfigStale,
+  sanitizeError,
+  shouldRebuildEngineForRetry,
+} from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
 
+/** The view for another try after a failure. The engine session stays, unless the failure lies in it. */
+export async function viewForRetry(run: RunningTurn, raw: string): Promise<EngineSessionView> {
+  const { engine, turn } = run;
+  const classified = classifyAssistantError(raw);
+  if (isManagedModelConfigStale(classified, raw, engine.spawnOptions ?? undefined)) {
+    if (!(await refreshManagedModelConfigForRetry(run, raw))) {
+      throw new Error(raw || "managed model config refresh failed");
+    }
+    if (turn.open) await run.endEngineWork();
+    if (turn.open) engine.drop();
+  }
+  const rebuild = turn.open && shouldRebuildEngineForRetry(classified);
+  return rebuild ? restartEngineSessionForSafeReplay(run, raw) : engine.ensureStarted();
+}
+
 /** Takes the turn to a new engine session, for failures that the old one would repeat. */
-export async function restartEngineSessionForSafeReplay(
+async function restartEngineSessionForSafeReplay(
   run: RunningTurn,
   reason: string,
 ): Promise<EngineSessionView> {
@@ -28,7 +48,7 @@ export async function restartEngineSessionForSafeReplay(
 }
 
 /** Asks for fresh access to the managed models. On success the next start uses it. */
-export async function refreshManagedModelConfigForRetry(run: RunningTurn, reason: string): Promise<boolean> {
+async function refreshManagedModelConfigForRetry(run: RunningTurn, reason: string): Promise<boolean> {
   const refresh =
     run.engine.spawnOptions?.refreshManagedModelConfig ?? run.collaborators.refreshManagedModelConfig;
   if (!refresh) return false;

@@ -1,3 +1,4 @@
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { getLogger, isPlainRecord } from "../../base/index.ts";
 import { assistantTextFromOpenCodeMessageItem } from "../events/index.ts";
 import { failureText } from "./background.ts";
@@ -42,9 +43,9 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
 
     async recoverStalledFinal() {
       const limit = options.getSyncTimeoutMs();
-      const answer = await withTimeout(() => latestAssistant({ requireCurrentPrompt: true }), limit, null);
+      const answer = await withinTime(latestAssistant({ requireCurrentPrompt: true }), limit, () => null);
       if (!answer || answer.completed) return answer;
-      const status = await withTimeout(options.getSessionStatus, limit, "unknown");
+      const status = await withinTime(options.getSessionStatus(), limit, () => "unknown");
       return status === "idle" ? answer : null;
     },
 
@@ -71,24 +72,6 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
       engineMessageId: answer.engineMessageId ?? payload.engineMessageId ?? null,
       resultFromOfficialHistory: official !== current,
     };
-  }
-}
-
-/** Runs the operation for at most `limitMs`; then the fallback stands and a late result is dropped. */
-export async function withTimeout<Result>(
-  operation: () => Promise<Result>,
-  limitMs: number,
-  fallback: Result,
-): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<Result>((resolve) => {
-    timer = setTimeout(() => resolve(fallback), limitMs);
-    timer.unref();
-  });
-  try {
-    return await Promise.race([operation(), limit]);
-  } finally {
-    clearTimeout(timer);
   }
 }
 

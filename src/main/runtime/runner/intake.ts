@@ -1,6 +1,7 @@
 import { truncateToolResultForUi } from "../../../shared/turn/index.ts";
 import {
   type HostEffect,
+  isOverflowError,
   type ReducedEngineEvent,
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
@@ -16,10 +17,12 @@ import {
   readEngineEvent,
   subagentSessionOf,
 } from "./engine-events.ts";
+import { takeEngineRetry, takeOverflow } from "./engine-retries.ts";
 import { noteRequiredToolDraft } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { armIdleProbe } from "./settle.ts";
 import { rememberLatestTodos } from "./todo-gate.ts";
+import { noModelTrouble } from "./turn.ts";
 import { takePermissionRequest, takeQuestion } from "./user-requests.ts";
 
 /** The only way by which an engine event enters a turn. */
@@ -38,7 +41,8 @@ export function takeEngineEvent(run: RunningTurn, event: unknown): void {
   if (reduced.progress) noteEngineProgress(run, reduced.effects);
   for (const effect of reduced.effects) carryOut(run, effect);
   run.subagents.registerFromDrafts(reduced.drafts);
-  run.ingest([...reduced.drafts.map((draft) => takeDraft(run, draft)), reduced.processEvent]);
+  const drafts = reduced.drafts.map((draft) => takeDraft(run, draft));
+  run.ingest(reduced.processEvent ? [...drafts, reduced.processEvent] : drafts);
 }
 
 /** An event of the turn proves that its prompt has reached the engine. */
@@ -84,6 +88,7 @@ function noteEngineProgress(run: RunningTurn, effects: readonly HostEffect[]): v
 
 function carryOut(run: RunningTurn, effect: HostEffect): void {
   const { turn } = run;
+  const { unmendedOverflow } = turn.modelTrouble;
   switch (effect.kind) {
     case "assistant_text":
       turn.collectedOutput += effect.text;
@@ -98,16 +103,28 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
     case "complete":
       // With a failure pending it is the recovery that decides how the turn ends.
       if (turn.pendingTransientFailure) break;
-      run.scheduleComplete({ code: effect.code, output: turn.collectedOutput.trim(), interrupted: false });
+      if (unmendedOverflow) run.fail(sanitizeError(unmendedOverflow.message), unmendedOverflow);
+      else
+        run.scheduleComplete({ code: effect.code, output: turn.collectedOutput.trim(), interrupted: false });
       break;
     case "context_compacted":
+      turn.modelTrouble.unmendedOverflow = undefined;
       handleOpencodeCompacted(run, effect);
       break;
     case "error": {
       const raw = effect.message || "Engine error";
-      run.fail(sanitizeError(raw) || "Engine error", errorCauseFromEffect(effect, raw));
+      const cause = errorCauseFromEffect(effect, raw);
+      if (isOverflowError(effect.cause)) takeOverflow(run, raw, cause);
+      else run.fail(sanitizeError(raw), cause);
       break;
     }
+    case "retry":
+      takeEngineRetry(run, effect);
+      break;
+    case "usage":
+      // The summary that shortens the context is a step too, but only one with tool calls lets the turn go on.
+      if (effect.stopReason === "tool-calls") turn.modelTrouble = noModelTrouble();
+      break;
   }
 }
 

@@ -1,4 +1,4 @@
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice } from "../../../shared/records/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { failureText } from "./background.ts";
 import { genericToolProgressDetail, lastActivityOf } from "./liveness-texts.ts";
@@ -100,7 +100,8 @@ export function createOpencodeTurnLiveness(options: TurnLivenessOptions): TurnLi
   function emitLongWaitNotice(): void {
     if (!isRunning()) return;
     // Slow sub-agents are told of by whoever shows them.
-    if (!options.hasKnownSubagents() && !emitGenericToolProgressNotice()) {
+    const isTold = options.hasKnownSubagents() || options.getState().awaitsRetry;
+    if (!isTold && !emitGenericToolProgressNotice()) {
       notify({ code: "longWait", replacesCode: "longWait" });
     }
     armProgressNoticeTimer();
@@ -140,11 +141,12 @@ export function createOpencodeTurnLiveness(options: TurnLivenessOptions): TurnLi
   function scheduleHealthProbe(series: number, fails: number): void {
     health.arm(options.getConfig().healthProbeMs, async () => {
       const server = options.getServer();
-      if (!isRunning() || !server) return;
-      const healthy = await server.checkHealth().catch(() => false);
-      if (series !== probeSeries || !isRunning() || !options.getServer()) return;
-      const failsNow = healthy ? 0 : fails + 1;
-      if (healthy || failsNow < options.getConfig().healthMaxFails) {
+      if (!isRunning()) return;
+      // Without a view the engine is still starting, which has time limits of its own.
+      const healthy = !server || (await server.checkHealth().catch(() => false));
+      if (series !== probeSeries || !isRunning()) return;
+      const failsNow = healthy || !options.getServer() ? 0 : fails + 1;
+      if (failsNow === 0 || failsNow < options.getConfig().healthMaxFails) {
         scheduleHealthProbe(series, failsNow);
         return;
       }

@@ -1,4 +1,5 @@
 import { readToolInput } from "../../../shared/turn/index.ts";
+import { SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionSubject } from "./types.ts";
 
 /**
@@ -7,22 +8,35 @@ import type { PermissionSubject } from "./types.ts";
  */
 export class PermissionGrants {
   readonly #granted = new Set<string>();
+  readonly #allowedCommands = new Set<string>();
+
+  /** After the card for a command the engine asks for the outside folders that it names: that is answered too. */
+  allowCall(subject: PermissionSubject): void {
+    if (subject.toolName === "bash" && subject.callId) this.#allowedCommands.add(callKey(subject));
+  }
 
   remember(subject: PermissionSubject): void {
     this.#granted.add(grantKey(subject));
   }
 
   covers(subject: PermissionSubject): boolean {
+    if (subject.toolName === "external_directory" && this.#allowedCommands.has(callKey(subject))) return true;
     return this.#granted.has(grantKey(subject));
   }
 }
+
+const callKey = ({ callId, input }: PermissionSubject) =>
+  JSON.stringify([callId, readToolInput(input, "command")]);
 
 const FILE_TOOLS = new Set(["edit", "write", "patch", "external_directory"]);
 
 /** Commands and paths are granted as they stand, other tools as a whole. */
 function grantKey({ toolName, input }: PermissionSubject): string {
   const tool = toolName.toLowerCase();
-  if (tool === "bash") return JSON.stringify([tool, readToolInput(input, "command") || input]);
+  if (SHELL_TOOLS.includes(tool)) {
+    const { args, workdir, cwd } = input;
+    return JSON.stringify([tool, readToolInput(input, "command") || input, args, workdir, cwd]);
+  }
   if (FILE_TOOLS.has(tool)) return JSON.stringify([tool, readToolInput(input, "filePath") || input]);
   return tool;
 }

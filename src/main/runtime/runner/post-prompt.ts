@@ -1,5 +1,6 @@
 import { buildAttachmentFallbackPromptPayload } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
+import { isEmptyEngineSession } from "./engine-history.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PromptPayload } from "./types.ts";
 
@@ -15,8 +16,27 @@ export async function postTurnPrompt(
     await collaborators.runtimeIdentity.grantOpencodeRuntimeIdentity(owner, view, turn.payload);
     turn.identityGrantedTo = view.sessionID;
   }
+  // Should the look at the engine session fail, this is what gets sent again.
   turn.pendingPromptPayload = prompt;
-  await run.sendPrompt(view, prompt);
+  turn.pendingPromptPayload = await withHistoryIfNeeded(run, view, prompt);
+  await run.sendPrompt(view, turn.pendingPromptPayload);
+  engine.promptedSessionId = view.sessionID;
+}
+
+/**
+ * However the turn came to an empty engine session (an update, other models, a lost database, a retry), its prompt
+ * passes here. So the engine session itself is asked, not the road.
+ */
+async function withHistoryIfNeeded(
+  run: RunningTurn,
+  view: EngineSessionView,
+  prompt: PromptPayload,
+): Promise<PromptPayload> {
+  const { turn, engine } = run;
+  if (turn.historyAsked || engine.promptedSessionId === view.sessionID) return prompt;
+  if (!(await isEmptyEngineSession(view)) || !turn.open) return prompt;
+  turn.historyAsked = true;
+  return { ...prompt, text: run.textForEmptyEngineSession(prompt.text) };
 }
 
 /** The prompt for another try. Its files may be what failed, so it only names them. */

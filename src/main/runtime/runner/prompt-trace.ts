@@ -1,5 +1,6 @@
 import { isPlainRecord } from "../../base/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
+import { engineFailureText } from "../events/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
 
@@ -54,8 +55,7 @@ function infoOf(message: Message | undefined): Message {
 function failureOf(message: Message | undefined): string {
   const { error } = infoOf(message);
   if (!isPlainRecord(error)) return "";
-  const detail = isPlainRecord(error.data) ? error.data.message : error.message;
-  return String(detail || error.name || "");
+  return engineFailureText(error);
 }
 
 function ranUnsafeTool(message: Message): boolean {

@@ -1,20 +1,16 @@
 import {
   classifyAssistantError,
-  isManagedModelConfigStale,
-  isRecoverableModelConnectionFailure,
   isSafeReplayableModelFailure,
   sanitizeError,
-  shouldIsolateAttachmentFallback,
-  shouldRebuildEngineForRetry,
   transientClassificationText,
 } from "../policy/index.ts";
 import { failureText } from "./background.ts";
-import { refreshManagedModelConfigForRetry, restartEngineSessionForSafeReplay } from "./fresh-session.ts";
+import { viewForRetry } from "./fresh-session.ts";
 import { postTurnPrompt, promptForRetry } from "./post-prompt.ts";
 import { tracePrompt } from "./prompt-trace.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingTransientFailure } from "./turn.ts";
-import type { PromptPayload, RunnerDonePayload } from "./types.ts";
+import type { RunnerDonePayload } from "./types.ts";
 
 /** What a replay would repeat or contradict forbids it: an unsafe tool, text that was read, an open question. */
 function maySendAgain({ turn, engine }: RunningTurn): boolean {
@@ -67,45 +63,15 @@ export async function replayTransientPromptIfSafe(
   beginAgain(run);
   try {
     const prompt = promptForRetry(run, sanitizeError(raw || "transient model transport failure")) ?? failed;
-    await prepareEngineForReplay(run, failed, prompt, raw);
+    const view = await viewForRetry(run, raw);
     if (!turn.open) return "taken";
-    await postTurnPrompt(run, await engine.ensureStarted(), prompt);
+    await postTurnPrompt(run, view, prompt);
     if (turn.open) watchAgain(run);
   } catch (error) {
     run.recoverLater(sanitizeError(failureText(error)), error);
   }
   return "taken";
 }
-
-async function prepareEngineForReplay(
-  run: RunningTurn,
-  failed: PromptPayload,
-  prompt: PromptPayload,
-  raw: string,
-): Promise<void> {
-  const { engine } = run;
-  const classified = classifyAssistantError(raw);
-  const refreshManagedConfig = isManagedModelConfigStale(classified, raw, engine.spawnOptions ?? undefined);
-  if (refreshManagedConfig && !(await refreshManagedModelConfigForRetry(run, raw))) {
-    throw new Error(raw || "managed model config refresh failed");
-  }
-  const asFiles = prompt.attachmentFallback === true;
-  const rebuild = shouldRebuildEngineForRetry({
-    refreshManagedConfig,
-    classified,
-    raw,
-    isolateAttachmentFallback: asFiles && shouldIsolateAttachmentFallback(failed),
-    isolateLegacyResume:
-      !asFiles &&
-      engine.engineSessionWasResumed &&
-      isRecoverableModelConnectionFailure(classified, raw) &&
-      !PASSING_CODES.has(classified?.code ?? ""),
-  });
-  if (rebuild && run.turn.open) await restartEngineSessionForSafeReplay(run, raw);
-}
-
-/** The gateway is busy; that says nothing against the engine session, which holds the conversation's context. */
-const PASSING_CODES = new Set(["RATE_LIMITED", "MODEL_OVERLOADED"]);
 
 /** A model that ended without a word gets one more try. True when it took the completion over. */
 export async function replayEmptyCompletionIfSafe(

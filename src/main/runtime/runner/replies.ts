@@ -1,4 +1,4 @@
-import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
+import type { UserQuestion } from "../../../shared/records/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionDecision, QuestionResponse } from "./types.ts";
 import { answerPermission, deliver } from "./user-requests.ts";
@@ -13,6 +13,7 @@ export function respondPermission(
   const pending = turn.pendingPermissions.get(requestId);
   if (!pending) return false;
   turn.pendingPermissions.delete(requestId);
+  if (decision.allow) run.grants.allowCall(pending.grant);
   if (decision.allow && decision.remember) run.grants.remember(pending.grant);
   const view = run.engine.view;
   if (view) {

@@ -131,6 +131,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     ingest: (_id, more) => void drafts.push(...more),
     notifyRunnerDone: (_id, payload) => void ends.push(payload),
     notifyRunnerError: (_id, message) => void ends.push(message),
+    textForEmptyEngineSession: (_id, text) => text,
   });
   runner.on("engine-session-invalidated", (session) => given.push(session));
   const options: RunnerSpawnOptions = { agentCommand: "engine", dataDir: "/data/engine.db", ...spawn };

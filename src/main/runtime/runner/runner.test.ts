@@ -169,7 +169,11 @@ describe("requests of the engine", () => {
     const reply = async (id: string, expected: string) => {
       permission(view, id, "git push");
       await later(() =>
-        expect(view.respondPermission).toHaveBeenCalledWith(id, { reply: expected }, expect.anything()),
+        expect(view.respondPermission).toHaveBeenCalledWith(
+          id,
+          expect.objectContaining({ reply: expected }),
+          expect.anything(),
+        ),
       );
     };
     await reply("per_2", "once");
@@ -239,8 +243,9 @@ describe("recovery", () => {
     view.sendPrompt.mockRejectedValueOnce(
       new Error("promptAsync failed: OPENCODE_HTTP_TIMEOUT after 30000ms"),
     );
+    view.getSessionStatus.mockClear();
     runner.sendUserMessage("Send the mail");
-    await new Promise((resolve) => setTimeout(resolve, 150));
+    await expect.poll(() => view.getSessionStatus.mock.calls.length).toBeGreaterThan(2);
     expect(view.sendPrompt).toHaveBeenCalledTimes(2);
     view.getSessionStatus.mockResolvedValue("idle");
     await expect.poll(() => view.prompts).toEqual(["Hello", "Send the mail"]);

@@ -19,10 +19,10 @@ import { Turn } from "./turn.ts";
 import { createRunningTurn } from "./turn-steps.ts";
 import type { TurnTimerName } from "./turn-timers.ts";
 import type {
-  EnginePayload,
   PermissionDecision,
   QuestionResponse,
   RunnerOrchestrator,
+  RunnerPayload,
   RunnerSpawnOptions,
 } from "./types.ts";
 import { answerPermission } from "./user-requests.ts";
@@ -41,7 +41,7 @@ export interface RunnerEvents {
   ];
 }
 
-type Message = string | Pick<EnginePayload, "text" | "files" | "allowImageFileParts">;
+type Message = string | Pick<RunnerPayload, "text" | "files" | "allowImageFileParts">;
 
 /**
  * Runs the turns of one conversation on the engine, one at a time. Each turn ends with exactly one
@@ -145,7 +145,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   }
 
   /** Starts a turn and returns at once. False, and nothing has happened, when the runner can't take it. */
-  sendUserMessage(payload: EnginePayload | string): boolean {
+  sendUserMessage(payload: RunnerPayload | string): boolean {
     if (this.isBusy()) return false;
     const turn = new Turn(typeof payload === "string" ? { text: payload } : payload, this.#run?.turn ?? null);
     if (!turn.text && turn.files.length === 0) return false;
@@ -165,7 +165,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     run.liveness.armProgressNoticeTimer();
     run.liveness.armHealthProbe();
     run.liveness.armTurnWatchdog();
-    inBackground(dispatchTurn(run), "turn dispatch failed");
+    turn.dispatched = dispatchTurn(run);
+    inBackground(turn.dispatched, "turn dispatch failed");
     return true;
   }
 
@@ -179,6 +180,9 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     } = typeof payload === "string" ? { text: payload } : payload;
     if (!run || (!text && files.length === 0)) return false;
     try {
+      // The turn's own prompt goes first: it is the one that brings the history to an empty engine session.
+      await run.turn.dispatched;
+      if (!run.turn.open) return false;
       const view = await this.#engine.ensureStarted();
       const guidance = this.spawnOptions?.guidance ?? "";
       await run.sendPrompt(view, {
@@ -271,6 +275,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   /** Takes the engine session, and the files it has changed, back to before a message. */
   async revert(engineMessageId: string): Promise<boolean> {
     if (!engineMessageId || this.busy) return false;
+    this.#engine.promptedSessionId = null;
     await this.#betweenTurns(async () => (await this.#engine.ensureStarted()).revert(engineMessageId));
     return true;
   }
@@ -362,7 +367,11 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     if (view !== this.#engine.view) return;
     this.#engine.drop();
     const message = `The assistant engine stopped unexpectedly (code ${code}).`;
-    this.#openRun?.fail(message, undefined, { force: true, engineGone: true });
+    this.#openRun?.fail(message, undefined, {
+      force: true,
+      engineGone: true,
+      facts: { code: "ENGINE_PROCESS_EXITED" },
+    });
   }
 
   #onServerError(view: EngineSessionView, error: Error): void {

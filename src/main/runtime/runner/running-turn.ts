@@ -6,13 +6,21 @@ import type { RequiredToolCompletionState } from "./required-tool-state.ts";
 import type { EngineBinding } from "./start.ts";
 import type { RunnerTiming } from "./timing.ts";
 import type { Turn } from "./turn.ts";
-import type { HistoryRecovery, RunnerDonePayload, SubagentRuntime, TurnLiveness } from "./types.ts";
+import type {
+  HistoryRecovery,
+  RunnerDonePayload,
+  RunnerFailureFacts,
+  SubagentRuntime,
+  TurnLiveness,
+} from "./types.ts";
 
 export interface FailOptions {
   /** Reports the failure now instead of trying to recover from it. */
   readonly force?: boolean;
   /** There is no engine left that could still work for the turn. */
   readonly engineGone?: boolean;
+  /** For failures that the host finds itself; those of the engine are classified by their cause. */
+  readonly facts?: RunnerFailureFacts;
 }
 
 /**
@@ -34,7 +42,8 @@ export interface RunningTurn {
 
   ingest(drafts: readonly RuntimeDraft[]): void;
   notifyDone(payload: RunnerDonePayload): void;
-  notifyError(message: string): void;
+  notifyError(message: string, facts?: RunnerFailureFacts): void;
+  textForEmptyEngineSession(text: string): string;
 
   getSessionStatus(): Promise<SessionStatus>;
   /** Sends "turn.accepted" once in a turn. */

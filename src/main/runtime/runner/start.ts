@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { opencodeDbPath } from "../../config/index.ts";
 import { sanitizeError } from "../policy/index.ts";
+import { EngineHungError } from "../server/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { type ConfigChange, findConfigChange, type StartedWith } from "./config-changes.ts";
@@ -45,14 +46,13 @@ export class EngineBinding {
   spawnOptions: RunnerSpawnOptions | null = null;
   /** The engine session in use, or the one to resume at the next start. */
   agentResumeId: string | null = null;
-  /** The engine session is older than this runner; being resumed by a later view doesn't count. */
-  engineSessionWasResumed = false;
+  /** The engine session that is known to hold a prompt. */
+  promptedSessionId: string | null = null;
   lastSpawnError: string | undefined;
 
   readonly #options: EngineBindingOptions;
   #bound: BoundView | null = null;
   #starting: PendingStart | null = null;
-  readonly #madeHere = new Set<string>();
 
   constructor(options: EngineBindingOptions) {
     this.#options = options;
@@ -120,7 +120,7 @@ export class EngineBinding {
     return promise;
   }
 
-  async #start(start: StartedWith): Promise<EngineSessionView> {
+  async #start(start: StartedWith, triesLeft = 1): Promise<EngineSessionView> {
     const isCurrent = () => this.#starting?.start === start;
     let view: EngineSessionView | null = null;
     try {
@@ -135,12 +135,13 @@ export class EngineBinding {
       view.subscribe();
       this.#bound = { ...start, view };
       this.#starting = null;
-      if (!view.wasResumed) this.#madeHere.add(engineSessionId);
-      this.engineSessionWasResumed = !this.#madeHere.has(engineSessionId);
       this.agentResumeId = engineSessionId;
       return view;
     } catch (error) {
       if (view) this.#options.release(view);
+      // The hung engine is gone, and nothing was sent to it.
+      if (error instanceof EngineHungError && triesLeft > 0 && isCurrent())
+        return this.#start(start, triesLeft - 1);
       if (isCurrent()) {
         this.#starting = null;
         const message = error instanceof WorkspaceRefused ? error.message : sanitizeError(failureText(error));
@@ -193,7 +194,6 @@ export class EngineBinding {
     const previousResumeId = this.agentResumeId || this.view?.sessionID || "";
     this.drop();
     this.agentResumeId = null;
-    this.engineSessionWasResumed = false;
     this.#options.onSessionGivenUp(reason, errorCode, previousResumeId);
   }
 }

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { failWhenLate, withinTime } from "../../../shared/time-limit/index.ts";
 import type { EngineSessionView, SessionStatus } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerTiming } from "./timing.ts";
-import { runWithTimeout } from "./timing.ts";
 import type { Turn } from "./turn.ts";
 
 /** A post is bounded by the engine client; this only keeps a stop from waiting for ever. */
@@ -69,10 +69,7 @@ export class EngineStop {
    */
   async #hadPromptOnItsWay(turn: Turn): Promise<boolean> {
     if (turn.promptPosts.size === 0 && (turn.promptsPosted === 0 || turn.messageIds.size > 0)) return false;
-    await Promise.race([
-      Promise.all(turn.promptPosts),
-      pause(PROMPT_POST_LIMIT_MS, undefined, { ref: false }),
-    ]);
+    await withinTime(Promise.all(turn.promptPosts), PROMPT_POST_LIMIT_MS, () => null);
     const giveUpAt = Date.now() + LATE_PROMPT_LIMIT_MS;
     while (turn.promptsPosted > 0 && turn.messageIds.size === 0 && Date.now() < giveUpAt) {
       await pause(25, undefined, { ref: false });
@@ -84,7 +81,7 @@ export class EngineStop {
   async #abort(view: EngineSessionView): Promise<boolean> {
     const limit = this.#timing.INTERRUPT_ABORT_TIMEOUT_MS;
     try {
-      const abort = () => runWithTimeout(() => view.abort(), limit, "abort timed out");
+      const abort = () => failWhenLate(view.abort(), limit, "abort timed out");
       return (await abort()) || (await abort());
     } catch (error) {
       log.warn("opencode abort failed: %s", failureText(error));
@@ -94,7 +91,7 @@ export class EngineStop {
 
   async #status(view: EngineSessionView): Promise<SessionStatus> {
     const limit = this.#timing.INTERRUPT_ABORT_TIMEOUT_MS;
-    return runWithTimeout(() => view.getSessionStatus(), limit).catch(() => "unknown");
+    return failWhenLate(view.getSessionStatus(), limit, "TIMEOUT").catch(() => "unknown");
   }
 }
 

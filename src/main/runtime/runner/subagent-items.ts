@@ -1,40 +1,5 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { RuntimeDraft, UsageCounts } from "../events/index.ts";
-
-/** What a sub-agent did, in short: one entry of a "subagent.event" draft. */
-export type SubagentEventItem = { readonly ts: number } & (
-  | ({
-      readonly kind: "tool";
-      readonly id: string;
-      readonly metadata: LooseRecord;
-      readonly title: string;
-    } & (
-      | { readonly status: "running"; readonly name: string; readonly input: LooseRecord }
-      | { readonly status: "done" | "failed"; readonly result: unknown }
-    ))
-  | { readonly kind: "text" | "thinking"; readonly text: string }
-  | { readonly kind: "usage"; readonly usage: UsageCounts }
-  | {
-      readonly kind: "permission";
-      readonly status: "auto_allowed" | "auto_denied" | "requested";
-      readonly requestId: string;
-      readonly rawRequestId: string;
-      readonly toolName: string;
-    }
-  | {
-      readonly kind: "question";
-      readonly status: "requested";
-      readonly requestId: string;
-      readonly rawRequestId: string;
-    }
-  | {
-      readonly kind: "permission" | "question";
-      readonly status: "resolved";
-      readonly requestId: string;
-      readonly rawRequestId: string;
-    }
-  | { readonly kind: "error"; readonly message: string }
-);
+import type { SubagentEventItem } from "../../../shared/records/index.ts";
+import type { RuntimeDraft } from "../events/index.ts";
 
 /** The id under which runner and page know a sub-agent's request. It names the child, so ids never collide. */
 export function childRequestId(childSessionId: string, rawRequestId: string): string {

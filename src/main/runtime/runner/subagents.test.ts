@@ -113,8 +113,9 @@ describe("sub-agents", () => {
     expect(types()).toEqual(["subagent.event"]);
     const [failure] = events();
     expect(failure).toMatchObject({ kind: "error" });
-    expect(String(failure?.message)).toHaveLength(600);
-    expect(String(failure?.message)).not.toContain("a1a1");
+    const told = failure?.kind === "error" ? failure.message : "";
+    expect(told).toHaveLength(600);
+    expect(told).not.toContain("a1a1");
   });
 
   it("reports a child's tools and counts them as progress of the turn", () => {

@@ -1,15 +1,18 @@
+import type { SubagentEventItem } from "../../../shared/records/index.ts";
 import { getLogger, redactSecrets } from "../../base/index.ts";
 import {
   createOpencodeRuntimeState,
   type HostEffect,
   type HostEffectOf,
+  isOverflowError,
   type OpencodeRuntimeState,
   type ReducedEngineEvent,
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
 import { failureText } from "./background.ts";
-import { childRequestId, mapSubagentDraft, type SubagentEventItem } from "./subagent-items.ts";
+import { MOST_OVERFLOWS } from "./engine-retries.ts";
+import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
 import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
 
 const log = getLogger("opencode-subagent-runtime");
@@ -23,6 +26,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   const now = options.now ?? Date.now;
   let states = new Map<string, OpencodeRuntimeState>();
   const known = new Set<string>();
+  const overflows = new Map<string, number>();
 
   function reduce(childSessionId: string, event: unknown): ReducedEngineEvent | null {
     const state = states.get(childSessionId) ?? createOpencodeRuntimeState();
@@ -46,14 +50,27 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     ]);
   }
 
+  function countOverflow(childSessionId: string, message: string): void {
+    const count = (overflows.get(childSessionId) ?? 0) + 1;
+    overflows.set(childSessionId, count);
+    if (count > MOST_OVERFLOWS) options.onEndlessOverflow?.(message);
+  }
+
   function takeEffect(childSessionId: string, effect: HostEffect): SubagentEventItem | null {
     switch (effect.kind) {
+      case "usage":
+        if (effect.stopReason === "tool-calls") overflows.delete(childSessionId);
+        return null;
       case "error":
+        if (isOverflowError(effect.cause)) countOverflow(childSessionId, effect.message);
         return {
           ts: now(),
           kind: "error",
           message: redactSecrets(effect.message || "Engine error").slice(0, MAX_ERROR_CHARS),
         };
+      case "retry":
+        options.onRetry?.(effect);
+        return null;
       case "permission":
         return takePermission(childSessionId, effect);
       case "question":
@@ -79,7 +96,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   }
 
   function takePermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
-    const verdict = options.decide({ toolName: effect.toolName, input: effect.input });
+    const verdict = options.decide(effect);
     if (verdict === "ask") return askPermission(childSessionId, effect);
     void answer(childSessionId, effect, verdict === "allow" ? "once" : "reject");
     return permissionItem(childSessionId, effect, verdict === "allow" ? "auto_allowed" : "auto_denied");
@@ -112,6 +129,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       source: "opencode",
       payload: {
         requestId,
+        callId: effect.callId,
         toolName: effect.toolName,
         input: effect.input,
         title: effect.title,
@@ -127,7 +145,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       rawRequestId: effect.requestId,
       sessionID: childSessionId,
       request,
-      grant: { toolName: effect.toolName, input: effect.input },
+      grant: effect,
     });
     options.ingest([request]);
     return permissionItem(childSessionId, effect, "requested");
@@ -202,6 +220,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     reset() {
       states = new Map();
       known.clear();
+      overflows.clear();
     },
   };
 }

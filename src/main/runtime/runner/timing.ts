@@ -74,21 +74,3 @@ export function compactionTimeoutMs(env: Environment = process.env): number {
   const value = Number(env.TOVIX_COMPACTION_TIMEOUT_MS);
   return Number.isFinite(value) && value > 0 ? bounded(Math.max(value, SHORTEST_COMPACTION_MS)) : 90_000;
 }
-
-/** Waits for the operation at most so long; it goes on by itself, and its late end is dropped. */
-export async function runWithTimeout<Result>(
-  operation: () => Promise<Result>,
-  timeoutMs: number,
-  label = "TIMEOUT",
-): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(label)), timeoutMs);
-    timer.unref();
-  });
-  try {
-    return await Promise.race([operation(), timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
-}

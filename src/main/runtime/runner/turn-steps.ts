@@ -2,6 +2,7 @@ import type { RuntimeDraft } from "../events/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
 import { armPromptAcceptanceCheck } from "./dispatch-checks.ts";
+import { failForSubagentOverflow, takeEngineRetry } from "./engine-retries.ts";
 import { failTurn } from "./fail-turn.ts";
 import { createOpencodeHistoryRecovery } from "./history-recovery.ts";
 import { createOpencodeTurnLiveness } from "./liveness.ts";
@@ -16,7 +17,7 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerPermission, decideForTurn } from "./user-requests.ts";
+import { answerPermission, automaticAnswer, decideForTurn } from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -47,7 +48,10 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
 
     ingest,
     notifyDone: (payload) => getOrchestrator()?.notifyRunnerDone(sessionId, { ...payload, attemptId }),
-    notifyError: (message) => getOrchestrator()?.notifyRunnerError(sessionId, message, attemptId),
+    notifyError: (message, facts) =>
+      getOrchestrator()?.notifyRunnerError(sessionId, message, attemptId, facts),
+    textForEmptyEngineSession: (text) =>
+      getOrchestrator()?.textForEmptyEngineSession(sessionId, text) ?? text,
 
     async getSessionStatus() {
       try {
@@ -68,7 +72,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
         if (turn.open) turn.promptsPosted += 1;
         return turn.open;
       };
-      const post = view.sendPrompt({ ...prompt, isWanted });
+      const post = view.sendPrompt({ ...prompt, turnId: turn.payload.turnId, isWanted });
       const ended = post.then(
         () => undefined,
         () => undefined,
@@ -114,12 +118,14 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       decide: (subject) => decideForTurn(run, subject),
       async answerPermission({ rawRequestId, sessionID, reply }) {
         const view = engine.view;
-        return view ? answerPermission(view, rawRequestId, { reply }, sessionID) : false;
+        return view ? answerPermission(view, rawRequestId, automaticAnswer(run, reply), sessionID) : false;
       },
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,
       onProgress: () => run.noteProgress(),
+      onEndlessOverflow: (message) => failForSubagentOverflow(run, message),
+      onRetry: (effect) => takeEngineRetry(run, effect),
     }),
     liveness: createOpencodeTurnLiveness({
       sessionId,
@@ -129,6 +135,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
         turnSettled: !turn.open,
         collectedOutput: turn.collectedOutput,
         pendingUserInput: turn.awaitsUser,
+        awaitsRetry: turn.modelTrouble.retryAt > Date.now(),
       }),
       getConfig: () => livenessConfig(timing),
       getServer,

@@ -1,13 +1,13 @@
+import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
   ActiveTool,
-  EnginePayload,
   PendingPermission,
   PendingQuestion,
   PromptPayload,
   RunnerDonePayload,
-  TaskContract,
+  RunnerPayload,
 } from "./types.ts";
 
 /** A failure of the model gateway that may pass: it is shown only when recovery doesn't help. */
@@ -18,14 +18,26 @@ export interface PendingTransientFailure {
   readonly startedAt: number;
 }
 
+/** What the engine has tried by itself since the model last answered. */
+export interface ModelTrouble {
+  /** When it asks the model again, or last did; 0 when it has not had to. */
+  retryAt: number;
+  /** How often the request was too large. */
+  overflows: number;
+  /** The latest of those, until the engine has shortened the context. */
+  unmendedOverflow?: Error;
+}
+
+export const noModelTrouble = (): ModelTrouble => ({ retryAt: 0, overflows: 0 });
+
 /**
  * Everything that belongs to one turn. A new turn is a new record, never a cleaned one: whoever waited for
  * something keeps the turn that it started with, and stops once that turn is no longer `open`.
  */
 export class Turn {
-  readonly payload: EnginePayload;
+  readonly payload: RunnerPayload;
   readonly text: string;
-  readonly files: readonly unknown[];
+  readonly files: readonly Attachment[];
   readonly activeTaskContract: TaskContract | null;
   readonly nonInteractiveTurn: boolean;
   readonly timers = new TurnTimers();
@@ -37,6 +49,8 @@ export class Turn {
 
   /** The prompt as last sent. */
   pendingPromptPayload: PromptPayload | null = null;
+  /** Completes when the first post of the prompt has returned or failed. */
+  dispatched: Promise<void> = Promise.resolve();
   /** Posts that have not returned yet. A stop waits for them, since each can still start a run. */
   readonly promptPosts = new Set<Promise<unknown>>();
   /** How many prompts went out: the turn's own, its resends, steering and what the completion gates ask for. */
@@ -68,6 +82,11 @@ export class Turn {
   /** The check for a missing deliverable fires once in a turn. */
   gatedThisTurn = false;
 
+  /** Replaced whenever the model gets on to its next step. */
+  modelTrouble = noModelTrouble();
+  /** The conversation's history was asked for; the prompt keeps it from then on. */
+  historyAsked = false;
+
   dispatchRetryCount = 0;
   transientReplayCount = 0;
   pendingDispatchFailure: unknown = null;
@@ -78,7 +97,7 @@ export class Turn {
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
 
-  constructor(payload: EnginePayload, previous: Turn | null) {
+  constructor(payload: RunnerPayload, previous: Turn | null) {
     this.earlierMessageIds = joinIds(previous?.earlierMessageIds, previous?.messageIds);
     this.payload = payload;
     this.text = payload.text ?? "";
@@ -101,6 +120,7 @@ export class Turn {
     this.earlierMessageIds = joinIds(this.earlierMessageIds, this.messageIds);
     this.messageIds = new Set();
     this.promptsPosted = 0;
+    this.modelTrouble = noModelTrouble();
     this.eventState = createOpencodeRuntimeState();
     this.collectedOutput = "";
     this.turnStartedAt = Date.now();

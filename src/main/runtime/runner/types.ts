@@ -1,5 +1,6 @@
-import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
-import type { RuntimeDraft } from "../events/index.ts";
+import type { Attachment, TaskContract, UserQuestion } from "../../../shared/records/index.ts";
+import type { MessageParams } from "../../../shared/values/index.ts";
+import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
 /** What the runner pool hands to `ensureProcess`. */
@@ -28,15 +29,10 @@ export type RefreshManagedModelConfig = (request: {
   readonly error: string;
 }) => Promise<unknown>;
 
-export interface TaskContract {
-  readonly turnId?: string;
-  readonly [more: string]: unknown;
-}
-
 /** One turn as the orchestrator hands it over. Members that the runner doesn't read are not named. */
-export interface EnginePayload {
+export interface RunnerPayload {
   readonly text?: string;
-  readonly files?: readonly unknown[];
+  readonly files?: readonly Attachment[];
   readonly model?: PromptModel | null;
   readonly allowImageFileParts?: boolean;
   readonly characterContext?: unknown;
@@ -53,7 +49,7 @@ export interface EnginePayload {
 /** A prompt as it was sent; resends and replays start from it. */
 export interface PromptPayload {
   readonly text: string;
-  readonly files: readonly unknown[];
+  readonly files: readonly Attachment[];
   readonly guidance: string;
   readonly model: PromptModel | null;
   readonly allowImageFileParts: boolean;
@@ -82,11 +78,29 @@ export interface RunnerDonePayload {
   readonly failureCode?: string;
 }
 
+/** What is known of a failure besides its text. */
+export interface RunnerFailureFacts {
+  /** Without it the text is classified. */
+  readonly code?: string;
+  readonly category?: string;
+  readonly retryable?: boolean;
+  readonly params?: MessageParams;
+  /** The engine has asked the model again and again already: nobody repeats the turn silently. */
+  readonly retried?: boolean;
+}
+
 /** Receives the drafts of every turn and exactly one of the two ends. */
 export interface RunnerOrchestrator {
   ingest(conversationId: string, drafts: readonly RuntimeDraft[]): void;
   notifyRunnerDone(conversationId: string, payload: RunnerDonePayload): void;
-  notifyRunnerError(conversationId: string, message: string, attemptId?: string): void;
+  notifyRunnerError(
+    conversationId: string,
+    message: string,
+    attemptId?: string,
+    facts?: RunnerFailureFacts,
+  ): void;
+  /** The turn's prompt goes to an engine session that holds nothing. Gives its text with the conversation's history. */
+  textForEmptyEngineSession(conversationId: string, text: string): string;
 }
 
 export interface ActiveTool {
@@ -111,6 +125,8 @@ export interface PendingPermission {
 }
 
 export interface PermissionSubject {
+  /** The tool call that waits. */
+  readonly callId?: string;
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
 }
@@ -181,6 +197,9 @@ export interface SubagentRuntimeOptions {
   readonly pendingQuestions: Map<string, PendingQuestion>;
   ingest(drafts: readonly RuntimeDraft[]): void;
   onProgress(): void;
+  /** A sub-agent's request stays too large however often the engine shortens it. */
+  onEndlessOverflow?(message: string): void;
+  onRetry?(effect: HostEffectOf<"retry">): void;
   now?(): number;
 }
 
@@ -208,6 +227,8 @@ export interface TurnLivenessOptions {
     readonly turnSettled: boolean;
     readonly collectedOutput: string;
     readonly pendingUserInput: boolean;
+    /** The engine pauses before it asks the model again, and the user has been told why. */
+    readonly awaitsRetry?: boolean;
   };
   getConfig(): LivenessConfig;
   getServer(): EngineSessionView | null;

@@ -5,6 +5,11 @@ import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
+interface PermissionAnswer {
+  readonly reply: "once" | "reject";
+  readonly message?: string;
+}
+
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "allow" | "deny" | "ask" {
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
@@ -22,20 +27,39 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "al
     run.grants.covers(subject) &&
     verdict(mode, false) === "ask" &&
     verdict("full", false) === "allow";
-  return isGranted ? "allow" : verdict(mode, run.turn.nonInteractiveTurn);
+  if (!isGranted) return verdict(mode, run.turn.nonInteractiveTurn);
+  run.grants.allowCall(subject);
+  return "allow";
+}
+
+const PLAN_MODE_REFUSAL =
+  "Plan mode is on: no command runs and no file is changed. Go on with the tools that read and search the " +
+  "workspace, and tell the user what you would do.";
+const UNATTENDED_REFUSAL =
+  "This needs the user's confirmation, and nobody can give it now. Go on without it, and say what was left out.";
+
+/** An answer that the host gives by itself. A refusal says why, or the model would try one way after another. */
+export function automaticAnswer(run: RunningTurn, reply: "once" | "reject"): PermissionAnswer {
+  if (reply === "once") return { reply };
+  const isPlanning = run.engine.spawnOptions?.permissionMode === "plan";
+  return { reply, message: isPlanning ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
   const view = run.engine.view;
   const callInput = run.turn.activeTools.get(effect.callId)?.input;
-  const subject = { toolName: effect.toolName, input: permissionInput(effect, callInput) };
+  const subject = {
+    callId: effect.callId,
+    toolName: effect.toolName,
+    input: permissionInput(effect, callInput),
+  };
   const verdict = decideForTurn(run, subject);
   if (verdict === "ask" || !view) {
     askPermission(run, effect, subject);
     return;
   }
   const reply = verdict === "allow" ? "once" : "reject";
-  void answerPermission(view, effect.requestId, { reply }).then((arrived) => {
+  void answerPermission(view, effect.requestId, automaticAnswer(run, reply)).then((arrived) => {
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
     if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });
@@ -44,14 +68,16 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
 function askPermission(
   run: RunningTurn,
   effect: HostEffectOf<"permission">,
-  { toolName, input }: PermissionSubject,
+  subject: PermissionSubject,
 ): void {
-  const { requestId, title, description, decisionReason, suggestions } = effect;
+  const { toolName, input } = subject;
+  const { requestId, callId, title, description, decisionReason, suggestions } = effect;
   const request: RuntimeDraft = {
     type: "permission.requested",
     source: "opencode",
     payload: {
       requestId,
+      callId,
       toolName,
       input,
       title,
@@ -66,7 +92,7 @@ function askPermission(
     rawRequestId: requestId,
     sessionID: run.engine.view?.sessionID ?? "",
     request,
-    grant: { toolName, input },
+    grant: subject,
   });
   run.ingest([request]);
 }
@@ -107,7 +133,7 @@ export function cancelRequests(run: RunningTurn): void {
 export function answerPermission(
   view: EngineSessionView,
   rawRequestId: string,
-  decision: { readonly reply: "once" | "reject"; readonly message?: string },
+  decision: PermissionAnswer,
   sessionID?: string,
 ): Promise<boolean> {
   return deliver("permission reply failed: %s", () =>

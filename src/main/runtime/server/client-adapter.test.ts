@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import { createOpencodeSdkSession, isEngineNotFound, unwrapSdkPageResult } from "./client-adapter.ts";
-import type { EngineClient } from "./types.ts";
+import type { EngineClient } from "./client-types.ts";
 
 type Answer = (parameters: unknown) => Promise<unknown>;
 
@@ -18,7 +18,12 @@ function clientThat(answer: Answer, overrides: Partial<EngineClient> = {}): Engi
     summarize: answer,
     fork: answer,
   };
-  return { session, permission: { reply: answer }, question: { reply: answer }, ...overrides };
+  return {
+    session,
+    permission: { reply: answer },
+    question: { reply: answer },
+    ...overrides,
+  } as EngineClient;
 }
 
 describe("engine calls", () => {

@@ -1,5 +1,7 @@
-import { isPlainRecord } from "../../base/index.ts";
-import type { EngineClient, OpencodeSdkSession, PageResult, SdkOperation, SummaryBody } from "./types.ts";
+import { failWhenLate } from "../../../shared/time-limit/index.ts";
+import { errorMessage, isPlainRecord } from "../../base/index.ts";
+import type { EngineAnswer, EngineClient, SessionParameters } from "./client-types.ts";
+import type { OpencodeSdkSession, PageResult, SdkOperation, SummaryBody } from "./types.ts";
 
 export type SdkTimeouts = Readonly<Partial<Record<SdkOperation, number>>>;
 
@@ -32,6 +34,25 @@ export class EngineCallError extends Error {
   }
 }
 
+/** A call got no answer, nor did the probes after it: the engine's process has been ended. */
+export class EngineHungError extends Error {
+  constructor(cause: unknown) {
+    super("engine health check failed (wedged or unreachable)", { cause });
+    this.name = "EngineHungError";
+  }
+}
+
+/** Calls that others depend on. Status, health, abort and replies have callers that judge a silence themselves. */
+const PROBED_OPERATIONS: ReadonlySet<SdkOperation> = new Set([
+  "get",
+  "create",
+  "promptAsync",
+  "messages",
+  "revert",
+  "unrevert",
+  "fork",
+]);
+
 /** True only when the engine itself said that it doesn't hold the session or message that a call named. */
 export function isEngineNotFound(error: unknown): boolean {
   return error instanceof EngineCallError && error.status === 404;
@@ -40,29 +61,23 @@ export function isEngineNotFound(error: unknown): boolean {
 /**
  * Bounds the wait for a call, not the engine's work: the call goes on, and what it brings later is dropped.
  */
-export async function withCallTimeout<Result>(
+export function withCallTimeout<Result>(
   call: Promise<Result>,
   timeoutMs: number,
   operation: string,
 ): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(
-      () => reject(new Error(`${operation} failed: OPENCODE_HTTP_TIMEOUT after ${timeoutMs}ms`)),
-      timeoutMs,
-    );
-  });
-  try {
-    return await Promise.race([call, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
+  return failWhenLate(call, timeoutMs, `${operation} failed: OPENCODE_HTTP_TIMEOUT after ${timeoutMs}ms`);
 }
 
-export function unwrapSdkResult(result: unknown, label: string): unknown {
-  if (!isPlainRecord(result)) return result ?? undefined;
-  failOnError(result, label);
-  return "data" in result ? result.data : result;
+export function unwrapSdkResult<Data>(
+  result: EngineAnswer<Data> | undefined,
+  label: string,
+): Data | undefined {
+  if (isPlainRecord(result)) failOnError(result, label);
+  // A client may be set to answer the data without its frame.
+  return ((isPlainRecord(result) && "data" in result ? result.data : result) ?? undefined) as
+    | Data
+    | undefined;
 }
 
 export function unwrapSdkPageResult(result: unknown, label: string): PageResult {
@@ -79,7 +94,7 @@ export function summarizeParams(
   directory: string,
   sessionID: string,
   body: SummaryBody = {},
-): Record<string, unknown> {
+): SessionParameters<"summarize"> {
   return {
     ...inFolder(directory),
     sessionID,
@@ -93,21 +108,35 @@ export function summarizeParams(
 export function createOpencodeSdkSession(
   client: EngineClient,
   directory: string,
-  options: { readonly timeouts?: SdkTimeouts } = {},
+  options: {
+    readonly timeouts?: SdkTimeouts;
+    /** Asked after a call has timed out. True when the engine was found hung and has been ended. */
+    readonly endIfHung?: () => Promise<boolean>;
+  } = {},
 ): OpencodeSdkSession {
   const session = required(client.session, "session");
   const folder = inFolder(directory);
   const timeouts = { ...SDK_CALL_TIMEOUTS_MS, ...options.timeouts };
-  const bounded = (operation: SdkOperation, call: Promise<unknown>) =>
-    withCallTimeout(call, timeouts[operation] || DEFAULT_TIMEOUT_MS, operation);
-  const run = async (operation: SdkOperation, call: Promise<unknown>, label = `session.${operation}`) =>
-    unwrapSdkResult(await bounded(operation, call), label);
+  const bounded = <Answer>(operation: SdkOperation, call: Promise<Answer>) =>
+    withCallTimeout(call, timeouts[operation] || DEFAULT_TIMEOUT_MS, operation).catch(
+      async (error: unknown) => {
+        const isProbed =
+          PROBED_OPERATIONS.has(operation) && errorMessage(error).includes("OPENCODE_HTTP_TIMEOUT");
+        throw isProbed && (await options.endIfHung?.()) ? new EngineHungError(error) : error;
+      },
+    );
+  const run = async <Data>(
+    operation: SdkOperation,
+    call: Promise<EngineAnswer<Data>>,
+    label = `session.${operation}`,
+  ) => unwrapSdkResult(await bounded(operation, call), label);
 
   return {
     get: (sessionID) => run("get", session.get({ ...folder, sessionID })),
     create: (parameters = {}) => run("create", session.create({ ...folder, ...parameters })),
-    promptAsync: (sessionID, body) =>
-      run("promptAsync", session.promptAsync({ ...folder, sessionID, ...body })),
+    async promptAsync(sessionID, body) {
+      await run("promptAsync", session.promptAsync({ ...folder, sessionID, ...body }));
+    },
     async summarize(sessionID, body) {
       if (!session.summarize) throw missing("session.summarize");
       return await run("summarize", session.summarize(summarizeParams(directory, sessionID, body)));
@@ -143,12 +172,20 @@ export function createOpencodeSdkSession(
       const question = required(client.question, "question");
       return await run(
         "respondQuestion",
-        question.reply({ ...folder, requestID, answers }),
+        question.reply({ ...folder, requestID, answers: answers.map((answer) => [...answer]) }),
         "question.reply",
       );
     },
+    async waitingPermissions() {
+      const list = client.permission?.list?.({ ...folder });
+      return list ? await run("waitingPermissions", list, "permission.list") : [];
+    },
+    async waitingQuestions() {
+      const list = client.question?.list?.({ ...folder });
+      return list ? await run("waitingQuestions", list, "question.list") : [];
+    },
     async health() {
-      return await run("health", required(client.global, "global").health(), "global.health");
+      return await run("health", required(client.global, "global").health({}), "global.health");
     },
   };
 }

@@ -1,4 +1,5 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
 import {
@@ -10,6 +11,7 @@ import {
   redactSecrets,
 } from "../../base/index.ts";
 import { recordServer } from "./leftovers.ts";
+import { ENGINE_MARK_VARIABLE, endOrphanedCommands } from "./orphaned-commands.ts";
 import { parseListeningPort } from "./profile.ts";
 
 const log = getLogger("opencode-shared-server");
@@ -35,9 +37,10 @@ const records = new Map<number, string>();
 /** Starts an engine that leads a process group of its own, so that its tools can be ended with it. */
 export function startEngineProcess({ command, cwd, env, recordFolder }: EngineLaunch): EngineChild {
   const args = ["serve", "--hostname", LOOPBACK, "--port", "0", "--print-logs", "--log-level", "ERROR"];
+  const mark = randomUUID();
   const child = spawn(command, args, {
     cwd,
-    env,
+    env: { ...env, [ENGINE_MARK_VARIABLE]: mark },
     stdio: ["ignore", "pipe", "pipe"],
     detached: process.platform !== "win32",
     windowsHide: true,
@@ -46,7 +49,8 @@ export function startEngineProcess({ command, cwd, env, recordFolder }: EngineLa
     const text = redactSecrets(line.trim()).slice(0, LONGEST_LOG_LINE);
     if (text) log.warn("serve stderr: %s", text);
   });
-  if (child.pid) remember(child.pid, recordFolder);
+  child.once("exit", () => trackEnding(endOrphanedCommands(mark), "the commands of an engine"));
+  if (child.pid) remember(child.pid, recordFolder, mark);
   return child;
 }
 
@@ -81,9 +85,15 @@ export function listeningAddress(
 
 /** Ends an engine with everything that it started; `force` is for one that no longer reacts. */
 export function endEngineProcess(pid: number, { force = false } = {}): void {
-  const ending = killProcessTree(pid, force ? { graceMs: 0 } : {})
-    .then((ended) => (ended ? forget(pid) : log.error("engine process %d could not be ended", pid)))
-    .catch((error) => log.error("ending engine process %d: %s", pid, errorMessage(error)))
+  const ending = killProcessTree(pid, force ? { graceMs: 0 } : {}).then((ended) =>
+    ended ? forget(pid) : log.error("engine process %d could not be ended", pid),
+  );
+  trackEnding(ending, `engine process ${pid}`);
+}
+
+function trackEnding(work: Promise<unknown>, what: string): void {
+  const ending = work
+    .catch((error) => log.error("ending %s: %s", what, errorMessage(error)))
     .finally(() => endings.delete(ending));
   endings.add(ending);
 }
@@ -93,9 +103,9 @@ export async function enginesEnded(): Promise<void> {
   await Promise.all(endings);
 }
 
-function remember(pid: number, folder: string): void {
+function remember(pid: number, folder: string, mark: string): void {
   if (engines.size === 0) process.once("exit", endEnginesNow);
-  const record = recordServer(folder, pid).then(
+  const record = recordServer(folder, pid, mark).then(
     (file) => {
       records.set(pid, file);
       return file;

@@ -5,6 +5,8 @@ import type { EngineEvent, EngineEventHandler, SharedServerDiagnostics } from ".
 
 const log = getLogger("opencode-shared-server");
 const BATCH_MS = 16;
+/** Each batch costs a commit and a message to the page, and text is read no faster for coming oftener. */
+const TEXT_BATCH_MS = 50;
 
 /** Hands the engine's events to all views in batches, so that a fast stream never crowds the main loop. */
 export class EventDelivery {
@@ -12,7 +14,8 @@ export class EventDelivery {
   readonly #log = new EventLog();
   readonly #handlers = new Set<EngineEventHandler>();
   #timer: NodeJS.Timeout | undefined;
-  #lastFlushAt = 0;
+  #onlyTextWaits = true;
+  #lastFlushAt = Number.NEGATIVE_INFINITY;
 
   onEvent(handler: EngineEventHandler): () => void {
     // A handler of its own for each call: one function may be registered twice and removed once.
@@ -33,10 +36,16 @@ export class EventDelivery {
 
     this.#log.received(directory, event);
     if (this.#queue.add(directory, event)) this.#log.coalesced();
-    this.#timer ??= setTimeout(
-      () => this.flush(),
-      Math.max(0, BATCH_MS - (performance.now() - this.#lastFlushAt)),
-    ).unref();
+    this.#scheduleFlush(type === "message.part.delta");
+  }
+
+  /** Times count from the batch before, so the first event after a pause leaves at once. */
+  #scheduleFlush(isText: boolean): void {
+    if (this.#timer && (isText || !this.#onlyTextWaits)) return;
+    clearTimeout(this.#timer);
+    this.#onlyTextWaits = isText;
+    const due = this.#lastFlushAt + (isText ? TEXT_BATCH_MS : BATCH_MS);
+    this.#timer = setTimeout(() => this.flush(), Math.max(0, due - performance.now())).unref();
   }
 
   flush(): void {

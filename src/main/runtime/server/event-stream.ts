@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { failWhenLate } from "../../../shared/time-limit/index.ts";
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
 
 const log = getLogger("opencode-shared-server");
@@ -28,16 +29,7 @@ export class EventStream {
   /** Completes once events have arrived for the first time; a later gap doesn't make anyone wait. */
   async ready(): Promise<void> {
     const timeoutMs = Number(process.env.TOVIX_OPENCODE_EVENT_READY_TIMEOUT_MS) || READY_TIMEOUT_MS;
-    let timer: NodeJS.Timeout | undefined;
-    const timeout = new Promise<never>((_, reject) => {
-      const late = () => reject(new Error("opencode event stream did not become ready in time"));
-      timer = setTimeout(late, timeoutMs);
-    });
-    try {
-      await Promise.race([this.#connected, timeout]);
-    } finally {
-      clearTimeout(timer);
-    }
+    await failWhenLate(this.#connected, timeoutMs, "opencode event stream did not become ready in time");
   }
 
   /**

@@ -1,6 +1,7 @@
 export * from "./client-adapter.ts";
+export { DiscardedEngineSessions } from "./discarded-sessions.ts";
 export { endLeftoverServers } from "./leftovers.ts";
-export { parseListeningPort, serveSignature } from "./profile.ts";
+
 export * from "./registry.ts";
 export * from "./session-work.ts";
 export type * from "./types.ts";

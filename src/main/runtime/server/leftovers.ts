@@ -12,6 +12,7 @@ import {
   readJsonFile,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
+import { endOrphanedCommands } from "./orphaned-commands.ts";
 
 const log = getLogger("opencode-shared-server");
 const run = promisify(execFile);
@@ -36,9 +37,9 @@ export function endLeftoverServers(folder: string): Promise<void> {
 }
 
 /** Writes down which process the engine is, so that the next start of the application can tell it for sure. */
-export async function recordServer(folder: string, pid: number): Promise<string> {
+export async function recordServer(folder: string, pid: number, mark?: string): Promise<string> {
   const record = path.join(folder, `opencode-server-${pid}.json`);
-  writeJsonFileAtomic(record, { pid, startedAt: await processStart(pid) });
+  writeJsonFileAtomic(record, { pid, mark, startedAt: await processStart(pid) });
   return record;
 }
 
@@ -54,12 +55,13 @@ async function endLeftovers(folder: string): Promise<void> {
 async function endRecordedServer(file: string): Promise<void> {
   const record = readJsonFile(file);
   if (record.state !== "ok" || !isPlainRecord(record.value)) return;
-  const { pid, startedAt } = record.value;
-  if (typeof pid !== "number" || !startedAt) return;
+  const { pid, startedAt, mark } = record.value;
   // The number alone could by now be anybody's process.
-  if ((await processStart(pid)) !== startedAt) return;
-  log.info("ending engine %d, left over from an earlier run", pid);
-  await killProcessTree(pid, { graceMs: 0 });
+  if (typeof pid === "number" && startedAt && (await processStart(pid)) === startedAt) {
+    log.info("ending engine %d, left over from an earlier run", pid);
+    await killProcessTree(pid, { graceMs: 0 });
+  }
+  if (typeof mark === "string" && mark) await endOrphanedCommands(mark);
 }
 
 /** When a process started, as a text that only serves comparison; null when there is no such process. */

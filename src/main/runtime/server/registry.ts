@@ -18,10 +18,27 @@ export function getSharedServer(profile: ServeProfile): SharedServer {
   const known = servers.get(signature);
   if (known && known === current) return known;
   current?.retireWhenIdle();
-  current = known ?? new OpencodeSharedServer(profile);
+  current = known ?? new OpencodeSharedServer(profile, tellListening);
   current.cancelRetirement();
   servers.set(signature, current);
   return current;
+}
+
+/** Any server that takes calls now; they all work on the same database. Starts none. */
+export function listeningServer(): SharedServer | null {
+  return [...servers.values()].findLast((server) => server.isListening) ?? null;
+}
+
+const listeners = new Set<() => void>();
+
+/** Called whenever an engine has started. Gives the way to stop that. */
+export function onServerListening(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function tellListening(): void {
+  for (const listener of listeners) listener();
 }
 
 /** Ends all servers at quit. Completes when their processes are gone; whoever can't wait need not. */

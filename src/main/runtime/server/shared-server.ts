@@ -2,7 +2,15 @@ import { randomBytes } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { discard, getLogger, OWNER_ONLY, redactSecrets, writeFileAtomic } from "../../base/index.ts";
+import {
+  discard,
+  errorMessage,
+  getLogger,
+  OWNER_ONLY,
+  redactSecrets,
+  writeFileAtomic,
+} from "../../base/index.ts";
+import type { EngineClient } from "./client-types.ts";
 import { connectEngine, type EngineLogin, engineEvents } from "./engine-client.ts";
 import {
   type EngineChild,
@@ -12,10 +20,10 @@ import {
 } from "./engine-process.ts";
 import { EventDelivery } from "./event-delivery.ts";
 import { EventStream } from "./event-stream.ts";
+import { type HostServers, startHostServers } from "./host-servers.ts";
 import { endLeftoverServers } from "./leftovers.ts";
 import { normalizeProfileEnv, serveSignature, sha256Hex } from "./profile.ts";
 import type {
-  EngineClient,
   EngineEventHandler,
   ServeProfile,
   SharedServer,
@@ -29,6 +37,7 @@ const START_TIMEOUT_MS = 20_000;
 /** What exists from the engine's listening line to its end. */
 interface Connection extends EngineLogin {
   readonly stream: EventStream;
+  readonly hostServers: HostServers;
   readonly clients: Map<string, EngineClient>;
 }
 
@@ -45,10 +54,14 @@ export class OpencodeSharedServer implements SharedServer {
   #starting: Promise<Connection> | undefined;
   #connection: Connection | undefined;
   #child: EngineChild | undefined;
+  #hostServers: HostServers | undefined;
   #configPath = "";
   #exitTold = false;
 
-  constructor(profile: ServeProfile) {
+  readonly #onListening: () => void;
+
+  constructor(profile: ServeProfile, onListening: () => void = () => undefined) {
+    this.#onListening = onListening;
     this.#profile = { ...profile, env: normalizeProfileEnv(profile.env) };
     // An emitter throws an "error" that nobody listens for, and that would end the application.
     this.#emitter.on("error", (error) => log.warn("engine process: %s", redactSecrets(error.message)));
@@ -57,6 +70,10 @@ export class OpencodeSharedServer implements SharedServer {
 
   get baseUrl(): string {
     return `http://${this.host}:${this.port}`;
+  }
+
+  get isListening(): boolean {
+    return this.#connection !== undefined;
   }
 
   get process(): EngineChild | null {
@@ -88,7 +105,11 @@ export class OpencodeSharedServer implements SharedServer {
   async ensureStarted({ timeoutMs = START_TIMEOUT_MS } = {}): Promise<this> {
     this.#starting ??= this.#start(timeoutMs);
     const { stream } = await this.#starting;
-    await stream.ready();
+    await stream.ready().catch((error: unknown) => {
+      // It listens and says nothing: every later start would wait for the same process.
+      this.replaceHung(errorMessage(error));
+      throw error;
+    });
     this.#failWhenEnded();
     return this;
   }
@@ -96,8 +117,9 @@ export class OpencodeSharedServer implements SharedServer {
   clientFor(directory: string): EngineClient {
     if (!this.#connection) throw new Error("opencode serve is not running");
     const folder = directory || this.#profile.cwd;
-    const { clients } = this.#connection;
-    const client = clients.get(folder) ?? connectEngine(this.#connection, folder);
+    const { clients, hostServers } = this.#connection;
+    const client =
+      clients.get(folder) ?? hostServers.toolGate.join(connectEngine(this.#connection, folder), folder);
     clients.set(folder, client);
     return client;
   }
@@ -165,6 +187,8 @@ export class OpencodeSharedServer implements SharedServer {
     const dataFolder = path.dirname(this.#profile.dataDir);
     try {
       await endLeftoverServers(dataFolder);
+      const hostServers = await startHostServers((frame) => this.#delivery.receive(frame));
+      this.#hostServers = hostServers;
       this.#failWhenEnded();
       mkdirSync(dataFolder, { recursive: true });
 
@@ -172,7 +196,7 @@ export class OpencodeSharedServer implements SharedServer {
       const child = startEngineProcess({
         command: this.#profile.serverCommand,
         cwd: this.#profile.cwd,
-        env: this.#childEnvironment(password),
+        env: hostServers.announceIn(this.#childEnvironment(password)),
         recordFolder: dataFolder,
       });
       this.#child = child;
@@ -185,7 +209,7 @@ export class OpencodeSharedServer implements SharedServer {
       });
       ({ host: this.host, port: this.port } = await listeningAddress(child, timeoutMs));
       this.#failWhenEnded();
-      return this.#connect(password);
+      return this.#connect(password, hostServers);
     } catch (error) {
       this.terminate();
       throw error;
@@ -214,15 +238,16 @@ export class OpencodeSharedServer implements SharedServer {
     return env;
   }
 
-  #connect(password: string): Connection {
+  #connect(password: string, hostServers: HostServers): Connection {
     const login = { baseUrl: this.baseUrl, password };
     const client = connectEngine(login);
     const stream = new EventStream(
       () => engineEvents(client),
       (frame) => this.#delivery.receive(frame),
     );
-    this.#connection = { ...login, stream, clients: new Map() };
+    this.#connection = { ...login, stream, hostServers, clients: new Map() };
     log.info("shared opencode serve ready on %s (cwd %s)", this.baseUrl, this.#profile.cwd);
+    this.#onListening();
     return this.#connection;
   }
 
@@ -232,6 +257,8 @@ export class OpencodeSharedServer implements SharedServer {
     this.#connection?.stream.stop();
     this.#connection = undefined;
     this.#delivery.close();
+    void this.#hostServers?.close();
+    this.#hostServers = undefined;
     const pid = this.#child?.pid;
     this.#child = undefined;
     if (pid) endEngineProcess(pid, options);

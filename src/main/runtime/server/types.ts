@@ -1,3 +1,6 @@
+import type { GlobalHealthResponse, PermissionRequest, QuestionRequest } from "@opencode-ai/sdk/v2/client";
+import type { EngineClient, SessionData, SessionParameters } from "./client-types.ts";
+
 /** What makes one engine server. Conversations that ask for the same profile share its process. */
 export interface ServeProfile {
   /** Path of the engine executable. */
@@ -99,36 +102,6 @@ export interface RecentEvent {
   readonly partID: string;
 }
 
-type Parameters = Readonly<Record<string, unknown>>;
-
-/** What we use of the engine's HTTP client. A release that lacks a resource is told apart by its absence. */
-export interface EngineClient {
-  readonly session?: {
-    get(parameters: Parameters): Promise<unknown>;
-    create(parameters: Parameters): Promise<unknown>;
-    promptAsync(parameters: Parameters): Promise<unknown>;
-    status(parameters: Parameters): Promise<unknown>;
-    messages(parameters: Parameters): Promise<unknown>;
-    abort(parameters: Parameters): Promise<unknown>;
-    revert(parameters: Parameters): Promise<unknown>;
-    unrevert(parameters: Parameters): Promise<unknown>;
-    summarize?(parameters: Parameters): Promise<unknown>;
-    fork?(parameters: Parameters): Promise<unknown>;
-  };
-  readonly permission?: {
-    reply?(parameters: Parameters): Promise<unknown>;
-    respond?(parameters: Parameters): Promise<unknown>;
-  };
-  readonly question?: { reply(parameters: Parameters): Promise<unknown> };
-  readonly global?: { health(): Promise<unknown> };
-  /** Only asked to make the engine read what its first prompt in a folder would wait for. */
-  readonly app?: { agents(): Promise<unknown> };
-  readonly command?: { list(): Promise<unknown> };
-  readonly config?: { providers(): Promise<unknown> };
-  readonly mcp?: { status(): Promise<unknown> };
-  readonly tool?: { list(parameters: { provider: string; model: string }): Promise<unknown> };
-}
-
 export interface PermissionReply {
   readonly reply: "once" | "always" | "reject";
   readonly message?: string;
@@ -148,24 +121,31 @@ export interface PageResult {
 
 /** The engine's operations for one conversation folder, each bounded in time. */
 export interface OpencodeSdkSession {
-  get(sessionID: string): Promise<unknown>;
-  create(parameters?: Parameters): Promise<unknown>;
+  get(sessionID: string): Promise<SessionData<"get"> | undefined>;
+  create(parameters?: SessionParameters<"create">): Promise<SessionData<"create"> | undefined>;
   /** Completes when the engine has taken the prompt; the turn then runs on events. */
-  promptAsync(sessionID: string, body: Parameters): Promise<unknown>;
-  summarize(sessionID: string, body: SummaryBody): Promise<unknown>;
+  promptAsync(sessionID: string, body: Omit<SessionParameters<"promptAsync">, "sessionID">): Promise<void>;
+  summarize(sessionID: string, body: SummaryBody): Promise<SessionData<"summarize"> | undefined>;
   /** Session id → record with its `type`. A session without an entry is idle. */
-  status(): Promise<unknown>;
+  status(): Promise<SessionData<"status"> | undefined>;
   messages(
     sessionID: string,
     options?: { readonly limit?: number; readonly before?: string },
   ): Promise<PageResult>;
-  abort(sessionID: string): Promise<unknown>;
-  revert(sessionID: string, messageID: string): Promise<unknown>;
-  unrevert(sessionID: string): Promise<unknown>;
-  fork(sessionID: string, messageID: string): Promise<unknown>;
-  respondPermission(sessionID: string, permissionID: string, decision: PermissionReply): Promise<unknown>;
-  respondQuestion(requestID: string, answers: readonly (readonly string[])[]): Promise<unknown>;
-  health(): Promise<unknown>;
+  abort(sessionID: string): Promise<SessionData<"abort"> | undefined>;
+  revert(sessionID: string, messageID: string): Promise<SessionData<"revert"> | undefined>;
+  unrevert(sessionID: string): Promise<SessionData<"unrevert"> | undefined>;
+  fork(sessionID: string, messageID: string): Promise<SessionData<"fork"> | undefined>;
+  respondPermission(
+    sessionID: string,
+    permissionID: string,
+    decision: PermissionReply,
+  ): Promise<boolean | undefined>;
+  respondQuestion(requestID: string, answers: readonly (readonly string[])[]): Promise<boolean | undefined>;
+  /** Both list the open requests of all sessions of the folder. */
+  waitingPermissions(): Promise<PermissionRequest[] | undefined>;
+  waitingQuestions(): Promise<QuestionRequest[] | undefined>;
+  health(): Promise<GlobalHealthResponse | undefined>;
 }
 
 export type SdkOperation = keyof OpencodeSdkSession;

@@ -1,7 +1,15 @@
-import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
+import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import { unwrapSdkResult, withCallTimeout } from "./client-adapter.ts";
+import type { EngineClient } from "./client-types.ts";
 import type { SharedServer, UsageModel } from "./types.ts";
+import { WARM_UP_MODEL } from "./warm-up-model.ts";
 
 const log = getLogger("opencode-shared-server");
+/** With a title of its own the engine asks no model for one. */
+const THROWAWAY_TITLE = "tovix-warm-up-session";
+const THROWAWAY_TIMEOUT_MS = 20_000;
+
+const prompted = new WeakSet<SharedServer>();
 
 /**
  * Starts the engine and makes it load what its first prompt in a folder would otherwise wait for: agents,
@@ -16,17 +24,56 @@ export async function warmUpEngine(
   const release = server.retainWork();
   try {
     await server.ensureStarted();
-    const { app, command, config, mcp, tool } = server.clientFor(directory);
+    const { app, command, config, mcp, session, tool } = server.clientFor(directory);
     await Promise.all([
-      app?.agents(),
-      command?.list(),
-      config?.providers(),
-      mcp?.status(),
+      app?.agents({}),
+      command?.list({}),
+      config?.providers({}),
+      mcp?.status({}),
       model && tool?.list({ provider: model.providerID, model: model.modelID }),
     ]);
+    if (!session || prompted.has(server)) return;
+    prompted.add(server);
+    await sendThrowawayPrompt(session);
   } catch (error) {
     log.warn("engine warm-up for %s: %s", directory, redactSecrets(errorMessage(error)));
   } finally {
     release();
+  }
+}
+
+type Sessions = NonNullable<EngineClient["session"]>;
+
+/** Half a second of the engine's first prompt is work that only a prompt which reaches a model sets off. */
+async function sendThrowawayPrompt(sessions: Sessions): Promise<void> {
+  try {
+    const atWork = unwrapSdkResult(await sessions.status({}), "session.status");
+    // A real prompt came first, and has the engine to itself.
+    if (isPlainRecord(atWork) && Object.keys(atWork).length > 0) return;
+    const created = unwrapSdkResult(await sessions.create({ title: THROWAWAY_TITLE }), "session.create");
+    if (!created) return;
+    const sessionID = created.id;
+    const answer = sessions.prompt?.({
+      sessionID,
+      model: WARM_UP_MODEL,
+      parts: [{ type: "text", text: "Hi" }],
+    });
+    await withCallTimeout(Promise.resolve(answer), THROWAWAY_TIMEOUT_MS, "warm-up prompt").catch(
+      async (error: unknown) => {
+        await sessions.abort({ sessionID });
+        throw error;
+      },
+    );
+  } finally {
+    await deleteThrowawaySessions(sessions);
+  }
+}
+
+/** Also those of a start that ended in the middle of its warm-up. */
+async function deleteThrowawaySessions(sessions: Sessions): Promise<void> {
+  const found = unwrapSdkResult(await sessions.list?.({ search: THROWAWAY_TITLE }), "session.list");
+  for (const session of found ?? []) {
+    if (session.title !== THROWAWAY_TITLE) continue;
+    unwrapSdkResult(await sessions.delete?.({ sessionID: session.id }), "session.delete");
   }
 }

@@ -41,7 +41,7 @@ function sharedServer() {
     retainView: hold("views"),
     retainWork: hold("work"),
     ensureStarted: vi.fn(async (): Promise<SharedServer> => server),
-    clientFor: () => ({ session }),
+    clientFor: () => ({ session }) as ReturnType<SharedServer["clientFor"]>,
     onEvent: (handler: EngineEventHandler) => {
       handlers.add(handler);
       return () => void handlers.delete(handler);

@@ -1,8 +1,11 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import { markPromptParts } from "../events/index.ts";
 import {
   createOpencodeSdkSession,
   createOpencodeSessionWork,
+  type EngineEvent,
   type EngineProcess,
   isEngineNotFound,
   type OpencodeSdkSession,
@@ -17,6 +20,7 @@ import {
   withCallTimeout,
 } from "../server/index.ts";
 import { EventRouting } from "./event-routing.ts";
+import { findMissedEvents } from "./missed-events.ts";
 import { buildPromptBody } from "./prompt-body.ts";
 import type {
   EngineSessionView,
@@ -31,6 +35,7 @@ import type {
 const log = getLogger("opencode-server");
 const START_TIMEOUT_MS = 20_000;
 const SUMMARY_TIMEOUT_MS = 30_000;
+const CATCH_UP_RETRY_MS = 1000;
 const NOT_READY = "opencode SDK session is not ready";
 
 export class OpencodeServerManager implements EngineSessionView, TrackedView {
@@ -50,6 +55,10 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   readonly #emitter = new EventEmitter<ViewEvents>();
   readonly #work: OpencodeSessionWork;
   readonly #routing: EventRouting;
+  /** A request can come twice: as its event, and from the look after a gap. */
+  readonly #requestIds = new Set<unknown>();
+  /** Only the look after the latest gap goes on trying. */
+  #reconnections = 0;
   #server: SharedServer | null = null;
   #releaseLease: (() => void) | null = null;
   #unsubscribe: (() => void) | null = null;
@@ -88,7 +97,9 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
       this.host = server.host;
       this.port = server.port;
       this.process = server.process;
-      this.#sdk = createOpencodeSdkSession(server.clientFor(this.cwd), this.cwd);
+      this.#sdk = createOpencodeSdkSession(server.clientFor(this.cwd), this.cwd, {
+        endIfHung: () => this.#endIfHung(server),
+      });
     } catch (error) {
       this.#detach();
       throw error;
@@ -113,9 +124,48 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     if (this.#unsubscribe || !this.#server) return;
     this.#unsubscribe = this.#server.onEvent((directory, event) => {
       if (this.terminated && !this.#work.hasWork()) return;
-      const own = this.#routing.route(this, directory, event);
-      if (own && !this.terminated) this.#emitter.emit("event", own);
+      // The engine greets every new connection.
+      if (event.type === "server.connected") void this.#catchUp(++this.#reconnections);
+      this.#pass(directory, event);
     });
+  }
+
+  #pass(directory: string, event: EngineEvent): void {
+    const own = this.#routing.route(this, directory, event);
+    if (!own || this.terminated) return;
+    if (own.type === "permission.asked" || own.type === "question.asked") {
+      if (this.#requestIds.has(own.properties.id)) return;
+      this.#requestIds.add(own.properties.id);
+    }
+    this.#emitter.emit("event", own);
+  }
+
+  /** A request that nobody hears of holds its turn up for ever, so this tries for as long as the turn runs. */
+  async #catchUp(reconnection: number): Promise<void> {
+    while (reconnection === this.#reconnections && !this.terminated && this.#options.isChatActive()) {
+      try {
+        const { sdk, sessionID } = this.#session();
+        const missed = await findMissedEvents(sdk, {
+          sessionID,
+          childSessions: this.childSessions,
+          allowChildSession: (id) => this.allowChildSession(id),
+        });
+        for (const event of missed) this.#pass(this.cwd, event);
+        return;
+      } catch (error) {
+        log.warn("waiting requests not read after a gap: %s", redactSecrets(errorMessage(error)));
+        await pause(CATCH_UP_RETRY_MS, undefined, { ref: false });
+      }
+    }
+  }
+
+  /** Probes twice: ending the engine ends the turns of all conversations. */
+  async #endIfHung(server: SharedServer): Promise<boolean> {
+    if (server.terminated) return true;
+    if (!this.#sdk || (await this.checkHealth()) || (await this.checkHealth())) return false;
+    // A view that was given up meanwhile could not ask.
+    if (this.#sdk) server.replaceHung("a call timed out, and so did the probes after it");
+    return server.terminated;
   }
 
   allowChildSession(sessionID: string): boolean {
@@ -133,7 +183,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.lastPromptText = textOf(body.parts);
-    await sdk.promptAsync(sessionID, { ...body });
+    await sdk.promptAsync(sessionID, { ...body, parts: markPromptParts(body.parts, prompt.turnId) });
   }
 
   async respondPermission(

@@ -21,6 +21,8 @@ export interface PromptModel {
 /** A prompt for the view. Without `model` the view keeps the model of the running turn. */
 export interface ViewPrompt {
   readonly text: string;
+  /** Goes into the engine's history with the prompt. */
+  readonly turnId?: string;
   readonly files?: readonly unknown[];
   readonly guidance?: string;
   readonly model?: PromptModel | null;

@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { DISPATCH_BLOCKED_ASSISTANT } from "../../../shared/runtime-events/index.ts";
 import { errorCode, errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import { OUTCOME_UNKNOWN_TURN_STATUSES } from "../../store/turn-inputs/index.ts";
+import { OUTCOME_UNKNOWN_TURN_STATUSES } from "../../store/index.ts";
 import {
   clearTurnState,
   type PreparedDispatch,
@@ -13,6 +12,7 @@ import {
   type TurnStartOptions,
   type TurnState,
 } from "../model/index.ts";
+import { announceNotDelivered, reportNotDelivered } from "./lost-turns.ts";
 import { checkOwner } from "./owner-check.ts";
 
 /** Marks an error that stands for a crash of the whole application: nothing may tidy up after it. */
@@ -209,17 +209,8 @@ function refuseDispatch(
   const { reason, outcomeUnknown = false, turn } = claim;
   if (outcomeUnknown && turn) core._recordDispatchOutcomeUnknown(sessionId, turn, reason);
   clearTurnState(state);
-  if (!outcomeUnknown) {
-    const blocked = {
-      status: turn?.status ?? "unknown",
-      reason,
-      assistant: DISPATCH_BLOCKED_ASSISTANT,
-      automaticReplay: false,
-      manualRecoveryRequired: true,
-      retryable: true,
-    };
-    core._emit(sessionId, "turn.dispatch_blocked", blocked, { turnId });
-  }
+  if (turn?.status === "admitted") reportNotDelivered(core, turn, reason);
+  else if (!outcomeUnknown) announceNotDelivered(core, sessionId, turnId, turn?.status ?? "unknown", reason);
   const error = outcomeUnknown ? "DISPATCH_OUTCOME_UNKNOWN" : "DISPATCH_CAS_FAILED";
   return { ok: false, result: { ok: false, error, turnId, outcomeUnknown } };
 }

@@ -1,4 +1,5 @@
 import type { TurnCore } from "../model/index.ts";
+import { sessionsWithOpenTurns } from "./queue-recovery.ts";
 
 /**
  * Shows the queues of whoever is signed in now. Messages of somebody else leave the memory, not the ledger: they
@@ -9,8 +10,7 @@ export function showQueuesOfOwner(core: TurnCore): { readonly ok: true } {
   core._withDispatchLinearization(() => {
     // Whatever was about to be dispatched for the one before fails its check.
     core.principalEpoch += 1;
-    const known = sessionManager.iterateSessions().map(({ id }) => id);
-    for (const sessionId of new Set([...core.states.keys(), ...known])) {
+    for (const sessionId of new Set([...core.states.keys(), ...sessionsWithOpenTurns(core)])) {
       const { ownerScope } = sessionManager.turns.resolveTurnOwnerScope(sessionId);
       const state = core._state(sessionId);
       const own = state.queue.filter(

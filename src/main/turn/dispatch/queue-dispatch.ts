@@ -1,6 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
   clearTurnState,
+  isConversationFree,
   type QueueItem,
   STALE_RUNNER_BUSY_DISPATCHES,
   type TurnCore,
@@ -24,8 +25,8 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
   const retries = new DispatchRetries(core);
 
   const isReady = (sessionId: string): boolean => {
-    const { phase, startInFlight, queue } = core._state(sessionId);
-    return phase === "idle" && !startInFlight && queue.length > 0;
+    const state = core._state(sessionId);
+    return !core.isClosed && isConversationFree(state) && state.queue.length > 0;
   };
 
   return {
@@ -59,6 +60,8 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
       const result = await core
         ._tryStartQueuedItem(sessionId, item, selection)
         .catch((error) => afterThrownStart(core, sessionId, item, error));
+      // The end of the application has ended its turn, or left it waiting for the next start.
+      if (core.isClosed) return;
       await settle(core, retries, sessionId, item, result, state.turnGeneration !== turnGeneration);
     },
 
@@ -161,8 +164,8 @@ async function refuse(
   refusal: TurnStartRefusal,
 ): Promise<void> {
   const state = core._state(sessionId);
-  // Another turn has started meanwhile: the message is looked at again when that one is over.
-  if (state.phase !== "idle" || state.startInFlight) return;
+  // Another turn or a rewind has begun meanwhile: the message is looked at again when that is over.
+  if (!isConversationFree(state)) return;
   const end = endOfRefusedItem(refusal);
   if (end) {
     try {
@@ -178,6 +181,7 @@ async function refuse(
   const { error, detail } = refusal;
   core._emitEngineNotice(sessionId, {
     code: "queuedMessageWaiting",
+    params: { cause: error },
     level: "warning",
     panel: true,
     detail: detail || error,

@@ -20,6 +20,7 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
         (expected.expectedDispatchAttemptId ?? dispatchAttemptId) === dispatchAttemptId &&
         (expected.expectedOwnerScope ?? admittedTurnInput?.ownerScope) === admittedTurnInput?.ownerScope;
       if (!isMeant) return CLAIM_MISMATCH;
+      state.withdrawals += 1;
       // First, so that the end of the turn finds nothing to start.
       const refusal = clearQueue
         ? removalRefusal(core._removeQueuedItemsDurably(sessionId, () => true, "USER_STOPPED"))
@@ -77,6 +78,7 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       const state = core.states.get(sessionId);
       if (!state) return;
       state.queue = [];
+      state.withdrawals += 1;
       if (state.startInFlight) state.startInFlight.cancelled = true;
     },
 

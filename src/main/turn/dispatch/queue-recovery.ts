@@ -1,15 +1,15 @@
+import type { Attachment, OutcomeUnknownTurn } from "../../../shared/records/index.ts";
 import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import type { TurnInput } from "../../store/index.ts";
 import {
-  type FileRecord,
-  type OutcomeUnknownTurn,
   type QueueItem,
   queueDispatchOptions,
   type SendOptions,
   type TurnCore,
   type TurnQueueRecoveryMethods,
 } from "../model/index.ts";
+import { endUndispatchedTurn, keepTurnInDoubt } from "./lost-turns.ts";
 
 const MAX_OUTCOME_UNKNOWN_TURNS = 100;
 const MAX_USER_TEXT_CHARS = 4000;
@@ -18,7 +18,7 @@ const log = getLogger("turn-orchestrator");
 
 /**
  * Rebuilds the queues from the ledger, after a restart or a sign-in. Whatever waited waits again; what was handed
- * to the engine and has no end is reported, and never sent again by itself.
+ * to the engine and has no end, or was about to be handed over, is reported and never sent by itself.
  */
 export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecoveryMethods {
   return {
@@ -34,7 +34,9 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
       if (outcomeUnknownTurns.length > MAX_OUTCOME_UNKNOWN_TURNS) outcomeUnknownTurns.shift();
       const item = recoveredItem(core, sessionId, turn);
       if (item) tellPhone(core, sessionId, item);
-      core._emit(sessionId, "turn.dispatch_outcome_unknown", record, { turnId });
+      const assistant = keepTurnInDoubt(core, turn);
+      if (assistant)
+        core._emit(sessionId, "turn.dispatch_outcome_unknown", { ...record, assistant }, { turnId });
       return record;
     },
 
@@ -53,6 +55,10 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
     _restorePendingTurnsIntoState(sessionId, state) {
       if (!core.services.sessionManager.findById(sessionId)) return 0;
       core._restoreOutcomeUnknownIntoState(sessionId);
+      for (const turn of read(core, sessionId, "undispatchedTurnInputs")) {
+        const isAlive = turn.turnId === state.turnId || state.echoedTurnIds.has(turn.turnId);
+        if (!isAlive) endUndispatchedTurn(core, turn);
+      }
       const held = new HeldTurns(state.turnId, state.queue);
       const restored: QueueItem[] = [];
       for (const turn of read(core, sessionId, "pendingTurnInputs")) {
@@ -83,11 +89,21 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
   };
 }
 
+/** When the ledger can't say, each conversation gets its messages back once it is opened. */
+export function sessionsWithOpenTurns(core: Pick<TurnCore, "services">): string[] {
+  try {
+    return core.services.sessionManager.turns.sessionsWithOpenTurns();
+  } catch (error) {
+    log.warn("conversations with open turns not readable: %s", errorMessage(error));
+    return [];
+  }
+}
+
 /** A conversation whose rows can't be read now gets nothing back until the next time. */
 function read(
   core: Pick<TurnCore, "services">,
   sessionId: string,
-  rows: "pendingTurnInputs" | "outcomeUnknownTurnInputs",
+  rows: "pendingTurnInputs" | "outcomeUnknownTurnInputs" | "undispatchedTurnInputs",
 ): readonly TurnInput[] {
   try {
     return core.services.sessionManager.turns[rows](sessionId);
@@ -113,7 +129,7 @@ function recoveredItem(
   return {
     id: envelope.queueItemId,
     text: turn.userText,
-    files: turn.files as FileRecord[],
+    files: turn.files as Attachment[],
     displayFiles: envelope.fileRefs,
     options: queueDispatchOptions({ ...options, ...(sourceTaskCore && { sourceTaskCore }) }),
     admittedTurnInput: turn,

@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/turn-inputs/index.ts";
+import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/index.ts";
 import type { QueuedTerminalResult, QueueItem, Refusal, TurnCore } from "../model/index.ts";
 
 const log = getLogger("turn-orchestrator");

@@ -32,10 +32,22 @@ it("runs what waits once each, in order, however often it is asked to", async ()
   expect([sent, statuses(bench, items)]).toEqual([["a", "b", "c"], Array(3).fill("completed")]);
 });
 
+it("puts a message that was set aside back in its old place", async () => {
+  const { bench, core, sessionId, sent } = await running(["a", "b", "c"]);
+  core._state(sessionId).queue.shift();
+  expect(core.restorePendingTurns(sessionId)).toBe(1);
+  await bench.finish();
+  await bench.finish();
+  expect(sent).toEqual(["a", "b", "c"]);
+});
+
 it("after a hard kill runs what waited, and reports what ran without sending it again", async () => {
   const killed = await running(["a", "b", "c"]);
   const bench = fixture.launch();
   const { core, sessionId, sent } = bench;
+  const { sessionManager } = core.services;
+  sessionManager.create("p");
+  expect(sessionManager.turns.sessionsWithOpenTurns()).toEqual([sessionId]);
   core.restorePendingTurns(sessionId);
   expect(sent).toEqual([]);
   await core.startRecoveredTurns();

@@ -1,14 +1,10 @@
-import {
-  RUNTIME_CONTRACT,
-  type RuntimeEventType,
-  TERMINAL_EVENT_TYPES,
-  type TerminalEventType,
-} from "../../../shared/runtime-events/index.ts";
+import { TERMINAL_EVENT_TYPES, type TerminalEventType } from "../../../shared/records/index.ts";
+import { RUNTIME_CONTRACT, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 
 /** The types that end a turn. */
-export const TERMINAL_TYPES: ReadonlySet<RuntimeEventType> = new Set(TERMINAL_EVENT_TYPES);
+export const TERMINAL_TYPES: ReadonlySet<string> = new Set(TERMINAL_EVENT_TYPES);
 
-export const isTerminalType = (type: RuntimeEventType): type is TerminalEventType => TERMINAL_TYPES.has(type);
+export const isTerminalType = (type: string): type is TerminalEventType => TERMINAL_TYPES.has(type);
 
 /**
  * What the turn core may say without a running turn. The contract allows more types to have no turn: those

@@ -1,8 +1,5 @@
-export { isTerminalType, TERMINAL_TYPES, TURN_OPTIONAL_TYPES } from "./event-types.ts";
-export type { RouterCore } from "./handlers/draft.ts";
-export { compactToolInput, resolveToolDoneId, resolveToolId } from "./handlers/tools.ts";
-export { hasPendingUserBlocks } from "./handlers/user-requests.ts";
-export { assertRuntimePayload } from "./payload-contract.ts";
+export { isTerminalType } from "./event-types.ts";
+
 export * from "./progress-notices.ts";
 export * from "./runtime-event-bus.ts";
 export { createTurnRuntimeEventRouter } from "./runtime-event-router.ts";

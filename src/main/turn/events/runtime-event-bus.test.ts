@@ -1,14 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { RuntimeEvent, RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
-import type { EventDraft } from "../model/index.ts";
+import type { EventDraft, RuntimeEvent, RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
 import { createRuntimeEvent, RuntimeEventBus, type RuntimeEventBusOptions } from "./index.ts";
 
-const delta = (text: string, turnId = "t"): EventDraft => ({
+const delta = (text: string, turnId = "t"): EventDraft<"assistant.delta"> => ({
   type: "assistant.delta",
   turnId,
   payload: { text },
 });
-const of = (type: EventDraft["type"], turnId: string | null = "t"): EventDraft => ({ type, turnId });
+/** The bus reads no payload. */
+const of = (type: EventDraft["type"], turnId: string | null = "t") =>
+  ({ type, turnId, payload: {} }) as EventDraft;
 const types = (events: readonly RuntimeEvent[]) => events.map(({ type }) => type);
 
 function newBus(options: Partial<RuntimeEventBusOptions> = {}) {
@@ -30,10 +31,15 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it("holds text alone for 50 ms, and sends it at once with anything else", async () => {
+it("sends the first text at once, holds what follows closely, and sends that with anything else", async () => {
   const { bus, batches } = newBus();
   bus.emit("s", delta("a"));
-  await vi.advanceTimersByTimeAsync(49);
+  await Promise.resolve();
+  expect(batches.splice(0)).toHaveLength(1);
+  bus.emit("s", delta("a"));
+  await vi.advanceTimersByTimeAsync(20);
+  bus.emit("s", { ...delta("a"), type: "assistant.thinking.delta" });
+  await vi.advanceTimersByTimeAsync(19);
   expect(batches).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(1);
   expect(batches).toHaveLength(1);
@@ -45,28 +51,56 @@ it("holds text alone for 50 ms, and sends it at once with anything else", async 
   expect(
     batches.slice(1).map(({ sessionId, batchSeq, events }) => [sessionId, batchSeq, events.length]),
   ).toEqual([
-    ["s", 2, 2],
+    ["s", 3, 2],
     ["other", 1, 20],
   ]);
   await vi.advanceTimersByTimeAsync(100);
   expect(batches).toHaveLength(3);
 });
 
-it("keeps the engine's own events from the page, not from the store", async () => {
-  const stored: RuntimeEvent[] = [];
-  const { bus, batches } = newBus({ persistEvents: (_sessionId, events) => stored.push(...events) });
-  const step = { summary: "Reads", rawEvent: { type: "message.part.updated" } };
-  bus.emit("s", { ...of("process.event"), payload: step });
-  const record = { assistantText: "a", processEvents: [step] };
-  bus.emit("s", { ...of("turn.completed"), payload: { assistant: "a", record } });
+/** A bus that notes what it does, in order; the store refuses the conversation "broken". */
+function tracedBus() {
+  const steps: string[] = [];
+  const { bus } = newBus({
+    persistEvents(sessionId, events) {
+      if (sessionId === "broken") throw new Error("no");
+      steps.push(`store ${sessionId} ${events.map(({ seq }) => seq)}`);
+    },
+    inOneTransaction(write) {
+      steps.push("begin");
+      write();
+      steps.push("commit");
+    },
+    push: ({ sessionId }) => steps.push(`send ${sessionId}`),
+  });
+  bus.addObserver((sessionId) => steps.push(`tell ${sessionId}`));
+  return { bus, steps };
+}
+
+it("stores an engine's batch in one commit, before anyone sees it", async () => {
+  const { bus, steps } = tracedBus();
+  bus.emit("s", delta("a"));
+  bus.emit("other", delta("a"));
+  bus.emit("s", of("tool.started"));
+  expect(steps).toEqual([]);
   await Promise.resolve();
-  const shown = [
-    { summary: "Reads" },
-    { record: { assistantText: "a", processEvents: [{ summary: "Reads" }] } },
-  ];
-  expect(batches.flatMap(({ events }) => events.map(({ payload }) => payload))).toMatchObject(shown);
-  expect(JSON.stringify([batches, bus.snapshot("s").recent])).not.toContain("rawEvent");
-  expect(stored.map(({ payload }) => payload)).toMatchObject([step, { record }]);
+  expect(steps.splice(0).join("; ")).toBe(
+    "begin; store s 1,2; store other 1; commit; tell s; tell other; send s; send other",
+  );
+
+  bus.emit("s", delta("b"));
+  bus.snapshot("s");
+  bus.emit("s", delta("c"));
+  bus.emit("s", of("turn.completed"));
+  expect(steps).toEqual(["store s 3", "tell s", "store s 4,5", "tell s"]);
+});
+
+it("stores the other conversations of a batch when one is refused", async () => {
+  const { bus, steps } = tracedBus();
+  bus.emit("broken", delta("a"));
+  bus.emit("s", delta("a"));
+  await Promise.resolve();
+  expect(steps.join("; ")).toBe("begin; store s 1; tell broken; tell s; send broken; send s");
 });
 
 it("continues the stored numbers, also when they can't be read at first", () => {
@@ -131,7 +165,7 @@ it("goes on when a store, an observer or the context fails", () => {
   const seen = vi.fn();
   bus.addObserver(fail);
   const stop = bus.addObserver(seen);
-  bus.emit("s", delta("a"));
+  bus.emit("s", of("engine.notice"));
   stop();
   bus.emit("s", delta("b"));
   bus.flush();

@@ -1,25 +1,28 @@
+import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../../shared/records/index.ts";
+import type { EventContext, EventDraft, RecentEvents } from "../../../shared/runtime-events/index.ts";
 import {
-  DISPATCH_OUTCOME_EVENT_TYPES,
+  isTextPiece,
   type RuntimeEvent,
   type RuntimeEventBatch,
   type RuntimeEventType,
 } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { EventBus, EventContext, EventDraft } from "../model/index.ts";
+import type { EventBus } from "../model/index.ts";
 import { isTerminalType, POST_TERMINAL_ALLOWED } from "./event-types.ts";
-import { forPage } from "./for-page.ts";
+import { EventWriter, type EventWriterOptions } from "./event-writer.ts";
 import { createRuntimeEvent } from "./runtime-event-schema.ts";
 
-export interface RuntimeEventBusOptions {
+export interface RuntimeEventBusOptions extends EventWriterOptions {
   /** Without a window, batches are dropped: the page asks for the recent events when it loads. */
   hasWindow(): boolean;
   push(batch: RuntimeEventBatch): void;
-  persistEvents?(sessionId: string, events: readonly RuntimeEvent[]): unknown;
   /** The highest number that is stored of a conversation. */
   loadLastSeq?(sessionId: string): number;
   /** What it answers wins over what the emitter says. */
-  getEventContext?(sessionId: string, event: EventDraft): EventContext | null | undefined;
+  getEventContext?(sessionId: string, event: EventHead): EventContext | null | undefined;
 }
+
+type EventHead = Pick<EventDraft, "type" | "turnId">;
 
 export type EventObserver = (sessionId: string, events: readonly RuntimeEvent[]) => void;
 
@@ -36,13 +39,17 @@ interface Stream {
 }
 
 const RECENT_EVENTS = 200;
-const DELTA_HOLD_MS = 50;
+/**
+ * Text alone leaves no sooner than this after the batch before. It is less than the 50 ms between the engine's
+ * batches of text, so that what has waited there does not wait again.
+ */
+const TEXT_GAP_MS = 40;
 const DISPATCH_OUTCOME_TYPES: ReadonlySet<RuntimeEventType> = new Set(DISPATCH_OUTCOME_EVENT_TYPES);
 
 /**
  * Numbers every event of every conversation, keeps those out that come after their turn's end, stores the rest
- * and brings them to the page in batches. Text alone may wait 50 ms; anything else leaves, with all that waits,
- * as soon as the current work is done.
+ * and brings them to the page in batches. Text alone may wait a moment; anything else leaves, with all that waits,
+ * as soon as the current work is done. Nobody sees an event before it was handed to the store.
  */
 export class RuntimeEventBus implements EventBus {
   readonly #options: RuntimeEventBusOptions;
@@ -52,17 +59,23 @@ export class RuntimeEventBus implements EventBus {
   readonly #observers = new Set<EventObserver>();
   #timer: NodeJS.Timeout | undefined;
   #flushQueued = false;
+  #lastFlushAt = Number.NEGATIVE_INFINITY;
+  readonly #writer: EventWriter;
 
   constructor(options: RuntimeEventBusOptions) {
     this.#options = options;
+    this.#writer = new EventWriter(options, (sessionId, events) => this.#tellObservers(sessionId, events));
   }
 
-  emit(sessionId: string, event: EventDraft): RuntimeEvent[] {
+  emit<Type extends RuntimeEventType>(sessionId: string, event: EventDraft<Type>): RuntimeEvent[] {
     return this.emitBatch(sessionId, [event]);
   }
 
   /** Answers the events that were let through. Throws for one that breaks the contract. */
-  emitBatch(sessionId: string, drafts: readonly EventDraft[]): RuntimeEvent[] {
+  emitBatch<Type extends RuntimeEventType>(
+    sessionId: string,
+    drafts: readonly EventDraft<Type>[],
+  ): RuntimeEvent[] {
     if (!sessionId) return [];
     const stream = this.#stream(sessionId);
     const events: RuntimeEvent[] = [];
@@ -81,7 +94,8 @@ export class RuntimeEventBus implements EventBus {
     return events;
   }
 
-  snapshot(sessionId: string): ReturnType<EventBus["snapshot"]> {
+  snapshot(sessionId: string): RecentEvents {
+    this.#writer.write();
     const stream = this.#streams.get(sessionId);
     return {
       sessionId,
@@ -103,6 +117,8 @@ export class RuntimeEventBus implements EventBus {
 
   /** Sends what waits now. */
   flush(): void {
+    this.#writer.write();
+    this.#lastFlushAt = performance.now();
     this.#flushQueued = false;
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -139,7 +155,7 @@ export class RuntimeEventBus implements EventBus {
   #comesTooLate(
     sessionId: string,
     { endedTurns, closedTurns }: Stream,
-    { type, turnId }: EventDraft,
+    { type, turnId }: EventHead,
     accepted: readonly RuntimeEvent[],
   ): boolean {
     if (!turnId) return false;
@@ -167,7 +183,7 @@ export class RuntimeEventBus implements EventBus {
     return stream.seq;
   }
 
-  #contextOf(sessionId: string, draft: EventDraft): EventContext {
+  #contextOf(sessionId: string, draft: EventHead): EventContext {
     try {
       return this.#options.getEventContext?.(sessionId, draft) ?? {};
     } catch {
@@ -177,17 +193,16 @@ export class RuntimeEventBus implements EventBus {
   }
 
   #accept(sessionId: string, stream: Stream, events: readonly RuntimeEvent[]): void {
-    const shown = events.map(forPage);
     const pending = this.#pending.get(sessionId);
-    if (pending) pending.push(...shown);
-    else this.#pending.set(sessionId, shown);
-    stream.recent.push(...shown);
+    if (pending) pending.push(...events);
+    else this.#pending.set(sessionId, [...events]);
+    stream.recent.push(...events);
     stream.recent.splice(0, stream.recent.length - RECENT_EVENTS);
-    try {
-      this.#options.persistEvents?.(sessionId, events);
-    } catch (error) {
-      this.#log.warn("[runtime-event-bus] persist failed: %s", errorMessage(error));
-    }
+    this.#writer.add(sessionId, events);
+    this.#scheduleFlush(events);
+  }
+
+  #tellObservers(sessionId: string, events: readonly RuntimeEvent[]): void {
     for (const observer of this.#observers) {
       try {
         observer(sessionId, events);
@@ -195,13 +210,13 @@ export class RuntimeEventBus implements EventBus {
         this.#log.warn("[runtime-event-bus] observer failed: %s", errorMessage(error));
       }
     }
-    this.#scheduleFlush(events);
   }
 
   #scheduleFlush(events: readonly RuntimeEvent[]): void {
     if (this.#flushQueued) return;
-    if (!this.#timer && events.every(({ type }) => type === "assistant.delta")) {
-      this.#timer = setTimeout(() => this.flush(), DELTA_HOLD_MS);
+    const hold = this.#lastFlushAt + TEXT_GAP_MS - performance.now();
+    if (hold > 0 && events.every(({ type }) => isTextPiece(type))) {
+      this.#timer ??= setTimeout(() => this.flush(), hold);
       return;
     }
     clearTimeout(this.#timer);

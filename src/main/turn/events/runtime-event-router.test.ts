@@ -13,16 +13,15 @@ interface Given {
   buffered?: boolean;
   running?: boolean;
   core?: Partial<TurnCore>;
-  usage?: Partial<TurnServices["usage"]>;
+  workspace?: Partial<TurnServices["workspace"]>;
 }
 
-function newTurn({ buffered = false, running = true, core: members, usage }: Given = {}) {
+function newTurn({ buffered = false, running = true, core: members, workspace }: Given = {}) {
   const { core, events } = turnCoreFixture({
     services: {
       evidence: { shouldBufferAssistantAnswer: () => buffered },
       tasks: { applyToolTurnContractRefinement: () => null, buildTaskToolEvidence: () => ({}) },
-      usage: usage ?? { recordToolCall: () => undefined },
-      workspace: { captureBeforeSnapshot: () => undefined, emitDiffForTool: () => undefined },
+      workspace: { captureBeforeSnapshot: () => undefined, emitDiffForTool: () => undefined, ...workspace },
     },
     ...(members && { core: members }),
   });
@@ -84,11 +83,11 @@ it("follows a tool call from its start to its end", () => {
   expect(state.timeline).toMatchObject([{ id: "c1", status: "failed" }]);
 });
 
-it("shows a tool call also when counting it fails", () => {
-  const recordToolCall = () => {
+it("shows a tool call also when its file cannot be remembered", () => {
+  const captureBeforeSnapshot = () => {
     throw new Error("disk full");
   };
-  const { apply, events } = newTurn({ usage: { recordToolCall } });
+  const { apply, events } = newTurn({ workspace: { captureBeforeSnapshot } });
   apply("tool.started", { id: "c1", name: "bash", input: { command: "ls" } });
   expect(events).toHaveLength(1);
 });

@@ -1,13 +1,19 @@
-import type { LooseRecord, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeEventPayload, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { errorMessage } from "../../base/index.ts";
-import type { RuntimeDraft } from "../../runtime/events/index.ts";
+import type { RuntimeDraftOf, RuntimeDraftType } from "../../runtime/index.ts";
 import type { RuntimeEventRouter } from "../model/index.ts";
-import { KNOWN_TYPES, TERMINAL_TYPES, TURN_OPTIONAL_TYPES } from "./event-types.ts";
+import { isTerminalType, TURN_OPTIONAL_TYPES } from "./event-types.ts";
 import { ANSWER_HANDLERS } from "./handlers/answer.ts";
 import { type DraftContext, type DraftHandlers, log, type RouterCore } from "./handlers/draft.ts";
 import { NOTICE_HANDLERS } from "./handlers/notices.ts";
 import { TOOL_HANDLERS } from "./handlers/tools.ts";
 import { USER_REQUEST_HANDLERS } from "./handlers/user-requests.ts";
+
+/** For drafts that change nothing in the turn. */
+const passOn =
+  <Type extends RuntimeEventType>(type: Type, options?: { readonly turnId: null }) =>
+  (payload: RuntimeEventPayload<Type>, { core, sessionId }: DraftContext): void =>
+    void core._emit(sessionId, type, payload, options);
 
 const HANDLERS: DraftHandlers = {
   ...ANSWER_HANDLERS,
@@ -20,16 +26,13 @@ const HANDLERS: DraftHandlers = {
     core._emit(sessionId, "session.hydrated", payload, { turnId: null });
   },
   "runtime.control": (payload, { core, sessionId }) => core._handleRuntimeControl(sessionId, payload),
-};
 
-/** They change nothing in the turn; the second value tells whether they belong to one. */
-const PASSED_ON: ReadonlyMap<string, "with turn" | "without turn"> = new Map([
-  ["character.application", "with turn"],
-  ["stream.metadata", "with turn"],
-  ["permission.timeout", "with turn"],
-  ["resume.updated", "without turn"],
-  ["prompt_suggestions.updated", "without turn"],
-]);
+  "character.application": passOn("character.application"),
+  "stream.metadata": passOn("stream.metadata"),
+  "permission.timeout": passOn("permission.timeout"),
+  "resume.updated": passOn("resume.updated", { turnId: null }),
+  "prompt_suggestions.updated": passOn("prompt_suggestions.updated", { turnId: null }),
+};
 
 /**
  * Turns what a runner reports into the state of the conversation's turn, and tells everyone who follows it. It
@@ -63,25 +66,14 @@ export function createTurnRuntimeEventRouter(
   };
 }
 
-function handleDraft({ type, payload }: RuntimeDraft, context: DraftContext): void {
-  // The table pairs each type with its own payload, which the compiler can't follow through a lookup.
-  const handler = HANDLERS[type] as ((payload: LooseRecord, context: DraftContext) => void) | undefined;
-  if (handler) {
-    handler(payload ?? {}, context);
-    return;
-  }
-  const passing = PASSED_ON.get(type);
-  if (passing && isEventType(type)) {
-    context.core._emit(
-      context.sessionId,
-      type,
-      payload ?? {},
-      passing === "without turn" ? { turnId: null } : {},
-    );
-  } else if (!isEventType(type) || !TERMINAL_TYPES.has(type)) {
+function handleDraft<Type extends RuntimeDraftType>(
+  { type, payload }: RuntimeDraftOf<Type>,
+  context: DraftContext,
+): void {
+  const handler: DraftHandlers[Type] = HANDLERS[type];
+  if (handler) handler(payload, context);
+  else if (!isTerminalType(type)) {
     const detail = `Unhandled runtime draft ${type}`;
     context.emit("engine.warning", { notice: { code: "unknownRuntimeDraft", level: "warning", detail } });
   }
 }
-
-const isEventType = (type: string): type is RuntimeEventType => KNOWN_TYPES.has(type);

@@ -5,7 +5,7 @@ import {
   type RuntimeEventType,
 } from "../../../shared/runtime-events/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { KNOWN_TYPES, TERMINAL_TYPES, TURNLESS_TYPES } from "./event-types.ts";
+import { KNOWN_TYPES, TURNLESS_TYPES } from "./event-types.ts";
 import { assertRuntimePayload } from "./payload-contract.ts";
 
 export const RUNTIME_EVENT_SCHEMA_VERSION = RUNTIME_CONTRACT.schemaVersion;
@@ -14,9 +14,6 @@ const CONTEXT_KEYS = ["ownerScope", "projectId", "taskId", "attemptId"] as const
 
 /** An event as its emitter describes it, not checked yet. */
 export type RuntimeEventInput = { readonly [Field in keyof RuntimeEvent]?: unknown };
-
-export const isTerminalEvent = (event: { readonly type: RuntimeEventType }): boolean =>
-  TERMINAL_TYPES.has(event.type);
 
 /** Fills in what an event may leave out. Throws with the first thing that is wrong with it. */
 export function createRuntimeEvent(input: RuntimeEventInput): RuntimeEvent {
@@ -29,7 +26,7 @@ export function createRuntimeEvent(input: RuntimeEventInput): RuntimeEvent {
   if (!turnId && !TURNLESS_TYPES.has(type)) throw new Error(`RuntimeEvent ${type} requires turnId`);
   const event: Record<string, unknown> = {
     schemaVersion: RUNTIME_EVENT_SCHEMA_VERSION,
-    id: input.id || `evt_${randomUUID()}`,
+    id: input.id || newEventId(),
     type,
     sessionId,
     turnId,
@@ -41,6 +38,15 @@ export function createRuntimeEvent(input: RuntimeEventInput): RuntimeEvent {
   for (const key of CONTEXT_KEYS) if (isText(input[key])) event[key] = input[key];
   assertRuntimeEvent(event);
   return event;
+}
+
+/**
+ * A UUID that begins with the time (version 7). Ids are indexed in the store, where wholly random ones would each
+ * change a page of their own.
+ */
+function newEventId(): string {
+  const time = Date.now().toString(16).padStart(12, "0");
+  return `evt_${time.slice(0, 8)}-${time.slice(8)}-7${randomUUID().slice(15)}`;
 }
 
 export function assertRuntimeEvent(event: unknown): asserts event is RuntimeEvent {

@@ -1,11 +1,11 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { TaskRunSummary, TurnSoFar } from "../../../shared/records/index.ts";
 import {
   activityFromEngineNotice,
   appendTimelineNotice,
   sanitizeNoticeForIngest,
   setActivityLabel,
 } from "../../../shared/turn/index.ts";
-import { getLogger } from "../../base/index.ts";
+import { getLogger, storageFailureOf } from "../../base/index.ts";
 import {
   compactQueueItem,
   createTurnState,
@@ -33,7 +33,7 @@ export function createTurnStateMethods(
       return state;
     },
 
-    _emit(sessionId, type, payload = {}, options = {}) {
+    _emit(sessionId, type, payload, options = {}) {
       const state = core._state(sessionId);
       if (state.phase === "starting" && (type === "engine.notice" || type === "engine.warning"))
         state.updatedAt = Date.now();
@@ -67,8 +67,10 @@ export function createTurnStateMethods(
 
     snapshot(sessionId) {
       const state = core._state(sessionId);
-      const { phase, turnId, queue, outcomeUnknownTurns, taskRun } = state;
-      const { eventBus, sessionManager, tasks } = core.services;
+      const { phase, turnId, queue, outcomeUnknownTurns } = state;
+      const { eventBus, tasks } = core.services;
+      const task = tasks.taskOfTurn(sessionId);
+      const taskRun = tasks.compactTaskRun(task.taskRun);
       return {
         ok: true,
         sessionId,
@@ -80,18 +82,34 @@ export function createTurnStateMethods(
         queue: queue.map(compactQueueItem),
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
-        liveTurn: turnId ? { ...liveTurnOf(state, tasks.compactTaskRun(taskRun)), turnId, phase } : null,
-        taskRun: tasks.compactTaskRun(taskRun),
-        taskLifecycles: sessionManager.tasks.listTaskLifecycles(sessionId, { limit: SNAPSHOT_LIFECYCLES }),
+        liveTurn: turnId ? { ...liveTurnOf(state, turnId, taskRun), subagents: [...task.subagents] } : null,
+        taskRun,
+        taskLifecycles: storedLifecycles(core, sessionId),
       };
     },
   };
 }
 
-function liveTurnOf(state: TurnState, taskRun: LooseRecord | null): LooseRecord {
-  const { startedAt, assistantText, thinkingText, contentBlocks, timeline } = state;
+/** The page draws itself from snapshots, so they don't fail with the database. The user is told of that elsewhere. */
+function storedLifecycles({ services }: Pick<TurnCore, "services">, sessionId: string) {
+  try {
+    return services.sessionManager.tasks.listTaskLifecycles(sessionId, { limit: SNAPSHOT_LIFECYCLES });
+  } catch (error) {
+    if (!storageFailureOf(error)) throw error;
+    return [];
+  }
+}
+
+function liveTurnOf(
+  state: TurnState,
+  turnId: string,
+  taskRun: TaskRunSummary | null,
+): Omit<TurnSoFar, "subagents"> {
+  const { phase, startedAt, assistantText, thinkingText, contentBlocks, timeline } = state;
   const { protocolUnknown, processEvents, notices, activityLabel, usage } = state;
   return {
+    turnId,
+    phase,
     startedAt,
     assistantText,
     thinkingText,
@@ -104,7 +122,6 @@ function liveTurnOf(state: TurnState, taskRun: LooseRecord | null): LooseRecord 
     usage,
     taskRun,
     tools: [...state.tools.values()],
-    subagents: [...state.subagents.values()],
     permissions: [...state.pendingPermissions.values()],
     questions: [...state.pendingQuestions.values()],
     hooks: [...state.pendingHooks.values()],

@@ -1,13 +1,17 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { ParentClosureSource, ToolRecord, TurnState } from "../model/index.ts";
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import type { ParentClosureSource, TaskOfTurn, TurnState } from "../model/index.ts";
 
 /** Copies what a parent task needs to go on, before the end of the turn clears it. */
-export function captureParentClosureSource(state: TurnState, payload: LooseRecord): ParentClosureSource {
+export function captureParentClosureSource(
+  state: TurnState,
+  { taskCore }: TaskOfTurn,
+  payload: ParentClosureSource["payload"],
+): ParentClosureSource {
   const { enginePayload, currentPayload } = state;
   const rawText = enginePayload?.rawText ?? "";
   return {
     taskContract: state.taskContract ?? state.pendingTaskContract,
-    taskCore: state.taskCore,
+    taskCore,
     objective: (rawText || currentPayload?.rawText || "").trim(),
     files: [...(enginePayload?.files ?? [])],
     payload,

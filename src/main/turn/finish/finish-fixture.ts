@@ -137,11 +137,9 @@ function neighbours(workspacePath: string): Overrides {
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, artifactId: "", path: "" }),
     },
-    hooks: { observePublicTerminalHook: nothing },
     schedules: { completeRunById: () => true },
     longTasks: { findBlockingRunningProcessJobs: () => [], runningProcessJobNotice: () => "It still runs." },
-    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceMemoryOnCompleted: nothing },
-    usage: { flush: async () => undefined },
+    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
     support: { reportRuntimeDiagnostic: async () => undefined },
   };
 }

@@ -90,7 +90,7 @@ describe("the end of a turn", () => {
   it("reaches the page also when it can't be put together or stored", async () => {
     const { core, sessionId, state, run, types, last } = fixture.bench();
     run("a");
-    vi.spyOn(core.services.sessionManager, "pushMessageTo").mockImplementationOnce(() => {
+    vi.spyOn(core.services.sessionManager, "pushAnswerTo").mockImplementationOnce(() => {
       throw new Error("disk full");
     });
     await core._finalize(sessionId, "turn.completed", { assistant: "Kept by the engine." });

@@ -1,6 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { firstUnits } from "../../engine-text/index.ts";
-import { classifyAssistantError } from "../../runtime/policy/index.ts";
+import { classifyAssistantError } from "../../runtime/index.ts";
 import type { TurnCore, TurnFinishMethods } from "../model/index.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
 import { cut } from "./failure/failure-text.ts";
@@ -8,7 +8,6 @@ import { cut } from "./failure/failure-text.ts";
 type FollowUps = Pick<
   TurnFinishMethods,
   | "_afterTurnFinalized"
-  | "_flushUsage"
   | "_completeQueuedScheduledRun"
   | "_maybeRecordProcedureCard"
   | "_noteSubagentEngineError"
@@ -24,15 +23,6 @@ export function createFollowUps(core: TurnCore): FollowUps {
   return {
     _afterTurnFinalized(sessionId) {
       void core._dispatchNext(sessionId);
-      void core._flushUsage(sessionId);
-    },
-
-    async _flushUsage(sessionId) {
-      try {
-        await core.services.usage.flush(sessionId);
-      } catch (error) {
-        log.warn("[turn-orchestrator] usage flush failed: %s", errorMessage(error));
-      }
     },
 
     _completeQueuedScheduledRun({ options }, terminalType, payload) {

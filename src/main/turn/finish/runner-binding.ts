@@ -1,8 +1,9 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { buildResumeBinding, type ResumeBinding, type ResumeClaim } from "../../sessions/index.ts";
 import type { TurnCore, TurnFinishMethods, TurnRunner } from "../model/index.ts";
+import { textForEmptyEngineSession } from "../start/index.ts";
 
-type Binding = Pick<TurnFinishMethods, "bindRunner" | "ingest" | "_claimAgentResumeId">;
+type Binding = Pick<TurnFinishMethods, "bindRunner" | "ingest" | "textForEmptyEngineSession" | "_claimAgentResumeId">;
 
 const log = getLogger("turn-orchestrator");
 
@@ -22,6 +23,8 @@ export function createRunnerBinding(core: TurnCore): Binding {
     ingest(sessionId, drafts) {
       for (const draft of drafts) core.runtimeEventRouter.applyDraft(sessionId, draft);
     },
+
+    textForEmptyEngineSession: (sessionId, text) => textForEmptyEngineSession(core, sessionId, text),
 
     _claimAgentResumeId(sessionId, agentResumeId) {
       const { sessionManager, runnerPool } = core.services;

@@ -1,10 +1,6 @@
-import type { TerminalEventType } from "../../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import {
-  classifyAssistantError,
-  normalizeAssistantOutput,
-  sanitizeError,
-} from "../../runtime/policy/index.ts";
+import { normalizeAssistantOutput, sanitizeError } from "../../runtime/index.ts";
 import type {
   FinalizePayload,
   RunnerDone,
@@ -14,7 +10,8 @@ import type {
   TurnState,
 } from "../model/index.ts";
 import { captureParentClosureSource } from "./closure-source.ts";
-import { classifyTurnFailure } from "./failure/classify-failure.ts";
+import { classifyRunnerError, classifyTurnFailure } from "./failure/classify-failure.ts";
+import { failureNotes, failureParams, stallNotes } from "./failure/ending-notes.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
 import { collectFailureTextFromState } from "./failure/failure-text.ts";
 import { appendIncompleteTurnSummary } from "./failure/incomplete-summary.ts";
@@ -36,11 +33,13 @@ const log = getLogger("turn-orchestrator");
 export function createTurnEnds(core: TurnCore): TurnEnds {
   return {
     notifyRunnerDone: (sessionId, payload) =>
-      void core._handleDone(sessionId, payload).catch((error) => endAnyway(core, sessionId, error)),
+      void core.services.loopRounds
+        .run(() => core._handleDone(sessionId, payload))
+        .catch((error) => endAnyway(core, sessionId, error)),
 
-    notifyRunnerError: (sessionId, message, attemptId) =>
-      void core
-        ._handleError(sessionId, message, attemptId)
+    notifyRunnerError: (sessionId, message, attemptId, facts) =>
+      void core.services.loopRounds
+        .run(() => core._handleError(sessionId, message, attemptId, facts))
         .catch((error) => endAnyway(core, sessionId, error)),
 
     async _handleDone(sessionId, payload) {
@@ -55,7 +54,7 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       const output = normalizeAssistantOutput(payload.output || state.assistantText).text;
       const end = runnerEndOf(core, state, payload, output);
       const { type, failure } = end;
-      const source = captureParentClosureSource(state, {
+      const source = captureParentClosureSource(state, core.services.tasks.taskOfTurn(sessionId), {
         ...payload,
         failed: type === "turn.failed",
         stalled: type === "turn.stalled",
@@ -88,29 +87,29 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       await core._afterParentClosureTerminal(sessionId, source, { failed: failure !== null, failure });
     },
 
-    async _handleError(sessionId, message, attemptId) {
+    async _handleError(sessionId, message, attemptId, facts = {}) {
       const state = core._state(sessionId);
       if (!isAboutOpenTurn(state, attemptId)) return;
       const { turnId } = state;
-      const classified = classifyAssistantError(message);
-      const failure: TurnFailure = classified ?? {
-        code: "ENGINE_ERROR",
-        message: sanitizeError(message),
-        retryable: true,
-      };
+      const failure = classifyRunnerError(message, facts);
       const { code: errorCode, category: errorCategory = "", retryable } = failure;
-      const source = captureParentClosureSource(state, { failed: true, errorCode, error: message });
+      const source = captureParentClosureSource(state, core.services.tasks.taskOfTurn(sessionId), {
+        failed: true,
+        errorCode,
+        error: message,
+      });
       core._prepareParentClosureRecovery(sessionId, source);
       reportModelFailureDiagnostic(core, sessionId, {
         source: "runner_error",
         turnId,
         raw: message,
-        classified,
+        classified: failure,
       });
       await core._finalize(sessionId, "turn.failed", {
         failed: true,
         assistant: failure.message,
         errorCode,
+        errorParams: facts.params ?? failureParams(errorCode, message),
         errorCategory,
         retryable,
         error: message,
@@ -145,7 +144,8 @@ function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, outp
     return { type: "turn.interrupted", payload: { interrupted: true, assistant }, failure: null };
   if (payload.stalled) {
     const text = appendIncompleteTurnSummary(assistant, state, payload);
-    return { type: "turn.stalled", payload: { stalled: true, assistant: text }, failure: null };
+    const notes = stallNotes(state, text.slice(assistant.trim().length));
+    return { type: "turn.stalled", payload: { stalled: true, assistant: text, notes }, failure: null };
   }
   const failure = classifyTurnFailure(payload, output, state);
   return failure
@@ -161,6 +161,7 @@ function failedEnd(
   failure: TurnFailure,
 ): RunnerEnd {
   const text = failure.message || output || sanitizeError(collectFailureTextFromState(state));
+  const retries = state.wasRescueAttempt ? core._rescueRetryCount(state.sessionId) : 0;
   const told = text + core._rescueRetryNotice(state.sessionId, state.wasRescueAttempt);
   return {
     type: "turn.failed",
@@ -169,6 +170,8 @@ function failedEnd(
       failed: true,
       assistant: failure.suppressIncompleteSummary ? told : appendIncompleteTurnSummary(told, state, payload),
       errorCode: failure.code,
+      errorParams: failureParams(failure.code, payload.error || collectFailureTextFromState(state)),
+      notes: failureNotes(state, retries),
       errorCategory: failure.category ?? "",
       retryable: failure.retryable,
       source: payload.source ?? "",
@@ -186,13 +189,14 @@ function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assi
     return { type: "turn.completed", payload: { assistant, resultFromCli }, failure: null };
   }
   const notice = longTasks.runningProcessJobNotice(blockingProcessJobs);
-  const text = [assistant, notice].filter(Boolean).join("\n\n");
+  const text = appendIncompleteTurnSummary([assistant, notice].filter(Boolean).join("\n\n"), state, payload);
   return {
     type: "turn.stalled",
     failure: null,
     payload: {
       stalled: true,
-      assistant: appendIncompleteTurnSummary(text, state, payload),
+      assistant: text,
+      notes: [{ code: "PROCESS_JOBS_RUNNING", text: text.slice(assistant.trim().length) }],
       blockingProcessJobs,
     },
   };

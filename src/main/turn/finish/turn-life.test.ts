@@ -37,10 +37,8 @@ function conversation(): StartFixture & { report(text: string): void } {
     },
     skills: { buildSkillUsageAudit: none },
     workspace: { getDiffsForTurn: () => [] },
-    hooks: { observePublicTerminalHook: nothing },
     longTasks: { findBlockingRunningProcessJobs: () => [] },
-    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceMemoryOnCompleted: nothing },
-    usage: { flush: async () => undefined },
+    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
     support: { reportRuntimeDiagnostic: async () => undefined },
     models: { isHealableFailureCode: () => false },
   });

@@ -1,6 +1,8 @@
 import { expect, it, vi } from "vitest";
+import type { Attachment } from "../../../shared/records/index.ts";
+import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
-import type { FileRecord, TurnCore } from "../model/index.ts";
+import type { TurnCore } from "../model/index.ts";
 import { startFixture } from "../start/start-fixture.ts";
 import { createRuntimeControl } from "./runtime-control.ts";
 
@@ -10,7 +12,7 @@ function setUp(overrides: Parameters<typeof startFixture>[1] = {}, members: Part
   const manager = sessions.start();
   const fixture = startFixture(manager, overrides, members);
   const { core, session } = fixture;
-  const send = (text: string, options = {}, files: FileRecord[] = []) =>
+  const send = (text: string, options = {}, files: Attachment[] = []) =>
     core.sendUserMessage(session.id, text, files, options);
   const sent = () => fixture.runner.sent.map(({ rawText }) => rawText);
   const waiting = () => core._state(session.id).queue.map(({ text }) => text);
@@ -125,7 +127,7 @@ it("steers into the running turn, or queues what the engine doesn't take", async
 it("answers without the engine, at once or in its turn, under the id of an echoed message", async () => {
   const { core, session, send, sent, state, events, transcript, statusOf, finish } = setUp();
   const echoed = core.echoUserMessage(session.id, "remind me") ?? "";
-  const card = { assistant: " Shall I? ", scheduledDraft: { id: "draft" } };
+  const card = { assistant: " Shall I? ", scheduledDraft: aDraftCard() };
   const answer = { ...card, recordUser: false, turnId: echoed };
   expect(await core.completeLocalAssistantTurn(session.id, "remind me", [], answer)).toMatchObject({
     ok: true,
@@ -143,7 +145,7 @@ it("answers without the engine, at once or in its turn, under the id of an echoe
   await vi.waitFor(() =>
     expect(events.at(-2)).toMatchObject({
       type: "turn.completed",
-      payload: { assistant: "Shall I?", scheduledDraft: { id: "draft" } },
+      payload: { assistant: "Shall I?", scheduledDraft: aDraftCard() },
     }),
   );
   expect(sent()).toEqual(["runs"]);
@@ -159,7 +161,7 @@ it("answers itself who it is, unless the engine was asked for", async () => {
 it("hands answers to the engine while it waits for them", async () => {
   const { core, session, runner, state, send, events } = setUp();
   await send("runs");
-  state.pendingPermissions.set("r", {});
+  state.pendingPermissions.set("r", { requestId: "r", toolName: "bash" });
   const decision = { allow: true, remember: false };
   expect(core.respondPermission(session.id, "r", decision)).toMatchObject({ ok: true, requestId: "r" });
   expect(state.pendingPermissions.size).toBe(0);
@@ -180,7 +182,11 @@ it("corrects a mistaken skill once, and only for a guide that is there", async (
   const steer = vi.fn(async () => true);
   runner.steer = steer;
   const { _handleRuntimeControl } = createRuntimeControl(core, (skillId) => skillId !== "unknown");
-  const control = { action: "steer", reason: "platformCapabilitySkillFallback", text: "Read the guide." };
+  const control = {
+    action: "steer",
+    reason: "platformCapabilitySkillFallback",
+    text: "Read the guide.",
+  } as const;
   await send("runs");
   for (const skillId of ["../known", "unknown", "known", "known"])
     _handleRuntimeControl(session.id, { ...control, skillId });

@@ -1,8 +1,10 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import type { TurnInput } from "../../store/index.ts";
 import {
   beginTurnState,
-  type FileRecord,
+  factsOf,
+  isConversationFree,
   type LocalTurnMethods,
   type LocalTurnOptions,
   newTurnId,
@@ -13,10 +15,12 @@ import {
 } from "../model/index.ts";
 import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
 import { guardLocalAssistantTurn, refuseKnownTurn } from "../start/index.ts";
+import { bindAdmission } from "../start/open-turn.ts";
+import { endWithoutTaskCore } from "../start/task-core.ts";
 import { createPromptAnswers } from "./prompt-answers.ts";
 import { createRuntimeControl } from "./runtime-control.ts";
 import { EMPTY, NO_SESSION } from "./send-message.ts";
-import { createQueueItem, enqueueMessage } from "./turn-admission.ts";
+import { createQueueItem, enqueueMessage, wouldOvertake } from "./turn-admission.ts";
 
 /** Turns that are answered without the engine, and what the user and the engine say besides messages. */
 export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
@@ -29,9 +33,8 @@ export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
       if (!session) return NO_SESSION;
       const text = rawText.trim();
       if (!text && files.length === 0) return EMPTY;
-      const { phase, startInFlight } = core._state(sessionId);
-      if (options.fromQueue || (phase === "idle" && !startInFlight))
-        return guardLocalAssistantTurn(core, session, text, files, options);
+      const isNext = isConversationFree(core._state(sessionId)) && !wouldOvertake(core, sessionId, options);
+      if (options.fromQueue || isNext) return guardLocalAssistantTurn(core, session, text, files, options);
       const { assistant = "", scheduledDraft = null, turnId = null } = options;
       const localAssistant = { assistant, scheduledDraft, turnId };
       const item = createQueueItem(core, text, files, { ...options, localAssistant });
@@ -63,7 +66,7 @@ function startLocalTurn(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: LocalTurnOptions,
 ): TurnStartResult {
   const { attachments, evidence, tasks } = core.services;
@@ -80,14 +83,14 @@ function startLocalTurn(
   const admitted = given ?? admitLocalTurn(core, session, state, options);
   const known = given ? null : refuseKnownTurn(core, session, state, admitted);
   if (known) return known;
-  tasks.bindTurnAdmission(core, session, state, admitted, "local");
-  const captured = tasks.captureAndPersistTaskCore(core, session, state, {
+  bindAdmission(core, state, admitted, "local");
+  const captured = tasks.captureAndPersistTaskCore(factsOf(state), {
     taskContract: null,
     files,
     projectId: session.projectId,
     capturedAt: state.startedAt,
   });
-  if (!captured.ok) return captured.result;
+  if (!captured.ok) return endWithoutTaskCore(core, sessionId, captured.reason);
 
   const userCommitted = options.recordUser === false ? null : commitLocalMessage(core, state);
   core._emit(sessionId, "turn.started", {
@@ -118,6 +121,7 @@ function admitLocalTurn(
     files: currentPayload?.displayFiles ?? [],
     metadata: { fromQueue: options.fromQueue === true, localAssistant: true },
     createdAt: startedAt,
+    repeatedTurnId: options.repeatedTurnId,
     ...("sourceTurnId" in options && { sourceTurnId: options.sourceTurnId ?? null }),
   });
 }

@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { hasBundledGuide } from "../../runtime/events/index.ts";
+import { hasBundledGuide } from "../../runtime/index.ts";
 import type { LocalTurnMethods, TurnCore } from "../model/index.ts";
 import { allowImageFileParts } from "../start/index.ts";
 

@@ -1,7 +1,8 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
-  type FileRecord,
+  isConversationFree,
   newTurnId,
   type SendOptions,
   type SendResult,
@@ -10,7 +11,7 @@ import {
   type TurnStartRefusal,
 } from "../model/index.ts";
 import { guardTurnStart } from "../start/index.ts";
-import { createAdmission, createQueueItem, enqueueMessage } from "./turn-admission.ts";
+import { createAdmission, createQueueItem, enqueueMessage, wouldOvertake } from "./turn-admission.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -32,8 +33,8 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
         return core.completeLocalAssistantTurn(sessionId, text, files, { ...options, assistant });
 
       const isDurable = Boolean(options.scheduledTaskRunId || options.durableQueueKey);
-      if (options.fromQueue || (!isDurable && !isBusy(core, sessionId)))
-        return guardTurnStart(core, session, text, files, options);
+      const mustWait = isDurable || isBusy(core, sessionId) || wouldOvertake(core, sessionId, options);
+      if (options.fromQueue || !mustWait) return guardTurnStart(core, session, text, files, options);
       if (isDurable || options.mode !== "steer")
         return enqueueMessage(core, session, createQueueItem(core, text, files, options));
       return steerOrQueue(core, session, text, files, options);
@@ -52,8 +53,12 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
       const session = sessionManager.findById(sessionId);
       const text = rawText.trim();
       if (!session || (!text && files.length === 0)) return null;
+      const { historyReservation, echoedTurnIds } = core._state(sessionId);
+      // A rewind that is under way would take the message with it.
+      if (historyReservation) return null;
       const shown = attachments.mergeDisplayFileMetadata(files, displayFiles);
       const turnId = newTurnId();
+      echoedTurnIds.add(turnId);
       core._admitTurnInput(session, {
         turnId,
         delivery: "local",
@@ -77,7 +82,7 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
 function localAnswer(
   core: TurnCore,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   { engineText, recovery, scheduledTaskRunId, localAssistant }: SendOptions,
 ): string {
   const isPlain = !files.length && !engineText && !recovery && !scheduledTaskRunId && !localAssistant;
@@ -86,17 +91,15 @@ function localAnswer(
 
 /** A runner that still ends a stopped turn would refuse the next one: that waits in the queue for it. */
 function isBusy(core: TurnCore, sessionId: string): boolean {
-  const { phase, startInFlight } = core._state(sessionId);
-  return (
-    phase !== "idle" || startInFlight !== null || core.services.runnerPool.get(sessionId)?.isBusy() === true
-  );
+  const isRunnerBusy = core.services.runnerPool.get(sessionId)?.isBusy() === true;
+  return core.isClosed || !isConversationFree(core._state(sessionId)) || isRunnerBusy;
 }
 
 async function steerOrQueue(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: SendOptions,
 ): Promise<SendResult> {
   if (process.env.TOVIX_ENABLE_STEER !== "0") {
@@ -115,7 +118,7 @@ function replaceQueue(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: SendOptions,
 ): SendResult {
   const { id: sessionId } = session;

@@ -1,7 +1,7 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { appendTimelineNotice } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
-  type FileRecord,
   isActiveTurnPhase,
   type Preflight,
   type TurnCore,
@@ -77,9 +77,9 @@ async function readAttachments(
   core: TurnCore,
   claim: SteerClaim,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   nativeVision: boolean,
-): Promise<{ text: string; files: readonly FileRecord[] } | null> {
+): Promise<{ text: string; files: readonly Attachment[] } | null> {
   const { engine } = core.services;
   const { state } = claim;
   let message = { text: engineTextOfUser(text), files };
@@ -107,7 +107,7 @@ function recordSteer(
   core: TurnCore,
   { state, turnId }: SteerClaim,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
 ): number {
   const { sessionId } = state;
   state.steerCount += 1;

@@ -1,12 +1,12 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
   createQueueRecoveryEnvelope,
   OUTCOME_UNKNOWN_TURN_STATUSES,
   type QueueRecoveryEnvelope,
-} from "../../store/turn-inputs/index.ts";
+} from "../../store/index.ts";
 import {
-  type FileRecord,
   newQueueId,
   newTurnId,
   type QueueItem,
@@ -52,7 +52,12 @@ export function createAdmission(core: TurnCore): Admission {
 
     _admitQueuedTurn(session, item, options = {}) {
       const { turns } = core.services.sessionManager;
-      const { scheduledTaskId = null, scheduledTaskRunId = null, sourceTurnId } = item.options;
+      const {
+        scheduledTaskId = null,
+        scheduledTaskRunId = null,
+        sourceTurnId,
+        repeatedTurnId,
+      } = item.options;
       const metadata = options.metadata ?? { fromQueue: true, scheduledTaskId, scheduledTaskRunId };
       try {
         const envelope = queueRecoveryEnvelope(item);
@@ -64,6 +69,7 @@ export function createAdmission(core: TurnCore): Admission {
           userText: item.text,
           files: envelope.fileRefs,
           metadata,
+          repeatedTurnId,
           createdAt: Date.now(),
         } as const;
         const result = turns.admitQueuedTurnInput(session.id, input, envelope, sourceTurnId);
@@ -106,8 +112,8 @@ const turnIdOf = ({ admittedTurnInput, options }: QueueItem): string =>
  * lost its files or its limits must not run.
  */
 function queueRecoveryEnvelope({ id, displayFiles, options }: QueueItem): QueueRecoveryEnvelope {
-  // The source turn has its own record of this.
-  const { sourceTaskCore: _stored, ...kept } = options;
+  // The source turn has its own record of the one, and the row has a column for the other.
+  const { sourceTaskCore: _stored, repeatedTurnId: _inRow, ...kept } = options;
   return createQueueRecoveryEnvelope(plainCopy({ item: { id, displayFiles }, options: kept }));
 }
 
@@ -116,7 +122,7 @@ const plainCopy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(valu
 export function createQueueItem(
   core: TurnCore,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: SendOptions,
 ): QueueItem {
   return {
@@ -126,6 +132,15 @@ export function createQueueItem(
     displayFiles: core.services.attachments.mergeDisplayFileMetadata(files, options.displayFiles),
     options: queueDispatchOptions(options),
   };
+}
+
+/**
+ * Whether an earlier message rests in the queue of a free conversation. A repetition or continuation belongs to a
+ * message before that one; a scheduled run that waits for its place holds nobody up.
+ */
+export function wouldOvertake(core: TurnCore, sessionId: string, options: SendOptions): boolean {
+  if (options.repeatedTurnId || options.recovery) return false;
+  return core._state(sessionId).queue.some((item) => !item.options.scheduledTaskRunId);
 }
 
 /** Puts a message behind the running turn. It is in the ledger before it is in the queue. */
@@ -142,7 +157,11 @@ export function enqueueMessage(
   state.queue.push(item);
   core._emitQueue(session.id);
   const queueLength = state.queue.length;
-  // Finds nothing to do while a start is in flight: the end of that start begins the next pass.
-  if (state.phase === "idle") void core._dispatchNext(session.id);
+  if (state.phase === "idle") {
+    // Whoever writes again may have mended what the first message rests for.
+    core._clearDispatchRetry(session.id);
+    // Finds nothing to do while a start is in flight: the end of that start begins the next pass.
+    void core._dispatchNext(session.id);
+  }
   return { ok: true, queued: true, queueLength, itemId: item.id, turnId: admission.turn.turnId };
 }

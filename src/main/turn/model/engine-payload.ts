@@ -1,7 +1,29 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { PromptModel } from "../../runtime/view/index.ts";
-import type { FileRecord, ModelRouteTrace, TaskContract } from "./records.ts";
+import type {
+  Attachment,
+  CapabilityContext,
+  CapabilityReadiness,
+  CharacterContext,
+  CompactionDecision,
+  ContextMemoryItem,
+  ContextSnapshot,
+  TaskContract,
+} from "../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
+import type { PromptModel } from "../../runtime/index.ts";
+import type { ModelRouteTrace } from "./records.ts";
 import type { TurnPolicy } from "./turn-policy.ts";
+
+export type ContextMemoryTrace = {
+  /** The memory has a text. It reaches the engine unless `deduped` says that the engine has it. */
+  readonly injected: boolean;
+  readonly items: readonly ContextMemoryItem[];
+  readonly skipped: readonly ContextMemoryItem[];
+  readonly diagnostics: LooseRecord | null;
+  readonly fingerprint: string;
+  readonly contextEpoch: number;
+  readonly deduped: boolean;
+  readonly totalChars: number;
+};
 
 /** What shaped the engine text. It is stored with the answer. */
 export type EnginePayloadTrace = {
@@ -16,18 +38,18 @@ export type EnginePayloadTrace = {
     missingPackIds: string[];
     installingPackIds: string[];
   } | null;
-  capabilityReadiness: LooseRecord | null;
-  capabilityContext: LooseRecord | null;
-  contextMemory: LooseRecord | null;
+  capabilityReadiness: CapabilityReadiness | null;
+  capabilityContext: CapabilityContext | null;
+  contextMemory: ContextMemoryTrace | null;
   taskContract: boolean;
   modelRoute: ModelRouteTrace | null;
   characterContext?: LooseRecord;
-  contextSnapshot?: LooseRecord;
+  contextSnapshot?: ContextSnapshot;
   recoveryContext?: LooseRecord;
-  preTurnCompaction?: LooseRecord;
+  preTurnCompaction?: CompactionDecision;
 };
 
-/** One turn as the runner gets it. */
+/** One turn as it goes to the runner, which reads the part that `RunnerPayload` names, and to the archive. */
 export type EnginePayload = {
   /** The user's words; never sent to the engine. */
   rawText: string;
@@ -35,8 +57,8 @@ export type EnginePayload = {
   text: string;
   turnId: string;
   taskRunId: string;
-  files: FileRecord[];
-  displayFiles: FileRecord[];
+  files: Attachment[];
+  displayFiles: Attachment[];
   allowImageFileParts: boolean;
   model: PromptModel | null;
   taskContract: TaskContract | null;
@@ -46,5 +68,5 @@ export type EnginePayload = {
   trace: EnginePayloadTrace;
   /** Set by the dispatch; the runner's reports name it, so a late one can't end the next turn. */
   attemptId?: string;
-  characterContext?: LooseRecord | null;
+  characterContext?: CharacterContext | null;
 };

@@ -1,10 +1,14 @@
+import type { RuntimeSnapshot } from "../../../shared/channels/index.ts";
 import type {
+  Attachment,
   EngineNotice,
-  LooseRecord,
-  RuntimeEvent,
-  RuntimeEventType,
-} from "../../../shared/runtime-events/index.ts";
-import type { PermissionDecision, QuestionResponse } from "../../runtime/runner/index.ts";
+  ModelRecipes,
+  OutcomeUnknownTurn,
+  ToolRecord,
+} from "../../../shared/records/index.ts";
+import type { TurnEndFacts } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
+import type { PermissionDecision, QuestionResponse, RuntimeDraftOf } from "../../runtime/index.ts";
 import type { ResumeClaim, SessionRecord } from "../../sessions/index.ts";
 import type {
   AdmissionInput,
@@ -12,18 +16,11 @@ import type {
   TerminalResult,
   TurnDelivery,
   TurnInput,
-} from "../../store/turn-inputs/index.ts";
-import type { CompactQueueItem, QueueItem } from "./queue-item.ts";
-import type {
-  FileRecord,
-  Finalize,
-  OutcomeUnknownTurn,
-  ParentClosureSource,
-  RescueRequest,
-  ToolRecord,
-} from "./records.ts";
+} from "../../store/index.ts";
+import type { QueueItem } from "./queue-item.ts";
+import type { Finalize, ParentClosureSource, RescueRequest } from "./records.ts";
 import type { RunnerDone, RunnerReports, TurnRunner } from "./runner.ts";
-import type { CharacterWorldsPolicy, EventBus, ParentClosureResult } from "./services/index.ts";
+import type { CharacterWorldsPolicy, EmitForTurn, ParentClosureResult } from "./services/index.ts";
 import type {
   LocalTurnOptions,
   QueueDispatchSelection,
@@ -41,40 +38,24 @@ import type { TurnState } from "./turn-state.ts";
  * one to be built first.
  */
 
-type Files = readonly FileRecord[];
-export type Refusal = { readonly ok: false; readonly error: string; readonly [field: string]: unknown };
-
-export type TurnSnapshot = {
-  readonly ok: true;
-  readonly sessionId: string;
-  readonly phase: TurnState["phase"];
-  readonly turnId: string | null;
-  readonly canSend: boolean;
-  readonly canInterrupt: boolean;
-  readonly queueLength: number;
-  readonly queue: readonly CompactQueueItem[];
-  readonly outcomeUnknownTurns: readonly OutcomeUnknownTurn[];
-  readonly runtime: ReturnType<EventBus["snapshot"]>;
-  /** The running turn so far, for a page that has missed more of its events than are still held. */
-  readonly liveTurn: (LooseRecord & { turnId: string; phase: TurnState["phase"] }) | null;
-  readonly taskRun: LooseRecord | null;
-  readonly taskLifecycles: readonly unknown[];
+type Files = readonly Attachment[];
+export type Refusal = {
+  readonly ok: false;
+  readonly error: string;
+  readonly detail?: string;
+  /** What the ledger made of the turn's end, where the refusal ended it. */
+  readonly terminal?: TerminalResult;
+  readonly [field: string]: unknown;
 };
 
 /** Made by the orchestrator itself. */
 export interface TurnStateMethods {
   /** The conversation's state, made on first use. */
   _state(sessionId: string): TurnState;
-  /** Nothing when the event was dropped. `turnId` in the options, also null, replaces the current one. */
-  _emit(
-    sessionId: string,
-    type: RuntimeEventType,
-    payload?: object,
-    options?: { readonly turnId?: string | null; readonly source?: string },
-  ): RuntimeEvent | undefined;
+  _emit: EmitForTurn;
   _emitQueue(sessionId: string): void;
   _emitEngineNotice(sessionId: string, notice: EngineNotice | null | undefined): void;
-  snapshot(sessionId: string): TurnSnapshot;
+  snapshot(sessionId: string): RuntimeSnapshot;
 }
 
 /** Made by `createTurnStartMethods(core)` in `turn/start/`. */
@@ -136,7 +117,7 @@ export interface LocalTurnMethods {
     decision: { readonly allow: boolean; readonly message?: string; readonly updatedInput?: unknown },
   ): PromptAnswer;
   admitExternalCommand(envelope?: LooseRecord, checks?: LooseRecord): Promise<LooseRecord>;
-  _handleRuntimeControl(sessionId: string, control: LooseRecord): void;
+  _handleRuntimeControl(sessionId: string, control: RuntimeDraftOf<"runtime.control">["payload"]): void;
   _characterWorldsPolicy(): CharacterWorldsPolicy;
 }
 
@@ -300,9 +281,11 @@ export interface TurnRecoveryMethods {
   ): Promise<ParentClosureResult>;
   _prepareParentClosureRecovery(sessionId: string, source: ParentClosureSource): unknown;
   _resumePendingParentClosures(sessionIds: readonly string[]): Promise<unknown>;
+  /** How often a turn that is itself a rescue was tried again. */
+  _rescueRetryCount(sessionId: string): number;
   /** Text for the end of a failed answer; "" when there is nothing to say. */
   _rescueRetryNotice(sessionId: string, wasRescueAttempt: boolean): string;
-  _modelRecipes(): LooseRecord;
+  _modelRecipes(): ModelRecipes;
   _selfHealProbeText(sessionId: string): string;
 }
 
@@ -313,13 +296,12 @@ export interface TurnFinishMethods extends RunnerReports {
   _finalize: Finalize;
   _afterTurnFinalized(sessionId: string): void;
   _handleDone(sessionId: string, payload: RunnerDone): Promise<void>;
-  _handleError(sessionId: string, message: string, attemptId?: string): Promise<void>;
+  _handleError(...report: Parameters<RunnerReports["notifyRunnerError"]>): Promise<void>;
   _claimAgentResumeId(
     sessionId: string,
     agentResumeId: unknown,
   ): ResumeClaim & { readonly conflictOwnerId?: string };
-  _flushUsage(sessionId: string): Promise<void>;
-  _completeQueuedScheduledRun(item: QueueItem, terminalType: "turn.interrupted", payload: LooseRecord): void;
+  _completeQueuedScheduledRun(item: QueueItem, terminalType: "turn.interrupted", payload: TurnEndFacts): void;
   _maybeRecordProcedureCard(
     sessionId: string,
     turn: { readonly rawText: string; readonly tools: readonly ToolRecord[] },

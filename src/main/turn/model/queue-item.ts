@@ -1,5 +1,5 @@
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
-import type { FileRecord } from "./records.ts";
+import type { Attachment, QueuedMessage } from "../../../shared/records/index.ts";
+import type { TurnInput } from "../../store/index.ts";
 import type { LocalAssistantAnswer, SendOptions } from "./turn-options.ts";
 
 /** Options of a waiting message, complete: the queue and a restart read nothing else. */
@@ -17,25 +17,15 @@ export interface QueueDispatchOptions extends SendOptions {
 export type QueueItem = {
   readonly id: string;
   readonly text: string;
-  files: readonly FileRecord[];
-  displayFiles: readonly FileRecord[];
+  files: readonly Attachment[];
+  displayFiles: readonly Attachment[];
   readonly options: QueueDispatchOptions;
   /** The item's row of the ledger, kept current. */
   admittedTurnInput?: TurnInput;
   dispatchAttemptId?: string | null;
 };
 
-/** The page's form of a waiting message. */
-export type CompactQueueItem = {
-  readonly id: string;
-  readonly text: string;
-  readonly files: readonly FileRecord[];
-  readonly origin: string;
-  readonly visibility: string;
-  readonly composerVisible: boolean;
-};
-
-export function compactQueueItem({ id, text, displayFiles, options }: QueueItem): CompactQueueItem {
+export function compactQueueItem({ id, text, displayFiles, options }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
   return {
     id,
@@ -89,6 +79,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     durableQueueKey: textOr(options.durableQueueKey),
     modelSelection: recordOr(options.modelSelection),
     ...(Object.hasOwn(options, "sourceTurnId") && { sourceTurnId: options.sourceTurnId }),
+    ...(options.repeatedTurnId && { repeatedTurnId: options.repeatedTurnId }),
     ...(sourceTaskCore && { sourceTaskCore }),
   };
 }

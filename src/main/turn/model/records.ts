@@ -1,54 +1,20 @@
-import type { LooseRecord, TerminalEventType } from "../../../shared/runtime-events/index.ts";
-
-/** A file of a message, as the composer, a channel or the ledger hands it on. */
-export type FileRecord = {
-  readonly id?: string;
-  readonly name?: string;
-  readonly path?: string;
-  readonly sourcePath?: string;
-  readonly staged?: boolean;
-  readonly pathOnly?: boolean;
-  readonly readable?: boolean;
-  readonly kind?: string;
-  readonly isDirectory?: boolean;
-  readonly extension?: string;
-  readonly type?: string;
-  readonly size?: number;
-  readonly isImage?: boolean;
-  readonly [field: string]: unknown;
-};
-
-/** What a task contract says of the turn, as far as the turn core reads it. */
-export type TaskContract = {
-  active?: boolean;
-  kind?: string;
-  taskType?: string;
-  categories?: string[];
-  workspaceProfile?: string;
-  workspaceSignals?: string[];
-  verificationStrategy?: unknown[];
-  intentContract?: IntentContract | null;
-  externalFactPolicy?: {
-    required?: boolean;
-    requiresFreshness?: boolean;
-    verificationPlan?: LooseRecord | null;
-    [field: string]: unknown;
-  } | null;
-  sourceCoveragePolicy?: { required?: boolean; explicitTerms?: string[]; [field: string]: unknown } | null;
-  workspaceGroundingPolicy?: { required?: boolean; [field: string]: unknown } | null;
-  evidencePolicy?: { required?: boolean; [field: string]: unknown } | null;
-  priorSourceContentEvidence?: { sourceCount?: number; [field: string]: unknown } | null;
-  [field: string]: unknown;
-};
-
-export type IntentContract = {
-  relation?: string;
-  neededCapabilities?: string[];
-  [field: string]: unknown;
-};
+import type {
+  Attachment,
+  DocumentDelivery,
+  EvidenceSummary,
+  TaskContract,
+  TaskCore,
+  TaskRunSummary,
+  TerminalEventType,
+  ToolRecord,
+  VerificationPlan,
+} from "../../../shared/records/index.ts";
+import type { TurnEndFacts } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
+import type { RunnerDonePayload } from "../../runtime/index.ts";
 
 /** The task run of a turn; the task runtime owns its inside. */
-export type TaskRun = { id: string; leadAttemptId?: string | null; [field: string]: unknown };
+export type TaskRun = TaskRunSummary & { id: string; leadAttemptId?: string | null };
 
 /** Names the model that a turn ran on, so that a repetition runs on the same. */
 export type ModelRouteTrace = {
@@ -62,33 +28,6 @@ export type ModelRouteTrace = {
   readonly label: string;
 };
 
-/** One tool call of a turn. */
-export type ToolRecord = {
-  id: string;
-  name?: string;
-  input?: LooseRecord;
-  metadata?: LooseRecord;
-  title?: string;
-  /** "running" until the engine reports the end: "done", "failed" or a word of the engine. */
-  status?: string;
-  parentToolUseId?: string | null;
-  startedAt?: number;
-  endedAt?: number;
-  durationMs?: number;
-  /** Input as it streamed in, when it came in pieces. */
-  partialJson?: string;
-  result?: unknown;
-};
-
-/** A notice of a turn, in the form in which the turn is stored. */
-export type TurnNotice = {
-  readonly type: "engine.notice" | "engine.warning" | "engine.stderr";
-  readonly turnId: string;
-  readonly source: string;
-  readonly payload: LooseRecord;
-  readonly ts: number;
-};
-
 /** Why a turn failed, what the user reads instead of an answer, and whether a retry can help. */
 export type TurnFailure = {
   readonly code: string;
@@ -97,19 +36,22 @@ export type TurnFailure = {
   readonly retryable: boolean;
   /** `message` stands alone, without the summary of what the turn's tools did. */
   readonly suppressIncompleteSummary?: boolean;
+  /** The engine has asked the model again and again already. */
+  readonly retried?: boolean;
 };
 
-/** Asks for a silent second attempt. Everything after `retryable` comes from the evidence gate alone. */
+/** Asks for a silent second attempt. Everything after `retried` comes from the evidence gate alone. */
 export type RescueRequest = {
   readonly code: string;
   readonly category?: string;
   readonly message?: string;
   readonly retryable?: boolean;
+  readonly retried?: boolean;
   readonly supersedesTurnId?: string;
-  readonly documentDelivery?: LooseRecord | null;
+  readonly documentDelivery?: DocumentDelivery | null;
   readonly evidenceReason?: string;
-  readonly verificationPlan?: LooseRecord | null;
-  readonly evidenceSummary?: LooseRecord | null;
+  readonly verificationPlan?: VerificationPlan | null;
+  readonly evidenceSummary?: EvidenceSummary | null;
   readonly evidenceRecoveryContext?: EvidenceRecoveryContext | null;
   readonly userText?: string;
 };
@@ -130,32 +72,12 @@ export type TurnRecovery = {
   readonly evidenceContext?: EvidenceRecoveryContext | null;
 };
 
-/** A turn that was handed to the engine and whose end nobody knows. It is never sent again by itself. */
-export type OutcomeUnknownTurn = {
-  readonly turnId: string;
-  readonly status: string;
-  readonly delivery: string;
-  readonly userText: string;
-  readonly dispatchAttemptId: string | null;
-  readonly dispatchStartedAt: number | null;
-  readonly acceptedAt: number | null;
-  readonly queueItemId: string | null;
-  readonly scheduledTaskId: string | null;
-  readonly scheduledTaskRunId: string | null;
-  readonly commandId: string | null;
-  readonly reason: string;
-  readonly assistant: string;
-  readonly errorCode: "DISPATCH_OUTCOME_UNKNOWN";
-  readonly automaticReplay: false;
-  readonly manualRecoveryRequired: true;
-};
-
 /** The user's side of the current turn. */
 export type CurrentPayload = {
   readonly rawText: string;
   readonly text: string;
-  readonly files: readonly FileRecord[];
-  readonly displayFiles: readonly FileRecord[];
+  readonly files: readonly Attachment[];
+  readonly displayFiles: readonly Attachment[];
   readonly parentClosureRecovery?: boolean;
 };
 
@@ -165,17 +87,10 @@ export type ScheduledTurn = {
   readonly title: string | null;
 };
 
-/** What the caller of `_finalize` says of the end. Unknown fields go on into the terminal event. */
-export type FinalizePayload = {
-  readonly assistant?: string;
-  readonly errorCode?: string;
-  readonly code?: string;
-  readonly errorCategory?: string;
-  readonly retryable?: boolean;
-  readonly scheduledDraft?: LooseRecord | null;
+/** What the caller of `_finalize` says of the end. */
+export type FinalizePayload = Readonly<TurnEndFacts> & {
   /** The ledger has this end already; only the showing is left. */
   readonly terminalAlreadyRecorded?: boolean;
-  readonly [field: string]: unknown;
 };
 
 export type Finalize = (
@@ -187,10 +102,10 @@ export type Finalize = (
 /** A detached copy of a turn's end, for continuing its parent task after the state was cleared. */
 export type ParentClosureSource = {
   readonly taskContract: TaskContract | null;
-  readonly taskCore: LooseRecord | null;
+  readonly taskCore: TaskCore | null;
   readonly objective: string;
-  readonly files: readonly FileRecord[];
-  readonly payload: LooseRecord;
+  readonly files: readonly Attachment[];
+  readonly payload: Partial<RunnerDonePayload> & Pick<TurnEndFacts, "failed" | "errorCode">;
   readonly state: {
     readonly turnId: string | null;
     readonly enginePayload: { readonly rawText: string };

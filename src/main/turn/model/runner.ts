@@ -1,7 +1,13 @@
-import type { RuntimeDraft } from "../../runtime/events/index.ts";
-import type { PermissionDecision, QuestionResponse, RunnerDonePayload } from "../../runtime/runner/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
+import type {
+  HistoryConversationPage,
+  PermissionDecision,
+  QuestionResponse,
+  RunnerDonePayload,
+  RunnerFailureFacts,
+  RuntimeDraft,
+} from "../../runtime/index.ts";
 import type { EnginePayload } from "./engine-payload.ts";
-import type { FileRecord } from "./records.ts";
 
 /** What a runner says of a finished turn. Other runners than ours may say more. */
 export type RunnerDone = RunnerDonePayload & {
@@ -24,7 +30,8 @@ export type RunnerDone = RunnerDonePayload & {
 export interface RunnerReports {
   ingest(sessionId: string, drafts: readonly RuntimeDraft[]): void;
   notifyRunnerDone(sessionId: string, payload: RunnerDone): void;
-  notifyRunnerError(sessionId: string, message: string, attemptId?: string): void;
+  notifyRunnerError(sessionId: string, message: string, attemptId?: string, facts?: RunnerFailureFacts): void;
+  textForEmptyEngineSession(sessionId: string, text: string): string;
 }
 
 /** The engine driver of one conversation, as the turn core uses it. */
@@ -38,7 +45,7 @@ export interface TurnRunner {
   sendUserMessage(payload: EnginePayload): boolean;
   steer(input: {
     readonly text: string;
-    readonly files: readonly FileRecord[];
+    readonly files: readonly Attachment[];
     readonly allowImageFileParts: boolean;
   }): Promise<boolean>;
   interrupt(): unknown;
@@ -52,7 +59,13 @@ export interface TurnRunner {
   /** Holds at least `busy` and `modelRoute`. */
   diagnostics(): Readonly<Record<string, unknown>>;
   /** The newest messages as the engine itself keeps them. */
-  getConversationPage(options: { readonly limit: number }): Promise<{ conversation: readonly unknown[] }>;
+  getConversationPage(options: {
+    readonly limit?: number;
+    readonly before?: string | null;
+  }): Promise<Pick<HistoryConversationPage, "conversation" | "nextBefore">>;
+  /** Takes the engine's history back to before a message. False while a turn runs. */
+  revert(engineMessageId: string): Promise<boolean>;
+  unrevert(): Promise<boolean>;
   recycleIdleEngine?(reason: string): boolean;
   completeFromHost?(reason: string): unknown;
 }

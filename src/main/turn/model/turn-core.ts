@@ -1,4 +1,4 @@
-import type { RuntimeDraft } from "../../runtime/events/index.ts";
+import type { RuntimeDraft } from "../../runtime/index.ts";
 import type { Transcript, TurnArchiving } from "./archive.ts";
 import type {
   LocalTurnMethods,
@@ -53,6 +53,8 @@ export interface TurnCoreFields {
   readonly dispatchInFlight: Map<string, Promise<void>>;
   /** Rises whenever someone else is signed in. */
   principalEpoch: number;
+  /** The application ends: what waits stays in the ledger for its next start. */
+  isClosed: boolean;
   readonly dispatchLinearizationGate: { active: boolean; readonly pending: (() => void)[] };
   /** Conversations into whose queue a restart put messages back. */
   readonly recoveredQueueSessions: Set<string>;

@@ -1,11 +1,17 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
-import type { FileRecord, TurnRecovery } from "./records.ts";
+import type {
+  Attachment,
+  ExternalCommand,
+  ScheduledDraftCard,
+  TaskCore,
+} from "../../../shared/records/index.ts";
+import type { LooseRecord, MessageParams } from "../../../shared/values/index.ts";
+import type { TurnInput } from "../../store/index.ts";
+import type { TurnRecovery } from "./records.ts";
 
 /** A turn that is answered with a fixed text, without the engine. */
 export type LocalAssistantAnswer = {
   readonly assistant: string;
-  readonly scheduledDraft?: LooseRecord | null;
+  readonly scheduledDraft?: ScheduledDraftCard | null;
   readonly turnId?: string | null;
 };
 
@@ -36,9 +42,11 @@ export interface TurnStartOptions {
   readonly rescueAttempt?: boolean;
   /** The turn that this one repeats or continues. The key alone has a meaning at admission. */
   readonly sourceTurnId?: string | null;
-  readonly sourceTaskCore?: LooseRecord | null;
+  /** The turn whose request this one makes again. All attempts at one request are rewound together. */
+  readonly repeatedTurnId?: string | null;
+  readonly sourceTaskCore?: TaskCore | null;
   readonly modelSelection?: LooseRecord | null;
-  readonly displayFiles?: readonly FileRecord[] | null;
+  readonly displayFiles?: readonly Attachment[] | null;
   readonly dispatchAttemptId?: string | null;
   readonly queueSelection?: QueueDispatchSelection | null;
   readonly scheduledTaskId?: string | null;
@@ -61,16 +69,16 @@ export interface SendOptions extends TurnStartOptions {
   readonly queueOrigin?: string;
   readonly queueVisibility?: string;
   readonly durableQueueKey?: string | null;
-  readonly externalCommand?: LooseRecord | null;
+  readonly externalCommand?: ExternalCommand | null;
 }
 
 /** A turn answered without the engine. */
 export interface LocalTurnOptions extends TurnStartOptions {
   readonly assistant?: string;
-  readonly scheduledDraft?: LooseRecord | null;
+  readonly scheduledDraft?: ScheduledDraftCard | null;
 }
 
-export type UserCommitted = { readonly text: string; readonly files: readonly FileRecord[] | null };
+export type UserCommitted = { readonly text: string; readonly files: readonly Attachment[] | null };
 
 export type TurnStarted = {
   readonly ok: true;
@@ -83,6 +91,7 @@ export type TurnStarted = {
 export type TurnStartRefusal = {
   readonly ok: false;
   readonly error: string;
+  readonly params?: MessageParams;
   readonly detail?: string;
   readonly turnId?: string | null;
   readonly retry?: boolean;

@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { TaskContract } from "./records.ts";
+import type { TaskContract } from "../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import {
   COVERAGE_ACTION_TERMS,
   COVERAGE_PATTERNS,
@@ -32,7 +32,7 @@ export type TurnPolicy = {
     readonly allowDowngrade: boolean;
     readonly allowAutoContinue: boolean;
   };
-  readonly sourceCoverage: LooseRecord | null;
+  readonly sourceCoverage: NonNullable<TaskContract["sourceCoveragePolicy"]> | null;
   readonly evidencePolicy: LooseRecord | null;
   readonly workspaceGroundingPolicy: LooseRecord | null;
 };

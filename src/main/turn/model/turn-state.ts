@@ -1,19 +1,25 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import type { TimelineEntry } from "../../../shared/turn/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
-import type { EnginePayload } from "./engine-payload.ts";
-import type { TurnPhase } from "./phases.ts";
-import type { QueueItem } from "./queue-item.ts";
 import type {
-  CurrentPayload,
-  ModelRouteTrace,
+  CharacterWorldsSnapshot,
+  ContentBlock,
+  HookRequest,
   OutcomeUnknownTurn,
-  ScheduledTurn,
+  PermissionRequest,
+  ProcessEventPayload,
+  QuestionRequest,
   TaskContract,
-  TaskRun,
+  TimelineEntry,
+  TokenUsage,
   ToolRecord,
   TurnNotice,
-} from "./records.ts";
+  TurnPhase,
+  TurnRecord,
+  WorkspaceVersionBaseline,
+} from "../../../shared/records/index.ts";
+import type { TurnFacts } from "../../../shared/turn/index.ts";
+import type { TurnInput } from "../../store/index.ts";
+import type { EnginePayload } from "./engine-payload.ts";
+import type { QueueItem } from "./queue-item.ts";
+import type { CurrentPayload, ModelRouteTrace, ScheduledTurn } from "./records.ts";
 import type { EvidenceLedger } from "./services/evidence.ts";
 import type { TurnStartOptions } from "./turn-options.ts";
 import type { TurnPolicy } from "./turn-policy.ts";
@@ -25,19 +31,17 @@ export interface PerTurnState {
   admittedSeq: number | null;
   admittedTurnInput: TurnInput | null;
   dispatchAttemptId: string | null;
-  characterWorldsSnapshot: LooseRecord | null;
-  characterWorldsRuntimeSnapshot: LooseRecord | null;
-  pendingWorldBookCheckpoint: LooseRecord | null;
+  characterWorldsSnapshot: CharacterWorldsSnapshot | null;
   requiredToolResults: readonly unknown[];
   assistantText: string;
   thinkingText: string;
-  contentBlocks: LooseRecord[];
-  protocolUnknown: LooseRecord[];
-  processEvents: LooseRecord[];
+  contentBlocks: ContentBlock[];
+  protocolUnknown: TurnRecord["protocolUnknown"];
+  processEvents: ProcessEventPayload[];
   notices: TurnNotice[];
   /** Of the latest step; what all of the turn took stands beside it. */
-  usage: LooseRecord | null;
-  turnUsage: LooseRecord | null;
+  usage: TokenUsage | null;
+  turnUsage: TokenUsage | null;
   lastStopReason: string;
   sawRecognizedStopReason: boolean;
   /** Whether the answer's head may still be an echoed hand-off text: null before any text came. */
@@ -48,12 +52,6 @@ export interface PerTurnState {
   turnPolicy: TurnPolicy | null;
   evidenceLedger: EvidenceLedger | null;
   inheritedEvidenceTools: readonly ToolRecord[];
-  taskRun: TaskRun | null;
-  taskAdmission: LooseRecord | null;
-  lifecycleTaskId: string | null;
-  contextSnapshot: LooseRecord | null;
-  contextRegistryId: string | null;
-  taskCore: LooseRecord | null;
   enginePayload: EnginePayload | null;
   currentPayload: CurrentPayload | null;
   scheduledTask: ScheduledTurn | null;
@@ -67,9 +65,9 @@ export interface PerTurnState {
   durationMs: number | null;
   totalCostUsd: number | null;
   blockIndexToToolId: Map<number, string>;
-  pendingPermissions: Map<string, LooseRecord>;
-  pendingQuestions: Map<string, LooseRecord>;
-  pendingHooks: Map<string, LooseRecord>;
+  pendingPermissions: Map<string, PermissionRequest>;
+  pendingQuestions: Map<string, QuestionRequest>;
+  pendingHooks: Map<string, HookRequest>;
 }
 
 /** What outlives a turn: the rescue and self-heal steps that follow an end read some of it. */
@@ -90,21 +88,23 @@ export interface LastingState {
   lastStartOptions: TurnStartOptions | null;
   turnModelRoute: ModelRouteTrace | null;
   legacyContextHydrated: boolean;
+  /** The model goes on without the earlier messages. Outlives a turn that a retry may replace. */
+  contextLost: boolean;
   queue: QueueItem[];
   outcomeUnknownTurns: OutcomeUnknownTurn[];
   outcomeUnknownTurnIds: Set<string>;
-  /** Both belong to the sub-agent runtime. */
-  subagents: Map<string, LooseRecord>;
-  subagentTimers: Map<string, unknown>;
   /** A guarded start is under way: the conversation counts as busy. */
   startInFlight: { cancelled: boolean } | null;
+  /** Settles when a rewind, or another change of the history, is over. Until then messages wait. */
+  historyReservation: Promise<void> | null;
+  /** Rises when the user stops, rewinds or archives: a silent retry that has waited is then no longer wanted. */
+  withdrawals: number;
+  /** Messages that were shown before anything was decided about them. Their rows are open, but not lost. */
+  readonly echoedTurnIds: Set<string>;
   recoveryInFlight: Promise<void> | null;
   dispatchBusyRetries: number;
-  workspaceVersionBaseline: LooseRecord | null;
-  legalKnowledge: LooseRecord | null;
+  workspaceVersionBaseline: WorkspaceVersionBaseline | null;
   supersedes: string;
-  characterWorldsPolicyReason: string | null;
-  characterWorldsSpeakerDecision: LooseRecord | null;
   platformCapabilitySkillFallbackSteers: Set<string>;
   startedAt: number;
   /** The last sign of progress of a start or an end. */
@@ -121,8 +121,6 @@ function noTurn(): PerTurnState {
     admittedTurnInput: null,
     dispatchAttemptId: null,
     characterWorldsSnapshot: null,
-    characterWorldsRuntimeSnapshot: null,
-    pendingWorldBookCheckpoint: null,
     requiredToolResults: [],
     assistantText: "",
     thinkingText: "",
@@ -140,12 +138,6 @@ function noTurn(): PerTurnState {
     turnPolicy: null,
     evidenceLedger: null,
     inheritedEvidenceTools: [],
-    taskRun: null,
-    taskAdmission: null,
-    lifecycleTaskId: null,
-    contextSnapshot: null,
-    contextRegistryId: null,
-    taskCore: null,
     enginePayload: null,
     currentPayload: null,
     scheduledTask: null,
@@ -176,24 +168,46 @@ export function createTurnState(sessionId: string): TurnState {
     lastStartOptions: null,
     turnModelRoute: null,
     legacyContextHydrated: false,
+    contextLost: false,
     queue: [],
     outcomeUnknownTurns: [],
     outcomeUnknownTurnIds: new Set(),
-    subagents: new Map(),
-    subagentTimers: new Map(),
     startInFlight: null,
+    historyReservation: null,
+    withdrawals: 0,
+    echoedTurnIds: new Set(),
     recoveryInFlight: null,
     dispatchBusyRetries: 0,
     workspaceVersionBaseline: null,
-    legalKnowledge: null,
     supersedes: "",
-    characterWorldsPolicyReason: null,
-    characterWorldsSpeakerDecision: null,
     platformCapabilitySkillFallbackSteers: new Set(),
     startedAt: 0,
     updatedAt: 0,
     ...noTurn(),
   };
+}
+
+/** What other areas get in place of the state. Made for every event, so it copies nothing. */
+export function factsOf(state: TurnState): TurnFacts {
+  return {
+    sessionId: state.sessionId,
+    turnId: state.turnId,
+    generation: state.turnGeneration,
+    ownerScope: state.admittedTurnInput?.ownerScope ?? null,
+    admittedSeq: state.admittedSeq,
+    dispatchAttemptId: state.dispatchAttemptId,
+    startedAt: state.startedAt,
+    userText: state.currentPayload?.rawText ?? "",
+    assistantText: state.assistantText,
+    tools: state.tools,
+    scheduledRunId: state.scheduledTask?.runId ?? null,
+    wasRescueAttempt: state.wasRescueAttempt,
+  };
+}
+
+/** No turn runs, ends or is about to start, and nobody changes the history. */
+export function isConversationFree({ phase, startInFlight, historyReservation }: TurnState): boolean {
+  return phase === "idle" && !startInFlight && !historyReservation;
 }
 
 /** The turn is over, or was given up: the conversation is free for the next one. */

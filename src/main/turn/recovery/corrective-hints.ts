@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { ModelRecipes } from "../../../shared/records/index.ts";
 
 /** For a model that wrote its tool call into the answer. */
 const CORRECTIVE_HINT = [
@@ -18,8 +18,8 @@ const CORRECTIVE_HINT_ZH = [
 ].join("\n");
 
 /** The language in which the active model follows instructions best, as its probe found out. */
-export const instructionLanguage = (recipes: LooseRecord): "zh" | "en" =>
+export const instructionLanguage = (recipes: ModelRecipes): "zh" | "en" =>
   recipes.instructionLanguage === "zh" ? "zh" : "en";
 
-export const correctiveHintFor = (recipes: LooseRecord): string =>
+export const correctiveHintFor = (recipes: ModelRecipes): string =>
   instructionLanguage(recipes) === "zh" ? CORRECTIVE_HINT_ZH : CORRECTIVE_HINT;

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
-import { createTurnState, type EvidenceServices, type ToolRecord } from "../model/index.ts";
+import { createTurnState, type EvidenceServices } from "../model/index.ts";
 import {
   applyInternalRecoveryLayer,
   buildEvidenceRecoveryContext,

@@ -1,3 +1,4 @@
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { firstUnits } from "../../engine-text/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
@@ -5,7 +6,6 @@ import type {
   EvidenceEvent,
   EvidenceRecoveryContext,
   EvidenceServices,
-  ToolRecord,
   TurnRecovery,
   TurnState,
 } from "../model/index.ts";

@@ -1,18 +1,13 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
-import { type MessageEnvelope, messageText } from "../../store/messages/index.ts";
-import {
-  type FileRecord,
-  queueDispatchOptions,
-  type SendOptions,
-  type TurnCore,
-  type TurnState,
-} from "../model/index.ts";
+import { type MessageEnvelope, messageText, turnIdOf } from "../../store/index.ts";
+import { queueDispatchOptions, type SendOptions, type TurnCore, type TurnState } from "../model/index.ts";
 
 /** What a turn was asked, ready to be sent once more. */
 export interface RepeatedRequest {
   readonly turnId: string | null;
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly options: SendOptions;
 }
 
@@ -53,7 +48,7 @@ export function requestOfTurn(
   return {
     turnId,
     text: withSteers(row.userText).trim(),
-    files: [row.files, ...steers.map(({ files }) => files ?? [])].flat() as FileRecord[],
+    files: [row.files, ...steers.map(({ files }) => files ?? [])].flat() as Attachment[],
     options: {
       ...sameLimits(options),
       engineText: options.engineText ? withSteers(options.engineText) : null,
@@ -61,6 +56,7 @@ export function requestOfTurn(
       recordUser: opening === undefined && given !== null && given.recordUser !== false,
       spawnEngine: true,
       sourceTurnId: turnId,
+      repeatedTurnId: turnId,
       sourceTaskCore: row.taskCore ?? options.sourceTaskCore ?? null,
     },
   };
@@ -104,10 +100,7 @@ function fromMessage(message: MessageEnvelope): RepeatedRequest {
   return {
     turnId,
     text: messageText(message).trim(),
-    files: (message.files ?? []) as FileRecord[],
-    options: { recordUser: false, spawnEngine: true, sourceTurnId: turnId },
+    files: (message.files ?? []) as Attachment[],
+    options: { recordUser: false, spawnEngine: true, sourceTurnId: turnId, repeatedTurnId: turnId },
   };
 }
-
-export const turnIdOf = ({ turnId, record }: MessageEnvelope): string | null =>
-  turnId || record?.turnId || null;

@@ -1,6 +1,5 @@
-import type { MessageEnvelope } from "../../store/messages/index.ts";
+import { type MessageEnvelope, turnIdOf } from "../../store/index.ts";
 import type { SendResult, TurnCore } from "../model/index.ts";
-import { turnIdOf } from "./repeated-request.ts";
 
 type AnswerCore = Pick<TurnCore, "services" | "transcriptStore" | "_emit">;
 

@@ -1,8 +1,10 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { FileRecord, RescueRequest, SendOptions, TurnCore, TurnRecovery } from "../model/index.ts";
+import { turnIdOf } from "../../store/index.ts";
+import type { RescueRequest, SendOptions, TurnCore, TurnRecovery } from "../model/index.ts";
 import { correctiveHintFor, instructionLanguage } from "./corrective-hints.ts";
 import { isReplaySafe, isStillLast, lastTurnOf } from "./failed-turn.ts";
-import { requestOfTurn, turnIdOf } from "./repeated-request.ts";
+import { requestOfTurn } from "./repeated-request.ts";
 import { answerToReplace, replaceAnswer } from "./replaced-answer.ts";
 import type { RescueAttempts } from "./rescue-attempts.ts";
 import { type RescueStrategy, rescueStrategyFor } from "./rescue-strategies.ts";
@@ -13,7 +15,7 @@ const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).u
 
 interface Rescue {
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly options: SendOptions;
 }
 
@@ -29,7 +31,8 @@ export async function rescueFailedTurn(
   failure: RescueRequest,
 ): Promise<boolean> {
   const { code } = failure;
-  const strategy = rescueStrategyFor(code);
+  // The user has waited through the engine's own retries; another round of them would only hide the reason.
+  const strategy = failure.retried ? null : rescueStrategyFor(code);
   const { wasRescueAttempt, queue } = core._state(sessionId);
   if (!strategy || !mayAttempt(attempts, sessionId, code, strategy, wasRescueAttempt)) return false;
   // Whatever waits goes first: it need not sit through a delay.

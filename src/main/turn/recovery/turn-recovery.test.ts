@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import {
   beginTurnState,
   clearTurnState,
   type SendOptions,
   type SendResult,
-  type ToolRecord,
   type TurnCore,
 } from "../model/index.ts";
 import { turnCoreFixture } from "../turn-core-fixture.ts";

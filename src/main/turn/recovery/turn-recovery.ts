@@ -3,7 +3,7 @@ import path from "node:path";
 import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
 import { sessionGuideDir } from "../../config/index.ts";
 import type { ParentClosureRecovery, RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
-import { isReplaySafe, isStillLast, lastTurnOf } from "./failed-turn.ts";
+import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
 import { answerToReplace, replaceAnswer } from "./replaced-answer.ts";
 import { rescueFailedTurn } from "./rescue.ts";
@@ -22,6 +22,8 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
   return {
     async retryLastMessage(sessionId, options = {}) {
       if (!core.services.sessionManager.findById(sessionId)) return { ok: false, error: "NO_SESSION" };
+      // Its request may be about to go, and would come back with the retry.
+      if (core._state(sessionId).historyReservation) return { ok: false, error: "BUSY" };
       const request = lastRequest(core, sessionId);
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
       const answer = answerToReplace(core, sessionId);
@@ -55,8 +57,8 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
         const closure = source
           ? await parentClosure().maybeParentClosureRecovery(sessionId, source)
           : { attempted: false };
-        const isNewest = lastTurnOf(core, sessionId).generation === ended.generation;
-        if (!closure.attempted && steps.failed && isNewest) await selfHeal(sessionId, steps.failure);
+        const isWanted = isStillWanted(core, sessionId, ended);
+        if (!closure.attempted && steps.failed && isWanted) await selfHeal(sessionId, steps.failure);
         return closure;
       } finally {
         afterFinalize(sessionId);
@@ -69,9 +71,11 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
     _resumePendingParentClosures: (sessionIds) =>
       parentClosure().resumePendingParentClosuresForSessions(sessionIds),
 
+    _rescueRetryCount: (sessionId) => Math.max(1, attempts.rescueAttemptCount(sessionId)),
+
     _rescueRetryNotice(sessionId, wasRescueAttempt) {
       if (!wasRescueAttempt) return "";
-      const count = Math.max(1, attempts.rescueAttemptCount(sessionId));
+      const count = core._rescueRetryCount(sessionId);
       return `\n\n（平台已自动修复重试 ${count} 次仍未恢复，判定为持续性故障。服务恢复后可随时继续。）`;
     },
 

@@ -1,4 +1,3 @@
-import { listOf, recordOf } from "../../../shared/values/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import type { EnginePayload } from "../model/index.ts";
 import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
@@ -6,7 +5,7 @@ import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 /** Tells everyone that the turn runs, and what shaped it. */
 export function announceTurn({ core, session, state }: StartingTurn, payload: EnginePayload): void {
   const { trace, turnPolicy, rawText } = payload;
-  const memory = recordOf(trace.contextMemory);
+  const memory = trace.contextMemory;
   const { taskType, rigor, requiresFreshness, requiresSourceCoverage } = turnPolicy;
   core._emit(session.id, "turn.started", {
     text: rawText,
@@ -19,8 +18,8 @@ export function announceTurn({ core, session, state }: StartingTurn, payload: En
       shortFollowupContext: trace.shortFollowupContext,
       contextMemory: memory && {
         injected: memory.injected,
-        itemCount: listOf(memory.items).length,
-        skippedCount: listOf(memory.skipped).length,
+        itemCount: memory.items.length,
+        skippedCount: memory.skipped.length,
         diagnostics: memory.diagnostics,
         fingerprint: memory.fingerprint,
         contextEpoch: memory.contextEpoch,
@@ -36,7 +35,7 @@ export function announceTurn({ core, session, state }: StartingTurn, payload: En
       taskContract: trace.taskContract,
       ...(trace.preTurnCompaction && { preTurnCompaction: trace.preTurnCompaction }),
     },
-    taskContract: core.services.tasks.taskContractEventPayload(state),
+    taskContract: core.services.tasks.taskContractEventPayload(state.taskContract),
     turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
   });
 }

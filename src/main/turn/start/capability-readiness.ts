@@ -1,12 +1,6 @@
+import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type {
-  FileRecord,
-  PackProgressEvent,
-  ReadinessPlan,
-  TaskContract,
-  TurnPolicy,
-  TurnServices,
-} from "../model/index.ts";
+import type { PackProgressEvent, ReadinessPlan, TurnPolicy, TurnServices } from "../model/index.ts";
 
 /** What the request needs installed. `text` tells the model. */
 export interface DependencyAdvisory {
@@ -36,7 +30,7 @@ export interface ReadinessQuestion {
   readonly sessionId: string;
   readonly turnId: string;
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly taskContract: TaskContract | null;
   readonly turnPolicy: TurnPolicy;
   onProgress(event: PackProgressEvent): void;
@@ -49,7 +43,7 @@ const log = getLogger("turn-orchestrator");
 export function buildDependencyAdvisoryForTurn(
   { runtimePacks }: Pick<TurnServices, "runtimePacks">,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
 ): DependencyAdvisory | null {
   try {
     const preflight = runtimePacks.preflightRuntimePacks({ text, files });

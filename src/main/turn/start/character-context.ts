@@ -1,32 +1,35 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { CharacterContext, CharacterWorldsSnapshot } from "../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { listOf, recordOf } from "../../../shared/values/index.ts";
-import type { EnginePayload, TurnRunner } from "../model/index.ts";
+import type { EnginePayload } from "../model/index.ts";
+import { factsOf } from "../model/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 
 /** Gives the payload the character that the conversation has. Without one the turn runs as the plain assistant. */
-export async function compileCharacterContext(
-  turn: StartingTurn,
-  runner: TurnRunner,
-  payload: EnginePayload,
-): Promise<void> {
+export async function compileCharacterContext(turn: StartingTurn, payload: EnginePayload): Promise<void> {
   const { core, session, state } = turn;
-  const answer = await core.services.characterWorlds.compileTurnContext({ core, session, state, runner });
-  mustBeCurrent(turn);
-  const compiled = answer?.status === "compiled" ? answer : null;
-  payload.characterContext = compiled;
   const snapshot = state.characterWorldsSnapshot;
+  const { context, policyReason } = await core.services.characterWorlds.compileTurnContext({
+    turn: factsOf(state),
+    session,
+    snapshot,
+    model: turn.route.execution ?? null,
+  });
+  mustBeCurrent(turn);
+  const compiled = context?.status === "compiled" ? context : null;
+  payload.characterContext = compiled;
   if (snapshot?.snapshotStatus !== "ready") return;
   payload.trace.characterContext = compiled
     ? compiledTrace(compiled, snapshot)
     : {
         status: "native",
         revisionId: snapshot.characterRevisionId,
-        ...(state.characterWorldsPolicyReason && { policyReason: state.characterWorldsPolicyReason }),
+        ...(policyReason && { policyReason }),
       };
 }
 
 /** What was applied, without the card's content. */
-function compiledTrace(compiled: LooseRecord, snapshot: LooseRecord): LooseRecord {
+function compiledTrace(compiled: CharacterContext, snapshot: CharacterWorldsSnapshot): LooseRecord {
   const { fingerprint, expressionProfile, activatedFields, omitted, warnings, tokenEstimate } = compiled;
   return {
     status: "compiled",
@@ -44,7 +47,7 @@ function compiledTrace(compiled: LooseRecord, snapshot: LooseRecord): LooseRecor
   };
 }
 
-function worldBooksOf(compiled: LooseRecord, snapshot: LooseRecord): LooseRecord[] {
+function worldBooksOf(compiled: CharacterContext, snapshot: CharacterWorldsSnapshot): LooseRecord[] {
   const bound = listOf(snapshot.worldBookBindings).map(recordOf);
   if (bound.length)
     return bound.flatMap((binding) =>

@@ -1,7 +1,7 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
-  type FileRecord,
   MANAGED_MODEL_CONFIG_SEND_TIMEOUT_MS,
   type ModelRoute,
   type TurnCore,
@@ -17,7 +17,7 @@ export async function checkRequest(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  attachments: readonly FileRecord[],
+  attachments: readonly Attachment[],
   options: TurnStartOptions,
 ): Promise<RoutedRequest> {
   const { projectManager, workspace, models } = core.services;
@@ -33,7 +33,7 @@ export async function checkRequest(
   return { ...request, route, allowImageFileParts: allowImageFileParts(models, route) };
 }
 
-async function withMentionedDocuments(request: StartRequest): Promise<readonly FileRecord[]> {
+async function withMentionedDocuments(request: StartRequest): Promise<readonly Attachment[]> {
   const { core, options, project, rawText, files } = request;
   if (options.skipDocument || !project?.path) return files;
   const { workspace } = core.services;

@@ -1,20 +1,8 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { ContextMemoryItem } from "../../../shared/records/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
-import type { ContextMemory, SessionSummaryRecord } from "../model/index.ts";
+import type { ContextMemory, ContextMemoryTrace, SessionSummaryRecord } from "../model/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
-
-export type ContextMemoryTrace = {
-  /** The memory has a text. It reaches the engine unless `deduped` says that the engine has it. */
-  readonly injected: boolean;
-  readonly items: readonly LooseRecord[];
-  readonly skipped: readonly LooseRecord[];
-  readonly diagnostics: LooseRecord | null;
-  readonly fingerprint: string;
-  readonly contextEpoch: number;
-  readonly deduped: boolean;
-  readonly totalChars: number;
-};
 
 export interface TurnMemory {
   readonly memory: ContextMemory;
@@ -86,9 +74,9 @@ function traceOf(memory: ContextMemory, contextEpoch: number, deduped: boolean):
   };
 }
 
-const pointersOf = (item: LooseRecord) => listOf(item.sourcePointers).slice(0, MAX_SOURCE_POINTERS);
+const pointersOf = (item: ContextMemoryItem) => listOf(item.sourcePointers).slice(0, MAX_SOURCE_POINTERS);
 
-function itemTrace(item: LooseRecord): LooseRecord {
+function itemTrace(item: ContextMemoryItem): ContextMemoryItem {
   return {
     id: item.id,
     kind: item.kind,
@@ -103,7 +91,7 @@ function itemTrace(item: LooseRecord): LooseRecord {
   };
 }
 
-function skippedTrace(item: LooseRecord): LooseRecord {
+function skippedTrace(item: ContextMemoryItem): ContextMemoryItem {
   return {
     id: item.id,
     kind: item.kind,

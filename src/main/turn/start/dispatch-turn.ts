@@ -1,6 +1,5 @@
-import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/turn-inputs/index.ts";
+import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/index.ts";
 import { clearTurnState, type Refusal, type TurnRunner, type TurnStartRefusal } from "../model/index.ts";
 import type { EngineInput } from "./engine-input.ts";
 import { routeMetadata } from "./model-route.ts";
@@ -83,7 +82,7 @@ async function endForeignTurn(turn: StartingTurn, error: string): Promise<TurnSt
   } else if (options.fromQueue) {
     clearTurnState(state);
     // No end: the same turn runs when its owner is back, and an ended turn shows nothing more.
-    const paused = { paused: true, principalChanged: true, resumable: true, code, errorCode: code };
+    const paused = { paused: true, principalChanged: true, resumable: true, code, errorCode: code } as const;
     core._emit(session.id, "turn.paused", paused, { turnId });
   } else {
     const payload = { interrupted: true, assistant: "", code, errorCode: code };
@@ -107,8 +106,8 @@ async function endRejectedTurn(
     failed: true,
     assistant: NOT_ACCEPTED,
     code: refusal.error === "PRE_SEND_THROW" ? "PRE_SEND_THROW" : "RUNNER_REJECTED",
-    terminalAlreadyRecorded: recordOf(refusal.terminal)?.ok === true,
+    terminalAlreadyRecorded: refusal.terminal?.ok === true,
   });
-  const detail = textOf(refusal.detail) || runner.lastSpawnError || NOT_ACCEPTED;
+  const detail = refusal.detail || runner.lastSpawnError || NOT_ACCEPTED;
   return { ok: false, error: "RUNNER_ERROR", detail };
 }

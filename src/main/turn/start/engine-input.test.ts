@@ -133,7 +133,17 @@ it("starts the engine anew when its history is another conversation's", async ()
   const fixture = startFixture(manager, { runnerPool: { terminateSession } });
   const { runner } = fixture;
   runner.getConversationPage = async () => ({
-    conversation: [{ role: "user", content: "about the tax return" }],
+    conversation: [
+      {
+        id: "m",
+        engineMessageId: "m",
+        role: "user",
+        content: "about the tax return",
+        timestamp: "",
+        source: "opencode",
+      },
+    ],
+    nextBefore: null,
   });
   fixture.core.services.engine.ensureSessionRunner = async () => ({ runner, usedResume: true });
   await guardTurnStart(fixture.core, session, "hello", [], {});

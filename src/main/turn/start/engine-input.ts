@@ -1,5 +1,5 @@
 import { addLayersToEngineText } from "../../engine-text/index.ts";
-import { normalizeRequiredTools } from "../../runtime/runner/index.ts";
+import { normalizeRequiredTools } from "../../runtime/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
 import { compileCharacterContext } from "./character-context.ts";
@@ -9,6 +9,7 @@ import type { TurnAbilities } from "./plan-turn.ts";
 import { buildPlatformContext } from "./platform-context.ts";
 import type { ReadyRunner } from "./prepare-runner.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
+import { rehydrate } from "./rehydration.ts";
 import { engineTextOfUser, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
 
@@ -29,14 +30,14 @@ type TextTrace = Omit<EnginePayloadTrace, "dependencyAdvisory" | "capabilityRead
 /** Builds what the engine gets for the turn, and keeps it as the turn's payload. */
 export async function buildEngineInput(turn: StartingTurn, parts: EngineInputParts): Promise<EngineInput> {
   const { options, state, route, rawText, turnId, displayFiles, allowImageFileParts } = turn;
-  const { message, intelligence, abilities, ensured } = parts;
+  const { message, intelligence, abilities } = parts;
   const { text, trace, memory } = await buildEngineText(turn, parts);
   const { advisory } = abilities;
   const payload: EnginePayload = {
     rawText,
     text,
     turnId,
-    taskRunId: state.taskRun?.id ?? "",
+    taskRunId: turn.core.services.tasks.taskOfTurn(state.sessionId).taskRun?.id ?? "",
     files: [...message.files],
     displayFiles: [...displayFiles],
     allowImageFileParts,
@@ -59,7 +60,7 @@ export async function buildEngineInput(turn: StartingTurn, parts: EngineInputPar
     },
   };
   state.enginePayload = payload;
-  await compileCharacterContext(turn, ensured.runner, payload);
+  await compileCharacterContext(turn, payload);
   return { payload, memory };
 }
 
@@ -103,14 +104,14 @@ async function buildEngineText(
 
 /** Reminds the engine of the conversation where its own memory doesn't reach. */
 function continueConversation(
-  { core, session, project, state, turnId, rawText }: StartingTurn,
+  { core, session, project, turnId, rawText }: StartingTurn,
   { intelligence, ensured }: EngineInputParts,
   given: string,
 ): { text: string; rehydrated: boolean; shortFollowup: boolean } {
   const { context } = core.services;
   const { committedMessages, sessionSummary: summary } = intelligence;
   const messages = committedMessages.filter((message) => message.turnId !== turnId);
-  const resumed = context.withSessionRehydratePrefix({
+  const resumed = rehydrate(core, {
     coldStart: ensured.coldStart === true,
     usedResume: ensured.usedResume === true,
     session: { ...session, messages },
@@ -118,9 +119,6 @@ function continueConversation(
     userText: given,
     summary,
   });
-  state.legacyContextHydrated = resumed.legacyContextHydrated;
-  if (resumed.rehydrated)
-    core._emit(session.id, "session.hydrated", { source: "local-bootstrap" }, { turnId: null });
   const followup = context.withShortFollowupContext({
     userText: rawText,
     engineText: resumed.text,

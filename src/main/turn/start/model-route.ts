@@ -1,8 +1,8 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
+import type { LooseRecord, Stored } from "../../../shared/values/index.ts";
 import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type {
-  FileRecord,
   ModelExecution,
   ModelRoute,
   ModelRouteTrace,
@@ -31,7 +31,7 @@ const OTHER_FAILURE_DETAIL = "当前没有可用模型，请刷新模型目录�
 export interface ModelQuestion {
   readonly options: TurnStartOptions;
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly sessionId: string;
 }
 
@@ -40,7 +40,7 @@ export async function resolveTurnModel(
   services: Pick<TurnServices, "sessionManager" | "models" | "context">,
   { options, text, files, sessionId }: ModelQuestion,
 ): Promise<ModelRoute> {
-  let receipt: LooseRecord | null;
+  let receipt: Stored<ModelRouteTrace> | null;
   try {
     receipt = readModelReceipt(services, sessionId, options.sourceTurnId);
   } catch (error) {
@@ -69,7 +69,7 @@ function readModelReceipt(
   { sessionManager }: Pick<TurnServices, "sessionManager">,
   sessionId: string,
   sourceTurnId: string | null | undefined,
-): LooseRecord | null {
+): Stored<ModelRouteTrace> | null {
   if (!sourceTurnId) return null;
   return recordOf(sessionManager.turns.getTurnInputByTurnId(sessionId, sourceTurnId)?.metadata.modelRoute);
 }
@@ -84,7 +84,11 @@ function retainedTokens({ context }: Pick<TurnServices, "context">, sessionId: s
   }
 }
 
-function isReceiptOf(models: ModelServices, receipt: LooseRecord, { model }: ModelRoute): boolean {
+function isReceiptOf(
+  models: ModelServices,
+  receipt: Stored<ModelRouteTrace>,
+  { model }: ModelRoute,
+): boolean {
   const modelId = textOf(receipt.modelId);
   if (!modelId) return true;
   if (model?.modelID !== modelId) return false;
@@ -124,7 +128,10 @@ export function routeMetadata(route: ModelRoute): { modelRoute?: ModelRouteTrace
   return route.model ? { modelRoute: routeTrace(route) } : {};
 }
 
-/** The models that a runner may be asked to run, for its engine's configuration. */
+/**
+ * The models that a runner may be asked to run, for its engine's configuration.
+ * @awaited models
+ */
 export function runtimeModelPool(
   models: ModelServices,
   override?: readonly LooseRecord[],
@@ -137,7 +144,10 @@ export function runtimeModelPool(
   }
 }
 
-/** The same model with its present settings. Throws when it is gone: no other may take its place. */
+/**
+ * The same model with its present settings. Throws when it is gone: no other may take its place.
+ * @awaited models
+ */
 export async function refreshModelExecution(
   models: ModelServices,
   { model }: ModelExecution,

@@ -1,8 +1,10 @@
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import type { TurnInput } from "../../store/index.ts";
 import {
   beginTurnState,
+  clearTurnState,
+  factsOf,
   newTurnId,
   type TurnCore,
   type TurnStartRefusal,
@@ -28,7 +30,7 @@ const log = getLogger("turn-orchestrator");
 export function openTurn(request: RoutedRequest): StartingTurn {
   mustNotBeCancelled(request);
   const { core, session, options, rawText, attachments, files, route } = request;
-  const { attachments: attachmentServices, evidence, tasks } = core.services;
+  const { attachments: attachmentServices, evidence } = core.services;
   const state = core._state(session.id);
   const turnId = request.admitted?.turnId ?? (options.turnId || newTurnId());
   const startedAt = Date.now();
@@ -40,7 +42,6 @@ export function openTurn(request: RoutedRequest): StartingTurn {
   });
   initializeTurnEvidenceState(evidence, state, options.recovery);
   state.workspaceVersionBaseline = null;
-  state.legalKnowledge = null;
   state.scheduledTask = options.scheduledTaskRunId
     ? {
         id: options.scheduledTaskId ?? null,
@@ -57,9 +58,32 @@ export function openTurn(request: RoutedRequest): StartingTurn {
     parentClosureRecovery: options.recovery?.kind === "parent_task_closure",
   };
   const opened = { ...request, state, turnId, generation, startedAt, displayFiles };
-  const admitted = request.admitted ?? admit(opened);
-  tasks.bindTurnAdmission(core, session, state, admitted, "direct");
+  const admitted = request.admitted ?? admitOrFree(opened);
+  bindAdmission(core, state, admitted, "direct");
   return { ...opened, admitted };
+}
+
+/** From here on the turn is its row of the ledger, with the character that the conversation had at its admission. */
+export function bindAdmission(
+  core: TurnCore,
+  state: TurnState,
+  admitted: TurnInput,
+  startKind: "direct" | "local",
+): void {
+  state.admittedTurnInput = admitted;
+  state.admittedSeq = admitted.admittedSeq;
+  state.characterWorldsSnapshot = core.services.characterWorlds.snapshotOfAdmission(admitted);
+  core.services.tasks.bindTurnAdmission(factsOf(state), admitted, startKind);
+}
+
+/** A message that the disk refuses goes back to its sender: no turn is left, whose failure would be kept without it. */
+function admitOrFree(turn: Omit<StartingTurn, "admitted">): TurnInput {
+  try {
+    return admit(turn);
+  } catch (error) {
+    if (storageFailureOf(error)) clearTurnState(turn.state);
+    throw error;
+  }
 }
 
 function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
@@ -72,11 +96,13 @@ function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
     files: displayFiles,
     metadata: {
       fromQueue: options.fromQueue === true,
+      ...(options.recordUser === false && { recordUser: false }),
       ...routeMetadata(route),
       scheduledTaskId: options.scheduledTaskId ?? null,
       scheduledTaskRunId: options.scheduledTaskRunId ?? null,
     },
     createdAt: startedAt,
+    repeatedTurnId: options.repeatedTurnId,
     ...("sourceTurnId" in options && { sourceTurnId: options.sourceTurnId ?? null }),
   });
   const known = refuseKnownTurn(core, session, state, admitted);

@@ -1,6 +1,7 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { TaskCore } from "../../../shared/records/index.ts";
 import { recordOf } from "../../../shared/values/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "../events/index.ts";
+import { factsOf } from "../model/index.ts";
 import {
   buildDependencyAdvisoryForTurn,
   type CapabilityReadinessTrace,
@@ -18,7 +19,8 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   const { core, session, state } = turn;
   const legalKnowledge = await core.services.documents.prepareLegalKnowledgeForTurn({
     session,
-    state,
+    turn: factsOf(state),
+    characterSnapshot: state.characterWorldsSnapshot,
     onProgress: (event) => emitLegalKnowledgeProgress(core, session.id, event),
   });
   mustBeCurrent(turn);
@@ -27,20 +29,14 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
     const errorCode = legalKnowledge.error || code;
     await failTurn(
       turn,
-      { failed: true, assistant: LEGAL_KNOWLEDGE_MISSING, code, errorCode },
+      { failed: true, assistant: LEGAL_KNOWLEDGE_MISSING, code, errorCode, errorParams: { cause: code } },
       { error: code, detail: LEGAL_KNOWLEDGE_MISSING, legalKnowledge },
     );
   }
-  state.legalKnowledge = legalKnowledge;
 }
 
 /** What an earlier turn left for this one, unless it is another conversation's or another owner's. */
-export function trustedSourceTaskCore({
-  core,
-  session,
-  options,
-  admitted,
-}: StartingTurn): LooseRecord | null {
+export function trustedSourceTaskCore({ core, session, options, admitted }: StartingTurn): TaskCore | null {
   const { sourceTaskCore } = options;
   return sourceTaskCore
     ? core.services.tasks.trustedSourceTaskCore(session.id, admitted.ownerScope, sourceTaskCore)
@@ -48,7 +44,7 @@ export function trustedSourceTaskCore({
 }
 
 /** Works out what the turn must achieve and how thorough it must be, and follows it as a task if it is one. */
-export function planTurn(turn: StartingTurn, sourceTaskCore: LooseRecord | null): TurnIntelligence {
+export function planTurn(turn: StartingTurn, sourceTaskCore: TaskCore | null): TurnIntelligence {
   const { core, session, project, rawText, files, displayFiles, state, turnId } = turn;
   const { services, taskRunRuntime } = core;
   const sourceContract = recordOf(sourceTaskCore?.contract);

@@ -1,9 +1,9 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { verifyRunnerResumeContinuity } from "../../sessions/index.ts";
-import type { EnsuredRunner, TurnRunner } from "../model/index.ts";
+import type { RunnerOffer, TurnRunner } from "../model/index.ts";
 import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
 
-export interface ReadyRunner extends EnsuredRunner {
+export interface ReadyRunner extends RunnerOffer {
   readonly runner: TurnRunner;
 }
 
@@ -30,7 +30,7 @@ export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
 async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
   const { core, session, options, route, turnId } = turn;
   const { runnerPool, engine } = core.services;
-  const ensured: EnsuredRunner = options.skipPreflight
+  const ensured: RunnerOffer = options.skipPreflight
     ? { runner: runnerPool.get(session.id) }
     : await engine.ensureSessionRunner(session.id, {
         spawn: options.spawnEngine !== false,
@@ -44,7 +44,7 @@ async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
   return runner ? { ...ensured, runner } : failWithoutRunner(turn, ensured);
 }
 
-async function failWithoutRunner(turn: StartingTurn, { error, detail }: EnsuredRunner): Promise<never> {
+async function failWithoutRunner(turn: StartingTurn, { error, detail }: RunnerOffer): Promise<never> {
   const { core, session, options } = turn;
   const code = error || "RUNNER_ERROR";
   // The page has its own words for an engine that isn't there.

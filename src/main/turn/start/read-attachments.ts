@@ -1,13 +1,14 @@
-import { listOf, recordOf, textOf } from "../../../shared/values/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
+import { listOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { appendExtractedContext } from "../../engine-text/index.ts";
-import type { FileRecord, Preflight, TurnPolicy } from "../model/index.ts";
+import type { Preflight, TurnPolicy } from "../model/index.ts";
 import { engineTextOfUser, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
 
 /** The message as the engine can read it: with the content of attachments that it can't open itself. */
 export interface ReadableMessage {
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
 }
 
 const log = getLogger("turn-orchestrator");
@@ -88,7 +89,7 @@ function keepDocumentIndex({ core, session, turnId }: StartingTurn, evidence: Re
 /** Names the files that a request for completeness must not miss. */
 export async function findWorkspaceCandidates(turn: StartingTurn, policy: TurnPolicy): Promise<void> {
   const { core, project, state } = turn;
-  const terms = listOf(recordOf(policy.sourceCoverage)?.explicitTerms).map(String);
+  const terms = policy.sourceCoverage?.explicitTerms ?? [];
   const wanted = policy.rigor === "coverage" || policy.requiresSourceCoverage;
   if (!project?.path || !wanted || terms.length === 0) return;
   const limit = policy.evidenceBudget.maxFilesToRead || 20;

@@ -1,3 +1,4 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
 import {
@@ -16,7 +17,6 @@ import {
   clearTurnState,
   type EnginePayload,
   type EvidenceLedger,
-  type FileRecord,
   type TurnCore,
   type TurnRunner,
   type TurnServices,
@@ -135,7 +135,7 @@ function fakeRunner(sessionId: string): StartFixture["runner"] {
 }
 
 function neighbours(runner: TurnRunner): Overrides {
-  const pass = async (text: string, files: readonly FileRecord[]) => ({ ok: true, text, files });
+  const pass = async (text: string, files: readonly Attachment[]) => ({ ok: true, text, files });
   return {
     projectManager: { find: () => null },
     runnerPool: { get: () => runner, terminateSession: () => undefined },
@@ -150,10 +150,7 @@ function neighbours(runner: TurnRunner): Overrides {
     tasks: {
       buildTaskContract: () => ({ active: false, taskType: "chat" }),
       shouldBeginTaskRunAtTurnStart: () => false,
-      bindTurnAdmission: (_core, _session, state, admitted) => {
-        state.admittedTurnInput = admitted;
-        state.admittedSeq = admitted.admittedSeq;
-      },
+      bindTurnAdmission: () => undefined,
       captureAndPersistTaskCore: () => ({ ok: true, taskCore: null }),
       buildSubagentIsolationHint: () => "",
       withTaskContractPrefix: (text) => text,
@@ -205,7 +202,7 @@ function neighbours(runner: TurnRunner): Overrides {
     documents: { prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }) },
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
-    characterWorlds: { compileTurnContext: async () => null },
+    characterWorlds: { snapshotOfAdmission: () => null, compileTurnContext: async () => ({ context: null }) },
     schedules: { canStartRun: () => true, markRunStarted: () => true },
     usage: { recordUserSend: () => undefined },
   };

@@ -21,7 +21,7 @@ afterEach(() => {
 function setUp(startTurn: () => Promise<never> = () => new Promise(() => undefined)) {
   const dispatchNext = vi.fn(async () => undefined);
   const afterTurnFinalized = vi.fn();
-  const finalize = vi.fn<TurnCore["_finalize"]>(async (sessionId, type, payload) => {
+  const finalize = vi.fn<TurnCore["_finalize"]>(async (sessionId, type, payload = {}) => {
     core._emit(sessionId, type, payload);
     core._state(sessionId).terminalEmitted = true;
     clearTurnState(core._state(sessionId));
@@ -47,7 +47,12 @@ it("ends a start that threw once, and starts what waited behind it", async () =>
     throw new Error("SQLITE_BUSY: database is locked");
   });
   const detail = friendlyStartFailureDetail(new Error("database is locked"));
-  expect(await start()).toEqual({ ok: false, error: "TURN_START_FAILED", detail });
+  expect(await start()).toEqual({
+    ok: false,
+    error: "TURN_START_FAILED",
+    params: { cause: "SQLITE_BUSY" },
+    detail,
+  });
   expect(events).toMatchObject([
     { type: "turn.failed", turnId: "t", payload: { assistant: detail, retryable: true } },
   ]);
@@ -83,6 +88,8 @@ it("lets one start of a conversation run at a time, which can be cancelled", asy
 
 it.each([
   ["ENOSPC: EPERM", "磁盘空间不足"],
+  ["database or disk is full", "磁盘空间不足"],
+  ["database disk image is malformed", "已损坏"],
   ["eacces", "没有写入权限"],
   ["database is locked", "正被其他进程占用"],
   ["anything", "内部错误"],

@@ -1,7 +1,7 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type {
-  FileRecord,
   LocalTurnOptions,
   TurnCore,
   TurnStartOptions,
@@ -9,7 +9,7 @@ import type {
   TurnStartResult,
   TurnState,
 } from "../model/index.ts";
-import { friendlyStartFailureDetail, recoverStuckTurn } from "./stuck-turn.ts";
+import { friendlyStartFailureDetail, recoverStuckTurn, startFailureParams } from "./stuck-turn.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -27,7 +27,7 @@ export function guardTurnStart(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: TurnStartOptions,
 ): Promise<TurnStartResult> {
   return guardStart(core, session, () => core._startTurn(session, text, files, options));
@@ -38,7 +38,7 @@ export function guardLocalAssistantTurn(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: LocalTurnOptions,
 ): Promise<TurnStartResult> {
   return guardStart(core, session, () => core._startLocalAssistantTurn(session, text, files, options));
@@ -50,7 +50,8 @@ async function guardStart(
   start: () => Promise<TurnStartResult>,
 ): Promise<TurnStartResult> {
   const state = core._state(sessionId);
-  if (state.startInFlight) return { ok: false, error: "TURN_START_BUSY", retry: true };
+  if (state.startInFlight || state.historyReservation)
+    return { ok: false, error: "TURN_START_BUSY", retry: true };
   const reservation = { cancelled: false };
   state.startInFlight = reservation;
   const generation = state.turnGeneration + 1;
@@ -70,6 +71,7 @@ async function guardStart(
     return {
       ok: false,
       error: ADMISSION_CODES.includes(code) ? code : "TURN_START_FAILED",
+      params: startFailureParams(error),
       detail: friendlyStartFailureDetail(error),
     };
   } finally {

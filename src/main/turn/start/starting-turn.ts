@@ -1,10 +1,9 @@
-import type { EngineNotice } from "../../../shared/runtime-events/index.ts";
+import type { Attachment, EngineNotice } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, hasLayeredEngineText } from "../../engine-text/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type { TurnInput } from "../../store/turn-inputs/index.ts";
+import type { TurnInput } from "../../store/index.ts";
 import type {
-  FileRecord,
   FinalizePayload,
   ModelRoute,
   TurnCore,
@@ -24,9 +23,9 @@ export interface StartRequest {
   readonly admitted: TurnInput | null;
   readonly project: ProjectRecord | null;
   /** What the user attached. */
-  readonly attachments: readonly FileRecord[];
+  readonly attachments: readonly Attachment[];
   /** What the engine gets: also the documents that the text only names. */
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
 }
 
 export interface RoutedRequest extends StartRequest {
@@ -41,7 +40,7 @@ export interface StartingTurn extends RoutedRequest {
   readonly generation: number;
   readonly startedAt: number;
   readonly admitted: TurnInput;
-  readonly displayFiles: readonly FileRecord[];
+  readonly displayFiles: readonly Attachment[];
 }
 
 /** Ends the start where it stands, with its answer. Only the start itself catches it. */

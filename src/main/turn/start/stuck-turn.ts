@@ -4,21 +4,42 @@ import { clearTurnState, type TurnCore, type TurnState } from "../model/index.ts
 const log = getLogger("turn-orchestrator");
 
 /** The first match counts. What the storage or the system itself says is never shown. */
-const FAILURE_TEXTS: readonly (readonly [RegExp, string])[] = [
-  [/ENOSPC|SQLITE_FULL|no space|disk/i, "磁盘空间不足，消息保存失败。请清理磁盘后重试。"],
-  [/EACCES|EPERM|permission|权限/i, "数据目录没有写入权限，消息保存失败。请检查应用数据目录权限或重启应用。"],
+const FAILURE_TEXTS: readonly (readonly [pattern: RegExp, cause: string, text: string])[] = [
+  [
+    /malformed|not a database|corrupt/i,
+    "STORAGE_DAMAGED",
+    "会话数据已损坏，消息保存失败。请重启应用以修复。",
+  ],
+  [/disk I\/O error/i, "STORAGE_UNAVAILABLE", "磁盘无法写入，消息保存失败。请检查磁盘空间后重试。"],
+  [
+    /ENOSPC|SQLITE_FULL|no space|disk (is )?full/i,
+    "ENOSPC",
+    "磁盘空间不足，消息保存失败。请清理磁盘后重试。",
+  ],
+  [
+    /EACCES|EPERM|permission|权限/i,
+    "EACCES",
+    "数据目录没有写入权限，消息保存失败。请检查应用数据目录权限或重启应用。",
+  ],
   [
     /SQLITE_BUSY|database is locked|锁/i,
+    "SQLITE_BUSY",
     "会话数据正被其他进程占用（可能有另一个应用实例在运行）。请关闭其他实例后重试。",
   ],
 ];
 
 const OTHER_FAILURE = "发送过程遇到内部错误，已自动恢复。请重试；若反复出现请重启应用。";
 
-export function friendlyStartFailureDetail(error: unknown): string {
-  const raw = errorMessage(error ?? "");
-  return FAILURE_TEXTS.find(([pattern]) => pattern.test(raw))?.[1] ?? OTHER_FAILURE;
-}
+const knownFailure = (error: unknown) =>
+  FAILURE_TEXTS.find(([pattern]) => pattern.test(errorMessage(error ?? "")));
+
+export const friendlyStartFailureDetail = (error: unknown): string =>
+  knownFailure(error)?.[2] ?? OTHER_FAILURE;
+
+/** The same for the page. */
+export const startFailureParams = (error: unknown) => ({
+  cause: knownFailure(error)?.[1] ?? "TURN_START_FAILED",
+});
 
 export interface RecoveryRequest {
   readonly errorCode: string;
@@ -52,6 +73,7 @@ async function recover(core: TurnCore, state: TurnState, request: RecoveryReques
     failed: true,
     assistant: friendlyStartFailureDetail(request.error),
     errorCode: request.errorCode,
+    errorParams: startFailureParams(request.error),
     errorCategory: "environment",
     retryable: true,
   };

@@ -1,9 +1,12 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { TaskCore } from "../../../shared/records/index.ts";
 import type { EnginePayload, TurnRunner } from "../model/index.ts";
+import { factsOf, type TurnCore, type TurnStartRefusal } from "../model/index.ts";
 import type { EngineInput } from "./engine-input.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
 import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
+
+const TASK_CORE_NOT_SAVED = "任务上下文保存失败，未开始执行。请重试。";
 
 /** Stores all that the turn works from, so that a later turn can continue it. Without that no turn starts. */
 export function captureTaskCore(
@@ -12,12 +15,12 @@ export function captureTaskCore(
     readonly message: ReadableMessage;
     readonly abilities: TurnAbilities;
     readonly input: EngineInput;
-    readonly sourceTaskCore: LooseRecord | null;
+    readonly sourceTaskCore: TaskCore | null;
   },
 ): void {
   const { core, session, state, startedAt } = turn;
   const { message, abilities, input, sourceTaskCore } = given;
-  const captured = core.services.tasks.captureAndPersistTaskCore(core, session, state, {
+  const captured = core.services.tasks.captureAndPersistTaskCore(factsOf(state), {
     taskContract: state.taskContract,
     contextMemory: input.memory.memory,
     files: message.files,
@@ -28,7 +31,13 @@ export function captureTaskCore(
     sourceTaskCore,
     capturedAt: startedAt,
   });
-  if (!captured.ok) throw new StartEnded(captured.result);
+  if (!captured.ok) throw new StartEnded(endWithoutTaskCore(core, session.id, captured.reason));
+}
+
+export function endWithoutTaskCore(core: TurnCore, sessionId: string, reason: string): TurnStartRefusal {
+  const payload = { failed: true, assistant: TASK_CORE_NOT_SAVED, code: reason, errorCode: reason };
+  void core._finalize(sessionId, "turn.failed", payload);
+  return { ok: false, error: reason };
 }
 
 /** Makes room in the engine's context when this turn would not fit. */

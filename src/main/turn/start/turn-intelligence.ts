@@ -1,13 +1,11 @@
+import type { Attachment, IntentContract, TaskContract } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type { MessageEnvelope } from "../../store/messages/index.ts";
+import type { MessageEnvelope } from "../../store/index.ts";
 import {
   buildTurnPolicy,
-  type FileRecord,
-  type IntentContract,
   type SessionSummaryRecord,
-  type TaskContract,
   type TurnPolicy,
   type TurnServices,
 } from "../model/index.ts";
@@ -26,7 +24,7 @@ export interface TurnQuestion {
   readonly session: SessionRecord;
   readonly project: ProjectRecord | null;
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly turnId: string;
   readonly previousIntentContract: IntentContract | null;
 }
@@ -84,7 +82,7 @@ export function resolveTurnIntelligence(
 /** What a request refers back to stands close before it, and a send must not cost more the longer people talk. */
 const RECENT_MESSAGES = 60;
 
-function readHistory(
+export function readHistory(
   { sessionManager, context }: Pick<TurnServices, "sessionManager" | "context">,
   sessionId: string,
 ): History {

@@ -141,6 +141,16 @@ it("says nothing more once somebody else has ended the turn", async () => {
   expect([eventTypes(), runner.sent]).toEqual([["user.committed", "turn.interrupted"], []]);
 });
 
+it("does not dispatch a turn that was stopped while its hook ran", async () => {
+  const run = async () => {
+    await core._finalize(session.id, "turn.interrupted");
+    return { allow: true };
+  };
+  const { start, core, session, runner, eventTypes } = setUp({ hooks: { run } });
+  expect(await start()).toMatchObject({ ok: false, error: "TURN_START_ABORTED" });
+  expect([eventTypes().at(-1), runner.sent]).toEqual(["turn.interrupted", []]);
+});
+
 it("never sends a turn again that the ledger knows", async () => {
   const { start, core, session, runner, eventTypes, transcript } = setUp();
   await start("hello", { turnId: "t" });

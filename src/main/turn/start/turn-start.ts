@@ -1,11 +1,6 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type {
-  FileRecord,
-  TurnCore,
-  TurnStarted,
-  TurnStartMethods,
-  TurnStartOptions,
-} from "../model/index.ts";
+import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
 import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
@@ -21,7 +16,7 @@ export function createTurnStartMethods(core: TurnCore): TurnStartMethods {
   return {
     async _startTurn(session, text, files, options) {
       try {
-        return await startTurn(core, session, text, files, options);
+        return await core.services.loopRounds.run(() => startTurn(core, session, text, files, options));
       } catch (error) {
         if (error instanceof StartEnded) return error.result;
         throw error;
@@ -35,7 +30,7 @@ async function startTurn(
   core: TurnCore,
   session: SessionRecord,
   text: string,
-  files: readonly FileRecord[],
+  files: readonly Attachment[],
   options: TurnStartOptions,
 ): Promise<TurnStarted> {
   const request = await checkRequest(core, session, text, files, options);

@@ -1,18 +1,31 @@
-import { existsSync } from "node:fs";
+import { once } from "node:events";
+import { createReadStream, readFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build } from "vite";
+import { chromium, type Page } from "playwright-core";
+import type { Manifest } from "vite";
+import { expect, inject } from "vitest";
+import { mediaTypeOf } from "../../../shared/media-types/index.ts";
+import { BENCH_HOST, DEFAULT_ENTRY } from "./page-tests.ts";
 
 /** Modules of the page in a real browser, with a main process that answers what the test says. */
 export interface PageBench {
   page: Page;
-  /** Loads a page with this body anew; the entry's exports are in `globalThis.base`. */
+  /**
+   * Loads a page with this body anew; the entry's exports are in `globalThis.base`. A test's first load finds the
+   * page's storage empty.
+   */
   load(body?: string): Promise<void>;
   /** Gives every listener of a member such as `onStartupHealth` a payload. */
   push(member: string, payload: unknown): Promise<void>;
   /** The arguments of each call of a member since the page was loaded. */
   calls(member: string): Promise<unknown[][]>;
+  /**
+   * Waits for the page's pending timers of up to three seconds, and then until nothing scrolls. For a test that
+   * something does not happen; what does happen is polled for.
+   */
+  settle(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -26,34 +39,29 @@ interface FakeMain {
 declare global {
   var base: typeof import("../index.ts");
   var fakeMain: FakeMain;
+  /** `PageBench.settle`, for code that runs in the page. */
+  var settle: () => Promise<void>;
 }
 
-const ORIGIN = "http://page.bench";
-const RENDERER = fileURLToPath(new URL("../..", import.meta.url));
-
 export interface PageBenchOptions {
-  /** The browser's program. */
-  browser: string;
-  /** Below `src/renderer/`. */
+  /** Below `src/renderer/`. Write it out as `entry: "…"` in the test file: the shared build looks for that. */
   entry?: string;
   /** What the members of `assistantClient` answer; the others answer nothing. */
   answers?: Record<string, unknown>;
 }
 
-export async function startPageBench(options: PageBenchOptions): Promise<PageBench> {
-  const files = await bundle(path.join(RENDERER, options.entry ?? "base/index.ts"));
-  const browser: Browser = await chromium.launch({ executablePath: options.browser });
-  const page = await browser.newPage({ viewport: { width: 1024, height: 640 } });
+/** The build and the browser are those of `global-setup.ts`; the page and its storage are this bench's own. */
+export async function startPageBench(options: PageBenchOptions = {}): Promise<PageBench> {
+  const { buildFolder, browserEndpoint } = inject("pageBench");
+  const { script, styles } = filesOf(buildFolder, options.entry ?? DEFAULT_ENTRY);
   let shown = "";
-  await page.route(`${ORIGIN}/**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    const body = files.get(pathname.slice(1));
-    if (body === undefined) return route.fulfill({ contentType: "text/html; charset=utf-8", body: shown });
-    const contentType = pathname.endsWith(".css") ? "text/css" : "text/javascript";
-    return route.fulfill({ contentType: `${contentType}; charset=utf-8`, body });
-  });
+  let storageOwner: string | undefined;
+  const server = await serve(buildFolder, () => shown);
+  const origin = `http://${BENCH_HOST}:${(server.address() as AddressInfo).port}`;
+  const browser = await chromium.connect(browserEndpoint);
+  const page = await browser.newPage({ viewport: { width: 1024, height: 640 } });
   await page.addInitScript(installFakeMain, options.answers ?? {});
-  const styles = [...files.keys()].filter((name) => name.endsWith(".css"));
+  await page.addInitScript(installSettle);
 
   return {
     page,
@@ -61,10 +69,17 @@ export async function startPageBench(options: PageBenchOptions): Promise<PageBen
       shown = `<!doctype html><html data-theme="light"><title>Bench</title>
         ${styles.map((name) => `<link rel="stylesheet" href="/${name}">`).join("")}
         <body>${body}<script type="module">
-          import * as base from "/entry.js";
+          import * as base from "/${script}";
           globalThis.base = base;
         </script></body></html>`;
-      await page.goto(`${ORIGIN}/`);
+      const { currentTestName } = expect.getState();
+      if (storageOwner !== currentTestName && page.url() !== "about:blank") {
+        // From an empty page: the one that is left may still write while it goes.
+        await page.goto(`${origin}/empty`);
+        await page.evaluate(() => localStorage.clear());
+      }
+      storageOwner = currentTestName;
+      await page.goto(`${origin}/`);
       await page.waitForFunction(() => "base" in globalThis);
     },
     push: (member, payload) =>
@@ -75,7 +90,11 @@ export async function startPageBench(options: PageBenchOptions): Promise<PageBen
         [member, payload] as const,
       ),
     calls: (member) => page.evaluate((name) => globalThis.fakeMain.calls[name] ?? [], member),
-    stop: () => browser.close(),
+    settle: () => page.evaluate(() => globalThis.settle()),
+    async stop() {
+      await browser.close();
+      server.close().closeAllConnections();
+    },
   };
 }
 
@@ -100,24 +119,65 @@ function installFakeMain(answers: Record<string, unknown>): void {
   Object.assign(globalThis, { fakeMain: fake, assistantClient: client });
 }
 
-async function bundle(entry: string): Promise<Map<string, string>> {
-  if (!existsSync(entry)) throw new Error(`There is no ${entry}.`);
-  const result = await build({
-    configFile: false,
-    logLevel: "error",
-    root: RENDERER,
-    resolve: { conditions: ["production", "module", "browser"] },
-    // A library's build leaves this to whoever uses it; the page's own build fills it in.
-    define: { "process.env.NODE_ENV": '"production"' },
-    build: {
-      write: false,
-      minify: false,
-      lib: { entry, formats: ["es"], fileName: "entry", cssFileName: "entry" },
+function installSettle(): void {
+  const pending = new Set<number>();
+  const { setTimeout: start, clearTimeout: clear, requestAnimationFrame: nextFrame } = window as Window;
+  let scrolls = 0;
+  window.addEventListener("scroll", () => scrolls++, true);
+  Object.assign(window, {
+    setTimeout(step: (...values: unknown[]) => void, delayMs = 0, ...values: unknown[]) {
+      const id = start(() => {
+        pending.delete(id);
+        step(...values);
+      }, delayMs);
+      if (delayMs <= 3000) pending.add(id);
+      return id;
+    },
+    clearTimeout(id: number) {
+      pending.delete(id);
+      clear(id);
+    },
+    async settle() {
+      const awaited = [...pending];
+      for (let quietFrames = 0; quietFrames < 4; ) {
+        const before = scrolls;
+        await new Promise(nextFrame);
+        quietFrames = scrolls === before && !awaited.some((id) => pending.has(id)) ? quietFrames + 1 : 0;
+      }
     },
   });
-  const [output] = [result].flat();
-  if (!output || !("output" in output)) throw new Error("The page of the bench was not built.");
-  return new Map(
-    output.output.map((file) => [file.fileName, file.type === "chunk" ? file.code : String(file.source)]),
-  );
+}
+
+/** An entry's script, and its style sheets in the order of a built page: those of what it imports first. */
+function filesOf(buildFolder: string, entry: string): { script: string; styles: string[] } {
+  const manifest: Manifest = JSON.parse(readFileSync(path.join(buildFolder, "manifest.json"), "utf8"));
+  const script = manifest[entry]?.file;
+  if (!script) throw new Error(`${entry} is not in the build of the page tests.`);
+  const seen = new Set<string>();
+  const stylesOf = (name: string): string[] => {
+    if (seen.has(name)) return [];
+    seen.add(name);
+    const { imports = [], css = [] } = manifest[name] ?? {};
+    return [...imports.flatMap(stylesOf), ...css];
+  };
+  return { script, styles: stylesOf(entry) };
+}
+
+/** The files of the build, and the test's markup at every other address. */
+async function serve(buildFolder: string, markup: () => string): Promise<Server> {
+  const server = createServer((request, response) => {
+    const { pathname } = new URL(request.url ?? "/", "http://127.0.0.1");
+    if (!pathname.startsWith("/assets/")) {
+      response
+        .writeHead(200, { "Content-Type": "text/html; charset=utf-8" })
+        .end(pathname === "/empty" ? "" : markup());
+      return;
+    }
+    response.writeHead(200, { "Content-Type": mediaTypeOf(pathname), "Cache-Control": "max-age=3600" });
+    createReadStream(path.join(buildFolder, pathname))
+      .on("error", () => response.destroy())
+      .pipe(response);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return server;
 }

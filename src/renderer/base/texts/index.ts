@@ -3,6 +3,7 @@ import { registerTexts } from "./locale.ts";
 
 registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
 
+export { detailOf, refusalSentence, sentenceFor } from "./codes/index.ts";
 export { fileErrorMessage, skillErrorMessage } from "./errors.ts";
 export {
   type AreaTexts,

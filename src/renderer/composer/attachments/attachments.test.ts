@@ -1,8 +1,7 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import { buildPastedTextFileName, pastedTextToBuffer, shouldStagePastedText } from "./pasted-text.ts";
 
@@ -20,8 +19,7 @@ const folder = mkdtempSync(path.join(tmpdir(), "composer-attachments-"));
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "composer/testing/entry.ts" });
+  bench = await startPageBench({ entry: "composer/testing/entry.ts" });
 }, 60_000);
 afterAll(async () => {
   await bench?.stop();
@@ -172,7 +170,7 @@ test("a file on its way stays with its conversation, and the message waits for i
 
   await pasteData({});
   await inPage(({ show }) => show("a"));
-  await page.waitForTimeout(300);
+  await bench.settle();
   expect(await chips()).toEqual([]);
   await inPage(({ show }) => show("b"));
   expect(await chips()).toEqual(["image.png"]);

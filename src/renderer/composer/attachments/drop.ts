@@ -1,9 +1,9 @@
 import upload from "lucide-static/icons/file-up.svg?raw";
-import { el, icon, pageElement, t } from "../../base/index.ts";
+import { el, hasOpenLayer, icon, pageElement, t } from "../../base/index.ts";
 import type { ComposerParts } from "../parts.ts";
 
 /** Files can be dropped anywhere in the window. What is dragged within the page is left alone. */
-export function bindDrop({ form, intake }: ComposerParts): void {
+export function bindDrop({ form, input, intake }: ComposerParts): void {
   const overlay = pageElement("dropOverlay", HTMLElement);
   const card = el("div", "drop-card");
   card.append(
@@ -31,6 +31,7 @@ export function bindDrop({ form, intake }: ComposerParts): void {
   onFiles("drop", (event) => {
     event.preventDefault();
     show(null);
+    if (!hasOpenLayer({ modal: true })) input.focus();
     const files = [...(event.dataTransfer?.files ?? [])];
     void intake.hold((sessionId) => intake.attachFiles(sessionId, files));
   });

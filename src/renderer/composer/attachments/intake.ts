@@ -68,33 +68,35 @@ export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onCha
     }
   };
 
+  const hold: FileIntake["hold"] = async (work) => {
+    const sessionId = store.get("activeSessionId");
+    const running = work(sessionId);
+    underWay.set(running, sessionId);
+    onChange();
+    try {
+      await running;
+    } finally {
+      underWay.delete(running);
+      onChange();
+    }
+  };
+
   return {
     get arrivals() {
       return [...arrivals];
     },
-    async hold(work) {
-      const sessionId = store.get("activeSessionId");
-      const running = work(sessionId);
-      underWay.set(running, sessionId);
-      onChange();
-      try {
-        await running;
-      } finally {
-        underWay.delete(running);
-        onChange();
-      }
-    },
+    hold,
     isBusy: (sessionId) => workFor(sessionId).length > 0,
     async settled(sessionId) {
       for (let work = workFor(sessionId); work.length > 0; work = workFor(sessionId))
         await Promise.allSettled(work);
     },
-    async pickFiles() {
-      const sessionId = store.get("activeSessionId");
-      const answer = await client.pickFiles();
-      if (answer.ok) await addAll(sessionId, answer);
-      else if (!answer.canceled) warn(answer.error);
-    },
+    pickFiles: () =>
+      hold(async (sessionId) => {
+        const answer = await client.pickFiles();
+        if (answer.ok) await addAll(sessionId, answer);
+        else if (!answer.canceled) warn(answer.error);
+      }),
     async attachFiles(sessionId, files) {
       for (const file of files) {
         const name = file.name || `pasted-${Date.now()}`;

@@ -1,10 +1,8 @@
-import type { Refusal } from "../../../shared/channels/index.ts";
-import { t } from "../../base/index.ts";
+import { refusalSentence, store, t } from "../../base/index.ts";
 
 /** Why a message was not taken, in words for the person. */
-export function sendErrorMessage({ error, detail }: Partial<Pick<Refusal, "error" | "detail">>): string {
-  if (detail) return detail;
-  const key = `send.error.${error}`;
-  const message = t(key);
-  return message === key ? t("send.error.GENERIC") : message;
+export function sendErrorMessage(refusal: Parameters<typeof refusalSentence>[0]): string {
+  // That says what exactly keeps the model from being used.
+  const hint = refusal.error === "NO_API_KEY" ? store.get("setupHint") : null;
+  return refusalSentence(hint ? { error: hint.code, params: hint.params } : refusal, t("send.error.GENERIC"));
 }

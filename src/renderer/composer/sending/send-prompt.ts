@@ -3,6 +3,7 @@ import {
   chooseDialog,
   client,
   type PageState,
+  refusalSentence,
   scrollToBottom,
   showActionToast,
   showToast,
@@ -134,7 +135,7 @@ async function answerQuestion(
   }
   const isBack = !isCleared || drafts.restore(sessionId, draft);
   if (isBack && IS_DEAD.includes(answer.error ?? "")) return false;
-  tellRefusal(parts, message, isBack, answer.detail || t("question.respondFailed"));
+  tellRefusal(parts, message, isBack, refusalSentence(answer, t("question.respondFailed")));
   return true;
 }
 
@@ -171,6 +172,7 @@ async function deliver(
     tellRefusal(parts, message, isBack, sendErrorMessage(answer));
     return;
   }
+  if (store.get("setupHint")) void page.refreshStateLight();
   reclaimQueue(drafts, sessionId, waiting);
   if (answer.scheduledDraft) {
     // The message was written down before its card, and stands above it.

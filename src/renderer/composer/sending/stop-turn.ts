@@ -1,4 +1,4 @@
-import type { QueuedMessage } from "../../../shared/channels/index.ts";
+import type { QueuedMessage } from "../../../shared/records/index.ts";
 import { client, showToast } from "../../base/index.ts";
 import type { PendingAttachment } from "../../content/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";

@@ -1,3 +1,4 @@
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { main, staged } from "./scripted-main.ts";
 
 export * from "../../base/index.ts";
@@ -5,11 +6,12 @@ export { runtimeStore } from "../../live-turn/index.ts";
 export * from "../index.ts";
 export { main, staged };
 
-import type { LooseRecord, RuntimeEvent, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeEvent, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { initI18n, store } from "../../base/index.ts";
 import {
   connectPageParts,
   hasPendingUserQuestion,
+  NO_PAGE_PARTS,
   respondPendingUserQuestionFromComposer,
   syncComposerForActiveSession,
 } from "../../conversation/index.ts";
@@ -72,7 +74,7 @@ export async function startComposer(more: Partial<ComposerPage> = {}): Promise<v
     characters,
     ...more,
   });
-  connectPageParts(composer);
+  connectPageParts({ ...NO_PAGE_PARTS, ...composer });
   store.set("projects", [{ id: "p", name: "p", path: "/work", sessions: [session("a"), session("b")] }]);
   store.set("activeProjectId", "p");
   show("a");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { DisplayFile } from "../../../shared/channels/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
 import { hydrateBlobRefs } from "./blob-refs.ts";
 import { attachmentDisplayPayload, attachmentSendPayload } from "./payload.ts";
 import { type AttachmentPreviewKind, attachmentPreviewKind } from "./preview-kind.ts";
@@ -24,7 +24,7 @@ test("a message carries what is needed of a file, and shows the picture that was
   expect(attachmentDisplayPayload({ ...sent, isImage: false }, null).thumbnail).toBeNull();
 });
 
-const kinds: [kind: AttachmentPreviewKind, file: DisplayFile][] = [
+const kinds: [kind: AttachmentPreviewKind, file: Attachment][] = [
   ["pdf", { name: "report.PDF" }],
   ["text", { name: "notes.markdown" }],
   ["file", { name: "archive.tar.gz" }],

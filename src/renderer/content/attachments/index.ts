@@ -3,15 +3,8 @@ import "./styles/attachments.css";
 export { hydrateBlobRefs } from "./blob-refs.ts";
 export { openAttachmentPreview } from "./open-preview.ts";
 export {
-  ATTACHMENT_FIELDS,
   attachmentDisplayPayload,
   attachmentSendPayload,
   type PendingAttachment,
 } from "./payload.ts";
 export { renderAttachmentPreviews } from "./preview-cards.ts";
-export {
-  type AttachmentPreviewKind,
-  attachmentMediaPath,
-  attachmentPreviewKind,
-  attachmentPreviewPath,
-} from "./preview-kind.ts";

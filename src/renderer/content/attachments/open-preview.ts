@@ -1,4 +1,4 @@
-import type { DisplayFile } from "../../../shared/channels/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
 import { client } from "../../base/index.ts";
 import { openLocalFile } from "../local-files.ts";
 import { openImageViewer, openPdfViewer } from "../viewers/index.ts";
@@ -10,8 +10,8 @@ import {
 } from "./preview-kind.ts";
 
 /** The address under which the page can load an attached picture; null when it cannot. */
-export async function attachmentImageSource(file: DisplayFile): Promise<string | null> {
-  if (file.thumbnail) return file.thumbnail;
+export async function attachmentImageSource(file: Attachment): Promise<string | null> {
+  if (typeof file.thumbnail === "string" && file.thumbnail) return file.thumbnail;
   const path = attachmentMediaPath(file);
   if (!path) return null;
   // A file that was not copied may lie where the page cannot load from.
@@ -19,12 +19,12 @@ export async function attachmentImageSource(file: DisplayFile): Promise<string |
   return status?.ok ? status.url : null;
 }
 
-export function readAttachedPdf(file: DisplayFile): void {
+export function readAttachedPdf(file: Attachment): void {
   void openPdfViewer({ path: attachmentMediaPath(file), title: fileLabel(file), bytes: file.size });
 }
 
 /** Shows an attachment in the fitting viewer, or in the system's program for it. */
-export async function openAttachmentPreview(file: DisplayFile, sessionId = ""): Promise<void> {
+export async function openAttachmentPreview(file: Attachment, sessionId = ""): Promise<void> {
   const kind = attachmentPreviewKind(file);
   if (kind === "pdf" && attachmentMediaPath(file)) return readAttachedPdf(file);
   const image = kind === "image" ? await attachmentImageSource(file) : null;

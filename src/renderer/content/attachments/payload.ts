@@ -1,7 +1,8 @@
-import type { DisplayFile, SentFile, StagedFile } from "../../../shared/channels/index.ts";
+import type { SentFile, StagedFile } from "../../../shared/channels/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
 
 /** A file that waits in the composer. */
-export type PendingAttachment = StagedFile & Pick<DisplayFile, "dimensions" | "thumbnail">;
+export type PendingAttachment = StagedFile & Pick<Attachment, "dimensions" | "thumbnail">;
 
 /** What the main process needs of an attachment. Everything else stays in the page. */
 export const ATTACHMENT_FIELDS = [
@@ -22,7 +23,7 @@ export const ATTACHMENT_FIELDS = [
 ] as const satisfies readonly (keyof SentFile)[];
 
 /** An attachment as it is sent with a message. */
-export function attachmentSendPayload<File extends DisplayFile>(
+export function attachmentSendPayload<File extends Attachment>(
   file: File,
 ): Pick<File, (typeof ATTACHMENT_FIELDS)[number] & keyof File> {
   const fields = ATTACHMENT_FIELDS.filter((field) => file[field] !== undefined);
@@ -32,7 +33,7 @@ export function attachmentSendPayload<File extends DisplayFile>(
 }
 
 /** An attachment as the message shows it: with the picture that the composer made of it. */
-export function attachmentDisplayPayload(file: DisplayFile, pending: DisplayFile | null): DisplayFile {
+export function attachmentDisplayPayload(file: Attachment, pending: Attachment | null): Attachment {
   const shown = { ...attachmentSendPayload(file), ...(pending && attachmentSendPayload(pending)) };
   return { ...shown, thumbnail: (shown.isImage && pending?.thumbnail) || null };
 }

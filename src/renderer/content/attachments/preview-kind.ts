@@ -1,4 +1,4 @@
-import type { DisplayFile } from "../../../shared/channels/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
 import { t } from "../../base/index.ts";
 
 export type AttachmentPreviewKind = "folder" | "image" | "pdf" | "text" | "office" | "file";
@@ -12,13 +12,13 @@ const TEXT_EXTENSIONS = new Set(
 );
 const OFFICE_EXTENSIONS = new Set(["doc", "docx", "xls", "xlsx", "ppt", "pptx", "rtf"]);
 
-function extensionFor({ extension, name, path }: DisplayFile): string {
+function extensionFor({ extension, name, path }: Attachment): string {
   const given = (extension ?? "").trim().replace(/^\./, "");
   return (given || /\.([a-z\d]{1,12})$/i.exec(name || path || "")?.[1] || "").toLowerCase();
 }
 
 /** How an attachment is shown. */
-export function attachmentPreviewKind(file: DisplayFile): AttachmentPreviewKind {
+export function attachmentPreviewKind(file: Attachment): AttachmentPreviewKind {
   if (file.isDirectory || file.kind === "directory") return "folder";
   if (file.isImage || file.kind === "image") return "image";
   const extension = extensionFor(file);
@@ -28,12 +28,12 @@ export function attachmentPreviewKind(file: DisplayFile): AttachmentPreviewKind 
 }
 
 /** The user's own file, to open and to reveal. */
-export const attachmentPreviewPath = ({ sourcePath, path }: DisplayFile): string =>
+export const attachmentPreviewPath = ({ sourcePath, path }: Attachment): string =>
   (sourcePath || path || "").trim();
 
 /** The copy that the page may load. */
-export const attachmentMediaPath = ({ sourcePath, path }: DisplayFile): string =>
+export const attachmentMediaPath = ({ sourcePath, path }: Attachment): string =>
   (path || sourcePath || "").trim();
 
-export const fileLabel = ({ name, sourcePath, path }: DisplayFile): string =>
+export const fileLabel = ({ name, sourcePath, path }: Attachment): string =>
   (name || sourcePath || path || t("artifact.untitled")).trim();

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { firstText, isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
 
 const PIE_TYPES = ["pie", "donut"];

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import { isDataChartBlock, normalizeChartOption, withoutMarkup } from "./chart-option.ts";
 
@@ -10,8 +8,7 @@ type Drawn = HTMLElement & { __disposeRenderer(): void };
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "content/data/index.ts" });
+  bench = await startPageBench({ entry: "content/data/index.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(() => bench.load());
@@ -21,7 +18,7 @@ const show = (renderer: "renderDataChartBlock" | "renderDataTableBlock", block: 
   bench.page.evaluate(
     async ([name, shown]) => {
       const element = (globalThis.base as unknown as Data)[name](shown);
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      await globalThis.settle();
       document.body.append(element);
     },
     [renderer, block] as const,

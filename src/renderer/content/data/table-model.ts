@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { firstText, isPlainRecord, listOf } from "../../../shared/values/index.ts";
 
 export interface TableColumn {

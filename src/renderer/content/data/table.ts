@@ -1,5 +1,5 @@
 import type { ColumnDefinition, Tabulator } from "tabulator-tables";
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el } from "../../base/index.ts";
 import { setDisposal } from "../disposal.ts";

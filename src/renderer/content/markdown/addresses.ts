@@ -1,10 +1,4 @@
-import {
-  isDrivePath,
-  isFileUrl,
-  localFilePathFromUrl,
-  mapPlainSegments,
-  pathFromFileUrl,
-} from "../../base/index.ts";
+import { isDrivePath, isFileUrl, localFilePathFromUrl, pathFromFileUrl } from "../../base/index.ts";
 
 export { localFilePathFromUrl, localMediaUrlFromPath } from "../../base/index.ts";
 
@@ -54,13 +48,4 @@ export function resolveRelativeLocalPath(value: string, basePath: string): strin
   const reference = value.trim();
   const directory = basePath && isRelativeLocalReference(reference) ? localPathDirectory(basePath) : null;
   return directory ? normalizeLocalPath(`${directory}/${reference}`) : null;
-}
-
-/** A local path with a space in it, as the address of a link or image; a title may follow. */
-const SPACED_PATH =
-  /(\]\()((?:\/(?![\\/])|file:\/\/\/|[a-z]:[\\/])(?:[^\s()<>"]|\([^()<>"\n]*\))*(?: +(?:[^\s()<>"]|\([^()<>"\n]*\))+)+)(?=(?: +"[^"\n]*")?\))/gi;
-
-/** Folders have names with spaces, at which markdown would end the address. */
-export function markSpacedPaths(text: string): string {
-  return text.includes("](") ? mapPlainSegments(text, (plain) => plain.replace(SPACED_PATH, "$1<$2>")) : text;
 }

@@ -1,17 +1,10 @@
 import { colourCode } from "./code-colours.ts";
 import { renderMermaidBlocks } from "./diagrams.ts";
-import { enhanceRenderedMarkdown } from "./enhance.ts";
-import { beginRender, pageTurn, renderOrShowPlain } from "./host.ts";
+import { beginRender, pageTurn, renderInSlices } from "./host.ts";
 import { mathRenderer } from "./libraries.ts";
-import { hasFormulas } from "./math.ts";
 import { PART_LENGTH, patchPart } from "./parts.ts";
-import { type MarkdownOptions, parseMarkdown } from "./render.ts";
-import { splitMarkdown } from "./stream-prefix.ts";
-
-export interface FinalOptions extends MarkdownOptions {
-  /** Adds to what was rendered before it comes into the page, each time that it is rendered again. */
-  finish?: (tree: DocumentFragment) => void;
-}
+import { type FinalOptions, Render } from "./render.ts";
+import { splitMarkdown, withLineFeeds } from "./syntax/sections.ts";
 
 /** How long a render may hold up the page before it gets a turn. */
 const SLICE_MS = 30;
@@ -25,31 +18,29 @@ const shownTexts = new WeakMap<HTMLElement, string>();
 async function show(
   host: HTMLElement,
   text: string,
-  { basePath = "", finish }: FinalOptions,
+  options: FinalOptions,
   isCurrent: () => boolean,
-): Promise<void> {
-  const tools = { basePath, isComplete: true, math: mathRenderer.loaded };
+): Promise<{ lacksMath: boolean }> {
   const isUpgrade = host.dataset.streamMode === "rendered" || shownTexts.get(host) === text;
   delete host.dataset.streamMode;
   shownTexts.set(host, text);
-  const sliceMs = isUpgrade ? UPGRADE_SLICE_MS : SLICE_MS;
-  const parts = splitMarkdown(text, PART_LENGTH);
-  if (parts.length > 1 && !isUpgrade) host.replaceChildren();
-  let end = performance.now() + sliceMs;
-  for (const [index, part] of parts.entries()) {
-    if (performance.now() > end) {
-      await pageTurn();
-      if (!isCurrent()) return;
-      end = performance.now() + sliceMs;
+  let lacksMath = false;
+  function* steps(): Generator<void> {
+    const render = new Render(host, text, { ...options, isComplete: true });
+    const parts = splitMarkdown(text, render.blocks, PART_LENGTH);
+    if (parts.length > 1 && !isUpgrade) host.replaceChildren();
+    let long = 0;
+    for (const [index, part] of parts.entries()) {
+      if (index > 0) yield;
+      const { nodes, fills } = render.draw(part, long);
+      long += fills.length;
+      patchPart(host, index, nodes, { isLast: index === parts.length - 1 });
+      for (const fill of fills) while (!fill.next().done) yield;
     }
-    const isRendered = renderOrShowPlain(host, text, () => {
-      const tree = parseMarkdown(part, tools);
-      enhanceRenderedMarkdown(tree, host, { isComplete: true });
-      finish?.(tree);
-      patchPart(host, index, [...tree.childNodes], { isLast: index === parts.length - 1 });
-    });
-    if (!isRendered) return;
+    lacksMath = render.lacksMath;
   }
+  await renderInSlices(host, text, steps(), { sliceMs: isUpgrade ? UPGRADE_SLICE_MS : SLICE_MS, isCurrent });
+  return { lacksMath };
 }
 
 /**
@@ -58,15 +49,16 @@ async function show(
  */
 export async function renderMarkdownFinal(
   host: HTMLElement | null,
-  text: string,
+  written: string,
   options: FinalOptions = {},
 ): Promise<void> {
   if (!host) return;
   const isCurrent = beginRender(host);
-  await show(host, text, options, isCurrent);
+  const text = withLineFeeds(written);
+  const { lacksMath } = await show(host, text, options, isCurrent);
   if (!isCurrent()) return;
   const drawn = renderMermaidBlocks(host);
-  if (!mathRenderer.loaded && hasFormulas(text) && (await mathRenderer.load())) {
+  if (lacksMath && (await mathRenderer.load())) {
     // Many answers may have waited for the library: each gets a turn of its own.
     await pageTurn();
     if (isCurrent()) await show(host, text, options, isCurrent);

@@ -1,10 +1,11 @@
-import { marked } from "marked";
 import { el } from "../../base/index.ts";
 import { renderMarkdownFinal } from "./complete.ts";
 import { fencedCode } from "./fences.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
 import type { MarkdownOptions } from "./render.ts";
 import { renderStreamingMarkdown } from "./streaming.ts";
+import { AnswerLexer } from "./syntax/lexer.ts";
+import { withLineFeeds } from "./syntax/sections.ts";
 
 export interface MarkdownBlock {
   type: "markdown";
@@ -30,8 +31,9 @@ export interface ContentOptions extends MarkdownOptions {
 /** Parts a text into markdown and the diagrams between it. */
 export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[] {
   const blocks: MarkdownContentBlock[] = [];
-  const tokens = marked.lexer(markdown);
-  // A link may be explained anywhere in the text, so each part gets all explanations.
+  const tokens = new AnswerLexer().readBlocks(withLineFeeds(markdown));
+  // A link may be explained anywhere in the text, so each part gets all explanations: in front, since a part may
+  // end in code that is never closed.
   const definitions = tokens.filter((token) => token.type === "def").map((token) => token.raw.trim());
   let text = "";
   const endText = () => {
@@ -56,7 +58,7 @@ export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[
     return markdown.trim() ? [{ type: "markdown", text: markdown }] : [];
   if (!definitions.length) return blocks;
   return blocks.map((block) =>
-    block.type === "markdown" ? { ...block, text: `${block.text}\n\n${definitions.join("\n")}` } : block,
+    block.type === "markdown" ? { ...block, text: `${definitions.join("\n")}\n\n${block.text}` } : block,
   );
 }
 

@@ -1,5 +1,4 @@
 import { el, t } from "../../base/index.ts";
-import { hashContent } from "./escape.ts";
 import { diagramRenderer } from "./libraries.ts";
 import { sanitizeMermaidSource } from "./mermaid-detect.ts";
 import { sanitizeDrawing } from "./sanitize.ts";
@@ -12,9 +11,28 @@ const drawings = new WeakMap<HTMLElement, Map<string, Drawing>>();
 
 const SOURCES = "pre.markdown-mermaid-source > code";
 
+let names = 0;
+const newName = (): string => `tovix_mermaid_${++names}`;
+
+/** Parts of a drawing refer to each other by ids, and an id holds for the whole page. */
+function copyWithOwnIds(drawing: Element): Node {
+  const copy = drawing.cloneNode(true) as Element;
+  const elements = [copy, ...copy.querySelectorAll("*")];
+  const ids = new Map(elements.filter(({ id }) => id).map(({ id }) => [id, newName()]));
+  const renamed = (id: string) => ids.get(id) ?? id;
+  for (const attribute of elements.flatMap((element) => [...element.attributes])) {
+    const { name, value } = attribute;
+    if (name === "id") attribute.value = renamed(value);
+    else if (/^aria-(?:labelled|described)by$/.test(name)) attribute.value = value.replace(/\S+/g, renamed);
+    else if (name.endsWith("href") || value.includes("url("))
+      attribute.value = value.replace(/(?<=(?:^|url\(["']?)#)[^"')]+/g, renamed);
+  }
+  return copy;
+}
+
 function drawingElement(source: string, drawing: Drawing): HTMLElement {
-  const element = el("div", "markdown-mermaid", { "data-diagram": hashContent(source), dir: "ltr" });
-  if (drawing) element.append(drawing.cloneNode(true));
+  const element = el("div", "markdown-mermaid", { "data-diagram": source, dir: "ltr" });
+  if (drawing) element.append(copyWithOwnIds(drawing));
   else element.textContent = drawing === null ? source : t("markdown.drawing");
   element.classList.toggle("markdown-mermaid-error", drawing === null);
   return element;
@@ -34,8 +52,7 @@ async function draw(source: string): Promise<Element | null> {
   const renderer = await diagramRenderer.load();
   if (!renderer) return null;
   try {
-    const id = `tovix_mermaid_${Math.abs(Number(hashContent(source)))}_${Date.now()}`;
-    const { svg } = await renderer.render(id, source);
+    const { svg } = await renderer.render(newName(), source);
     return sanitizeDrawing(svg).firstElementChild;
   } catch (error) {
     console.warn("[markdown] Mermaid render failed", error);
@@ -54,7 +71,7 @@ export async function renderMermaidBlocks(host: HTMLElement): Promise<void> {
   for (const source of wanted) {
     const drawing = await draw(source);
     known.set(source, drawing);
-    for (const place of host.querySelectorAll(`.markdown-mermaid[data-diagram="${hashContent(source)}"]`))
-      place.replaceWith(drawingElement(source, drawing));
+    for (const place of host.querySelectorAll<HTMLElement>(".markdown-mermaid"))
+      if (place.dataset.diagram === source) place.replaceWith(drawingElement(source, drawing));
   }
 }

@@ -27,3 +27,19 @@ export function renderOrShowPlain(host: HTMLElement, text: string, render: () =>
 
 /** Lets the page do whatever else there is to do. */
 export const pageTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
+
+/** Runs the steps of a render: the first slice at once, the others with turns for the page, while it is current. */
+export async function renderInSlices(
+  host: HTMLElement,
+  text: string,
+  steps: Iterator<void>,
+  { sliceMs, isCurrent }: { sliceMs: number; isCurrent: () => boolean },
+): Promise<void> {
+  let isDone = false;
+  const runSlice = () => {
+    const end = performance.now() + sliceMs;
+    do isDone = steps.next().done === true;
+    while (!isDone && performance.now() < end);
+  };
+  while (isCurrent() && renderOrShowPlain(host, text, runSlice) && !isDone) await pageTurn();
+}

@@ -1,82 +1,93 @@
-import { Marked, Renderer, type RendererObject } from "marked";
-import {
-  linkAddress,
-  localFilePathFromUrl,
-  localMediaUrlFromPath,
-  markSpacedPaths,
-  resolveRelativeLocalPath,
-  sanitizeUrl,
-} from "./addresses.ts";
-import { renderCode } from "./code-blocks.ts";
-import { escapeAttribute, escapeHtml } from "./escape.ts";
-import { type MathRenderer, renderMathBlocks } from "./math.ts";
+import type { Token } from "marked";
+import { enhanceRenderedMarkdown } from "./enhance.ts";
+import { mathRenderer } from "./libraries.ts";
+import { fillSteps, isLong, type LongBlock, rowHolderOf, withRows } from "./long-blocks.ts";
+import { type MarkupTools, markupOf } from "./markup.ts";
+import { ROWS_MARK } from "./patch.ts";
 import { sanitizeMarkdownHtml } from "./sanitize.ts";
-import { repairMarkdownTables } from "./tables.ts";
+import { AnswerLexer } from "./syntax/lexer.ts";
+import { repairTables } from "./syntax/tables.ts";
 
 export interface MarkdownOptions {
   /** The markdown document being shown: relative images are looked for beside it. */
   basePath?: string;
 }
 
-export interface MarkdownTools {
-  basePath: string;
-  /** The text does not grow any more. */
-  isComplete: boolean;
-  math: MathRenderer | null;
+export interface FinalOptions extends MarkdownOptions {
+  /** Adds to what was rendered before it comes into the page, each time that it is rendered again. */
+  finish?: (tree: DocumentFragment) => void;
 }
 
-/** An address as the author meant it: markdown lets character references stand in it. */
-function readAddress(written: string): string {
-  if (!written.includes("&")) return written;
-  const reader = document.createElement("textarea");
-  reader.innerHTML = written.replaceAll("<", "&lt;");
-  return reader.value;
+export interface Drawn {
+  nodes: ChildNode[];
+  /** One for each long list or table, which is still empty. To be run once the nodes are in the host. */
+  fills: Iterator<void>[];
 }
 
-const attributes = (values: Record<string, string | null | undefined>): string =>
-  Object.entries(values)
-    .map(([name, value]) => (value ? ` ${name}="${escapeAttribute(value)}"` : ""))
-    .join("");
+/** One render of a text for a host: its blocks, and elements for them that are safe to put into the page. */
+export class Render {
+  readonly blocks: Token[];
+  readonly #host: HTMLElement;
+  readonly #lexer = new AnswerLexer();
+  readonly #tools: MarkupTools;
+  readonly #finish: FinalOptions["finish"];
+  /** Rows that were drawn with the same are not drawn again. A complete text is drawn anew each time. */
+  readonly #manner: string | symbol;
+  /** A formula was met before it could be drawn. */
+  lacksMath = false;
 
-function createMarkdownRenderer({ basePath, isComplete }: MarkdownTools): RendererObject {
-  return {
-    code: ({ text, lang }) => renderCode(text, lang, isComplete),
-    table(token) {
-      return `<div class="markdown-table">${Renderer.prototype.table.call(this, token)}</div>\n`;
-    },
-    link({ href, title, tokens }) {
-      const content = this.parser.parseInline(tokens);
-      const address = sanitizeUrl(readAddress(href), "link");
-      if (!address) return content;
-      const path = localFilePathFromUrl(address);
-      const described = attributes({
-        href: linkAddress(address),
-        class: path && "markdown-local-file-link",
-        "data-local-file-path": path,
-        title,
-      });
-      return `<a${described}>${content}</a>`;
-    },
-    image({ href, title, text }) {
-      const written = readAddress(href);
-      const resolved = resolveRelativeLocalPath(written, basePath);
-      const source = resolved ?? sanitizeUrl(written, "image");
-      if (!source) return escapeHtml(text);
-      const path = resolved ?? localFilePathFromUrl(source);
-      const described = attributes({
-        class: path ? "markdown-image markdown-local-file-image" : "markdown-image",
-        src: path ? localMediaUrlFromPath(path) : source,
-        "data-local-file-path": path,
-        title,
-      });
-      return `<img${described} alt="${escapeAttribute(text)}">`;
-    },
-  };
-}
+  constructor(host: HTMLElement, text: string, options: FinalOptions & { isComplete: boolean }) {
+    const { basePath = "", isComplete, finish } = options;
+    const renderer = mathRenderer.loaded;
+    const math = () => {
+      if (!renderer) {
+        this.lacksMath = true;
+        void mathRenderer.load();
+      }
+      return renderer;
+    };
+    this.#host = host;
+    this.#tools = { basePath, isComplete, math };
+    this.#finish = finish;
+    this.#manner = isComplete ? Symbol("complete") : `${renderer !== null} ${basePath}`;
+    this.blocks = this.#lexer.readBlocks(text);
+  }
 
-/** Markdown as elements that are safe to put into the page. */
-export function parseMarkdown(text: string, tools: MarkdownTools): DocumentFragment {
-  const parser = new Marked({ gfm: true, breaks: false, renderer: createMarkdownRenderer(tools) });
-  const prepared = renderMathBlocks(repairMarkdownTables(markSpacedPaths(text)), tools.math);
-  return sanitizeMarkdownHtml(parser.parse(prepared, { async: false }));
+  /** `longBefore` counts the long blocks that stand earlier in the host. */
+  draw(written: Token[], longBefore: number): Drawn {
+    const isGrowing = !this.#tools.isComplete && written.at(-1) === this.blocks.at(-1);
+    const long: LongBlock[] = [];
+    const blocks = repairTables(written, this.#lexer, { isGrowing }).map((block): Token | string => {
+      if (!isLong(block)) return block;
+      return this.#emptyMarkup(block, longBefore + long.push(block));
+    });
+    const tree = this.#elements(this.#markup(blocks));
+    const drawRows = (rows: LongBlock) => this.#elements(this.#markup([rows]));
+    const fills = long.map((block, index) =>
+      fillSteps(() => rowHolderOf(this.#host, longBefore + index + 1), block, this.#manner, drawRows),
+    );
+    return { nodes: [...tree.childNodes], fills };
+  }
+
+  #emptyMarkup(block: LongBlock, number: number): string {
+    const empty = this.#markup([withRows(block, 0, 0)]);
+    const mark = `${ROWS_MARK}="${number}"`;
+    return block.type === "list"
+      ? empty.replace(">\n", ` ${mark}>`)
+      : empty.replace(/<\/table>\s*<\/div>\s*$/, `<tbody ${mark}></tbody>$&`);
+  }
+
+  /** A text stands for markup that is made already. */
+  #markup(blocks: (Token | string)[]): string {
+    const tokens = blocks.map((block) => (typeof block === "string" ? { type: "made", raw: block } : block));
+    return markupOf(tokens, this.#lexer, this.#tools);
+  }
+
+  #elements(markup: string): DocumentFragment {
+    if (!markup) return new DocumentFragment();
+    const tree = sanitizeMarkdownHtml(markup);
+    enhanceRenderedMarkdown(tree, this.#host, this.#tools);
+    this.#finish?.(tree);
+    return tree;
+  }
 }

@@ -10,10 +10,41 @@ const ALLOWED_ADDRESSES = /^(?:(?:https?|mailto|file|blob|app-file):|[^a-z]|[a-z
  * What reaches beyond its own place in the page: styles for everything, labels that press a control elsewhere,
  * layers above the window, and forms that pass for the application's own.
  */
-const FORBID_TAGS = [
-  ..."style form label button select option optgroup datalist textarea fieldset dialog map area".split(" "),
-];
+const FORBID_TAGS =
+  "style form label button select option optgroup datalist textarea fieldset dialog map area".split(" ");
 const FORBID_ATTR = "for form popover popovertarget popovertargetaction autofocus accesskey slot".split(" ");
+
+/** Nothing loads but the `src` of an image, which goes without a referrer. */
+const LOADING_TAGS = "image feimage video audio source track mglyph".split(" ");
+const LOADING_ATTRIBUTES = new Set(["poster", "background", "srcset", "ping"]);
+/** In a style, or an attribute of a drawing that is one. An escape can spell any of them. */
+const LOADING_STYLE = /url\((?!["']?#)|(?:image|image-set|src)\(|\\/i;
+const WORDED_ATTRIBUTES = /^(?:alt|title|class|data-.*|aria-.*)$/;
+
+function wouldLoad(element: Element, name: string, value: string): boolean {
+  if (name === "src") return element.localName !== "img";
+  if (name.endsWith("href")) return element.localName !== "a" && !value.startsWith("#");
+  return LOADING_ATTRIBUTES.has(name) || (!WORDED_ATTRIBUTES.test(name) && LOADING_STYLE.test(value));
+}
+
+sanitizer.addHook("uponSanitizeAttribute", (element, attribute) => {
+  if (wouldLoad(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false;
+});
+
+const CODE_CLASS = /^(?:hljs|language-|markdown-diff|markdown-mermaid-source$)|^[a-z]+_+$/;
+
+/** A code block is copied whole, so all of it must be in sight: it keeps its text and our colours, and nothing else. */
+function layCodeOpen(block: Element): void {
+  for (const element of [block, ...block.querySelectorAll("*")]) {
+    if (element !== block && !element.matches("code, span")) {
+      element.replaceWith(...(element.localName === "br" ? ["\n"] : element.childNodes));
+      continue;
+    }
+    const isOurs = [...element.classList].every((name) => CODE_CLASS.test(name));
+    for (const name of element.getAttributeNames())
+      if (name !== "class" || !isOurs) element.removeAttribute(name);
+  }
+}
 
 sanitizer.addHook("uponSanitizeElement", (node) => {
   if (node instanceof Element && node.localName === "input" && node.getAttribute("type") !== "checkbox")
@@ -48,18 +79,19 @@ export function sanitizeMarkdownHtml(markup: string): DocumentFragment {
     RETURN_DOM_FRAGMENT: true,
     ALLOWED_URI_REGEXP: ALLOWED_ADDRESSES,
     SANITIZE_NAMED_PROPS: true,
-    FORBID_TAGS,
+    FORBID_TAGS: [...FORBID_TAGS, ...LOADING_TAGS],
     FORBID_ATTR,
   });
+  for (const block of clean?.querySelectorAll("pre") ?? []) layCodeOpen(block);
   return clean ?? new DocumentFragment();
 }
 
-/** Parts of a drawing refer to each other by ids, which the renderer makes unique. */
+/** Keeps the ids, by which parts of a drawing refer to each other. */
 export function sanitizeDrawing(markup: string): DocumentFragment {
   const clean = sanitizer.sanitize(markup, {
     RETURN_DOM_FRAGMENT: true,
     USE_PROFILES: { svg: true, svgFilters: true },
-    FORBID_TAGS: ["style"],
+    FORBID_TAGS: ["style", ...LOADING_TAGS],
   });
   return clean ?? new DocumentFragment();
 }

@@ -1,12 +1,12 @@
 import { prepareColours } from "./code-colours.ts";
-import { enhanceRenderedMarkdown } from "./enhance.ts";
-import { beginRender, renderOrShowPlain } from "./host.ts";
+import { beginRender, renderInSlices, renderOrShowPlain } from "./host.ts";
 import { mathRenderer } from "./libraries.ts";
-import { hasFormulas } from "./math.ts";
 import { PART_LENGTH, partHolder, patchPart } from "./parts.ts";
-import { type MarkdownOptions, parseMarkdown } from "./render.ts";
-import { partText } from "./stream-prefix.ts";
-import { completeGrowingTable } from "./tables.ts";
+import { type MarkdownOptions, Render } from "./render.ts";
+import { partText, type Section, withLineFeeds } from "./syntax/sections.ts";
+
+/** How long a call may go on filling long lists and tables; what is left follows soon after. */
+const SLICE_MS = 15;
 
 /** The settled beginning of a growing text, and where the host shows its end. */
 interface Settled {
@@ -17,28 +17,49 @@ interface Settled {
   /** The first nodes of that part show it. */
   nodes: number;
   last: ChildNode | null;
-  /** What it was rendered with. */
+  /** Of its long lists and tables: how many there are, and what is still to be drawn. */
+  long: number;
+  fills: Iterator<void>[];
   basePath: string;
-  hasMath: boolean;
+  /** It may hold formulas that could not be drawn yet. */
+  lacksMath: boolean;
 }
 
 const settledParts = new WeakMap<HTMLElement, Settled>();
 
-function settledPart(host: HTMLElement, text: string, start: Settled): Settled {
+function settledPart(host: HTMLElement, text: string, basePath: string): Settled {
   const known = settledParts.get(host);
   const isUsable =
     known &&
     host.dataset.streamMode === "rendered" &&
     text.startsWith(known.text) &&
-    known.basePath === start.basePath &&
-    // Formulas that were settled before they could be drawn are drawn now.
-    (known.hasMath === start.hasMath || !hasFormulas(known.text)) &&
+    known.basePath === basePath &&
+    !(known.lacksMath && mathRenderer.loaded) &&
     lastNodeOf(host, known) === known.last;
-  return isUsable ? known : start;
+  if (isUsable) return { ...known };
+  return {
+    text: "",
+    part: 0,
+    length: 0,
+    nodes: 0,
+    last: null,
+    long: 0,
+    fills: [],
+    basePath,
+    lacksMath: false,
+  };
 }
 
 const lastNodeOf = (host: HTMLElement, { part, nodes }: Settled): ChildNode | null =>
   partHolder(host, part)?.childNodes[nodes - 1] ?? null;
+
+/** A fill stays in its list until it is done, so that a later call goes on with it. */
+function* fill(...lists: Iterator<void>[][]): Generator<void> {
+  for (const fills of lists)
+    for (let [first] = fills; first; [first] = fills)
+      if (first.next().done) fills.shift();
+      else yield;
+}
 
 /**
  * Renders a text that still grows; call it with the whole text each time. Only what is not settled yet is parsed
@@ -46,46 +67,42 @@ const lastNodeOf = (host: HTMLElement, { part, nodes }: Settled): ChildNode | nu
  */
 export function renderStreamingMarkdown(
   host: HTMLElement | null,
-  text: string,
+  written: string,
   { basePath = "" }: MarkdownOptions = {},
 ): void {
-  if (!host || !text) return;
-  beginRender(host);
-  renderOrShowPlain(host, text, () => {
-    const tools = { basePath, isComplete: false, math: mathRenderer.loaded };
-    const nodesOf = (part: string): ChildNode[] => {
-      if (!part) return [];
-      const tree = parseMarkdown(part, tools);
-      enhanceRenderedMarkdown(tree, host, { isComplete: false });
-      return [...tree.childNodes];
-    };
-    const start = {
-      text: "",
-      part: 0,
-      length: 0,
-      nodes: 0,
-      last: null,
-      basePath,
-      hasMath: tools.math !== null,
-    };
-    const shown = { ...settledPart(host, text, start), hasMath: start.hasMath };
+  if (!host || !written) return;
+  const isCurrent = beginRender(host);
+  const text = withLineFeeds(written);
+  let steps = fill();
+  const isRendered = renderOrShowPlain(host, text, () => {
+    const shown = settledPart(host, text, basePath);
     const rest = text.slice(shown.text.length);
-    const { closed, settled, open } = partText(rest, PART_LENGTH, shown.length);
+    const render = new Render(host, rest, { basePath, isComplete: false });
+    const settle = ({ blocks }: Section): ChildNode[] => {
+      const { nodes, fills } = render.draw(blocks, shown.long);
+      shown.long += fills.length;
+      shown.fills.push(...fills);
+      if (blocks.length > 0)
+        shown.lacksMath ||= render.lacksMath || (fills.length > 0 && !mathRenderer.loaded);
+      return nodes;
+    };
+    const { closed, settled, open } = partText(rest, render.blocks, PART_LENGTH, shown.length);
     for (const part of closed) {
-      patchPart(host, shown.part, nodesOf(part), { from: shown.nodes, isLast: false });
+      patchPart(host, shown.part, settle(part), { from: shown.nodes, isLast: false });
       Object.assign(shown, { part: shown.part + 1, length: 0, nodes: 0 });
     }
-    const fresh = nodesOf(settled);
-    const tail = nodesOf(completeGrowingTable(open));
-    patchPart(host, shown.part, [...fresh, ...tail], { from: shown.nodes, isLast: true });
+    const fresh = settle(settled);
+    const tail = render.draw(open.blocks, shown.long);
+    patchPart(host, shown.part, [...fresh, ...tail.nodes], { from: shown.nodes, isLast: true });
     shown.text = text.slice(0, text.length - open.length);
     shown.length += settled.length;
     shown.nodes += fresh.length;
     shown.last = lastNodeOf(host, shown);
     settledParts.set(host, shown);
     host.dataset.streamMode = "rendered";
-    // What the finished answer will need begins to load.
+    steps = fill(shown.fills, tail.fills);
+    // The finished answer will need them.
     if (rest.includes("```")) prepareColours();
-    if (!mathRenderer.loaded && hasFormulas(rest)) void mathRenderer.load();
   });
+  if (isRendered) void renderInSlices(host, text, steps, { sliceMs: SLICE_MS, isCurrent });
 }

@@ -1,4 +1,6 @@
-import { parseMarkdown } from "./render.ts";
+import { markupOf } from "./markup.ts";
+import { sanitizeMarkdownHtml } from "./sanitize.ts";
+import { AnswerLexer } from "./syntax/lexer.ts";
 
 const SAMPLE = `# Title
 
@@ -23,7 +25,11 @@ const a = 1;
  * else to do, twice: what was needed a second time is made fast.
  */
 export function warmUpMarkdown(): void {
-  const render = () => parseMarkdown(SAMPLE, { basePath: "", isComplete: false, math: null });
+  const render = () => {
+    const lexer = new AnswerLexer();
+    const tools = { basePath: "", isComplete: false, math: () => null };
+    sanitizeMarkdownHtml(markupOf(lexer.readBlocks(SAMPLE), lexer, tools));
+  };
   requestIdleCallback(() => {
     render();
     requestIdleCallback(render);

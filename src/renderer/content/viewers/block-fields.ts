@@ -1,5 +1,5 @@
 import copy from "lucide-static/icons/copy.svg?raw";
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el, icon, showToast, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";

@@ -1,11 +1,14 @@
 import close from "lucide-static/icons/x.svg?raw";
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { recordsOf } from "../../../shared/values/index.ts";
 import { el, openDialog, showToast, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";
 import { firstText, iconButton } from "./block-fields.ts";
 
-/** What a turn did, as lists: its steps, how they hang together, and what a replay needs. */
+/**
+ * What a turn did, as lists: its steps, how they hang together, and what a replay needs.
+ * @awaited evidence
+ */
 export function openEvidenceGraphViewer(graph: LooseRecord, bundle?: LooseRecord): void {
   const nodes = recordsOf(graph.nodes);
   const edges = recordsOf(graph.edges);

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { el, localFilePathFromUrl, t } from "../../base/index.ts";
 import { createRevealButton } from "../reveal-button.ts";
 import { blockName, copyPathButton, firstText } from "./block-fields.ts";

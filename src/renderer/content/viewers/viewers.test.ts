@@ -1,7 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 const PDF_LIBRARY = fileURLToPath(new URL("../../../../node_modules/pdfjs-dist", import.meta.url));
@@ -14,9 +13,7 @@ let bench: PageBench;
 const asked: string[] = [];
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "content/index.ts",
     answers: { readTextFile: { ok: true, text: "h1 { color: rgb(1, 2, 3) }", truncated: false } },
   });

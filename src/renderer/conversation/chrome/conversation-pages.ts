@@ -1,5 +1,6 @@
-import type { ConversationPage, ShownMessage } from "../../../shared/channels/index.ts";
-import { client, cssEscape, showToast, store, t } from "../../base/index.ts";
+import type { ConversationPage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { client, cssEscape, refusalSentence, store, t } from "../../base/index.ts";
 import { hydrateBlobRefs } from "../../content/index.ts";
 import {
   mergeLatestConversationPage,
@@ -26,22 +27,23 @@ interface LoadedPages {
 type IsCurrent = () => boolean;
 
 const loaded = new Map<string, LoadedPages>();
-/** How long a conversation was, and how much of it was here then. */
-const counted = new Map<string, { total: number; known: number }>();
 /** Conversations whose next older page is on its way. */
 const loadingOlder = new Set<string>();
 
 const integerOr = (value: unknown, other: number): number =>
   Number.isInteger(value) ? Number(value) : other;
 const messagesOf = (sessionId: string) => runtimeStore.getRuntimeSession(sessionId).committedMessages;
-const withNewest = (sessionId: string, { conversation }: ConversationPage): ShownMessage[] =>
+const withNewest = (sessionId: string, { conversation }: ConversationPage): ConversationMessage[] =>
   mergeLatestConversationPage(messagesOf(sessionId), conversation.map(hydrateBlobRefs));
 
 /**
  * Loads the newest messages, at once from what is stored, and looks behind for what only the engine knows. Nothing
  * is written for a conversation that is no longer the current one. Answers all loaded messages.
  */
-export async function loadNewestPage(sessionId: string, isCurrent: IsCurrent): Promise<ShownMessage[]> {
+export async function loadNewestPage(
+  sessionId: string,
+  isCurrent: IsCurrent,
+): Promise<ConversationMessage[]> {
   const options = { limit: CONVERSATION_PAGE_SIZE, preferLocal: true };
   const panel = document.querySelector<HTMLElement>(
     `.session-messages[data-session-id="${cssEscape(sessionId)}"]`,
@@ -52,10 +54,11 @@ export async function loadNewestPage(sessionId: string, isCurrent: IsCurrent): P
   const page = await client.getSessionConversation(sessionId, options);
   if (!page.ok) {
     console.warn("[session] failed to load conversation:", page.detail || page.error);
-    if (isBlank && isCurrent()) showToast(t("toast.loadConversationFailed"), "warning");
+    if (panel && isBlank) panel.dataset.unreadable = refusalSentence(page, t("toast.loadConversationFailed"));
     return messagesOf(sessionId);
   }
   delete panel?.dataset.loading;
+  delete panel?.dataset.unreadable;
   const messages = withNewest(sessionId, page);
   const total = integerOr(page.total, messages.length);
   loaded.set(sessionId, { hasMore: page.hasMore, nextBefore: integerOr(page.nextBefore, 0), total });
@@ -121,24 +124,23 @@ async function loadOlderPage(sessionId: string): Promise<boolean> {
 /** Takes over a conversation whose end was removed. What is loaded of it begins anew, so that nothing is missing. */
 export async function replaceConversation(
   sessionId: string,
-  messages: readonly ShownMessage[],
+  messages: readonly ConversationMessage[],
 ): Promise<void> {
   runtimeStore.forgetLiveTurn(sessionId);
   runtimeStore.syncCommittedMessages(sessionId, messages.map(hydrateBlobRefs));
   await loadNewestPage(sessionId, whileShown(sessionId));
 }
 
-function takeOver(sessionId: string, messages: readonly ShownMessage[], total: number): void {
+function takeOver(sessionId: string, messages: readonly ConversationMessage[], total: number): void {
   runtimeStore.syncCommittedMessages(sessionId, messages);
-  counted.set(sessionId, { total, known: messages.length });
   countMessages(sessionId, total);
 }
 
-/** Counts what was said since the conversation was loaded. */
-export function countNewMessages(sessionId: string): void {
-  const count = counted.get(sessionId);
-  const added = count ? messagesOf(sessionId).length - count.known : 0;
-  if (count && added > 0) countMessages(sessionId, count.total + added);
+/** Asks what is stored: the page holds only the end of a conversation, and nothing of one out of sight. */
+export async function recountMessages(sessionId: string): Promise<void> {
+  const page = await client.getSessionConversation(sessionId, { limit: 1, preferLocal: true });
+  if (page.ok) countMessages(sessionId, page.total);
+  else console.warn("[session] the messages were not counted:", page.detail || page.error);
 }
 
 /** The tree shows how long the whole conversation is, not how much of it is loaded. */

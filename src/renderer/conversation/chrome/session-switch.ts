@@ -1,4 +1,4 @@
-import { showToast, store, t } from "../../base/index.ts";
+import { refusalSentence, showToast, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { isSessionViewAtBottom } from "../view/index.ts";
@@ -10,7 +10,7 @@ import { beginSwitch, whileShown } from "./switches.ts";
 /** What the main process said when a conversation was to become the active one. */
 export interface SwitchAnswer {
   ok: boolean;
-  detail?: string;
+  error?: string;
 }
 
 /**
@@ -23,7 +23,7 @@ export function applySessionSwitch(
   projectId: string | null = null,
 ): void {
   if (!answer.ok || !sessionId) {
-    showToast(answer.detail || t("toast.switchSessionFailed"));
+    showToast(refusalSentence(answer, t("toast.switchSessionFailed")));
     return;
   }
   beginSwitch();

@@ -1,5 +1,5 @@
-import type { FullState } from "../../../shared/channels/index.ts";
-import { client, store } from "../../base/index.ts";
+import type { FullState, Refusal } from "../../../shared/channels/index.ts";
+import { client, refusalSentence, showToast, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { hideAllSessionMessages, isSessionViewAtBottom, showSessionMessages } from "../view/index.ts";
@@ -23,7 +23,8 @@ export async function refreshStateLight({
 }: RefreshOptions = {}): Promise<FullState | null> {
   const isLatest = sinceLastSwitch();
   try {
-    const state = await client.getFullState();
+    const state = await readState();
+    if (!state) return null;
     const shown = store.get("activeSessionId");
     takeState(state, isLatest());
     const sessionId = store.get("activeSessionId");
@@ -37,16 +38,34 @@ export async function refreshStateLight({
     await pageParts.refreshSessionPermissionSelect();
     return state;
   } catch (error) {
-    console.error("[session] the state could not be read:", error);
+    console.error("[session] the state could not be shown:", error);
     return null;
   }
 }
 
 export const refreshState = (): Promise<FullState | null> => refreshStateLight({ reRenderActive: true });
 
+/** Any channel may answer with a refusal, and that must not pass for a state without workspaces. */
+async function readState(): Promise<FullState | null> {
+  const answer: FullState | Refusal = await client.getFullState().catch((error: unknown): Refusal => {
+    console.error("[session] the state could not be read:", error);
+    return { ok: false, error: "" };
+  });
+  if ("projects" in answer) return answer;
+  if (store.get("projects").length > 0)
+    showToast(refusalSentence(answer, t("toast.refreshFailed")), "warning");
+  else {
+    store.set("readFailure", answer);
+    updateTopbarTitles();
+  }
+  return null;
+}
+
 function takeState(state: FullState, isLatest: boolean): void {
   const { projects, activeProjectId, activeSessionId, permissions } = state;
+  store.set("setupHint", state.setupHint);
   store.set("projects", projects);
+  if (store.get("readFailure")) store.set("readFailure", null);
   store.set("permissionModeId", permissions.activeModeId);
   if (isLatest) {
     store.set("activeProjectId", activeProjectId);

@@ -52,6 +52,7 @@ function workspaceLine(project: ProjectSummary | null): string {
     return t("topbar.workspacePath", { path: folder || project.path });
   }
   if (project?.name) return t("app.folderLabel", { name: project.name });
+  if (store.get("readFailure")) return "";
   return t(store.get("projects").length === 0 ? "app.addWorkspace" : "topbar.statusHint");
 }
 

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Minimap = typeof import("./index.ts");
@@ -8,8 +6,7 @@ type Minimap = typeof import("./index.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "conversation/view/testing/entry.ts" });
+  bench = await startPageBench({ entry: "conversation/view/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 /** Twenty questions of 500 px, of which the first ten are not loaded. */
@@ -79,7 +76,7 @@ test("the pointer swells the ribs near it, and a drag scrubs without a jump at i
   await mouse.move(end.x, end.y, { steps: 4 });
   await mouse.up();
   expect(await scrollTop()).toBe(2200);
-  await bench.page.waitForTimeout(300);
+  await bench.settle();
   expect(await scrollTop()).toBe(2200);
   await mouse.wheel(0, -200);
   await expect.poll(scrollTop).toBe(2000);

@@ -1,20 +1,21 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { recordOf, textOf } from "../../../shared/values/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 
 /* What can be done with an answer, and what the card of a proposed schedule says. */
 
-export const copyActionText = ({ content }: ShownMessage): string => textOf(content).trim();
+export const copyActionText = ({ content }: ConversationMessage): string => textOf(content).trim();
 
 /** A turn whose outcome nobody knows is never offered again: it may have done its work. */
-export function shouldShowRetryAction({ meta, record, failed }: ShownMessage): boolean {
-  if (meta?.outcomeUnknown || recordOf(record?.meta)?.outcomeUnknown) return false;
-  return Boolean(failed) || record?.terminal === "turn.stalled";
+export function shouldShowRetryAction({ meta, record, failed }: ConversationMessage): boolean {
+  if (meta?.outcomeUnknown || record?.meta?.outcomeUnknown) return false;
+  const wasClosed = record?.meta?.notes?.some(({ code }) => code === "APPLICATION_CLOSED");
+  return Boolean(failed || wasClosed) || record?.terminal === "turn.stalled";
 }
 
 /** A retry repeats the latest message, so only the latest answer may offer it. */
 export function isCurrentRetryTarget(
-  messages: readonly ShownMessage[] | null | undefined,
-  message: ShownMessage,
+  messages: readonly ConversationMessage[] | null | undefined,
+  message: ConversationMessage,
 ): boolean {
   const last = messages?.at(-1);
   if (!last) return false;
@@ -27,9 +28,9 @@ export interface RewindTarget {
 }
 
 /** Null for a turn that the engine cannot find again. */
-export function rewindActionTarget({ turnId, record }: ShownMessage): RewindTarget | null {
-  const id = turnId || textOf(record?.turnId);
-  const engineMessageId = textOf(record?.engineMessageId);
+export function rewindActionTarget({ turnId, record }: ConversationMessage): RewindTarget | null {
+  const id = turnId || record?.turnId;
+  const engineMessageId = record?.engineMessageId;
   return id && engineMessageId ? { turnId: id, engineMessageId } : null;
 }
 
@@ -56,16 +57,15 @@ export interface ScheduledDraftPreview {
   nextRunAt: string;
 }
 
-export function scheduledDraftPreviewModel({ id, meta }: ShownMessage): ScheduledDraftPreview {
-  const card = recordOf(meta?.scheduledDraft) ?? {};
-  const draft = recordOf(card.draft);
+export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
+  const { status, draft, task } = meta?.scheduledDraft ?? {};
   return {
     messageId: id || "",
-    created: card.status === "created",
-    ...(card.status === "rejected" && { rejected: true }),
-    ...(card.status === "rejecting" && { rejecting: true }),
-    title: textOf(draft?.title),
-    scheduleText: textOf(draft?.scheduleText),
-    nextRunAt: textOf(draft?.nextRunAt) || textOf(recordOf(card.task)?.nextRunAt),
+    created: status === "created",
+    ...(status === "rejected" && { rejected: true }),
+    ...(status === "rejecting" && { rejecting: true }),
+    title: draft?.title ?? "",
+    scheduleText: draft?.scheduleText ?? "",
+    nextRunAt: draft?.nextRunAt || task?.nextRunAt || "",
   };
 }

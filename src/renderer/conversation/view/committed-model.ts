@@ -1,5 +1,6 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { ownText } from "../../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { numberOf } from "../../../shared/values/index.ts";
 import type { RuntimeSession, SwitchNotice } from "../../live-turn/index.ts";
 
 /* Which of a conversation's messages are drawn, and in what order. */
@@ -10,7 +11,7 @@ export const COMMITTED_WINDOW_THRESHOLD = 160;
 /** How many messages a conversation remembers to draw, however far back its reader went. */
 export const COMMITTED_MAX_WINDOW = 240;
 
-type Messages = readonly ShownMessage[];
+type Messages = readonly ConversationMessage[];
 
 interface TurnGroup {
   time: number | null;
@@ -18,10 +19,8 @@ interface TurnGroup {
 }
 
 /** Milliseconds; null for a message that does not say when it was. */
-function messageTimestampMs(message: ShownMessage & { createdAt?: unknown }): number | null {
-  const written = message.timestamp || message.createdAt || message.record?.startedAt;
-  const time = typeof written === "number" ? written : Date.parse(textOf(written));
-  return Number.isFinite(time) ? time : null;
+function messageTimestampMs(message: ConversationMessage): number | null {
+  return numberOf(message.timestamp ? Date.parse(message.timestamp) : message.record?.startedAt);
 }
 
 /** Lists of messages are replaced, never changed, and one is drawn many times while an answer streams. */
@@ -67,7 +66,7 @@ export function mergeSwitchNotices(
   return [...messages, ...(notices as readonly SwitchNotice[]).map(noticeMessage)];
 }
 
-const noticeMessage = ({ bindingVersion, mode, characterName, ts }: SwitchNotice): ShownMessage => ({
+const noticeMessage = ({ bindingVersion, mode, characterName, ts }: SwitchNotice): ConversationMessage => ({
   id: `character-binding-notice:${bindingVersion}`,
   role: "notice",
   content: "",
@@ -123,7 +122,7 @@ export function buildMinimapItems({
     .map(
       ({ turnId, content, text }): MinimapPrompt => ({
         turnId: turnId || "",
-        label: textOf(content) || textOf(text),
+        label: ownText({ content, text }),
       }),
     );
   minimapItems.set(committedMessages, items);

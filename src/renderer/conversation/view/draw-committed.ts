@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { atNextFrame, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
 import {
   committedMessagesForRender,
@@ -35,7 +35,7 @@ export interface CommittedOptions {
 
 interface Entry {
   readonly key: string;
-  readonly message: ShownMessage;
+  readonly message: ConversationMessage;
 }
 
 /** What belongs on the page, oldest first, each message once. */

@@ -1,12 +1,8 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { ownText } from "../../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el } from "../../base/index.ts";
 import { disposeRendererTree } from "../../content/index.ts";
-import {
-  type LiveTurn,
-  legacyLiveTurnFromMessage,
-  liveTurnFromRecord,
-  textOf,
-} from "../../live-turn/index.ts";
+import { liveTurnFromMessage } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { viewHooks } from "./hooks.ts";
 import { hasScheduledDraft } from "./live-model.ts";
@@ -20,7 +16,7 @@ import { drawUserMessage } from "./user-message.ts";
  */
 export function drawMessage(
   view: SessionView,
-  message: ShownMessage,
+  message: ConversationMessage,
   key: string,
   current: HTMLElement | null,
 ): HTMLElement | null {
@@ -32,7 +28,7 @@ export function drawMessage(
     // One broken record must not take the rest of the conversation with it.
     console.error("[conversation] a message is shown as plain text:", error);
     const plain = el("article", "assistant-turn-article is-plain", { dir: "auto" });
-    plain.textContent = textOf(message.content);
+    plain.textContent = ownText(message);
     plain.dataset.messageKey = key;
     return plain;
   }
@@ -40,7 +36,7 @@ export function drawMessage(
 
 function drawByRole(
   view: SessionView,
-  message: ShownMessage,
+  message: ConversationMessage,
   key: string,
   current: HTMLElement | null,
 ): HTMLElement | null {
@@ -67,9 +63,13 @@ function taken(list: HTMLElement, add: () => void): HTMLElement | null {
 /** A card in place of an answer has none of the parts that a turn is drawn into. */
 const TURN_ARTICLE = ".assistant-turn-article:not(.scheduled-draft-article, .is-plain)";
 
-function drawAnswer(sessionId: string, message: ShownMessage, current: HTMLElement | null): HTMLElement {
+function drawAnswer(
+  sessionId: string,
+  message: ConversationMessage,
+  current: HTMLElement | null,
+): HTMLElement {
   const { articles, appendArticleActions } = viewHooks();
-  const turn = storedTurn(message);
+  const turn = liveTurnFromMessage(message);
   const failed = Boolean(message.failed);
   let article = current?.matches(TURN_ARTICLE) ? current : null;
   if (article) {
@@ -81,9 +81,6 @@ function drawAnswer(sessionId: string, message: ShownMessage, current: HTMLEleme
   appendArticleActions(article, sessionId, message);
   return article;
 }
-
-const storedTurn = (message: ShownMessage): LiveTurn =>
-  message.record ? liveTurnFromRecord(message.record) : legacyLiveTurnFromMessage(message);
 
 export function removeArticle(article: HTMLElement): void {
   disposeRendererTree(article);

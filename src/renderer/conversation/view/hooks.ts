@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import type { LiveTurn } from "../../live-turn/index.ts";
 
 /** Draws turns. Made by the live turn's area, which puts an article and what fills it together. */
@@ -21,11 +21,11 @@ export interface ViewHooks {
   syncComposerForActiveSession(): void;
   updateTopbarTitles(): void;
   /** Adds the row of what can be done with an answer, if there is anything. */
-  appendArticleActions(article: HTMLElement, sessionId: string, message: ShownMessage): void;
+  appendArticleActions(article: HTMLElement, sessionId: string, message: ConversationMessage): void;
   /** Puts a card with the given `data-message-key` into the conversation's list, at its end or before an element. */
   appendScheduledDraftArticle(
     sessionId: string,
-    message: ShownMessage,
+    message: ConversationMessage,
     before: Element | null,
     key: string,
   ): void;

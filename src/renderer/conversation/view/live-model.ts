@@ -1,6 +1,5 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { recordOf, textOf } from "../../../shared/values/index.ts";
-import type { RuntimeSession, SubagentRecord } from "../../live-turn/index.ts";
+import type { ConversationMessage, SubagentRecord } from "../../../shared/records/index.ts";
+import type { RuntimeSession } from "../../live-turn/index.ts";
 
 /* How the turn that runs now, or ran last, stands beside the committed messages. */
 
@@ -35,7 +34,7 @@ export function runtimeVisualSig(session: RuntimeSession): string {
 }
 
 function subagentSig(subagent: SubagentRecord): string {
-  const { sessionId, status, phase, phaseDetail, currentToolId, tools, textPreview, stats } = subagent;
+  const { sessionId, status, phase, phaseDetail, currentToolId, tools = [], textPreview, stats } = subagent;
   const tool = tools.find(({ id }) => id === currentToolId) ?? tools.at(-1);
   return [
     sessionId,
@@ -76,12 +75,12 @@ export function shouldFollowLiveRender({
 }
 
 /** A message's own turn, else that of its record. */
-export const turnIdOf = ({ turnId, record }: ShownMessage): string => turnId || textOf(record?.turnId);
+export const turnIdOf = ({ turnId, record }: ConversationMessage): string => turnId || record?.turnId || "";
 
-const isAnswerOf = (message: ShownMessage, turnId: string): boolean =>
+const isAnswerOf = (message: ConversationMessage, turnId: string): boolean =>
   message.role === "assistant" && turnIdOf(message) === turnId;
 
-export const hasScheduledDraft = ({ meta }: ShownMessage): boolean => recordOf(meta?.scheduledDraft) !== null;
+export const hasScheduledDraft = ({ meta }: ConversationMessage): boolean => Boolean(meta?.scheduledDraft);
 
 export const hasCommittedScheduledDraftTurn = (
   { committedMessages }: Pick<Session, "committedMessages">,
@@ -113,7 +112,7 @@ export function liveTurnRenderMode(session: Session): LiveTurnRenderMode {
 /** What is stored of a running answer is not drawn beside it. */
 export function shouldSkipCommittedAssistantForLiveTurn(
   { liveTurn }: Pick<Session, "liveTurn">,
-  message: ShownMessage,
+  message: ConversationMessage,
 ): boolean {
   if (!liveTurn?.turnId || liveTurn.final || hasScheduledDraft(message)) return false;
   return isAnswerOf(message, liveTurn.turnId);

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import type { RuntimeSession } from "../../live-turn/index.ts";
 import { newLiveTurn } from "../../live-turn/model/index.ts";
 import {
@@ -25,7 +26,12 @@ import { messageKey } from "./render-keys.ts";
 import { looksSame } from "./same-message.ts";
 
 const at = (minute: number) => new Date(Date.UTC(2025, 0, 1, 10, minute)).toISOString();
-const said = (role: string, turnId: string, minute?: number, more: ShownMessage = {}): ShownMessage => ({
+const said = (
+  role: string,
+  turnId: string,
+  minute?: number,
+  more: ConversationMessage = {},
+): ConversationMessage => ({
   role,
   ...(turnId && { turnId }),
   id: `${role}-${turnId}`,
@@ -51,7 +57,7 @@ test("messages stand in the order of their turns, each prompt above its answer",
     said("user", "3", 6),
     said("user", "2", 5),
     said("user", "1", 1),
-    said("assistant", "1", 9, { timestamp: undefined, record: { startedAt: at(2) } }),
+    said("assistant", "1", 9, { timestamp: undefined, record: { startedAt: Date.parse(at(2)) } }),
   ];
   const notices = [
     { bindingVersion: 3, mode: "character", characterName: "Ada", ts: Date.parse(at(3)) } as const,
@@ -87,7 +93,7 @@ describe("how many of the latest messages are drawn", () => {
 test("an answer is shown once, live or committed", () => {
   const liveTurn = newLiveTurn("t", 0);
   const answer = said("assistant", "t", 1);
-  const draft = said("assistant", "t", 1, { meta: { scheduledDraft: { title: "News" } } });
+  const draft = said("assistant", "t", 1, { meta: { scheduledDraft: aDraftCard({ title: "News" }) } });
   const running = session({ phase: "streaming", turnId: "t", liveTurn, committedMessages: [answer] });
   expect(liveTurnRenderMode(running)).toBe("render");
   expect(shouldSkipCommittedAssistantForLiveTurn(running, answer)).toBe(true);
@@ -135,11 +141,11 @@ test("a new copy of a message is drawn only when it looks different", () => {
   expect(looksSame(message, { ...structuredClone(message), failed: false, meta: { projected: true } })).toBe(
     true,
   );
-  const changes: ShownMessage[] = [
+  const changes: ConversationMessage[] = [
     { content: "else" },
     { failed: true },
     { record: { ...record, tools: [{ id: "2" }] } },
-    { meta: { scheduledDraft: { status: "created" } } },
+    { meta: { scheduledDraft: aDraftCard() } },
   ];
   for (const change of changes) expect(looksSame(message, { ...message, ...change })).toBe(false);
 });
@@ -156,7 +162,10 @@ test("what can be done with an answer", () => {
   expect(rewindActionTarget(failed)).toBeNull();
   const target = { turnId: "t", engineMessageId: "e" };
   expect(rewindActionTarget({ record: target })).toEqual(target);
-  const scheduledDraft = { status: "rejecting", draft: { title: "News" }, task: { nextRunAt: at(0) } };
+  const scheduledDraft = aDraftCard(
+    { title: "News" },
+    { status: "rejecting", task: { id: "1", nextRunAt: at(0) } },
+  );
   expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft } })).toEqual({
     messageId: "m",
     created: false,

@@ -1,11 +1,11 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { isPlainRecord } from "../../../shared/values/index.ts";
 
 /** What of a message's marks can be seen. */
-const SHOWN_MARKS = ["scheduledDraft", "characterSwitch", "outcomeUnknown", "steer"];
+const SHOWN_MARKS = ["scheduledDraft", "characterSwitch", "outcomeUnknown", "steer"] as const;
 
 /** Whether two copies of a message look the same. Each loaded page brings new copies of what is on screen. */
-export function looksSame(one: ShownMessage, other: ShownMessage): boolean {
+export function looksSame(one: ConversationMessage, other: ConversationMessage): boolean {
   if (one === other) return true;
   return (
     (one.content || "") === (other.content || "") &&

@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import {
   $,
   bindPanelScroll,
@@ -21,7 +21,7 @@ import { loadOlderMessages } from "./older-messages.ts";
 
 /** A committed message on the page. */
 export interface DrawnMessage {
-  readonly message: ShownMessage;
+  readonly message: ConversationMessage;
   /** Null for a message that is nothing to see. */
   readonly article: HTMLElement | null;
 }

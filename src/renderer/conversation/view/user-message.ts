@@ -1,11 +1,12 @@
 import again from "lucide-static/icons/corner-down-left.svg?raw";
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import { ownText } from "../../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { $, el, icon, t, typeInstead } from "../../base/index.ts";
 import { renderAttachmentPreviews } from "../../content/index.ts";
-import { isSteering, textOf } from "../../live-turn/index.ts";
+import { isSteering } from "../../live-turn/index.ts";
 
-export function drawUserMessage(sessionId: string, message: ShownMessage): HTMLElement {
-  const text = textOf(message.content) || textOf(message.text);
+export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
+  const text = ownText(message);
   const isSteer = isSteering(message);
   const article = el("article", isSteer ? "runtime-user-message is-steer" : "runtime-user-message", {
     "data-turn-id": message.turnId || undefined,

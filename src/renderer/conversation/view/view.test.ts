@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -16,9 +14,7 @@ let bench: PageBench;
 let errors: string[] = [];
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "conversation/view/testing/entry.ts",
     answers: { getLocale: { ok: true, locale: "en" } },
   });
@@ -181,7 +177,7 @@ test("a jump loads what it takes, and the later of two jumps counts", async () =
     void entry.jumpToTurnForSession("s", element, "t10");
   });
   await expect.poll(() => topOf("user:t10").catch(() => null)).toBe(12);
-  await bench.page.waitForTimeout(300);
+  await bench.settle();
   expect(await topOf("user:t10")).toBe(12);
   await run((entry) =>
     entry.jumpToTurnForSession("s", document.querySelector<HTMLElement>(".session-messages"), "nowhere"),

@@ -1,10 +1,10 @@
 import check from "lucide-static/icons/check.svg?raw";
 import copy from "lucide-static/icons/copy.svg?raw";
 import rewind from "lucide-static/icons/rotate-ccw.svg?raw";
-import type { ShownMessage } from "../../../shared/channels/index.ts";
-import { client, confirmDialog, el, icon, showToast, t } from "../../base/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { client, confirmDialog, el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
 import { copyText } from "../../content/index.ts";
-import { runtimeStore } from "../../live-turn/index.ts";
+import { endingAsText, liveTurnFromMessage, runtimeStore } from "../../live-turn/index.ts";
 import { replaceConversation } from "../chrome/conversation-pages.ts";
 import { pageParts } from "../page-parts.ts";
 import {
@@ -19,13 +19,17 @@ import {
 const DONE_MS = 1500;
 
 /** Adds the row of what can be done with an answer, if there is anything. */
-export function appendArticleActions(article: HTMLElement, sessionId: string, message: ShownMessage): void {
+export function appendArticleActions(
+  article: HTMLElement,
+  sessionId: string,
+  message: ConversationMessage,
+): void {
   const row = el("div", "assistant-article-actions");
   if (shouldShowRetryAction(message)) {
     row.append(buildRetryAction(sessionId, message));
     if (pageParts.openDiagnostics) row.append(buildDiagnoseAction(pageParts.openDiagnostics));
   }
-  const text = copyActionText(message);
+  const text = endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
   if (text) row.append(buildCopyAction(text));
   const target = rewindActionTarget(message);
   if (target) row.append(buildRewindAction(sessionId, target));
@@ -48,9 +52,7 @@ function iconButton(className: string, drawing: string, key: string): HTMLButton
   return button;
 }
 
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : "");
-
-function buildRetryAction(sessionId: string, message: ShownMessage): HTMLButtonElement {
+function buildRetryAction(sessionId: string, message: ConversationMessage): HTMLButtonElement {
   const button = textButton("assistant-retry-btn", "turn.retry");
   button.addEventListener("click", async () => {
     // What is sent again is always the latest message.
@@ -66,9 +68,10 @@ function buildRetryAction(sessionId: string, message: ShownMessage): HTMLButtonE
         button.remove();
         return;
       }
-      showToast(answer.detail || answer.error || t("turn.retryFailed"));
+      showToast(refusalSentence(answer, t("turn.retryFailed")));
     } catch (error) {
-      showToast(reasonOf(error) || t("turn.retryFailed"));
+      console.error("[conversation] the message was not sent again:", error);
+      showToast(t("turn.retryFailed"));
     }
     button.disabled = false;
   });
@@ -114,7 +117,8 @@ function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonE
     try {
       await rewindTo(sessionId, target);
     } catch (error) {
-      showToast(reasonOf(error) || t("message.rewindFailed"), "warning");
+      console.error("[conversation] the conversation was not rewound:", error);
+      showToast(t("message.rewindFailed"), "warning");
     } finally {
       button.disabled = false;
     }
@@ -125,7 +129,9 @@ function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonE
 async function rewindTo(sessionId: string, { turnId, engineMessageId }: RewindTarget): Promise<void> {
   const answer = await client.rewindSession(sessionId, turnId, engineMessageId);
   if (!answer.ok) {
-    showToast(t(answer.error === "BUSY" ? "message.rewindBusy" : "message.rewindFailed"), "warning");
+    const reason =
+      answer.error === "BUSY" ? t("message.rewindBusy") : refusalSentence(answer, t("message.rewindFailed"));
+    showToast(reason, "warning");
     return;
   }
   await replaceConversation(sessionId, answer.conversation);

@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
 import { pageParts, type ScheduledDraftAction } from "../page-parts.ts";
 import {
@@ -11,7 +11,7 @@ import {
 /** Puts the card of a proposed schedule into its conversation, at the end or before an element. */
 export function appendScheduledDraftArticle(
   sessionId: string,
-  message: ShownMessage,
+  message: ConversationMessage,
   before: Element | null,
   key: string,
 ): void {

@@ -1,6 +1,5 @@
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { client, showProposal, showToast, t } from "../../base/index.ts";
-import { recordOf, textOf } from "../../live-turn/index.ts";
 
 interface MemoryProposal {
   sessionId: string;
@@ -17,11 +16,10 @@ let lastAnswer: Promise<void> = Promise.resolve();
 export function handleMemoryProposalEvents(events: readonly RuntimeEvent[]): void {
   for (const { type, sessionId, payload } of events) {
     if (type !== "memory.proposal") continue;
-    const proposal = recordOf(payload.proposal);
-    const key = textOf(proposal?.key);
+    const { key, text } = payload.proposal;
     if (!key || prompted.has(key)) continue;
     prompted.add(key);
-    const asked = { sessionId, key, text: textOf(proposal?.text) };
+    const asked = { sessionId, key, text };
     lastAnswer = lastAnswer.then(() => ask(asked));
   }
 }

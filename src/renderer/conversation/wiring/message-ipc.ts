@@ -1,8 +1,8 @@
+import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../../../shared/records/index.ts";
 import type { RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
 import { client, showToast, store, t } from "../../base/index.ts";
-import { addDiffEntry, onDiffEntriesChange } from "../../live-turn/changes/index.ts";
-import { runtimeStore } from "../../live-turn/index.ts";
-import { countNewMessages } from "../chrome/conversation-pages.ts";
+import { addDiffEntry, onDiffEntriesChange, runtimeStore } from "../../live-turn/index.ts";
+import { recountMessages } from "../chrome/conversation-pages.ts";
 import { applySessionSwitch } from "../chrome/session-switch.ts";
 import { refreshState } from "../chrome/state-refresh.ts";
 import { pageParts } from "../page-parts.ts";
@@ -26,11 +26,15 @@ export function wireMessageIpc(): void {
   runtimeStore.subscribeRuntime(showRuntimeChange);
 }
 
+const addsMessage = ({ type }: RuntimeEventBatch["events"][number]): boolean =>
+  ["user.committed", ...TERMINAL_EVENT_TYPES, ...DISPATCH_OUTCOME_EVENT_TYPES].includes(type);
+
 function receiveBatch(batch: RuntimeEventBatch): void {
   const { events } = batch;
   handleMemoryProposalEvents(events);
   handleSelfHealRetryEvents(events);
   runtimeStore.applyRuntimeBatch(batch);
+  if (events.some(addsMessage)) void recountMessages(batch.sessionId);
   const begun = events.find(({ type }) => type === "turn.accepted" || type === "turn.started");
   if (begun?.sessionId) pageParts.touchSessionUsage(begun.sessionId, begun.ts);
 }
@@ -42,7 +46,6 @@ function showRuntimeChange(): void {
   const sessionId = store.get("activeSessionId");
   if (sessionId && hasSessionView(sessionId)) {
     renderRuntimeForSession(sessionId);
-    countNewMessages(sessionId);
     // Without a turn on screen, a message that begins or ends to wait changes nothing that is drawn above.
     const queue = runtimeStore.peekRuntimeSession(sessionId)?.queue;
     if (queue !== shownQueue) syncComposerForActiveSession();
@@ -57,6 +60,7 @@ async function focusSessionFromNotification(sessionId: string): Promise<void> {
   try {
     applySessionSwitch(await client.switchSession(sessionId), sessionId);
   } catch (error) {
-    showToast(error instanceof Error && error.message ? error.message : t("toast.switchSessionFailed"));
+    console.error("[session] the conversation of a notification was not opened:", error);
+    showToast(t("toast.switchSessionFailed"));
   }
 }

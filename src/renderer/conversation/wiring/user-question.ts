@@ -1,5 +1,6 @@
+import type { QuestionRequest } from "../../../shared/records/index.ts";
 import { client } from "../../base/index.ts";
-import { type QuestionRequest, runtimeStore } from "../../live-turn/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
 
 /** The oldest question that the running turn waits for. One that ended left its questions unanswered for good. */
 function pendingQuestion(sessionId: string): QuestionRequest | null {

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -13,9 +11,7 @@ declare global {
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "live-turn/article/testing/entry.ts",
     answers: { openLocalFile: { ok: true }, revealInFolder: { ok: true } },
   });
@@ -142,9 +138,9 @@ test("media of a turn play on while it works, below what else it made", async ()
 
 test("a file that the finished answer names is opened, and a program is only shown", async () => {
   await inPage(({ scene, say, end }) => {
-    scene.turn.artifacts = [
-      { path: "/w/out/chart.svg", relativePath: "out/chart.svg" },
-      { path: "/w/run.sh", fileName: "report.pdf" },
+    scene.turn.resultBlocks = [
+      { type: "artifact", path: "/w/out/chart.svg", relativePath: "out/chart.svg" },
+      { type: "artifact", path: "/w/run.sh", fileName: "report.pdf" },
     ];
     const text = "See `out/chart.svg`, `report.pdf`, `other.pdf` and `3.6`.\n\n```js\nconst a = 1;\n```";
     say(text);

@@ -1,5 +1,6 @@
 import { el, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
+import { hasPendingPrompts } from "../model/index.ts";
 import { TURN_VIEW_SLOT_ORDER, type TurnSlots, type TurnViewModel } from "../view/index.ts";
 import { createSlotHost, slotHost, statusElement } from "./hosts.ts";
 import { normalizeTurnArticleLayout } from "./layout.ts";
@@ -56,7 +57,7 @@ export function syncTurnArticleFrame(
   article.classList.toggle("is-live", isLive);
   article.classList.toggle("is-working", isWorking);
   article.classList.toggle("is-writing", isLive && turn.phase === "streaming");
-  article.classList.toggle("is-asking", isLive && turn.phase === "awaiting_user");
+  article.classList.toggle("is-asking", isLive && hasPendingPrompts(turn));
   if (turn.final) {
     const outcome = context.failed ? "failed" : OUTCOMES[turn.final.type];
     if (outcome) article.dataset.terminal = outcome;

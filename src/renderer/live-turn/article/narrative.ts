@@ -1,18 +1,8 @@
-import {
-  DISPATCH_BLOCKED_ASSISTANT,
-  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-} from "../../../shared/runtime-events/index.ts";
 import { el, t } from "../../base/index.ts";
 import { createMediaElement, enhanceFileMentions } from "../../content/index.ts";
 import type { NarrativeView, SlotContext, TurnViewModel } from "../view/index.ts";
 import { slotHost } from "./hosts.ts";
 import { type NarrativeMarkdownOptions, scheduleNarrativeMarkdown } from "./narrative-markdown.ts";
-
-/** The same sentences are stored whatever language is spoken. */
-const STORED_SENTENCES = new Map([
-  [DISPATCH_OUTCOME_UNKNOWN_ASSISTANT, "turn.outcomeUnknown"],
-  [DISPATCH_BLOCKED_ASSISTANT, "turn.notSent"],
-]);
 
 /** What each article shows, so that an answer is drawn only when it has changed. */
 const drawnKeys = new WeakMap<HTMLElement, string>();
@@ -41,10 +31,21 @@ function renderNarrative(host: HTMLElement, view: NarrativeView, options: Narrat
   if (view.showText) {
     const element = known ?? el("div", "assistant-turn-narrative-text markdown-body");
     if (!known) host.prepend(element);
-    const sentence = STORED_SENTENCES.get(view.text.trim());
-    scheduleNarrativeMarkdown(element, sentence ? t(sentence) : view.text, options);
+    scheduleNarrativeMarkdown(element, view.text, options);
   } else known?.remove();
   syncNarrativeImages(host, view);
+  host.querySelector(":scope > .assistant-turn-ending")?.remove();
+  if (view.ending.length > 0) host.append(drawEnding(view));
+}
+
+/** Plain text, set apart from the answer: these are not the agent's words. */
+function drawEnding({ ending }: NarrativeView): HTMLElement {
+  const block = el("div", "assistant-turn-ending");
+  for (const { sentence, detail } of ending) {
+    block.append(el("p", "", { textContent: sentence }));
+    if (detail) block.append(el("p", "said-by-system", { textContent: detail, dir: "auto" }));
+  }
+  return block;
 }
 
 function syncNarrativeImages(host: HTMLElement, { inlineImages, inlineImageKey }: NarrativeView): void {

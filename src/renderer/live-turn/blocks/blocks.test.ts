@@ -1,6 +1,5 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import { artifactDisplayMode } from "./display-mode.ts";
 
@@ -9,9 +8,7 @@ type Blocks = typeof import("./index.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "live-turn/blocks/index.ts",
     answers: { readTextFile: { ok: true, text: "# Notes", truncated: true, bytes: 2_000_000 } },
   });
@@ -20,7 +17,7 @@ afterAll(() => bench?.stop());
 beforeEach(() => bench.load('<div id="host"></div>'));
 
 const host = () => bench.page.locator("#host");
-const show = (...blocks: Record<string, unknown>[]) =>
+const show = (...blocks: ResultBlock[]) =>
   bench.page.evaluate((shown) => {
     const { renderResultBlocks } = globalThis.base as unknown as Blocks;
     renderResultBlocks(document.getElementById("host"), shown, { sessionId: "s1" });
@@ -34,7 +31,7 @@ test("a turn's own files are shown in full, those that it mentions as chips", ()
     { source: "tool_output, file_change" },
     { source: "assistant_text", display: "expanded" },
     {},
-  ].map(artifactDisplayMode);
+  ].map((fields) => artifactDisplayMode({ type: "artifact", ...fields }));
   expect(modes).toEqual(["hidden", "compact", "compact", "primary", "primary", "primary"]);
 });
 
@@ -50,7 +47,7 @@ test("each kind of block has its own look, and all texts stay texts", async () =
     { type: "action-result", status: "ok is-live", title: text },
     { type: "mermaid", source: text },
     { type: "artifact", path: "/w/hidden.png", display: "hidden" },
-    { id: "no type" },
+    { type: "", id: "no type" },
   );
   expect(await host().locator("b").count()).toBe(0);
   const looks = await host()

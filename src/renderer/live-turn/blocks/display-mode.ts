@@ -1,5 +1,5 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import type { ResultBlock } from "../view/index.ts";
 
 export type DisplayMode = "hidden" | "compact" | "primary";
 

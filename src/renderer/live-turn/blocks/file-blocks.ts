@@ -1,3 +1,4 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import {
@@ -12,7 +13,6 @@ import {
   bytesText,
   dataUrl,
   inferArtifactType,
-  type ResultBlock,
 } from "../view/index.ts";
 import { fileIcon } from "./file-icons.ts";
 

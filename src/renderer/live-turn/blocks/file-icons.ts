@@ -6,9 +6,10 @@ import film from "lucide-static/icons/file-play.svg?raw";
 import sheet from "lucide-static/icons/file-spreadsheet.svg?raw";
 import text from "lucide-static/icons/file-text.svg?raw";
 import slides from "lucide-static/icons/presentation.svg?raw";
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { icon } from "../../base/index.ts";
-import { inferArtifactType, type ResultBlock } from "../view/index.ts";
+import { inferArtifactType } from "../view/index.ts";
 
 const BY_TYPE: Readonly<Record<string, string>> = { image: picture, video: film, audio: sound, html: code };
 

@@ -1,6 +1,6 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { listOf, recordOf, textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
-import type { ResultBlock } from "../view/index.ts";
 
 const shownValue = (value: unknown): string => (value === undefined || value === null ? "" : String(value));
 

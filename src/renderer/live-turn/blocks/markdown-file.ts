@@ -1,8 +1,9 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { createRevealButton, renderMarkdownContent } from "../../content/index.ts";
-import type { ResultBlock } from "../view/index.ts";
 import { createOpenButton, fileNameNodes } from "./file-blocks.ts";
+import { fileIcon } from "./file-icons.ts";
 
 const PREVIEW_BYTES = 1024 * 1024;
 
@@ -16,7 +17,7 @@ export function renderMarkdownArtifactBlock(block: ResultBlock): HTMLElement {
   const actions = el("div", "assistant-renderer-chart-actions");
   const open = createOpenButton(path);
   actions.append(createRevealButton(path), ...(open ? [open] : []));
-  header.append(title, actions);
+  header.append(fileIcon(block), title, actions);
   const preview = el("div", "assistant-renderer-markdown-preview assistant-turn-final markdown-body", {
     textContent: t("renderer.markdownPreviewLoading"),
   });

@@ -1,3 +1,4 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import {
   disposeRendererTree,
@@ -5,7 +6,7 @@ import {
   renderHtmlBlock,
   renderPdfBlock,
 } from "../../content/index.ts";
-import { inferArtifactType, type ResultBlock, turnResultBlockKey } from "../view/index.ts";
+import { inferArtifactType, turnResultBlockKey } from "../view/index.ts";
 import { artifactDisplayMode } from "./display-mode.ts";
 import { renderArtifactBlock, renderCompactArtifactBlock } from "./file-blocks.ts";
 import { renderActionResultBlock, renderFormBlock } from "./form-blocks.ts";
@@ -44,7 +45,10 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map([
 
 let renderCharacterResultCard: CharacterCardRenderer = renderUnknownBlock;
 
-/** The area of characters stands above this one, and says here how its receipts look. */
+/**
+ * The area of characters stands above this one, and says here how its receipts look.
+ * @awaited characters
+ */
 export function setCharacterCardRenderer(renderer: CharacterCardRenderer): void {
   renderCharacterResultCard = renderer;
 }

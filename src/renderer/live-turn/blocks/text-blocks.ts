@@ -1,3 +1,4 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
 import { firstText, textOf } from "../../../shared/values/index.ts";
 import { el, showToast, t } from "../../base/index.ts";
 import {
@@ -7,7 +8,6 @@ import {
   renderDataChartBlock,
   renderMarkdownContent,
 } from "../../content/index.ts";
-import type { ResultBlock } from "../view/index.ts";
 
 export function renderMarkdownBlock({ text, content }: ResultBlock): HTMLElement {
   const block = el("div", "assistant-renderer-block assistant-renderer-markdown markdown-body");

@@ -1,7 +1,5 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("../../conversation/wiring/testing/entry.ts");
@@ -9,8 +7,7 @@ type Entry = typeof import("../../conversation/wiring/testing/entry.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "conversation/wiring/testing/entry.ts" });
+  bench = await startPageBench({ entry: "conversation/wiring/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {

@@ -1,5 +1,5 @@
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { type LiveTurn, recordsOf, textOf } from "../model/index.ts";
+import type { LiveTurn } from "../model/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import { createChangeList, type ShownDiff } from "./change-list.ts";
 
@@ -24,11 +24,7 @@ export function resolveTurnDiffEntries(
   { turnId, fileChanges }: Pick<LiveTurn, "turnId" | "fileChanges">,
   sessionId: string,
 ): ChangedFile[] {
-  if (fileChanges.length > 0)
-    return fileChanges.map((change) => ({
-      filePath: textOf(change.filePath),
-      fileName: textOf(change.fileName),
-    }));
+  if (fileChanges.length > 0) return fileChanges.map(({ filePath, fileName }) => ({ filePath, fileName }));
   return sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
 }
 
@@ -36,15 +32,12 @@ export function resolveTurnDiffEntries(
 export function storedDiffs(sessionId: string, turnId: string): ShownDiff[] {
   const messages = runtimeStore.peekRuntimeSession(sessionId)?.committedMessages ?? [];
   const record = messages.findLast((message) => message.turnId === turnId && message.record)?.record;
-  return recordsOf(record?.fileChanges).map((change) => ({
+  return (record?.fileChanges ?? []).map(({ toolId, filePath, fileName, diff }) => ({
     turnId,
-    toolId: textOf(change.toolId),
-    filePath: textOf(change.filePath),
-    fileName: textOf(change.fileName),
-    diff: recordsOf(change.diff).map((line) => ({
-      type: line.type === "add" || line.type === "del" ? line.type : "ctx",
-      content: textOf(line.content),
-    })),
+    toolId,
+    filePath,
+    fileName,
+    diff,
   }));
 }
 

@@ -10,6 +10,8 @@ import { acceptFileChange, rejectFileChanges } from "./review.ts";
 export function initDiffPanel(): void {
   const panel = pageElement("diffPanel", HTMLElement);
   const list = el("div", "diff-list", { id: "diffList" });
+  // Unfolded, it would leave a small window one line of the answer.
+  list.hidden = true;
   const header = createHeader(list, () => cards.map(({ entry }) => entry));
   let cards: DiffCard[] = [];
   let shownTurn: string | null = null;

@@ -1,11 +1,10 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { ProcessEventPayload, TimelineTarget, ToolRecord } from "../../../shared/records/index.ts";
 import {
   activityFromProcessPayload,
   isMeaningfulActivityLabel as isMeaningful,
   setActivityLabel as setLabel,
-  type TimelineTarget,
 } from "../../../shared/turn/index.ts";
-import type { LiveTool, LiveTurn } from "./live-turn.ts";
+import type { LiveTurn } from "./live-turn.ts";
 import { toolPreview } from "./tool-model.ts";
 
 const TOKEN_COUNT = /^\d+(?:\.\d+)?k?\s*tokens$/i;
@@ -26,7 +25,7 @@ export function setActivityLabel(target: TimelineTarget, label: string): void {
 
 type Tools = LiveTurn["tools"];
 
-const runningTool = (tools: Tools): LiveTool | undefined =>
+const runningTool = (tools: Tools): ToolRecord | undefined =>
   [...tools.values()].find(({ status }) => status === "running");
 
 export const hasRunningTool = (tools: Tools): boolean => runningTool(tools) !== undefined;
@@ -43,7 +42,7 @@ export function resolveActivityLabel(turn: LiveTurn): string | null {
   return resolveRunningToolLabel(turn) ?? own;
 }
 
-export function applyProcessEventToTimeline(turn: LiveTurn, payload: LooseRecord): void {
+export function applyProcessEventToTimeline(turn: LiveTurn, payload: ProcessEventPayload): void {
   const label = activityFromProcessPayload(payload);
   if (label && !hasRunningTool(turn.tools)) setActivityLabel(turn, label);
 }

@@ -1,72 +1,38 @@
-import type { TurnPhase } from "../../../shared/channels/index.ts";
 import type {
+  ContentBlock,
   DispatchOutcomeEventType,
-  LooseRecord,
-  PermissionRequestedPayload,
-  RuntimeEventOf,
-  RuntimeEventPayload,
-  TerminalEventType,
-  TurnTerminalPayload,
-} from "../../../shared/runtime-events/index.ts";
-import type { TimelineEntry, TimelineTarget } from "../../../shared/turn/index.ts";
-import type { CompactTaskRun } from "./task-run.ts";
+  FileChange,
+  HookRequest,
+  MemoryUsage,
+  PermissionRequest,
+  ProcessEventPayload,
+  QuestionRequest,
+  ResultBlock,
+  SubagentRecord,
+  TaskLifecycle,
+  TaskRunSummary,
+  TimelineEntry,
+  TimelineTarget,
+  TokenUsage,
+  ToolRecord,
+  TurnArtifact,
+  TurnEndType,
+  TurnNotice,
+  TurnPhase,
+  TurnRecord,
+} from "../../../shared/records/index.ts";
+import type { RuntimeEventOf, TurnTerminalPayload } from "../../../shared/runtime-events/index.ts";
 
 /** What a conversation is at. The last three are known to the page alone. */
 export type SessionPhase = TurnPhase | "verifying" | "recovery_required" | "stopping";
 
 export type LivePhase = SessionPhase | "paused" | "done";
 
-/** A tool call as far as its events have told. */
-export interface LiveTool {
-  id: string;
-  name?: string;
-  input?: LooseRecord;
-  partialJson?: string;
-  status?: string;
-  result?: unknown;
-  metadata?: LooseRecord;
-  title?: string;
-  parentToolUseId?: string | null;
-  [field: string]: unknown;
-}
-
-/** What one sub-agent is at. It is known by the engine session that it runs in. */
-export interface SubagentRecord {
-  sessionId: string;
-  /** The tool call that started it. */
-  parentToolId?: string;
-  label?: string;
-  description?: string;
-  status?: string;
-  metadata?: LooseRecord;
-  currentToolId?: string;
-  /** Its latest calls. */
-  tools: LiveTool[];
-  textPreview?: string;
-  textFull?: string;
-  phase?: string;
-  phaseDetail?: string;
-  stats?: LooseRecord;
-  [field: string]: unknown;
-}
-
-export interface ContentBlock {
-  blockType: string;
-  mediaType: string;
-  data: unknown;
-  ts: number;
-  alt?: string;
-}
-
-export type ProcessEvent = { type: "process.event"; payload: LooseRecord; ts?: number };
-export type NoticeEvent = { type: string; payload: LooseRecord; ts?: number };
-
-export type QuestionRequest = RuntimeEventPayload<"user_question.requested">;
-export type HookRequest = LooseRecord;
+export type ProcessEvent = { type: "process.event"; payload: ProcessEventPayload; ts?: number };
 
 /** How a turn ended: the event that said so, or what stands in its place for a stored turn. */
 export interface TurnEnd {
-  type: TerminalEventType | DispatchOutcomeEventType;
+  type: TurnEndType;
   payload: TurnTerminalPayload;
   ts: number;
 }
@@ -85,15 +51,15 @@ export interface LiveTurn extends TimelineTarget {
   /** What the turn is at, in words for a person. */
   activityLabel: string | null;
   /** By the id of the call. */
-  tools: Map<string, LiveTool>;
+  tools: Map<string, ToolRecord>;
   /** By the engine session that they run in. */
   subagents: Map<string, SubagentRecord>;
   contentBlocks: ContentBlock[];
-  protocolUnknown: LooseRecord[];
+  protocolUnknown: TurnRecord["protocolUnknown"];
   processEvents: ProcessEvent[];
-  notices: NoticeEvent[];
+  notices: TurnNotice[];
   /** What waits for the user, by request id. Empty once the turn is over. */
-  permissions: Map<string, PermissionRequestedPayload>;
+  permissions: Map<string, PermissionRequest>;
   questions: Map<string, QuestionRequest>;
   hooks: Map<string, HookRequest>;
   startedAt: number;
@@ -104,15 +70,15 @@ export interface LiveTurn extends TimelineTarget {
   finalRendered: boolean;
   /** Dispatch ended in doubt, and the batch that says so may still bring the real end. */
   recoveryEvent: RuntimeEventOf<DispatchOutcomeEventType> | null;
-  fileChanges: LooseRecord[];
-  artifacts: LooseRecord[];
-  resultBlocks: LooseRecord[];
+  fileChanges: FileChange[];
+  artifacts: TurnArtifact[];
+  resultBlocks: ResultBlock[];
   durationMs: number | null;
   totalCostUsd: number | null;
-  usage: LooseRecord | null;
-  taskRun: CompactTaskRun | null;
-  taskLifecycle: LooseRecord | null;
-  memoryUsage: LooseRecord | null;
+  usage: TokenUsage | null;
+  taskRun: TaskRunSummary | null;
+  taskLifecycle: TaskLifecycle | null;
+  memoryUsage: MemoryUsage | null;
 }
 
 export function newLiveTurn(turnId: string, ts: number): LiveTurn {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { StoredTurnRecord } from "../../../shared/records/index.ts";
 import {
   appendTimelineNotice,
   classifyToolCategory,
@@ -64,15 +65,15 @@ test("a refreshed sign of life is the newest entry, and token counts are none", 
 });
 
 test("a stored turn reads like the live one, also when it has no record or an odd one", () => {
-  const record = {
+  const record: StoredTurnRecord = {
     turnId: "t",
     terminal: "turn.failed",
     assistantText: "Hm",
     durationMs: 0,
     startedAt: 5,
-    tools: [{ id: "a", name: "read" }, {}, null],
-    notices: [{ code: "x" }],
-    processEvents: [{ summary: "s" }],
+    tools: [{ id: "a", name: "read" }, { id: "" }],
+    notices: [{ type: "engine.notice", payload: { notice: { code: "x" } } }],
+    processEvents: [{ summary: "s", rawType: "", effects: [], handled: true }],
   };
   const turn = liveTurnFromRecord(record);
   expect(turn).toMatchObject({

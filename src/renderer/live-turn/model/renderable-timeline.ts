@@ -1,13 +1,9 @@
-import {
-  buildTimelineFromLegacy,
-  type NoticeEntry,
-  type TextEntry,
-  type TimelineEntry,
-} from "../../../shared/turn/index.ts";
-import { t } from "../../base/index.ts";
+import type { NoticeEntry, TextEntry, TimelineEntry } from "../../../shared/records/index.ts";
+import { buildTimelineFromLegacy } from "../../../shared/turn/index.ts";
+import { sentenceFor, t } from "../../base/index.ts";
 import { isTokenCountDetail } from "./activity.ts";
 import type { LiveTurn } from "./live-turn.ts";
-import { mediaPreviewLabels } from "./tool-model.ts";
+import { isTodoTool, mediaPreviewLabels } from "./tool-model.ts";
 
 /**
  * Whether two entries are pieces of one text. A notice, such as the sign of life of a long answer, parts the words
@@ -40,9 +36,24 @@ function joinTexts(timeline: readonly TimelineEntry[]): TimelineEntry[] {
 const answerOf = (timeline: readonly TimelineEntry[]): TextEntry | undefined =>
   timeline.findLast((entry) => entry.kind === "text");
 
+const isPlan = (entry: TimelineEntry): boolean => entry.kind === "tool" && isTodoTool(entry.name);
+
+/**
+ * The texts before the last one that only to-do calls follow: a tick on the list is no work that parts an answer.
+ * The list keeps the place of its first call, so the texts around a later one stand side by side.
+ */
+function leadingTextsOf(timeline: readonly TimelineEntry[]): TextEntry[] {
+  if (!timeline.some(isPlan)) return [];
+  const end = timeline.findLastIndex(({ kind }) => kind === "text");
+  const before = timeline.slice(0, Math.max(end, 0));
+  return before
+    .slice(before.findLastIndex((entry) => entry.kind === "tool" && !isPlan(entry)) + 1)
+    .filter((entry): entry is TextEntry => entry.kind === "text");
+}
+
 /** What the agent said before the step that it is at stands above that step, like all that it did in that order. */
 function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
-  const latest = timeline.findLast(({ kind }) => kind !== "notice");
+  const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isPlan(entry));
   return !final && (latest?.kind === "tool" || latest?.kind === "thinking");
 }
 
@@ -62,6 +73,13 @@ function isAnswerReplaced(turn: LiveTurn): boolean {
   return typeof told === "string" && !told.includes(lastTimelineText(turn) ?? "");
 }
 
+/** Puts before the end of an answer what belongs to it and is not in it yet. */
+export function withLeadingTexts(turn: LiveTurn, end: string): string {
+  if (isAnswerReplaced(turn) || isBackAtWork(turn)) return end;
+  const leading = leadingTextsOf(joinTexts(turn.timeline)).map(({ text }) => text.trim());
+  return [...leading.filter((text) => !end.includes(text)), end].filter(Boolean).join("\n\n");
+}
+
 /** All that happened, also in a turn that was kept before there were timelines. */
 export const timelineOf = (turn: LiveTurn): TimelineEntry[] =>
   turn.timeline.length > 0 ? turn.timeline : buildTimelineFromLegacy(turn, mediaPreviewLabels());
@@ -69,9 +87,10 @@ export const timelineOf = (turn: LiveTurn): TimelineEntry[] =>
 /** What the process section shows: all that happened but the answer, which stands for itself. */
 export function getRenderableTimeline(turn: LiveTurn): TimelineEntry[] {
   const texts = joinTexts(timelineOf(turn));
-  const answer = isAnswerReplaced(turn) || isBackAtWork(turn) ? undefined : answerOf(texts);
+  const answer =
+    isAnswerReplaced(turn) || isBackAtWork(turn) ? [] : [...leadingTextsOf(texts), answerOf(texts)];
   return texts.filter((entry) => {
-    if (entry.kind === "text") return entry !== answer && entry.text.trim() !== "";
+    if (entry.kind === "text") return !answer.includes(entry) && entry.text.trim() !== "";
     return entry.kind !== "notice" || isShown(entry);
   });
 }
@@ -80,11 +99,14 @@ const isShown = (entry: NoticeEntry): boolean =>
   entry.code !== "thinkingProgress" && !isTokenCountDetail(entry.detail) && resolveNoticeDetail(entry) !== "";
 
 /** The words of a notice; "" when there is nothing to show. */
-export function resolveNoticeDetail({ code, detail }: Pick<NoticeEntry, "code" | "detail">): string {
+export function resolveNoticeDetail({
+  code,
+  params,
+  detail,
+}: Pick<NoticeEntry, "code" | "params" | "detail">): string {
   const words = detail.trim();
   if (code === "turnSteered") return [t("message.steerBadge"), words].filter(Boolean).join(": ");
-  if (words || !code.trim()) return words;
-  const key = `engine.${code.trim()}`;
-  const text = t(key);
-  return text === key ? "" : text;
+  // Progress names a file and amounts, which read the same in every language.
+  if (code === "workProgress" && words) return words;
+  return sentenceFor({ code: code.trim(), params: { detail: words, ...params } }) ?? words;
 }

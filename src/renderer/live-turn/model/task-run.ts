@@ -1,35 +1,6 @@
-import type { LooseRecord, RuntimeEventOf, TaskRunEventType } from "../../../shared/runtime-events/index.ts";
-import { keepLast, listOf, recordOf, textOf } from "./values.ts";
-
-/** The task that a turn works on, as far as the page keeps it. */
-export interface CompactTaskRun {
-  schemaVersion: number;
-  id: string;
-  agentGraphId: string;
-  sessionId: string;
-  turnId: string;
-  objective: string;
-  status: string;
-  completionStatus: string;
-  intentContractId: string;
-  intentRevision: number;
-  intentRelation: string;
-  deliverables: unknown[];
-  successCriteria: unknown[];
-  phase: string;
-  plan: unknown[];
-  activeStep: unknown;
-  progress: unknown;
-  liveness: unknown;
-  evidence: unknown[];
-  risks: unknown[];
-  resumeState: LooseRecord;
-  verification: unknown;
-  startedAt: unknown;
-  updatedAt: unknown;
-  lastActivityAt: unknown;
-  endedAt: unknown;
-}
+import type { TaskRunSummary } from "../../../shared/records/index.ts";
+import type { RuntimeEventOf, TaskRunEventType } from "../../../shared/runtime-events/index.ts";
+import { keepLast } from "./keep-last.ts";
 
 const LIST_LIMIT = 20;
 const ENDS: ReadonlySet<string> = new Set([
@@ -39,31 +10,33 @@ const ENDS: ReadonlySet<string> = new Set([
   "task.stalled",
 ]);
 
-export function compactTaskRunForStore(value: unknown): CompactTaskRun | null {
-  const run = recordOf(value);
+/** A copy with every field, which the page may go on to change. */
+export function compactTaskRunForStore(
+  run: TaskRunSummary | null | undefined,
+): Required<TaskRunSummary> | null {
   if (!run) return null;
   return {
-    schemaVersion: Number(run.schemaVersion) || 1,
-    id: textOf(run.id),
-    agentGraphId: textOf(run.agentGraphId),
-    sessionId: textOf(run.sessionId),
-    turnId: textOf(run.turnId),
-    objective: textOf(run.objective),
-    status: textOf(run.status),
-    completionStatus: textOf(run.completionStatus) || textOf(run.status),
-    intentContractId: textOf(run.intentContractId),
-    intentRevision: Number(run.intentRevision) || 0,
-    intentRelation: textOf(run.intentRelation) || "new",
-    deliverables: listOf(run.deliverables),
-    successCriteria: listOf(run.successCriteria),
-    phase: textOf(run.phase),
-    plan: listOf(run.plan),
-    activeStep: run.activeStep || "",
+    schemaVersion: run.schemaVersion || 1,
+    id: run.id ?? "",
+    agentGraphId: run.agentGraphId ?? "",
+    sessionId: run.sessionId ?? "",
+    turnId: run.turnId ?? "",
+    objective: run.objective ?? "",
+    status: run.status ?? "",
+    completionStatus: run.completionStatus || run.status || "",
+    intentContractId: run.intentContractId ?? "",
+    intentRevision: run.intentRevision ?? 0,
+    intentRelation: run.intentRelation || "new",
+    deliverables: run.deliverables ?? [],
+    successCriteria: run.successCriteria ?? [],
+    phase: run.phase ?? "",
+    plan: run.plan ?? [],
+    activeStep: run.activeStep ?? "",
     progress: run.progress ?? null,
     liveness: run.liveness ?? null,
-    evidence: listOf(run.evidence),
-    risks: listOf(run.risks),
-    resumeState: recordOf(run.resumeState) ?? {},
+    evidence: run.evidence ?? [],
+    risks: run.risks ?? [],
+    resumeState: run.resumeState ?? {},
     verification: run.verification ?? null,
     startedAt: run.startedAt ?? null,
     updatedAt: run.updatedAt ?? null,
@@ -74,9 +47,9 @@ export function compactTaskRunForStore(value: unknown): CompactTaskRun | null {
 
 /** The task run after an event, which brings it whole or only what changed. */
 export function taskRunAfter(
-  current: CompactTaskRun | null,
+  current: TaskRunSummary | null,
   { type, turnId, ts, payload }: RuntimeEventOf<TaskRunEventType>,
-): CompactTaskRun | null {
+): TaskRunSummary | null {
   const run =
     compactTaskRunForStore(payload.taskRun) ??
     compactTaskRunForStore({
@@ -105,7 +78,7 @@ export function taskRunAfter(
   return run;
 }
 
-function withLast(list: readonly unknown[], item: unknown): unknown[] {
+function withLast<Item>(list: readonly Item[], item: Item): Item[] {
   const longer = [...list];
   keepLast(longer, item, LIST_LIMIT);
   return longer;

@@ -1,21 +1,18 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice, NoticeEntry, TimelineTarget, ToolRecord } from "../../../shared/records/index.ts";
 import {
   appendTimelineNotice as appendNotice,
-  type NoticeEntry,
-  type TimelineTarget,
+  MODEL_WAIT_CODES,
   upsertTimelineTool as upsertTool,
 } from "../../../shared/turn/index.ts";
 import { isTokenCountDetail } from "./activity.ts";
-import type { LiveTool } from "./live-turn.ts";
 import { mediaPreviewLabels } from "./tool-model.ts";
-import { recordOf, textOf } from "./values.ts";
 
 /* The page's copies of tools and notices carry more than the stored ones: what only its cards show. */
 
 /** Notices that say only that the work goes on: each refresh takes the place of the one before. */
-export const LIVENESS_NOTICE_CODES: ReadonlySet<string> = new Set(["toolProgress", "longWait"]);
+export const LIVENESS_NOTICE_CODES: ReadonlySet<string> = new Set(["toolProgress", ...MODEL_WAIT_CODES]);
 
-export function upsertTimelineTool(target: TimelineTarget, tool: LiveTool, ts: number): void {
+export function upsertTimelineTool(target: TimelineTarget, tool: ToolRecord, ts: number): void {
   const entry = upsertTool(target, tool, mediaPreviewLabels(), ts);
   if (!entry) return;
   entry.metadata = tool.metadata ?? entry.metadata ?? {};
@@ -24,13 +21,13 @@ export function upsertTimelineTool(target: TimelineTarget, tool: LiveTool, ts: n
 
 export function appendTimelineNotice(
   target: TimelineTarget,
-  notice: LooseRecord | null | undefined,
+  notice: EngineNotice | null | undefined,
   ts: number,
 ): void {
-  if (!notice || notice.code === "thinkingProgress" || isTokenCountDetail(textOf(notice.detail))) return;
+  if (!notice || notice.code === "thinkingProgress" || isTokenCountDetail(notice.detail ?? "")) return;
   const entry = appendNotice(target, notice, ts);
   if (!entry) return;
-  entry.progress = recordOf(notice.progress);
+  entry.progress = notice.progress ?? null;
   if (LIVENESS_NOTICE_CODES.has(entry.code)) moveToEnd(target, entry);
 }
 

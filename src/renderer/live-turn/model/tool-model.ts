@@ -1,12 +1,11 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { ToolEntry } from "../../../shared/records/index.ts";
 import {
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   toolPreview as sharedToolPreview,
-  type ToolEntry,
 } from "../../../shared/turn/index.ts";
+import { type LooseRecord, recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLocale } from "../../base/index.ts";
-import { recordOf, recordsOf, textOf } from "./values.ts";
 
 export type ToolCategory = "read" | "write" | "search" | "command" | "web" | "agent" | "other";
 

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Payload = typeof import("./index.ts");
@@ -8,9 +6,7 @@ type Payload = typeof import("./index.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "live-turn/payload/index.ts",
     answers: {
       localMediaStatus: { ok: true, url: "http://page.bench/moved.png", path: "/w/moved.png" },

@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import { readToolInput, TOOL_INPUT_KEYS } from "../../../shared/turn/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { isPlainRecord, textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { fencedCode } from "../../content/index.ts";

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { firstText, isPlainRecord, textOf } from "../../../shared/values/index.ts";
 import { appendField, appendPlainText, appendScalar, renderGenericObject } from "./fields.ts";
 import { renderGeneratedFiles } from "./media-view.ts";

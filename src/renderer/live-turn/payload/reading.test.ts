@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuMsOf } from "../../../shared/testing/cpu-time.ts";
 import {
   generatedFilesFromPayload,
   generatedMediaFromPayload,
@@ -80,8 +81,9 @@ test("only a call that writes is known by its file, however the engine spells it
 });
 
 test("hostile output is read in no time", () => {
-  const started = performance.now();
-  for (const piece of ["<generated_media ", "<generated_media>", "a", "<generated_media><file ", ' a="'])
-    parseGeneratedMedia(`<generated_media ${piece.repeat(100_000)}></generated_media>`);
-  expect(performance.now() - started).toBeLessThan(5_000);
+  const cpuMs = cpuMsOf(() => {
+    for (const piece of ["<generated_media ", "<generated_media>", "a", "<generated_media><file ", ' a="'])
+      parseGeneratedMedia(`<generated_media ${piece.repeat(100_000)}></generated_media>`);
+  });
+  expect(cpuMs).toBeLessThan(5_000);
 });

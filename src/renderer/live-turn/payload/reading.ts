@@ -1,5 +1,5 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
 import type { GeneratedMediaBlock } from "../view/types.ts";
 import { collectGeneratedMedia, isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";

@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -11,8 +9,7 @@ const BODY = `<div class="session-messages" data-session-id="session-1">
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "live-turn/process/testing/entry.ts" });
+  bench = await startPageBench({ entry: "live-turn/process/testing/entry.ts" });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(() => bench.load(BODY));
@@ -141,6 +138,12 @@ test("reverting a turn says what it did, and only that", async () => {
       const fileChanges = ["plan.md", "new.md"].map((fileName) => ({
         fileName,
         filePath: `/desk/${fileName}`,
+        turnId: "t1",
+        toolId: "a",
+        status: "modified" as const,
+        diff: [],
+        originalContent: null,
+        stats: { adds: 0, dels: 0 },
       }));
       document.querySelector('[data-role="process"]')?.replaceChildren();
       base.show(base.ended(base.turnWith([base.tool("a", "write")], { fileChanges })));

@@ -1,5 +1,5 @@
 import { el, t } from "../../base/index.ts";
-import { textOf, toolPreview } from "../model/index.ts";
+import { toolPreview } from "../model/index.ts";
 import { normalizeToolResult } from "../payload/index.ts";
 import {
   subagentCurrentToolForView,
@@ -50,7 +50,7 @@ function renderRow(entry: SubagentEntry): HTMLElement {
     ...line("assistant-subagent-meta", subagentMetadataLineForView(entry)),
     ...line("assistant-subagent-stats", subagentStatsLineForView(entry)),
     ...line("assistant-subagent-current", currentTool(entry)),
-    ...line("assistant-subagent-preview", isRunning ? textOf(subagent?.textPreview) : ""),
+    ...line("assistant-subagent-preview", isRunning ? (subagent?.textPreview ?? "") : ""),
   );
   const outcome = isRunning ? "" : unwrapped(normalizeToolResult(result)?.content ?? "");
   if (outcome) row.append(el("pre", "assistant-subagent-result", { dir: "auto", textContent: outcome }));
@@ -72,7 +72,7 @@ const unwrapped = (outcome: string): string =>
 /** What it is at, and with what. The status may say the first already. */
 function phaseLine({ status, subagent }: SubagentEntry, statusText: string): HTMLElement[] {
   const label = subagentPhaseLabelForView(subagent, status);
-  const detail = textOf(subagent?.phaseDetail).trim();
+  const detail = (subagent?.phaseDetail ?? "").trim();
   const pieces = [
     ...(label === statusText ? [] : line("assistant-subagent-phase-label", label)),
     ...line("assistant-subagent-phase-detail", detail),

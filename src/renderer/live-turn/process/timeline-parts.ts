@@ -1,4 +1,4 @@
-import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../shared/turn/index.ts";
+import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../shared/records/index.ts";
 import { el } from "../../base/index.ts";
 import { renderChangedFilesGroup, updateChangedFilesGroup } from "./changed-files.ts";
 import { renderInlineTextEntry, updateInlineTextEntry } from "./entries/inline-text.ts";

@@ -1,4 +1,4 @@
-import type { ToolEntry } from "../../../shared/turn/index.ts";
+import type { ToolEntry } from "../../../shared/records/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { buildToolDurationSuffix, buildToolStatusLabel } from "../status/index.ts";
 import { writeToolStatus } from "./entries/tool-line.ts";
@@ -17,7 +17,7 @@ export function patchLiveToolClocks(
   return rows.filter((row) => {
     const entry = running.get(row.dataset.toolId ?? "");
     const status = row.querySelector(".assistant-tool-status");
-    return entry && status
+    return entry && status && row.dataset.status !== "waiting"
       ? writeToolStatus(status, buildToolStatusLabel(entry), buildToolDurationSuffix(entry, now))
       : false;
   }).length;

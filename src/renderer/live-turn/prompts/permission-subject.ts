@@ -1,6 +1,5 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
-import { textOf } from "../model/index.ts";
+import { type LooseRecord, textOf } from "../../../shared/values/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout"]);

@@ -1,5 +1,5 @@
-import type { IpcResult, Refusal } from "../../../shared/channels/index.ts";
-import { el, icon, showToast, t } from "../../base/index.ts";
+import type { IpcResult } from "../../../shared/channels/index.ts";
+import { el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
 
 const ANSWERS = ".assistant-action-btn, .assistant-question-option";
 
@@ -52,10 +52,11 @@ async function answerFrom(button: HTMLElement, send: SendAnswer): Promise<void> 
     const answer = await send();
     if (answer.ok) return;
     reopenCard(card);
-    showToast(reasonOf(answer), "warning");
+    showToast(refusalSentence(answer, t("prompt.failed")), "warning");
   } catch (error) {
     reopenCard(card);
-    showToast((error instanceof Error && error.message) || t("prompt.failed"), "error");
+    console.error("[prompts] an answer was not sent:", error);
+    showToast(t("prompt.failed"), "error");
   }
 }
 
@@ -64,11 +65,4 @@ export const reopenCard = (card: HTMLElement): void => setClosed(card, false);
 
 function setClosed(card: HTMLElement, isClosed: boolean): void {
   for (const button of card.querySelectorAll(ANSWERS)) button.ariaDisabled = String(isClosed);
-}
-
-function reasonOf({ detail, error }: Partial<Refusal>): string {
-  if (detail) return detail;
-  const key = `prompt.failed.${error}`;
-  const text = t(key);
-  return text === key ? error || t("prompt.failed") : text;
 }

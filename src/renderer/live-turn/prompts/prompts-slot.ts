@@ -1,6 +1,6 @@
-import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import type { PermissionRequest, QuestionRequest } from "../../../shared/records/index.ts";
 import { announce, getLocale } from "../../base/index.ts";
-import type { LiveTurn, QuestionRequest } from "../model/index.ts";
+import type { LiveTurn } from "../model/index.ts";
 import type { PromptItem, PromptViewModel } from "../view/index.ts";
 import { reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
@@ -62,7 +62,7 @@ const isQuestion = (item: PromptItem): item is QuestionRequest => "questions" in
 const isHook = (item: PromptItem) => "hookName" in item;
 
 /** What is neither a question nor a hook counts as a permission, whatever else it holds. */
-const isPermission = (item: PromptItem): item is PermissionRequestedPayload => !isHook(item);
+const isPermission = (item: PromptItem): item is PermissionRequest => !isHook(item);
 
 function buildCard(sessionId: string, turnId: string, item: PromptItem): HTMLElement {
   if (isQuestion(item)) return questionCard(sessionId, turnId, item);

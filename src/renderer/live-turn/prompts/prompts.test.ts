@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -8,13 +6,11 @@ type Entry = typeof import("./testing/entry.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
   const answers = {
     respondUserQuestion: { ok: true },
     respondPermission: { ok: false, error: "NOT_PENDING" },
   };
   bench = await startPageBench({
-    browser: browser ?? "",
     entry: "live-turn/prompts/testing/entry.ts",
     answers,
   });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
+import type { UserQuestion } from "../../../shared/records/index.ts";
 import { collectQuestionAnswers } from "./question-answers.ts";
 
 const open = (question: string, header = ""): UserQuestion => ({

@@ -1,6 +1,6 @@
 import type { QuestionAnswers } from "../../../shared/channels/index.ts";
-import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
-import { recordsOf, textOf } from "../model/index.ts";
+import type { UserQuestion } from "../../../shared/records/index.ts";
+import { recordsOf, textOf } from "../../../shared/values/index.ts";
 import type { QuestionDraft } from "./question-drafts.ts";
 
 export interface QuestionOption {

@@ -1,7 +1,6 @@
 import sign from "lucide-static/icons/message-circle-question-mark.svg?raw";
-import type { UserQuestion } from "../../../shared/runtime-events/index.ts";
+import type { QuestionRequest, UserQuestion } from "../../../shared/records/index.ts";
 import { client, el, t } from "../../base/index.ts";
-import type { QuestionRequest } from "../model/index.ts";
 import { actionButton, actionRow, answerOnPress, promptCard } from "./prompt-card.ts";
 import {
   answersAtOnce,

@@ -1,9 +1,9 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
-import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
-import { type HookRequest, textOf } from "../model/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import { permissionSubject } from "./permission-subject.ts";
 import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
@@ -17,7 +17,7 @@ const REMEMBERED_AS_ASKED: ReadonlySet<string> = new Set([
   "external_directory",
 ]);
 
-export function permissionCard(sessionId: string, request: PermissionRequestedPayload): HTMLElement {
+export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, toolName, description, input } = request;
   const card = promptCard(
     permissionSign,
@@ -44,7 +44,7 @@ export function permissionCard(sessionId: string, request: PermissionRequestedPa
   return card;
 }
 
-export function planApprovalCard(sessionId: string, request: PermissionRequestedPayload): HTMLElement {
+export function planApprovalCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, planPreview, planPreviewTruncated, input } = request;
   const card = promptCard(planSign, t("plan.readyTitle"));
   const plan = (planPreview || textOf(input?.plan)).trim();
@@ -71,8 +71,8 @@ export function planApprovalCard(sessionId: string, request: PermissionRequested
 }
 
 export function hookCard(sessionId: string, { requestId, hookName }: HookRequest): HTMLElement {
-  const card = promptCard(permissionSign, t("turn.hook.confirmTitle"), textOf(hookName) || t("hook.title"));
-  const answer = (allow: boolean) => () => client.respondHook(sessionId, textOf(requestId), allow);
+  const card = promptCard(permissionSign, t("turn.hook.confirmTitle"), hookName || t("hook.title"));
+  const answer = (allow: boolean) => () => client.respondHook(sessionId, requestId, allow);
   card.append(
     actionRow(
       actionButton(t("hook.allowTool"), answer(true), { look: "btn-main" }),

@@ -1,4 +1,4 @@
-import type { PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
+import type { PermissionRequest } from "../../../shared/records/index.ts";
 import { t } from "../../base/index.ts";
 
 const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
@@ -11,7 +11,7 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
 
-type Request = Partial<Pick<PermissionRequestedPayload, "toolName" | "title" | "subagent">>;
+type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent">>;
 
 /** What a permission request asks to allow, in a few words. */
 export function permissionLabelForView({ toolName = "", title = "", subagent }: Request): string {

@@ -1,5 +1,6 @@
 import { t } from "../../base/index.ts";
-import { type LiveTurn, recordOf } from "../model/index.ts";
+import type { LiveTurn } from "../model/index.ts";
+import { hasPendingPrompts } from "../model/index.ts";
 import { formatTokenCount, summarizeTurnUsage } from "./usage.ts";
 
 const SEPARATOR = " · ";
@@ -30,7 +31,8 @@ export function buildStatusText(
     return sealed ? buildStatusFooterText(turn) : "";
   }
   if (turn.phase === "stopping") return t("turn.status.stopping");
-  if (turn.phase === "awaiting_user") return t("turn.status.awaitingUser");
+  // A call may be told as started after its card has come.
+  if (turn.phase === "awaiting_user" || hasPendingPrompts(turn)) return t("turn.status.awaitingUser");
   return buildLiveStatusText(turn, now);
 }
 
@@ -83,5 +85,5 @@ function usageText(turn: LiveTurn): string {
 }
 
 function usageOf({ final, usage }: LiveTurn) {
-  return summarizeTurnUsage(usage ?? (recordOf(final?.payload.record?.usage) || final?.payload.usage));
+  return summarizeTurnUsage(usage ?? final?.payload.record?.usage);
 }

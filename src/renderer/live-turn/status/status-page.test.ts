@@ -1,6 +1,4 @@
-import { existsSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "../../../shell/browser/find-browser.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -8,8 +6,7 @@ type Entry = typeof import("./testing/entry.ts");
 let bench: PageBench;
 
 beforeAll(async () => {
-  const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync });
-  bench = await startPageBench({ browser: browser ?? "", entry: "live-turn/status/testing/entry.ts" });
+  bench = await startPageBench({ entry: "live-turn/status/testing/entry.ts" });
   await bench.load();
 }, 60_000);
 afterAll(() => bench?.stop());

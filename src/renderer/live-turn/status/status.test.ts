@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { TimelineEntry } from "../../../shared/turn/index.ts";
+import type { TimelineEntry } from "../../../shared/records/index.ts";
+import { aUsage } from "../../../shared/records/records-fixture.ts";
 import { type LiveTurn, newLiveTurn, type TurnEnd } from "../model/index.ts";
 import {
   buildStatusText,
@@ -31,7 +32,7 @@ test.each<[string, Partial<LiveTurn>, number, string]>([
   ["three seconds in", { phase: "streaming" }, 3_900, "Working on the answer · 3 s · Esc to stop"],
   [
     "with tokens",
-    { phase: "tool_running", tools: running("Apply_Patch"), usage: { input_tokens: 1200 } },
+    { phase: "tool_running", tools: running("Apply_Patch"), usage: aUsage(1200, 0) },
     3_000,
     "Editing files · 3 s · 1.2k tokens · Esc to stop",
   ],
@@ -51,7 +52,7 @@ test.each<[string, Partial<LiveTurn>, string]>([
     "from its record",
     {
       final: end("turn.completed", {
-        record: { durationMs: 61_000, usage: { inputTokens: 1500, outputTokens: 20 } },
+        record: { durationMs: 61_000, usage: aUsage(1500, 20) },
       }),
     },
     "Done in 61 s · 1.5k tokens in, 20 out",

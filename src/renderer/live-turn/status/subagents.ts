@@ -1,6 +1,6 @@
-import type { ToolEntry } from "../../../shared/turn/index.ts";
+import type { SubagentRecord, ToolEntry, ToolRecord } from "../../../shared/records/index.ts";
+import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
-import { type LiveTool, listOf, recordOf, type SubagentRecord, textOf } from "../model/index.ts";
 
 /** The call that started a sub-agent, with what is known of the sub-agent itself. */
 export type SubagentEntry = Partial<Pick<ToolEntry, "input" | "title" | "status" | "metadata">> & {
@@ -54,7 +54,7 @@ export function subagentStatusTextForView({ status, subagent }: SubagentEntry): 
   return subagentPhaseLabelForView(subagent, status);
 }
 
-export function subagentCurrentToolForView({ subagent }: SubagentEntry): LiveTool | null {
+export function subagentCurrentToolForView({ subagent }: SubagentEntry): ToolRecord | null {
   const tools = subagent?.tools ?? [];
   return tools.find(({ id }) => id === subagent?.currentToolId) ?? tools.at(-1) ?? null;
 }
@@ -74,17 +74,17 @@ export function subagentPanelSummaryForView(entries: readonly SubagentEntry[]): 
 }
 
 export function subagentTranscriptTextForView(subagent: SubagentRecord | null | undefined): string {
-  const text = textOf(subagent?.textFull).trim();
+  const text = (subagent?.textFull ?? "").trim();
   return text && `${t("subagent.transcriptOutput")}\n${text}`;
 }
 
 export function subagentStatsLineForView({ subagent }: SubagentEntry): string {
-  return ["runningTools", "doneTools", "nestedTasks"]
-    .map((name) => ({ name, count: Number(subagent?.stats?.[name] ?? 0) }))
+  return (["runningTools", "doneTools", "nestedTasks"] as const)
+    .map((name) => ({ name, count: subagent?.stats?.[name] ?? 0 }))
     .filter(({ count }) => count > 0)
     .map(({ name, count }) => t(`subagent.stats.${name}`, { count }))
     .join(SEPARATOR);
 }
 
 const pendingPromptsOf = (subagent: SubagentRecord | null | undefined): number =>
-  listOf(subagent?.pendingPermissions).length + listOf(subagent?.pendingQuestions).length;
+  (subagent?.pendingPermissions?.length ?? 0) + (subagent?.pendingQuestions?.length ?? 0);

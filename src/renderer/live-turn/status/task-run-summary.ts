@@ -1,16 +1,16 @@
+import type { TaskRunSummary } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
-import { type LiveTurn, listOf, recordOf, textOf } from "../model/index.ts";
+import type { LiveTurn } from "../model/index.ts";
 
 /** The outcome of a task in one line; "" without a task. */
-export function taskRunSummaryForView(taskRun: unknown): string {
-  const run = recordOf(taskRun);
+export function taskRunSummaryForView(run: TaskRunSummary | null | undefined): string {
   if (!run) return "";
-  const openRisks = listOf(run.risks).filter((risk) => recordOf(risk)?.status !== "resolved");
+  const openRisks = (run.risks ?? []).filter(({ status }) => status !== "resolved");
   return t("task.summary.compact", {
-    status: wordFor("task.outcome", textOf(run.completionStatus) || textOf(run.status) || "completed"),
-    evidence: listOf(run.evidence).length,
+    status: wordFor("task.outcome", run.completionStatus || run.status || "completed"),
+    evidence: run.evidence?.length ?? 0,
     risks: openRisks.length,
-    verification: wordFor("task.verification", textOf(recordOf(run.verification)?.status) || "not_required"),
+    verification: wordFor("task.verification", run.verification?.status || "not_required"),
   });
 }
 
@@ -24,7 +24,7 @@ function wordFor(group: string, status: string): string {
 /** Shows, below the work of a finished turn, what came of its task. */
 export function renderTaskRunSummary(host: HTMLElement | null, turn: LiveTurn, sealed: boolean): void {
   if (!host) return;
-  const taskRun = turn.taskRun ?? recordOf(turn.final?.payload.record?.meta)?.taskRun;
+  const taskRun = turn.taskRun ?? turn.final?.payload.record?.meta?.taskRun;
   const summary = sealed ? taskRunSummaryForView(taskRun) : "";
   host.hidden = !summary;
   if (!summary) {

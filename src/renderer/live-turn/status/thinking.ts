@@ -1,4 +1,4 @@
-import type { ThinkingEntry, TimelineEntry } from "../../../shared/turn/index.ts";
+import type { ThinkingEntry, TimelineEntry } from "../../../shared/records/index.ts";
 import { t } from "../../base/index.ts";
 
 /** The longest preview of a thought that is still going on. */

@@ -1,6 +1,6 @@
-import type { ToolEntry } from "../../../shared/turn/index.ts";
+import type { ToolEntry } from "../../../shared/records/index.ts";
+import { numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
-import { numberOf, recordOf } from "../model/index.ts";
 
 const TIMED: ReadonlySet<string> = new Set(["done", "failed", "running"]);
 const SHORTEST_SHOWN_MS = 100;
@@ -10,8 +10,8 @@ type ToolState = { readonly name?: string; readonly status?: string };
 /** The status of a tool row in a word. */
 export function buildToolStatusLabel(tool: ToolState | string): string {
   const { name = "", status = "" } = typeof tool === "string" ? { status: tool } : tool;
-  if (status === "failed") return t("tool.status.failed");
-  if (status === "running") return t("tool.status.running");
+  if (["failed", "running", "waiting", "refused", "stopped"].includes(status))
+    return t(`tool.status.${status}`);
   return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
 }
 

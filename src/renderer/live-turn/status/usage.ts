@@ -1,5 +1,4 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { recordOf } from "../model/index.ts";
+import { type LooseRecord, recordOf } from "../../../shared/values/index.ts";
 
 /** Tokens of one turn. Of an estimate only the total is known. */
 export interface UsageSummary {

@@ -1,8 +1,8 @@
 import type { RuntimeEvent, RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
-import { type LiveTurn, newLiveTurn, textOf } from "../model/index.ts";
+import { type LiveTurn, newLiveTurn } from "../model/index.ts";
 import { applyEffect, enterPhase } from "./event-effects.ts";
 import { removeSupersededAssistant, upsertCommittedMessage } from "./messages/index.ts";
-import { addNotice } from "./notices.ts";
+import { addNotice, isEngineNotice } from "./notices.ts";
 import { isRecoveryProjectionEvent } from "./recovery.ts";
 import { type RuntimeSession, settleSession } from "./runtime-session.ts";
 import type { CachedSession } from "./session-cache.ts";
@@ -32,7 +32,7 @@ export function applyRuntimeEvent(cached: CachedSession, event: RuntimeEvent): T
   if (applyToSession(cached, event)) return null;
   const { turnId } = event;
   if (!turnId) {
-    if (event.type.startsWith("engine.") && session.liveTurn) addNotice(session.liveTurn, event);
+    if (isEngineNotice(event) && session.liveTurn) addNotice(session.liveTurn, event);
     return null;
   }
   if (cached.terminalTurns.has(turnId)) return null;
@@ -53,19 +53,17 @@ function applyToSession(cached: CachedSession, event: RuntimeEvent): boolean {
   const { session } = cached;
   switch (event.type) {
     case "assistant.supersedes":
-      removeSupersededAssistant(session, textOf(event.payload.supersedes));
+      removeSupersededAssistant(session, event.payload.supersedes);
       return true;
     case "user.committed":
       if (!event.turnId || !cached.terminalTurns.has(event.turnId)) commitUserMessage(session, event);
       return true;
     case "queue.updated":
-      session.queue = (event.payload.items ?? []) as unknown as RuntimeSession["queue"];
+      session.queue = event.payload.items;
       return true;
-    case "prompt_suggestions.updated": {
-      const { suggestions } = event.payload;
-      session.promptSuggestions = Array.isArray(suggestions) ? suggestions : [];
+    case "prompt_suggestions.updated":
+      session.promptSuggestions = event.payload.suggestions;
       return true;
-    }
     case "character.application":
       session.characterApplication = { ...event.payload, turnId: event.turnId };
       return true;
@@ -82,7 +80,7 @@ function commitUserMessage(session: RuntimeSession, event: RuntimeEventOf<"user.
   const steering = steer ? { steer: true, steerSeq } : null;
   upsertCommittedMessage(session, {
     role: "user",
-    content: text ?? "",
+    content: text,
     ...(files && { files }),
     ...(event.turnId && { turnId: event.turnId }),
     timestamp: new Date(event.ts).toISOString(),

@@ -1,5 +1,5 @@
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import type {
-  LooseRecord,
   RuntimeEventOf,
   RuntimeEventType,
   TaskRunEventType,
@@ -7,6 +7,7 @@ import type {
 import {
   appendTimelineText,
   closeStreamingBlocks,
+  restartToolClock,
   upsertTimelineThinking,
 } from "../../../shared/turn/index.ts";
 import {
@@ -14,13 +15,9 @@ import {
   applyProcessEventToTimeline,
   hasPendingPrompts,
   keepLast,
-  type LiveTool,
   type LiveTurn,
-  recordOf,
-  recordsOf,
   type SessionPhase,
   taskRunAfter,
-  textOf,
   upsertTimelineTool,
 } from "../model/index.ts";
 import { applyNotice } from "./notices.ts";
@@ -57,8 +54,8 @@ export function enterPhase(turn: LiveTurn, session: RuntimeSession, phase: Sessi
   turn.phase = phase;
 }
 
-const updateTool = (turn: LiveTurn, id: string, change: Partial<LiveTool>, ts: number): void => {
-  const tool: LiveTool = { ...turn.tools.get(id), ...change, id };
+const updateTool = (turn: LiveTurn, id: string, change: Partial<ToolRecord>, ts: number): void => {
+  const tool: ToolRecord = { ...turn.tools.get(id), ...change, id };
   turn.tools.set(id, tool);
   upsertTimelineTool(turn, tool, ts);
 };
@@ -82,20 +79,16 @@ const EFFECTS: Effects = {
     turn.phase = "paused";
   },
   "turn.steered": (turn, { ts, payload }) =>
-    appendTimelineNotice(
-      turn,
-      { code: "turnSteered", level: "info", detail: textOf(payload.text).trim() },
-      ts,
-    ),
+    appendTimelineNotice(turn, { code: "turnSteered", level: "info", detail: payload.text.trim() }, ts),
 
   "assistant.delta": (turn, { ts, payload }, session) => {
-    const text = payload.text ?? "";
+    const { text } = payload;
     enterPhase(turn, session, "streaming");
     turn.assistantText += text;
     appendTimelineText(turn, text, ts);
   },
   "assistant.thinking.delta": (turn, { ts, payload }, session) => {
-    const text = payload.text ?? "";
+    const { text } = payload;
     enterPhase(turn, session, "streaming");
     turn.thinkingText += text;
     upsertTimelineThinking(turn, text, ts);
@@ -109,8 +102,7 @@ const EFFECTS: Effects = {
     const { kind = "unknown_runtime_event", notice = null, event = null } = payload;
     keepLast(turn.protocolUnknown, { kind, notice, event, ts }, BLOCK_LIMIT);
   },
-  "process.event": (turn, { type, ts, payload: { rawEvent: _unread, ...payload } }) => {
-    // The engine's own event repeats the whole answer at every step: kept, it would fill the page's memory.
+  "process.event": (turn, { type, ts, payload }) => {
     keepLast(turn.processEvents, { type, ts, payload }, PROCESS_EVENT_LIMIT);
     applyProcessEventToTimeline(turn, payload);
   },
@@ -120,14 +112,13 @@ const EFFECTS: Effects = {
     updateTool(turn, payload.id, { ...payload, status: "running" }, ts);
   },
   "tool.input.delta": (turn, { ts, payload }) => {
-    const partialJson = (turn.tools.get(payload.id)?.partialJson ?? "") + (payload.partialJson ?? "");
+    const partialJson = (turn.tools.get(payload.id)?.partialJson ?? "") + payload.partialJson;
     updateTool(turn, payload.id, { partialJson }, ts);
   },
-  "tool.input.done": (turn, { ts, payload }) =>
-    updateTool(turn, payload.id, { input: payload.input ?? {} }, ts),
+  "tool.input.done": (turn, { ts, payload }) => updateTool(turn, payload.id, { input: payload.input }, ts),
   "tool.done": (turn, { ts, payload }) => {
     const { id, status, result = null, metadata, title } = payload;
-    const change: Partial<LiveTool> = { status: status || "done", result };
+    const change: Partial<ToolRecord> = { status: status || "done", result };
     // Only now the engine may know which session of its own a sub-agent ran in.
     if (metadata && Object.keys(metadata).length > 0) change.metadata = metadata;
     if (title) change.title = title;
@@ -135,18 +126,16 @@ const EFFECTS: Effects = {
   },
   "todo.updated": (turn, { ts, payload, sessionId }) => {
     const id = payload.id || `todo_${sessionId || "current"}`;
-    const input = { todos: Array.isArray(payload.todos) ? payload.todos : [] };
+    const input = { todos: payload.todos };
     const tool = { id, name: "todowrite", input, status: "done", result: null, parentToolUseId: null };
     turn.tools.set(id, tool);
     upsertTimelineTool(turn, tool, ts);
   },
-  "subagent.event": (turn, { payload }) => {
-    const subagent: LooseRecord = recordOf(payload.subagent) ?? {};
-    const sessionId = textOf(subagent.sessionId);
+  "subagent.event": (turn, { payload: { subagent } }) => {
+    const { sessionId } = subagent;
     if (!sessionId) return;
     const known = turn.subagents.get(sessionId);
-    const tools = Array.isArray(subagent.tools) ? (recordsOf(subagent.tools) as LiveTool[]) : known?.tools;
-    turn.subagents.set(sessionId, { ...known, ...subagent, sessionId, tools: tools ?? [] });
+    turn.subagents.set(sessionId, { ...known, ...subagent, tools: subagent.tools ?? known?.tools ?? [] });
   },
 
   "permission.requested": (turn, { payload }, session) => {
@@ -159,9 +148,10 @@ const EFFECTS: Effects = {
   },
   "hook.requested": (turn, { payload }, session) => {
     enterPhase(turn, session, "awaiting_user");
-    turn.hooks.set(textOf(payload.requestId), payload);
+    turn.hooks.set(payload.requestId, payload);
   },
-  "permission.resolved": (turn, { payload }, session) => {
+  "permission.resolved": (turn, { ts, payload }, session) => {
+    restartToolClock(turn, turn.permissions.get(payload.requestId)?.callId, ts);
     turn.permissions.delete(payload.requestId);
     // The end of a question may be reported under this name too.
     turn.questions.delete(payload.requestId);
@@ -181,7 +171,7 @@ const EFFECTS: Effects = {
   "engine.stderr": applyNotice,
   "permission.timeout": applyNotice,
   "usage.updated": (turn, { payload }) => {
-    turn.usage = recordOf(payload.turnUsage) ?? payload;
+    turn.usage = payload.turnUsage ?? payload.usage;
   },
 
   "task.lifecycle.updated": (turn, { payload, turnId }, session) => {

@@ -1,25 +1,24 @@
-import type { LooseRecord, RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import type { EngineNotice, TurnNotice } from "../../../shared/records/index.ts";
+import type { RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
 import { activityFromEngineNotice, sanitizeNoticeForIngest } from "../../../shared/turn/index.ts";
 import {
   appendTimelineNotice,
   hasRunningTool,
   keepLast,
   type LiveTurn,
-  type NoticeEvent,
-  recordOf,
   setActivityLabel,
-  textOf,
 } from "../model/index.ts";
 
 const NOTICE_LIMIT = 20;
 
-/** Only the type, time and payload matter: notices come as events of several types. */
-export type IncomingNotice = Pick<RuntimeEvent, "type" | "ts"> & { readonly payload: object };
+/** Notices come as events of several types, some of which may be without one. */
+export type IncomingNotice = RuntimeEventOf<TurnNotice["type"]>;
 
-const noticeOf = (payload: LooseRecord): LooseRecord => recordOf(payload.notice) ?? payload;
+export const isEngineNotice = (event: { readonly type: string }): event is IncomingNotice =>
+  event.type.startsWith("engine.");
 
-const sanitized = ({ payload }: IncomingNotice): LooseRecord =>
-  sanitizeNoticeForIngest(noticeOf(payload as LooseRecord));
+const sanitized = ({ payload }: IncomingNotice): EngineNotice | undefined =>
+  payload.notice && sanitizeNoticeForIngest(payload.notice);
 
 /** A hidden notice can still say what the turn is at. */
 export function applyNotice(turn: LiveTurn, event: IncomingNotice): void {
@@ -31,8 +30,8 @@ export function applyNotice(turn: LiveTurn, event: IncomingNotice): void {
 }
 
 export function addNotice(turn: LiveTurn, event: IncomingNotice, notice = sanitized(event)): void {
-  if (notice.panel === false || Object.keys(notice).length === 0) return;
-  const kept: NoticeEvent = { ...event, payload: { ...event.payload, notice } };
+  if (!notice || notice.panel === false) return;
+  const kept: TurnNotice = { ...event, payload: { ...event.payload, notice } };
   if (notice.replace || notice.replacesCode) {
     const key = noticeKey(kept);
     const index = turn.notices.findIndex((old) => noticeKey(old) === key);
@@ -44,7 +43,5 @@ export function addNotice(turn: LiveTurn, event: IncomingNotice, notice = saniti
   keepLast(turn.notices, kept, NOTICE_LIMIT);
 }
 
-function noticeKey({ type, payload }: NoticeEvent): string {
-  const { replacesCode, code } = noticeOf(payload);
-  return textOf(replacesCode) || textOf(code) || type;
-}
+const noticeKey = ({ type, payload: { notice } }: TurnNotice): string =>
+  notice.replacesCode || notice.code || type;

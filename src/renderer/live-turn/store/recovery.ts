@@ -1,7 +1,12 @@
 import type {
   DispatchOutcomeEventType,
-  LooseRecord,
-  RuntimeEventOf,
+  StoredTurnRecord,
+  TurnRecord,
+} from "../../../shared/records/index.ts";
+import type { RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
+import {
+  DISPATCH_BLOCKED_ASSISTANT,
+  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
 } from "../../../shared/runtime-events/index.ts";
 import { closeStreamingBlocks, type LiveTurn } from "../model/index.ts";
 import { upsertCommittedMessage } from "./messages/index.ts";
@@ -16,18 +21,18 @@ import { closePrompts } from "./turn-end.ts";
 
 export type RecoveryEvent = RuntimeEventOf<DispatchOutcomeEventType>;
 
-const DISPATCH_OUTCOME_UNKNOWN_ASSISTANT =
-  "The durable reply outcome could not be confirmed. Automatic replay is disabled; verify the result before sending again.";
-const DISPATCH_BLOCKED_ASSISTANT =
-  "The message was not delivered to the assistant and was not executed. It is safe to retry.";
-
 export const isRecoveryProjectionEvent = (event: { readonly type: string }): event is RecoveryEvent =>
   event.type === "turn.dispatch_outcome_unknown" || event.type === "turn.dispatch_blocked";
 
 /** What such a turn leaves behind, in the form of a stored turn. */
-export function recoveryRecord({ type, sessionId, turnId, ts, payload }: RecoveryEvent) {
+export function recoveryRecord({
+  type,
+  sessionId,
+  turnId,
+  ts,
+  payload,
+}: RecoveryEvent): StoredTurnRecord & Pick<TurnRecord, "assistantText" | "meta"> {
   const isUnknown = type === "turn.dispatch_outcome_unknown";
-  const given: LooseRecord = payload;
   const defaultText = isUnknown ? DISPATCH_OUTCOME_UNKNOWN_ASSISTANT : DISPATCH_BLOCKED_ASSISTANT;
   return {
     sessionId,
@@ -50,12 +55,12 @@ export function recoveryRecord({ type, sessionId, turnId, ts, payload }: Recover
     meta: {
       outcomeUnknown: isUnknown,
       dispatchBlocked: !isUnknown,
-      manualRecoveryRequired: given.manualRecoveryRequired !== false,
-      automaticReplay: given.automaticReplay === true,
-      recoveryId: given.recoveryId || "",
+      manualRecoveryRequired: payload.manualRecoveryRequired !== false,
+      automaticReplay: false,
+      recoveryId: ("recoveryId" in payload && payload.recoveryId) || "",
       errorCode: payload.errorCode || (isUnknown ? "DISPATCH_OUTCOME_UNKNOWN" : "DISPATCH_BLOCKED"),
       // What may have run already must not be offered again.
-      retryable: !isUnknown && given.retryable !== false,
+      retryable: !isUnknown && !("retryable" in payload && !payload.retryable),
       projected: true,
     },
   };

@@ -1,7 +1,7 @@
 import type { RuntimeSnapshot } from "../../../shared/channels/index.ts";
-import type { LooseRecord, RuntimeEvent, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { RuntimeEvent, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { createRuntimeStore, type RuntimeStore } from "./runtime-store.ts";
-import type { SeededSnapshot } from "./snapshot.ts";
 
 /** A store whose main process is the test: it pushes events, and says how a conversation stands. */
 export interface StoreBench {
@@ -12,9 +12,9 @@ export interface StoreBench {
   event(type: RuntimeEventType, payload?: LooseRecord, turnId?: string | null): RuntimeEvent;
   /** Events that the page does not get. */
   lose(count: number): void;
-  snapshot(parts?: Partial<SeededSnapshot>, recent?: RuntimeEvent[]): SeededSnapshot;
+  snapshot(parts?: Partial<RuntimeSnapshot>, recent?: RuntimeEvent[]): RuntimeSnapshot;
   /** What the main process answers when it is asked for a snapshot; rejects without one. */
-  answer: { snapshot: SeededSnapshot | null };
+  answer: { snapshot: RuntimeSnapshot | null };
   /** Lets the next frame come. */
   frames: () => void;
 }
@@ -62,6 +62,7 @@ export function createStoreBench(activeSessionId: string | null = "s"): StoreBen
         queue: [],
         outcomeUnknownTurns: [],
         runtime: { sessionId: "s", seq, batchSeq, recent },
+        liveTurn: null,
         taskRun: null,
         taskLifecycles: [],
       };

@@ -1,5 +1,5 @@
-import type { QueuedMessage, ShownMessage } from "../../../shared/channels/index.ts";
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import type { ConversationMessage, QueuedMessage, TaskLifecycle } from "../../../shared/records/index.ts";
+import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
 import type { LiveTurn, SessionPhase } from "../model/index.ts";
 
 /** A change of the character that speaks, shown between the messages. */
@@ -20,20 +20,20 @@ export interface RuntimeSession {
   turnId: string | null;
   /** The latest turn. It stays on screen after its end, until the next one starts. */
   liveTurn: LiveTurn | null;
-  taskLifecycle: LooseRecord | null;
-  taskLifecycles: readonly LooseRecord[];
+  taskLifecycle: TaskLifecycle | null;
+  taskLifecycles: readonly TaskLifecycle[];
   /** Messages that wait for the running turn to end. */
   queue: readonly QueuedMessage[];
   promptSuggestions: readonly unknown[];
   /** The loaded pages, and what was said since. */
-  committedMessages: ShownMessage[];
+  committedMessages: ConversationMessage[];
   /** Written by the character area alone, with its cursor. */
   switchNotices: SwitchNotice[];
   switchNoticeCursor: number;
   /** A turn ended while another conversation was on screen. */
   attention: Attention | null;
   /** How the chosen character took part in the current turn. */
-  characterApplication: LooseRecord | null;
+  characterApplication: (CharacterApplicationPayload & { turnId: string | null }) | null;
   /** When the running turn was first seen by this page; 0 when none runs. */
   _turnStartedAt: number;
 }

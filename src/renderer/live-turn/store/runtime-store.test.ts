@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { aTurnSoFar } from "../../../shared/records/records-fixture.ts";
 import { createStoreBench, START } from "./runtime-fixture.ts";
 
 const answers = (bench: ReturnType<typeof createStoreBench>) =>
@@ -84,11 +85,16 @@ test("a page that missed events asks for them before it goes on", async () => {
   answer.snapshot = snapshot(
     {
       ...running,
-      liveTurn: { ...running, assistantText: "All so far", permissions: [request], startedAt: START },
+      liveTurn: aTurnSoFar({
+        ...running,
+        assistantText: "All so far",
+        permissions: [request],
+        startedAt: START,
+      }),
     },
     [event("assistant.delta", { text: "far" })],
   );
-  answer.snapshot.runtime.seq = 301;
+  answer.snapshot.runtime = { ...answer.snapshot.runtime, seq: 301 };
   push(event("permission.resolved", { requestId: "p", allow: true }));
   push(event("assistant.delta", { text: ", and more" }));
   const session = store.getRuntimeSession("s");
@@ -110,7 +116,11 @@ test("a reloaded page gets the running turn back with its open question", () => 
   const { store, lose, event, snapshot } = createStoreBench();
   lose(500);
   const running = { turnId: "t1", phase: "awaiting_user" as const };
-  const liveTurn = { ...running, assistantText: "Which?", questions: [{ requestId: "q", questions: [] }] };
+  const liveTurn = aTurnSoFar({
+    ...running,
+    assistantText: "Which?",
+    questions: [{ requestId: "q", questions: [] }],
+  });
   const recent = [event("engine.notice", { notice: { code: "x" } })];
   const state = snapshot({ ...running, liveTurn }, recent);
   store.hydrateRuntimeFromState({ runtime: { sessions: { s: state } } });
@@ -213,7 +223,7 @@ test.each([
   store.onTurnEnd(ended);
   const events = [event("turn.started"), event(type, { assistant: "Ok" })];
   push(...events);
-  expect(store.peekSessionRuntimeStatus("s")).toEqual({ running: false, attention });
+  expect(store.peekSessionRuntimeStatus("s")).toEqual({ running: false, asking: false, attention });
   expect(ended).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ sessionId: "s", ok: type === "turn.completed", snippet: "Ok" }),
   );

@@ -1,13 +1,15 @@
-import type { FullState, Refusal, RuntimeSnapshot, ShownMessage } from "../../../shared/channels/index.ts";
+import type { FullState, Refusal, RuntimeSnapshot } from "../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import type { RuntimeEventBatch } from "../../../shared/runtime-events/index.ts";
 import type { SessionPhase } from "../model/index.ts";
+import { hasPendingPrompts } from "../model/index.ts";
 import type { TurnEndListener, TurnOutcome } from "./apply-event.ts";
 import { applyEvents, type BatchOptions, isBehind } from "./batch-intake.ts";
 import { syncCommittedMessages } from "./messages/index.ts";
 import { createNotifier, type Schedule } from "./notifier.ts";
 import { type Attention, type RuntimeSession, settleSession } from "./runtime-session.ts";
 import { type CachedSession, createSessionCache } from "./session-cache.ts";
-import { applySnapshot, type SeededSnapshot } from "./snapshot.ts";
+import { applySnapshot } from "./snapshot.ts";
 
 /**
  * What every conversation is at: the page's mirror of the runtime events. All reads are of records that change in
@@ -17,7 +19,11 @@ export interface RuntimeStore {
   /** The conversation's record, made on first use. Lists read with `peekRuntimeSession`, which makes none. */
   getRuntimeSession(sessionId: string): RuntimeSession;
   peekRuntimeSession(sessionId: string): RuntimeSession | null;
-  peekSessionRuntimeStatus(sessionId: string): { running: boolean; attention: Attention | null };
+  peekSessionRuntimeStatus(sessionId: string): {
+    running: boolean;
+    asking: boolean;
+    attention: Attention | null;
+  };
   getCachedRuntimeSessionIds(): string[];
 
   /** Whether a message would start a turn. Frees a conversation whose turn is gone without an end. */
@@ -46,7 +52,7 @@ export interface RuntimeStore {
   /** Asks the main process how a conversation stands. False when it did not say. */
   refreshRuntimeSession(sessionId: string): Promise<boolean>;
   /** Takes over a loaded page of messages. The caller draws them, so nobody is notified. */
-  syncCommittedMessages(sessionId: string, messages: readonly ShownMessage[] | undefined): void;
+  syncCommittedMessages(sessionId: string, messages: readonly ConversationMessage[] | undefined): void;
   /** For a conversation whose latest turns were removed: what ended last must not stay on screen. */
   forgetLiveTurn(sessionId: string): void;
   evictRuntimeSessionCaches(limit?: number): string[];
@@ -97,7 +103,7 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     return true;
   };
 
-  const takeSnapshot = (snapshot: SeededSnapshot): void => {
+  const takeSnapshot = (snapshot: RuntimeSnapshot): void => {
     const { sessionId, runtime } = snapshot;
     const cached = cache.open(sessionId);
     const recent = { sessionId, batchSeq: runtime.batchSeq, events: runtime.recent };
@@ -141,7 +147,12 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     peekRuntimeSession: (sessionId) => cache.peek(sessionId)?.session ?? null,
     peekSessionRuntimeStatus(sessionId) {
       const session = cache.peek(sessionId)?.session;
-      return { running: session ? session.phase !== "idle" : false, attention: session?.attention ?? null };
+      const turn = session?.liveTurn;
+      return {
+        running: session ? session.phase !== "idle" : false,
+        asking: Boolean(turn && !turn.final && hasPendingPrompts(turn)),
+        attention: session?.attention ?? null,
+      };
     },
     getCachedRuntimeSessionIds: () => cache.all().map(({ session }) => session.sessionId),
 

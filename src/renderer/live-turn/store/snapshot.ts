@@ -1,17 +1,14 @@
 import type { RuntimeSnapshot } from "../../../shared/channels/index.ts";
-import { liveTurnFromRunningTurn, type RunningTurn } from "../model/index.ts";
+import { liveTurnFromRunningTurn } from "../model/index.ts";
 import { settleSession } from "./runtime-session.ts";
 import type { CachedSession } from "./session-cache.ts";
-
-/** How a conversation stands. With the running turn in it, a page that was loaded anew misses nothing of it. */
-export type SeededSnapshot = RuntimeSnapshot & { readonly liveTurn?: RunningTurn | null };
 
 /**
  * Brings a conversation to where the snapshot stands: first what it is at, so that the events are read as those of
  * the right turn, then the events themselves, then what they could not tell. A snapshot that is older than the
  * events which are here already says nothing about the present.
  */
-export function applySnapshot(cached: CachedSession, snapshot: SeededSnapshot, replay: () => void): void {
+export function applySnapshot(cached: CachedSession, snapshot: RuntimeSnapshot, replay: () => void): void {
   const { session } = cached;
   const { runtime, liveTurn } = snapshot;
   const seen = cached.eventSeq;
@@ -20,7 +17,7 @@ export function applySnapshot(cached: CachedSession, snapshot: SeededSnapshot, r
 
   if (isCurrent) {
     takePhase(cached, snapshot);
-    session.queue = snapshot.queue ?? [];
+    session.queue = snapshot.queue;
   }
   takeTaskLifecycles(cached, snapshot);
   replay();
@@ -35,7 +32,10 @@ export function applySnapshot(cached: CachedSession, snapshot: SeededSnapshot, r
 }
 
 /** The main process may still be busy with a turn whose end is here already. */
-function takePhase({ session, terminalTurns, recoveryTurns }: CachedSession, snapshot: SeededSnapshot): void {
+function takePhase(
+  { session, terminalTurns, recoveryTurns }: CachedSession,
+  snapshot: RuntimeSnapshot,
+): void {
   const { phase, turnId } = snapshot;
   if (!phase || phase === "idle" || (turnId && (terminalTurns.has(turnId) || recoveryTurns.has(turnId)))) {
     settleSession(session);
@@ -45,8 +45,10 @@ function takePhase({ session, terminalTurns, recoveryTurns }: CachedSession, sna
   session.turnId = turnId;
 }
 
-function takeTaskLifecycles({ session }: CachedSession, { taskLifecycles }: SeededSnapshot): void {
-  const lifecycles = Array.isArray(taskLifecycles) ? taskLifecycles : [];
+function takeTaskLifecycles(
+  { session }: CachedSession,
+  { taskLifecycles: lifecycles }: RuntimeSnapshot,
+): void {
   const current = lifecycles.find(({ turnId }) => turnId === session.turnId) ?? lifecycles[0] ?? null;
   session.taskLifecycles = lifecycles;
   session.taskLifecycle = current;

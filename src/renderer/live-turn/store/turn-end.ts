@@ -1,15 +1,10 @@
-import type { RuntimeEventOf, TerminalEventType } from "../../../shared/runtime-events/index.ts";
-import { TERMINAL_EVENT_TYPES } from "../../../shared/runtime-events/index.ts";
-import type { TimelineEntry } from "../../../shared/turn/index.ts";
+import { TERMINAL_EVENT_TYPES, type TerminalEventType } from "../../../shared/records/index.ts";
+import type { RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
 import {
   closeStreamingBlocks,
   compactTaskRunForStore,
   type LiveTurn,
-  numberOf,
-  recordOf,
-  recordsOf,
   setActivityLabel,
-  textOf,
 } from "../model/index.ts";
 import { upsertCommittedMessage } from "./messages/index.ts";
 import type { RuntimeSession } from "./runtime-session.ts";
@@ -30,23 +25,22 @@ export function closePrompts({ permissions, questions, hooks }: LiveTurn): void 
 export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   const { payload, ts } = event;
   const record = payload.record ?? {};
-  const meta = recordOf(record.meta);
+  const { meta, timeline = [] } = record;
   turn.phase = "done";
   turn.final = event;
   turn.recoveryEvent = null;
   closePrompts(turn);
-  const timeline = recordsOf(record.timeline) as unknown as TimelineEntry[];
-  if (timeline.length > 0) turn.timeline = timeline;
+  if (timeline.length > 0) turn.timeline = [...timeline];
   closeStreamingBlocks(turn, ts);
-  turn.durationMs = numberOf(payload.durationMs) ?? numberOf(record.durationMs) ?? turn.durationMs;
-  turn.totalCostUsd = numberOf(payload.totalCostUsd) ?? numberOf(record.totalCostUsd) ?? turn.totalCostUsd;
-  setActivityLabel(turn, textOf(record.activityLabel));
-  if (Array.isArray(record.fileChanges)) turn.fileChanges = recordsOf(record.fileChanges);
-  if (Array.isArray(record.artifacts)) turn.artifacts = recordsOf(record.artifacts);
-  if (Array.isArray(record.resultBlocks)) turn.resultBlocks = recordsOf(record.resultBlocks);
-  turn.usage = recordOf(record.usage) ?? turn.usage;
+  turn.durationMs = payload.durationMs ?? record.durationMs ?? turn.durationMs;
+  turn.totalCostUsd = payload.totalCostUsd ?? record.totalCostUsd ?? turn.totalCostUsd;
+  setActivityLabel(turn, record.activityLabel ?? "");
+  turn.fileChanges = record.fileChanges ?? turn.fileChanges;
+  turn.artifacts = record.artifacts ?? turn.artifacts;
+  turn.resultBlocks = record.resultBlocks ?? turn.resultBlocks;
+  turn.usage = record.usage ?? turn.usage;
   turn.taskRun = compactTaskRunForStore(meta?.taskRun) ?? turn.taskRun;
-  turn.memoryUsage = recordOf(meta?.memoryUsage) ?? turn.memoryUsage;
+  turn.memoryUsage = meta?.memoryUsage ?? turn.memoryUsage;
 }
 
 /** Puts the answer into the conversation, in the place of a copy that is there already. */
@@ -62,10 +56,9 @@ export function commitAnswer(session: RuntimeSession, event: TerminalEvent, stre
     turnId,
     timestamp: new Date(ts).toISOString(),
     meta: {
-      ...recordOf(record?.meta),
+      ...record?.meta,
       terminal: type,
       outcomeUnknown: false,
-      tools: payload.toolsSummary,
     },
   });
 }

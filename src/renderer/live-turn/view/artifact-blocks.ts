@@ -1,7 +1,6 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { firstText } from "../../../shared/values/index.ts";
-import { textOf } from "../model/index.ts";
-import type { ArtifactType, ResultBlock } from "./types.ts";
+import type { ResultBlock, TurnArtifact } from "../../../shared/records/index.ts";
+import { firstText, type LooseRecord, textOf } from "../../../shared/values/index.ts";
+import type { ArtifactType } from "./types.ts";
 
 const EXTENSIONS: readonly [ArtifactType, readonly string[]][] = [
   ["image", [".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg"]],
@@ -69,9 +68,9 @@ export function turnResultBlockKey(block: ResultBlock): string {
 }
 
 /** The files that a turn made, each as a block. */
-export function artifactBlocksFromArtifacts(artifacts: readonly LooseRecord[]): ResultBlock[] {
+export function artifactBlocksFromArtifacts(artifacts: readonly TurnArtifact[]): ResultBlock[] {
   return artifacts.flatMap((artifact): ResultBlock[] => {
-    const path = textOf(artifact.path);
+    const { path } = artifact;
     if (!path) return [];
     return [
       {
@@ -80,12 +79,12 @@ export function artifactBlocksFromArtifacts(artifacts: readonly LooseRecord[]): 
         artifactType: inferArtifactType(artifact),
         path,
         relativePath: firstText(artifact.relativePath, artifact.fileName, path),
-        fileName: textOf(artifact.fileName),
+        fileName: artifact.fileName ?? "",
         ext: extensionOf(artifact),
-        mimeType: textOf(artifact.mimeType),
+        mimeType: artifact.mimeType ?? "",
         bytes: artifact.bytes || 0,
         updatedAt: artifact.updatedAt || 0,
-        source: textOf(artifact.source),
+        source: artifact.source ?? "",
       },
     ];
   });
@@ -109,7 +108,7 @@ function fillMissingBlockFields(kept: ResultBlock, other: ResultBlock): ResultBl
 /** What a turn shows below its answer, each thing once, at the place where it was first named. */
 export function mergeTurnResultBlocks(
   resultBlocks: readonly ResultBlock[],
-  artifacts: readonly LooseRecord[],
+  artifacts: readonly TurnArtifact[],
 ): ResultBlock[] {
   const merged = new Map<string, ResultBlock>();
   for (const block of [...resultBlocks, ...artifactBlocksFromArtifacts(artifacts)]) {

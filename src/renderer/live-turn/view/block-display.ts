@@ -1,6 +1,6 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { formatFileSize, localMediaUrlFromPath } from "../../base/index.ts";
-import { textOf } from "../model/index.ts";
-import type { ResultBlock } from "./types.ts";
 
 export const fileUrlFromPath = localMediaUrlFromPath;
 

@@ -1,5 +1,6 @@
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import { mapPlainSegments } from "../../base/index.ts";
-import type { LiveTool, LiveTurn } from "../model/index.ts";
+import type { LiveTurn } from "../model/index.ts";
 import { generatedMediaFromPayload, parseGeneratedMedia, parseToolResult } from "../payload/reading.ts";
 import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
 
@@ -43,7 +44,7 @@ export const mediaKey = (block: GeneratedMediaBlock): string =>
 /** By the result that the call gave: a running turn is drawn again and again. */
 const mediaOfResults = new WeakMap<object, readonly GeneratedMediaBlock[]>();
 
-function mediaOf({ result }: LiveTool): readonly GeneratedMediaBlock[] {
+function mediaOf({ result }: ToolRecord): readonly GeneratedMediaBlock[] {
   if (typeof result !== "object" || result === null)
     return generatedMediaFromPayload(parseToolResult(result));
   const known = mediaOfResults.get(result) ?? generatedMediaFromPayload(parseToolResult(result));

@@ -1,10 +1,7 @@
-export { lastTimelineText } from "../model/index.ts";
+
 export {
-  artifactBlocksFromArtifacts,
   inferArtifactType,
-  isImageResultBlock,
   mergeTurnResultBlocks,
-  shouldHideImageResultBlock,
   turnResultBlockKey,
 } from "./artifact-blocks.ts";
 export {
@@ -12,25 +9,10 @@ export {
   artifactSourceUrl,
   bytesText,
   dataUrl,
-  fileUrlFromPath,
 } from "./block-display.ts";
-export {
-  collectHoistableMedia,
-  escapeGeneratedMediaMarkers,
-  groupHoistableMediaBlocks,
-  stripGeneratedMediaMarkers,
-} from "./generated-media.ts";
-export { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
-export {
-  collectFileToolBodies,
-  hasCliResult,
-  normalizeForDedup,
-  resolveAssistantStreamText,
-  resolveFinalText,
-  shouldShowFinal,
-  shouldShowNarrative,
-  textMatchesFileToolBody,
-} from "./narrative-policy.ts";
+export { endingAsText } from "./ending.ts";
+
+export { shouldShowFinal } from "./narrative-policy.ts";
 export { buildPromptViewModel } from "./prompt-model.ts";
 export { buildTurnViewModel } from "./turn-view-model.ts";
 export * from "./types.ts";

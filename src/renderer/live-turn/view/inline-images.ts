@@ -1,4 +1,4 @@
-import type { ContentBlock } from "../model/index.ts";
+import type { ContentBlock } from "../../../shared/records/index.ts";
 import { mediaDataUrl } from "./block-display.ts";
 import type { InlineImage } from "./types.ts";
 

@@ -1,6 +1,14 @@
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
-import { readToolEdits, type ToolEntry } from "../../../shared/turn/index.ts";
-import { isFileWriteCategory, type LiveTurn, lastTimelineText, textOf, timelineOf } from "../model/index.ts";
+import type { ToolEntry } from "../../../shared/records/index.ts";
+import { readToolEdits } from "../../../shared/turn/index.ts";
+import { type LooseRecord, textOf } from "../../../shared/values/index.ts";
+import {
+  isFileWriteCategory,
+  type LiveTurn,
+  lastTimelineText,
+  timelineOf,
+  withLeadingTexts,
+} from "../model/index.ts";
+import { endingOf } from "./ending.ts";
 
 /** A turn may also end in doubt, or before it began: then the text says what is known. */
 const CLI_ASSISTANT_TERMINALS: ReadonlySet<string> = new Set([
@@ -58,18 +66,21 @@ export function textMatchesFileToolBody(text: string, turn: LiveTurn): boolean {
 }
 
 /** The text that stands as the turn's answer. What the agent said earlier belongs to its work. */
-export function resolveAssistantStreamText(turn: LiveTurn): string {
+export const resolveAssistantStreamText = (turn: LiveTurn): string =>
+  withLeadingTexts(turn, lastWordsOf(turn));
+
+function lastWordsOf(turn: LiveTurn): string {
   const said = lastTimelineText(turn);
-  const told = turn.final?.payload.assistant;
-  if (typeof told !== "string") return said ?? turn.assistantText.trim();
-  const final = told.trim();
+  const { answer, lines } = endingOf(turn);
+  if (answer === null) return said ?? turn.assistantText.trim();
+  const final = answer.trim();
+  // What the agent said before a failure stays with its work; before any other end it is the answer.
+  if (!final && lines.length > 0) return turn.final?.type === "turn.failed" ? "" : (said ?? "");
   if (!said || final.endsWith(said)) return said || final;
   const start = final.lastIndexOf(said);
   const rest = start < 0 ? "" : final.slice(start + said.length).trim();
   return EVIDENCE_GATE_NOTICE_RE.test(rest) ? `${said}\n\n${rest}` : final;
 }
-
-export const resolveFinalText = resolveAssistantStreamText;
 
 /** The engine reports a result of its own, apart from what was said. */
 export const hasCliResult = ({ final }: LiveTurn): boolean => final?.payload.resultFromCli === true;
@@ -84,7 +95,7 @@ export function shouldShowNarrative(turn: LiveTurn, text = resolveAssistantStrea
 
 export function shouldShowFinal(turn: LiveTurn): boolean {
   if (turn.final?.type !== "turn.completed" || !hasCliResult(turn)) return false;
-  const text = resolveFinalText(turn);
+  const text = resolveAssistantStreamText(turn);
   if (!text || textMatchesFileToolBody(text, turn)) return false;
   const tools = toolsOf(turn);
   const hasOnlyWritten = tools.length > 0 && tools.every(isFileWriteCategory);

@@ -1,5 +1,6 @@
 import type { LiveTurn } from "../model/index.ts";
 import { mergeTurnResultBlocks, shouldHideImageResultBlock } from "./artifact-blocks.ts";
+import { endingOf } from "./ending.ts";
 import {
   addMedia,
   collectHoistableMedia,
@@ -22,11 +23,13 @@ function narrativeView(turn: LiveTurn, raw: string): NarrativeView {
   const inlineImages = inlineImagesForNarrative(contentBlocks);
   const inlineImageKey = inlineImageKeyForContentBlocks(contentBlocks);
   const hasInlineImages = inlineImages.length > 0;
+  const ending = endingOf(turn).lines;
   return {
     text,
-    key: [text, final?.type ?? "", contentBlocks.length, inlineImageKey].join("|"),
+    ending,
+    key: [text, final?.type ?? "", JSON.stringify(ending), contentBlocks.length, inlineImageKey].join("|"),
     showText,
-    visible: showText || hasInlineImages,
+    visible: showText || hasInlineImages || ending.length > 0,
     hasInlineImages,
     contentBlocks,
     inlineImageKey,

@@ -1,5 +1,12 @@
-import type { LooseRecord, PermissionRequestedPayload } from "../../../shared/runtime-events/index.ts";
-import type { ContentBlock, HookRequest, LiveTurn, QuestionRequest } from "../model/index.ts";
+import type {
+  ContentBlock,
+  HookRequest,
+  PermissionRequest,
+  QuestionRequest,
+  ResultBlock,
+} from "../../../shared/records/index.ts";
+import type { LiveTurn } from "../model/index.ts";
+import type { EndingLine } from "./ending.ts";
 
 /** The work of the turn stands above its answer. */
 export const TURN_VIEW_SLOT_ORDER = [
@@ -13,9 +20,6 @@ export const TURN_VIEW_SLOT_ORDER = [
 ] as const;
 
 export type TurnSlotName = (typeof TURN_VIEW_SLOT_ORDER)[number];
-
-/** A block that a tool, a stored turn or a file of the turn gave: read its fields with care. */
-export type ResultBlock = LooseRecord;
 
 /** What a block is shown as. */
 export type ArtifactType = "image" | "pdf" | "html" | "markdown" | "chart" | "video" | "audio" | "file";
@@ -40,7 +44,7 @@ export interface InlineImage {
 }
 
 /** One card that waits for the user. */
-export type PromptItem = PermissionRequestedPayload | QuestionRequest | HookRequest;
+export type PromptItem = PermissionRequest | QuestionRequest | HookRequest;
 
 export interface PromptViewModel {
   entries: readonly PromptItem[];
@@ -50,6 +54,8 @@ export interface PromptViewModel {
 
 export interface NarrativeView {
   text: string;
+  /** What the application says below the answer, or in its place. */
+  ending: readonly EndingLine[];
   /** The narrative is drawn again when this changes. */
   key: string;
   showText: boolean;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { LooseRecord } from "../../../shared/runtime-events/index.ts";
+import { anArtifact } from "../../../shared/records/records-fixture.ts";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { getRenderableTimeline, type LiveTurn, newLiveTurn, upsertTimelineTool } from "../model/index.ts";
 import {
   artifactSourceUrl,
@@ -109,7 +110,9 @@ test("a file of the turn stands once, and pictures of the answer are not repeate
       { type: "table", id: "rows" },
       { type: "artifact", artifactType: "image", source: "content_block", data: "QQ==" },
     ],
-    artifacts: [{ id: "1", path: "/w/a.png", bytes: 9 }, { path: "/w/b.PDF" }, { id: "no path" }],
+    artifacts: [{ id: "1", path: "/w/a.png", bytes: 9 }, { path: "/w/b.PDF" }, { id: "no path" }].map(
+      anArtifact,
+    ),
   });
   const shown = () => buildTurnViewModel(turn).artifacts.visibleResultBlocks;
   expect(shown()).toMatchObject([
@@ -136,9 +139,9 @@ test("blocks are told apart, typed and addressed by their fields", () => {
     { type: "constructor", mimeType: "constructor" },
   ].map(inferArtifactType);
   expect(types).toEqual(["image", "chart", "file", "audio", "file"]);
-  expect(mergeTurnResultBlocks([{ id: "no type" }], [])).toEqual([]);
+  expect(mergeTurnResultBlocks([{ type: "", id: "no type" }], [])).toEqual([]);
   const addresses = [{ path: "out/x.png" }, { path: "C:\\dir\\x.png" }, { data: "file:///a%20b.png" }, {}];
-  expect(addresses.map(artifactSourceUrl)).toEqual([
+  expect(addresses.map((fields) => artifactSourceUrl({ type: "artifact", ...fields }))).toEqual([
     "out/x.png",
     "app-file://media/C%3A%5Cdir%5Cx.png",
     "app-file://media/%2Fa%20b.png",

@@ -1,5 +1,4 @@
-import type { PageLink } from "../../internal.ts";
-import type { PastedContent } from "../../services/clipboard.ts";
+import type { PageLink, PastedContent } from "../../internal.ts";
 import type { FileRegistry } from "./file-registry.ts";
 
 interface Paste {

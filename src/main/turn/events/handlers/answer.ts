@@ -1,12 +1,13 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { TokenUsage } from "../../../../shared/records/index.ts";
 import {
   appendTimelineText,
   closeStreamingBlocks,
+  sumUsage,
   upsertTimelineThinking,
 } from "../../../../shared/turn/index.ts";
 import { scaffoldStreamGate } from "../../../engine-text/index.ts";
 import type { TurnState } from "../../model/index.ts";
-import { type DraftHandlers, enterPhase, keepLast, recordOr } from "./draft.ts";
+import { type DraftHandlers, enterPhase, keepLast } from "./draft.ts";
 
 const CONTENT_BLOCKS = 20;
 
@@ -19,10 +20,10 @@ export const ANSWER_HANDLERS: DraftHandlers = {
 
   "assistant.delta": ({ text }, { core, state, now, emit }) => {
     enterPhase(state, "streaming");
-    state.assistantText += text ?? "";
+    state.assistantText += text;
     // Such an answer is shown once it was held against what the turn found out.
     if (core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
-    const shown = passScaffoldGate(state, text ?? "");
+    const shown = passScaffoldGate(state, text);
     if (!shown) return;
     appendTimelineText(state, shown, now);
     emit("assistant.delta", { text: shown });
@@ -30,13 +31,13 @@ export const ANSWER_HANDLERS: DraftHandlers = {
 
   "assistant.thinking.delta": ({ text }, { state, now, emit }) => {
     enterPhase(state, "streaming");
-    state.thinkingText += text ?? "";
-    upsertTimelineThinking(state, text ?? "", now);
-    emit("assistant.thinking.delta", { text: text ?? "" });
+    state.thinkingText += text;
+    upsertTimelineThinking(state, text, now);
+    emit("assistant.thinking.delta", { text });
   },
 
   "assistant.supersedes": (payload, { state, emit }) => {
-    state.supersedes = payload.supersedes ?? "";
+    state.supersedes = payload.supersedes;
     emit("assistant.supersedes", payload);
   },
 
@@ -57,7 +58,7 @@ export const ANSWER_HANDLERS: DraftHandlers = {
   },
 
   "usage.updated": (payload, { state, emit }) => {
-    state.usage = recordOr(payload.usage ?? payload);
+    state.usage = payload.usage;
     state.turnUsage = addCounts(state.turnUsage, state.usage);
     if (payload.stopReason) {
       state.lastStopReason = payload.stopReason;
@@ -68,13 +69,8 @@ export const ANSWER_HANDLERS: DraftHandlers = {
 };
 
 /** Each step of the model counts anew. */
-function addCounts(total: LooseRecord | null, step: LooseRecord | null): LooseRecord | null {
-  if (!total || !step) return step ?? total;
-  const sums = Object.entries(step).map(([name, count]) => {
-    const before = total[name];
-    return [name, typeof count === "number" && typeof before === "number" ? before + count : count];
-  });
-  return { ...total, ...Object.fromEntries(sums) };
+function addCounts(total: TokenUsage | null, step: TokenUsage): TokenUsage {
+  return total ? sumUsage([total, step]) : step;
 }
 
 /**

@@ -1,6 +1,10 @@
-import type { LooseRecord, RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type {
+  RuntimeEvent,
+  RuntimeEventPayload,
+  RuntimeEventType,
+} from "../../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import type { RuntimeDraftOf, RuntimeDraftType } from "../../../runtime/events/index.ts";
+import type { RuntimeDraftOf, RuntimeDraftType } from "../../../runtime/index.ts";
 import { isActiveTurnPhase, type TurnCore, type TurnServices, type TurnState } from "../../model/index.ts";
 
 /** What the router needs of the turn core. */
@@ -24,7 +28,10 @@ export interface DraftContext {
   readonly state: TurnState;
   readonly source: string;
   readonly now: number;
-  emit(type: RuntimeEventType, payload: object): RuntimeEvent | undefined;
+  emit<Type extends RuntimeEventType>(
+    type: Type,
+    payload: RuntimeEventPayload<Type>,
+  ): RuntimeEvent | undefined;
 }
 
 /** How each type of draft changes the turn, and what the page is told of it. */
@@ -56,6 +63,3 @@ export function keepLast<Item>(list: Item[], item: Item, limit: number): void {
   list.push(item);
   if (list.length > limit) list.splice(0, list.length - limit);
 }
-
-export const recordOr = (value: unknown): LooseRecord =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as LooseRecord) : {};

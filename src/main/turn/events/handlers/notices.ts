@@ -1,12 +1,11 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { EngineNotice, EngineNoticePayload, TurnNotice } from "../../../../shared/records/index.ts";
 import {
   activityFromEngineNotice,
   activityFromProcessPayload,
   appendTimelineNotice,
   setActivityLabel,
 } from "../../../../shared/turn/index.ts";
-import type { TurnNotice } from "../../model/index.ts";
-import { type DraftContext, type DraftHandlers, keepLast, recordOr } from "./draft.ts";
+import { type DraftContext, type DraftHandlers, keepLast } from "./draft.ts";
 
 const PROTOCOL_UNKNOWN = 20;
 const PROCESS_EVENTS = 200;
@@ -17,8 +16,8 @@ export const NOTICE_HANDLERS: DraftHandlers = {
   "engine.warning": (payload, context) => takeNotice("engine.warning", payload, context),
 
   "engine.stderr": (payload, context) => {
-    const message = String(payload.text || payload.message || "").trim();
-    const notice = { code: "stderr", level: "warning", message, panel: true, done: false };
+    const message = (payload.text || payload.message || "").trim();
+    const notice: EngineNotice = { code: "stderr", level: "warning", message, panel: true, done: false };
     keepNotice("engine.stderr", { notice }, context);
     context.emit("engine.stderr", payload);
   },
@@ -42,11 +41,11 @@ export const NOTICE_HANDLERS: DraftHandlers = {
 
 function takeNotice(
   type: "engine.notice" | "engine.warning",
-  payload: LooseRecord,
+  payload: EngineNoticePayload,
   context: DraftContext,
 ): void {
   const { core, sessionId, state, now } = context;
-  const notice = payload.notice ? recordOr(payload.notice) : payload;
+  const { notice } = payload;
   reportActivity(activityFromEngineNotice(notice), payload, context);
   core.taskRunRuntime.updateLivenessFromNotice(sessionId, notice, type);
   appendTimelineNotice(state, notice, now);
@@ -56,7 +55,7 @@ function takeNotice(
 
 function keepNotice(
   type: TurnNotice["type"],
-  payload: LooseRecord,
+  payload: EngineNoticePayload,
   { state, source, now }: DraftContext,
 ): void {
   if (state.turnId) state.notices.push({ type, turnId: state.turnId, source, payload, ts: now });
@@ -64,7 +63,7 @@ function keepNotice(
 
 function reportActivity(
   activity: string,
-  { jobId }: LooseRecord,
+  { jobId }: { readonly jobId?: string },
   { core, sessionId, state }: DraftContext,
 ): void {
   if (!activity) return;

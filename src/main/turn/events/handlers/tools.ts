@@ -1,11 +1,12 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { ToolRecord } from "../../../../shared/records/index.ts";
 import {
   buildToolPreviewLabel,
   type MediaPreviewLabels,
   upsertTimelineTool,
 } from "../../../../shared/turn/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
-import type { ToolRecord, TurnState } from "../../model/index.ts";
+import type { TurnState } from "../../model/index.ts";
 import { type DraftContext, type DraftHandlers, enterPhase, failOpen } from "./draft.ts";
 
 /** Names a call by its id or, while its input streams in, by its place in the message. */
@@ -57,7 +58,7 @@ export const TOOL_HANDLERS: DraftHandlers = {
       resumeState: { lastToolId: id, lastToolName: name || "unknown" },
     });
     core.subagentRuntime.scheduleWatch(sessionId, id, tool);
-    if (name && Object.keys(input).length > 0) noteFileAndUsage(context, id, name, input);
+    if (name && Object.keys(input).length > 0) rememberFile(context, id, name, input);
     upsertTimelineTool(state, { ...tool, name: name || "unknown" }, core.services.mediaPreviewLabels(), now);
     emitSubagent(context, tool);
     emit("tool.started", {
@@ -118,7 +119,7 @@ export const TOOL_HANDLERS: DraftHandlers = {
   "todo.updated": (payload, { core, sessionId, state, now, emit }) => {
     enterPhase(state, "streaming");
     const id = payload.id || `todo_${sessionId}`;
-    const todos = Array.isArray(payload.todos) ? payload.todos : [];
+    const { todos } = payload;
     upsertTimelineTool(
       state,
       { id, name: "todowrite", input: { todos }, status: "done", result: null, parentToolUseId: null },
@@ -145,14 +146,8 @@ function mergeTool(state: TurnState, id: string, change: Partial<ToolRecord>): T
   return tool;
 }
 
-function noteFileAndUsage(
-  { core, sessionId }: DraftContext,
-  id: string,
-  name: string,
-  input: LooseRecord,
-): void {
-  const { usage, workspace } = core.services;
-  failOpen("tool call not counted: %s", () => usage.recordToolCall(sessionId, { id, name, input }));
+function rememberFile({ core, sessionId }: DraftContext, id: string, name: string, input: LooseRecord): void {
+  const { workspace } = core.services;
   failOpen("file not remembered before its change: %s", () =>
     workspace.captureBeforeSnapshot(sessionId, id, name, input),
   );
@@ -168,7 +163,7 @@ function learnFromTool({ core, state }: DraftContext, tool: ToolRecord): void {
   const refinement = failOpen("runtime task contract refinement failed open: %s", () =>
     core.services.tasks.applyToolTurnContractRefinement({
       taskContract,
-      taskRun: state.taskRun,
+      sessionId: state.sessionId,
       tool,
       evidenceEvent,
     }),

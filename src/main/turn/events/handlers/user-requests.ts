@@ -1,4 +1,5 @@
-import type { LooseRecord, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { RuntimeEventPayload } from "../../../../shared/runtime-events/index.ts";
+import { restartToolClock } from "../../../../shared/turn/index.ts";
 import type { TurnState } from "../../model/index.ts";
 import { type DraftContext, type DraftHandlers, enterPhase } from "./draft.ts";
 
@@ -9,39 +10,66 @@ export function hasPendingUserBlocks(state: TurnState): boolean {
   return state.pendingPermissions.size + state.pendingQuestions.size + state.pendingHooks.size > 0;
 }
 
+type RequestType = "permission.requested" | "user_question.requested" | "hook.requested";
+type AnswerType = "permission.resolved" | "user_question.resolved" | "hook.resolved";
+
 const asked =
-  (type: RuntimeEventType, pending: PendingRequests, code: string, message: string) =>
-  (payload: LooseRecord, { core, sessionId, state, emit }: DraftContext): void => {
+  <Type extends RequestType>(
+    type: Type,
+    pendingOf: (state: TurnState) => Map<string, RuntimeEventPayload<Type>>,
+    code: string,
+    message: string,
+  ) =>
+  (payload: RuntimeEventPayload<Type>, { core, sessionId, state, emit }: DraftContext): void => {
     enterPhase(state, "awaiting_user");
-    state[pending].set(String(payload.requestId), payload);
+    pendingOf(state).set(payload.requestId, payload);
     core.taskRunRuntime.markAwaitingUser(sessionId, code, message);
     emit(type, payload);
   };
 
 const answered =
-  (type: RuntimeEventType, ...pending: readonly PendingRequests[]) =>
-  (payload: LooseRecord, { state, emit }: DraftContext): void => {
-    for (const requests of pending) state[requests].delete(String(payload.requestId));
+  <Type extends AnswerType>(type: Type, ...pending: readonly PendingRequests[]) =>
+  (payload: RuntimeEventPayload<Type>, { state, emit }: DraftContext): void => {
+    for (const requests of pending) state[requests].delete(payload.requestId);
     if (state.phase === "awaiting_user" && !hasPendingUserBlocks(state)) enterPhase(state, "streaming");
     emit(type, payload);
   };
 
+/** A call whose card went away unanswered never ran, and the engine will not say so. */
+function noteDecision(
+  state: TurnState,
+  { requestId, cancelled }: RuntimeEventPayload<"permission.resolved">,
+): void {
+  const callId = state.pendingPermissions.get(requestId)?.callId;
+  restartToolClock(state, callId, Date.now());
+  const tool = state.tools.get(callId ?? "");
+  if (cancelled && tool?.status === "running") tool.metadata = { ...tool.metadata, refused: true };
+}
+
 export const USER_REQUEST_HANDLERS: DraftHandlers = {
   "permission.requested": asked(
     "permission.requested",
-    "pendingPermissions",
+    (state) => state.pendingPermissions,
     "permission_requested",
     "Waiting for permission",
   ),
   "user_question.requested": asked(
     "user_question.requested",
-    "pendingQuestions",
+    (state) => state.pendingQuestions,
     "user_question_requested",
     "Waiting for user answer",
   ),
-  "hook.requested": asked("hook.requested", "pendingHooks", "hook_requested", "Waiting for hook decision"),
+  "hook.requested": asked(
+    "hook.requested",
+    (state) => state.pendingHooks,
+    "hook_requested",
+    "Waiting for hook decision",
+  ),
   // The end of a question may be reported under this name too.
-  "permission.resolved": answered("permission.resolved", "pendingPermissions", "pendingQuestions"),
+  "permission.resolved": (payload, context) => {
+    noteDecision(context.state, payload);
+    answered("permission.resolved", "pendingPermissions", "pendingQuestions")(payload, context);
+  },
   "user_question.resolved": answered("user_question.resolved", "pendingQuestions"),
   "hook.resolved": answered("hook.resolved", "pendingHooks"),
 };

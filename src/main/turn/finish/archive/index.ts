@@ -1,4 +1,4 @@
-export { createTranscriptStore, TranscriptStore } from "./transcript-store.ts";
+export { createTranscriptStore } from "./transcript-store.ts";
 export { createTurnArchive } from "./turn-archive.ts";
 export { MAX_TIMELINE } from "./turn-record.ts";
 export { workspaceFolderOf } from "./workspace-folder.ts";

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SessionManager } from "../../../sessions/index.ts";
-import type { MessageEnvelope } from "../../../store/messages/index.ts";
+import type { MessageEnvelope } from "../../../store/index.ts";
 import type { CommittedMessage, Transcript, TurnServices } from "../../model/index.ts";
 
 type Messages = Pick<

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import type { CommittedMessage, TurnArchiveRecord, TurnArchiving, TurnServices } from "../../model/index.ts";
+import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
 import { later } from "./later.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
@@ -20,15 +20,15 @@ export function createTurnArchive(services: TurnServices): TurnArchiving {
     commit(sessionId, record) {
       if (!record) return null;
       const message = answerOf(record);
-      services.sessionManager.pushMessageTo(sessionId, "assistant", record.assistantText, null, message);
+      services.sessionManager.pushAnswerTo(sessionId, record.assistantText, message);
       followUp(services, index, sessionId, record);
       return message;
     },
   };
 }
 
-function answerOf(record: TurnArchiveRecord): CommittedMessage {
-  const meta: LooseRecord = { ...record.meta, ...(record.engineMessageId && KEPT_BY_ENGINE) };
+function answerOf(record: TurnRecord): CommittedMessage {
+  const meta: MessageMeta = { ...record.meta, ...(record.engineMessageId && KEPT_BY_ENGINE) };
   return {
     id: `msg_${randomUUID()}`,
     turnId: record.turnId,
@@ -43,7 +43,7 @@ function followUp(
   services: TurnServices,
   index: WorkspaceIndexUpkeep,
   sessionId: string,
-  record: TurnArchiveRecord,
+  record: TurnRecord,
 ): void {
   const { context, workspace } = services;
   attempt("[session-memory] update failed:", () => context.updateSessionSummaryFromRecord(sessionId, record));
@@ -52,19 +52,19 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   index.afterTurn(workspacePath, record.fileChanges);
-  const baseline = record.meta.workspaceVersionBaseline as LooseRecord | null;
+  const baseline = record.meta.workspaceVersionBaseline;
   if (record.terminal !== "turn.completed" || !baseline) return;
-  const changedPaths = record.fileChanges.map(({ filePath }) => String(filePath));
+  const changedPaths = record.fileChanges.map(({ filePath }) => filePath);
   later("[workspace-version] automatic snapshot failed:", () =>
     workspace.autoSaveTurn({ workspacePath, baseline, changedPaths, terminal: record.terminal }),
   );
 }
 
-function proposeMemory(services: TurnServices, sessionId: string, record: TurnArchiveRecord): void {
+function proposeMemory(services: TurnServices, sessionId: string, record: TurnRecord): void {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
   const answer = projectId ? context.promoteMemoryProposalsFromRecord(projectId, record) : null;
-  if (answer?.status !== "proposed" || !answer.proposal) return;
+  if (!projectId || answer?.status !== "proposed" || !answer.proposal) return;
   eventBus.emit(sessionId, {
     type: "memory.proposal",
     turnId: record.turnId,

@@ -1,21 +1,21 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { AssessmentsMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import type { TurnArchiveRecord, TurnServices, TurnState } from "../../model/index.ts";
+import type { TurnServices, TurnState } from "../../model/index.ts";
 
 const log = getLogger("turn-archive");
 
 /** What other areas make of the finished turn. Each sees what stands there already; one that fails adds null. */
-export function addAssessments(services: TurnServices, state: TurnState, record: TurnArchiveRecord): void {
+export function addAssessments(services: TurnServices, state: TurnState, record: TurnRecord): void {
   const { skills, tasks, evidence, context, sessionManager } = services;
-  const assess = (field: string, make: () => LooseRecord | null): LooseRecord | null => {
-    let assessment: LooseRecord | null = null;
+  const meta: AssessmentsMeta = record.meta;
+  const assess = <Field extends keyof AssessmentsMeta>(field: Field, make: () => AssessmentsMeta[Field]) => {
+    meta[field] = null;
     try {
-      assessment = make();
+      meta[field] = make();
     } catch (error) {
       log.warn("%s of a finished turn left out: %s", field, errorMessage(error));
     }
-    record.meta[field] = assessment;
-    return assessment;
+    return meta[field];
   };
   assess("skillUsageAudit", () =>
     skills.buildSkillUsageAudit({

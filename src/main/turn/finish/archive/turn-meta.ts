@@ -1,25 +1,27 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import { firstUnits } from "../../../engine-text/index.ts";
 import type {
-  FinalizePayload,
+  EngineMeta,
+  FailureMeta,
   TaskContract,
-  TurnArchiveRecord,
-  TurnPolicy,
-  TurnServices,
-  TurnState,
-} from "../../model/index.ts";
+  TaskContractSummary,
+  TaskCore,
+  TurnMeta,
+  TurnPolicySummary,
+  TurnRecord,
+} from "../../../../shared/records/index.ts";
+import { firstUnits } from "../../../engine-text/index.ts";
+import type { FinalizePayload, TaskOfTurn, TurnPolicy, TurnServices, TurnState } from "../../model/index.ts";
 import { jsonText } from "../failure/values.ts";
 
 const PREVIEW_CHARS = 1200;
 
 interface FinishedTurn {
   readonly state: TurnState;
-  readonly record: TurnArchiveRecord;
+  readonly record: TurnRecord;
   readonly payload: FinalizePayload;
 }
 
 /** How the turn ended and what it ran under. */
-export function turnMeta(services: TurnServices, turn: FinishedTurn): LooseRecord {
+export function turnMeta(services: TurnServices, turn: FinishedTurn): TurnMeta {
   const { state, payload } = turn;
   const { terminal, tools } = turn.record;
   return {
@@ -28,10 +30,11 @@ export function turnMeta(services: TurnServices, turn: FinishedTurn): LooseRecor
     stalled: terminal === "turn.stalled",
     failed: terminal === "turn.failed",
     failure: terminal === "turn.failed" ? failureMeta(payload) : null,
+    ...(payload.notes?.length && { notes: payload.notes }),
     resultFromCli: Boolean(payload.resultFromCli),
     toolsSummary: { count: tools.length },
     taskContract: state.taskContract && contractMeta(services, state.taskContract),
-    taskCore: taskCoreMeta(state),
+    taskCore: taskCoreMeta(services.tasks.taskOfTurn(state.sessionId)),
     turnPolicy: state.turnPolicy && policyMeta(state.turnPolicy),
     evidenceSummary: state.evidenceLedger?.summary() ?? null,
     ...(payload.scheduledDraft && { scheduledDraft: payload.scheduledDraft }),
@@ -40,18 +43,19 @@ export function turnMeta(services: TurnServices, turn: FinishedTurn): LooseRecor
   };
 }
 
-function failureMeta(payload: FinalizePayload): LooseRecord {
+function failureMeta(payload: FinalizePayload): FailureMeta {
   return {
-    error: typeof payload.error === "string" ? payload.error : "",
+    error: payload.error ?? "",
     errorCode: payload.errorCode || payload.code || "",
-    errorCategory: payload.errorCategory || payload.category || "",
+    ...(payload.errorParams && { errorParams: payload.errorParams }),
+    errorCategory: payload.errorCategory || "",
     retryable: payload.retryable !== false,
     source: payload.source || "",
     exitCode: payload.exitCode ?? null,
   };
 }
 
-function contractMeta({ tasks }: TurnServices, contract: TaskContract): LooseRecord {
+function contractMeta({ tasks }: TurnServices, contract: TaskContract): TaskContractSummary {
   const { externalFactPolicy: policy, intentContract } = contract;
   return {
     active: true,
@@ -80,7 +84,7 @@ function contractMeta({ tasks }: TurnServices, contract: TaskContract): LooseRec
   };
 }
 
-function taskCoreMeta({ taskCore, contextSnapshot, taskAdmission }: TurnState): LooseRecord | null {
+function taskCoreMeta({ taskCore, contextSnapshot, taskAdmission }: TaskOfTurn): TaskCore | null {
   if (taskCore) return taskCore;
   if (contextSnapshot) {
     const { schemaVersion, fingerprint, taskId, turnId } = contextSnapshot;
@@ -89,7 +93,7 @@ function taskCoreMeta({ taskCore, contextSnapshot, taskAdmission }: TurnState): 
   return taskAdmission && { schemaVersion: taskAdmission.schemaVersion, admission: taskAdmission };
 }
 
-function policyMeta(policy: TurnPolicy): LooseRecord {
+function policyMeta(policy: TurnPolicy): TurnPolicySummary {
   const { schemaVersion, taskType, rigor, allowedClaimStrength } = policy;
   const { requiresFreshness, requiresWorkspaceGrounding, requiresSourceCoverage } = policy;
   return {
@@ -103,21 +107,18 @@ function policyMeta(policy: TurnPolicy): LooseRecord {
   };
 }
 
-function engineMeta(services: TurnServices, { state, record }: FinishedTurn): LooseRecord | null {
+function engineMeta(services: TurnServices, { state, record }: FinishedTurn): EngineMeta | null {
   const { enginePayload, usage } = state;
   if (!enginePayload) return null;
   const { text, model, trace } = enginePayload;
   const textChanged = text !== "" && text !== (record.user?.text ?? "");
-  const estimate = (counted: unknown, estimated: () => string) => {
-    const tokens = Number(counted);
-    if (Number.isFinite(tokens) && tokens > 0) return { tokens, source: "runtime_usage" };
+  const estimate = (tokens: number | undefined, estimated: () => string) => {
+    if (tokens) return { tokens, source: "runtime_usage" };
     const route = { provider: model?.providerID ?? "", model: model?.modelID ?? "" };
     return services.context.estimateTokensForText(estimated(), route);
   };
-  const prompt = estimate(usage?.input_tokens || usage?.inputTokens || usage?.prompt_tokens, () => text);
-  const output = estimate(usage?.output_tokens || usage?.outputTokens || usage?.completion_tokens, () =>
-    outputText(record),
-  );
+  const prompt = estimate(usage?.input_tokens, () => text);
+  const output = estimate(usage?.output_tokens, () => outputText(record));
   return {
     textChanged,
     effectiveTextPreview: textChanged ? firstUnits(text, PREVIEW_CHARS) : null,
@@ -130,7 +131,7 @@ function engineMeta(services: TurnServices, { state, record }: FinishedTurn): Lo
   };
 }
 
-function outputText({ assistantText, tools }: TurnArchiveRecord): string {
+function outputText({ assistantText, tools }: TurnRecord): string {
   const results = tools.map(({ result }) =>
     typeof result === "string" ? result : result && jsonText(result),
   );

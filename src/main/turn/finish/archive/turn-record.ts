@@ -1,12 +1,6 @@
-import type { LooseRecord, TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
-import type {
-  FinalizePayload,
-  ToolRecord,
-  TurnArchiveRecord,
-  TurnServices,
-  TurnState,
-} from "../../model/index.ts";
+import type { FinalizePayload, TurnServices, TurnState } from "../../model/index.ts";
 import {
   buildTurnArtifacts,
   buildTurnResultBlocks,
@@ -29,17 +23,13 @@ export function buildTurnRecord(
   state: TurnState,
   terminal: TerminalEventType,
   payload: FinalizePayload,
-): TurnArchiveRecord {
+): TurnRecord {
   const { sessionId, currentPayload } = state;
   const turnId = state.turnId ?? "";
   const endedAt = Date.now();
   const startedAt = state.startedAt || endedAt;
   const assistantText = (payload.assistant ?? state.assistantText).trim();
-  const fileChanges = services.workspace.getDiffsForTurn(sessionId, turnId).map((change) => ({
-    ...change,
-    toolId: change.toolId ?? null,
-    stats: change.stats ?? null,
-  }));
+  const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
   const tools = [...state.tools.values()].map(archivedTool);
   const contentBlocks = state.contentBlocks.slice(-MAX_BLOCKS);
   const artifacts = buildTurnArtifacts(
@@ -53,7 +43,7 @@ export function buildTurnRecord(
     },
     (...artifact) => services.workspace.registerArtifactPath(...artifact),
   );
-  const record: TurnArchiveRecord = {
+  const record: TurnRecord = {
     turnId,
     sessionId,
     startedAt,
@@ -79,9 +69,9 @@ export function buildTurnRecord(
     resultBlockSchemaVersion: RESULT_BLOCK_SCHEMA_VERSION,
     timeline: state.timeline.slice(-MAX_TIMELINE),
     activityLabel: state.activityLabel,
-    durationMs: numberOr(payload.durationMs) ?? state.durationMs,
-    totalCostUsd: numberOr(payload.totalCostUsd) ?? state.totalCostUsd,
-    engineMessageId: typeof payload.engineMessageId === "string" ? payload.engineMessageId || null : null,
+    durationMs: payload.durationMs ?? state.durationMs,
+    totalCostUsd: payload.totalCostUsd ?? state.totalCostUsd,
+    engineMessageId: payload.engineMessageId || null,
     processEvents: state.processEvents.slice(-MAX_PROCESS_EVENTS),
     notices: state.notices.slice(-MAX_NOTICES),
     usage: state.turnUsage,
@@ -92,7 +82,9 @@ export function buildTurnRecord(
   return record;
 }
 
-function archivedTool(tool: ToolRecord): LooseRecord {
+function archivedTool(tool: ToolRecord): ToolRecord {
+  // Of all metadata, these two say how the call really ended.
+  const { refused, exit } = tool.metadata ?? {};
   return {
     id: tool.id,
     name: tool.name || "unknown",
@@ -100,13 +92,10 @@ function archivedTool(tool: ToolRecord): LooseRecord {
     ...(tool.partialJson && { partialJson: tool.partialJson }),
     result: tool.result ?? null,
     status: tool.status || "done",
+    ...(refused === true ? { metadata: { refused } } : typeof exit === "number" && { metadata: { exit } }),
     parentToolUseId: tool.parentToolUseId ?? null,
-    startedAt: numberOr(tool.startedAt),
-    endedAt: numberOr(tool.endedAt),
-    durationMs: numberOr(tool.durationMs),
+    startedAt: tool.startedAt ?? null,
+    endedAt: tool.endedAt ?? null,
+    durationMs: tool.durationMs ?? null,
   };
-}
-
-function numberOr(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) ? value : null;
 }

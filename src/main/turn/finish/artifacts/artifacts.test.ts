@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
 import { buildTurnArtifacts, buildTurnResultBlocks, declaredBlocks, type FinishedTurn } from "./index.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
@@ -9,7 +10,7 @@ let folder: string;
 const startedAt = Date.now();
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "artifacts-"));
+  folder = mkdtempSync(path.join(tmpdir(), "my artifacts-"));
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -70,6 +71,23 @@ describe("the files of a turn", () => {
     expect(found({ tools: [tool] })).toEqual(["a.png tool_output"]);
   });
 
+  it.each([
+    ["sales.csv", (file: string) => `Saved ${file}, as asked.`],
+    ["out/Q1 sales.csv", (file: string) => `Saved ${file} and more.pdf`],
+    ["out/Q1 sales.csv", (file: string) => `[It](${encodeURI(file)})`],
+    ["out/Q1 sales.csv", () => "It's in 'out/Q1 sales.csv'."],
+    ["Q1 sales.csv", () => "See `Q1 sales.csv`."],
+    ["out/Q1 sales.csv", () => "See out/Q1\\ sales.csv"],
+  ])("include %j, although its path has blanks (%#)", (name, answer) => {
+    expect(found({ assistantText: answer(write(name)) })).toEqual([`${name} assistant_text`]);
+  });
+
+  it("include what the answer names, although it is too old for a later command that mentions it", () => {
+    const file = write("a.csv");
+    const later = { name: "bash", input: { command: "wc ./a.csv" }, startedAt: startedAt + HOUR };
+    expect(found({ tools: [later], assistantText: file })).toEqual(["a.csv assistant_text"]);
+  });
+
   it("leave out the system's own skills, unless the turn changed them", () => {
     const file = write("resources/skills/x/readme.md");
     expect(found({ tools: [{ name: "bash", result: file }] })).toEqual([]);
@@ -90,9 +108,10 @@ describe("paths in a text", () => {
   it("are few, and found fast in whatever a tool answers", () => {
     const many = Array.from({ length: 100 }, (_, index) => ({ deep: [`out/${index}.png`] }));
     expect(collectPathLikeStrings(many).size).toBe(64);
-    const started = performance.now();
-    for (const piece of ["a/", ".md", "a.md", "/", "ab"]) collectPathLikeStrings(piece.repeat(60_000));
-    expect(performance.now() - started).toBeLessThan(500);
+    const cpuMs = cpuMsOf(() => {
+      for (const piece of ["a/", ".md", "a.md", "/", "ab"]) collectPathLikeStrings(piece.repeat(60_000));
+    });
+    expect(cpuMs).toBeLessThan(500);
   });
 
   it("lead to files of the workspace", () => {

@@ -1,6 +1,6 @@
+import type { ToolRecord } from "../../../../shared/records/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import { isToolOfOwnServer } from "../../../tools/index.ts";
-import type { ToolRecord } from "../../model/index.ts";
 
 /**
  * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers that text

@@ -1,58 +1,38 @@
 import path from "node:path";
+import { mediaTypeOf } from "../../../../shared/media-types/index.ts";
+import type { TurnArtifact } from "../../../../shared/records/index.ts";
 
-export type ArtifactKind = "image" | "video" | "audio" | "file";
+export type ArtifactKind = TurnArtifact["kind"];
 
 export interface FileKind {
   readonly kind: ArtifactKind;
   readonly mimeType: string;
 }
 
-const OFFICE = "application/vnd.openxmlformats-officedocument";
-
-const MIME_TYPES: Readonly<Record<ArtifactKind, Readonly<Record<string, string>>>> = {
-  image: {
-    ".png": "image/png",
-    ".jpg": "image/jpeg",
-    ".jpeg": "image/jpeg",
-    ".webp": "image/webp",
-    ".gif": "image/gif",
-    ".svg": "image/svg+xml",
-  },
-  video: {
-    ".mp4": "video/mp4",
-    ".webm": "video/webm",
-    ".mov": "video/quicktime",
-    ".m4v": "video/mp4",
-    ".mkv": "video/x-matroska",
-  },
-  audio: {
-    ".mp3": "audio/mpeg",
-    ".wav": "audio/wav",
-    ".m4a": "audio/mp4",
-    ".aac": "audio/aac",
-    ".ogg": "audio/ogg",
-    ".flac": "audio/flac",
-  },
-  file: {
-    ".pdf": "application/pdf",
-    ".md": "text/markdown",
-    ".markdown": "text/markdown",
-    ".doc": "application/msword",
-    ".docx": `${OFFICE}.wordprocessingml.document`,
-    ".xls": "application/vnd.ms-excel",
-    ".xlsx": `${OFFICE}.spreadsheetml.sheet`,
-    ".ppt": "application/vnd.ms-powerpoint",
-    ".pptx": `${OFFICE}.presentationml.presentation`,
-    ".csv": "text/csv",
-    ".html": "text/html",
-    ".htm": "text/html",
-  },
+const EXTENSIONS: Readonly<Record<ArtifactKind, readonly string[]>> = {
+  image: [".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg"],
+  video: [".mp4", ".webm", ".mov", ".m4v", ".mkv"],
+  audio: [".mp3", ".wav", ".m4a", ".aac", ".ogg", ".flac"],
+  file: [
+    ".pdf",
+    ".md",
+    ".markdown",
+    ".doc",
+    ".docx",
+    ".xls",
+    ".xlsx",
+    ".ppt",
+    ".pptx",
+    ".csv",
+    ".html",
+    ".htm",
+  ],
 };
 
 /** What a turn can hand over, by extension; other files are means to an end. */
 const FILE_KINDS: ReadonlyMap<string, FileKind> = new Map(
-  (Object.keys(MIME_TYPES) as ArtifactKind[]).flatMap((kind) =>
-    Object.entries(MIME_TYPES[kind]).map(([ext, mimeType]): [string, FileKind] => [ext, { kind, mimeType }]),
+  (Object.keys(EXTENSIONS) as ArtifactKind[]).flatMap((kind) =>
+    EXTENSIONS[kind].map((ext): [string, FileKind] => [ext, { kind, mimeType: mediaTypeOf(ext) }]),
   ),
 );
 

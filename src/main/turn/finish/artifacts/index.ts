@@ -4,9 +4,9 @@ import { buildTurnResultBlocks, RESULT_BLOCK_SCHEMA_VERSION } from "./result-blo
 import { buildTurnArtifacts } from "./turn-artifacts.ts";
 
 export { declaredBlocks } from "./declared-blocks.ts";
-export { isInsidePath, resolveCandidatePath } from "./path-scan.ts";
+
 export * from "./result-blocks.ts";
-export { buildTurnArtifacts, type FinishedTurn, type TurnArtifact } from "./turn-artifacts.ts";
+export { buildTurnArtifacts, type FinishedTurn } from "./turn-artifacts.ts";
 
 /** Brings stored turns of earlier versions to the present form. */
 export function createTurnResultBuilder(

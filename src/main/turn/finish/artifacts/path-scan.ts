@@ -5,28 +5,80 @@ import { ARTIFACT_EXTENSIONS } from "./file-kinds.ts";
 const MAX_CANDIDATES = 64;
 const MAX_STRING_SCAN = 65_536;
 const MAX_DEPTH = 8;
+const MAX_PATH_LENGTH = 1024;
+
+/** Takes the place of a blank that is part of a path, while the text is cut into words. */
+const KEPT_BLANK = "\0";
+/** By the sign that closes a quotation, or the address of a link. */
+const OPENERS: Readonly<Record<string, string>> = {
+  '"': '"',
+  "'": "'",
+  "`": "`",
+  "”": "“",
+  "’": "‘",
+  "」": "「",
+  "》": "《",
+  ">": "<",
+  ")": "(",
+};
 
 /** What may stand in a path: everything up to a blank, a quote, a bracket or a bar. */
 const WORD = /[^\s"'`<>|]+/g;
 const FILE_END = new RegExp(`\\.(?:${ARTIFACT_EXTENSIONS.join("|")})(?![a-z0-9_])`, "gi");
-const NAME_CHARACTER = /[\w@.-]/;
+const NAME_CHARACTER = /[\w@.\0-]/;
 const DRIVE = /[a-z]/i;
 
 /** Texts in a tool's result or input that look like the path of a file that a turn can hand over. */
-export function collectPathLikeStrings(value: unknown, found = new Set<string>()): Set<string> {
-  collect(value, found, 0);
+export function collectPathLikeStrings(
+  value: unknown,
+  workspacePath = "",
+  found = new Set<string>(),
+): Set<string> {
+  const collect = (item: unknown, depth: number): void => {
+    if (found.size >= MAX_CANDIDATES || depth > MAX_DEPTH) return;
+    if (typeof item === "string") {
+      for (const candidate of pathsIn(item.slice(0, MAX_STRING_SCAN), workspacePath)) {
+        if (found.add(candidate).size >= MAX_CANDIDATES) return;
+      }
+    } else if (typeof item === "object" && item !== null) {
+      for (const member of Object.values(item)) collect(member, depth + 1);
+    }
+  };
+  collect(value, 0);
   return found;
 }
 
-function collect(value: unknown, found: Set<string>, depth: number): void {
-  if (found.size >= MAX_CANDIDATES || depth > MAX_DEPTH) return;
-  if (typeof value === "string") scanText(value.slice(0, MAX_STRING_SCAN), found);
-  else if (typeof value === "object" && value !== null)
-    for (const item of Object.values(value)) collect(item, found, depth + 1);
+/** A blank ends a path, unless it belongs to the workspace's own path, is escaped, or stands between quotes. */
+function* pathsIn(text: string, workspacePath: string): Iterable<string> {
+  const workspace = workspacePath.replaceAll(" ", KEPT_BLANK);
+  const plain = text.replaceAll("\\ ", KEPT_BLANK);
+  const marked = workspacePath ? plain.replaceAll(workspacePath, () => workspace) : plain;
+  for (const candidates of [pathsInWords(marked), pathsWithBlanks(marked, workspace)]) {
+    for (const candidate of candidates) yield candidate.replaceAll(KEPT_BLANK, " ");
+  }
+}
+
+/** From each file ending back to its opening quote, and to the workspace's path, within its line. */
+function* pathsWithBlanks(text: string, workspace: string): Iterable<string> {
+  for (const { 0: ending, index } of text.matchAll(FILE_END)) {
+    const end = index + ending.length;
+    const before = text.slice(Math.max(0, end - MAX_PATH_LENGTH), end);
+    const line = before.slice(before.lastIndexOf("\n") + 1);
+    const inWorkspace = workspace ? line.lastIndexOf(workspace) : -1;
+    if (
+      inWorkspace >= 0 &&
+      line.slice(inWorkspace).search(FILE_END) === line.length - inWorkspace - ending.length
+    )
+      yield line.slice(inWorkspace);
+    const opener = OPENERS[text.charAt(end)];
+    const opened = opener ? line.lastIndexOf(opener) : -1;
+    const quoted = line.slice(opened + 1);
+    if (opened >= 0 && !quoted.includes("://")) yield quoted;
+  }
 }
 
 /** Goes through each word once, however long it is: results hold encoded files, too. */
-function scanText(text: string, found: Set<string>): void {
+function* pathsInWords(text: string): Iterable<string> {
   for (const [word] of text.matchAll(WORD)) {
     let from = 0;
     let slash = slashFrom(word, 0);
@@ -35,8 +87,7 @@ function scanText(text: string, found: Set<string>): void {
       if (slash > index) continue;
       const start = pathStart(word, from, slash);
       from = index + ending.length;
-      if (start >= 0) found.add(word.slice(start, from));
-      if (found.size >= MAX_CANDIDATES) return;
+      if (start >= 0) yield word.slice(start, from);
       slash = slashFrom(word, from);
     }
   }
@@ -71,9 +122,4 @@ export function resolveCandidatePath(candidate: string, workspacePath: string): 
   }
   if (/^[a-z]:[\\/]/i.test(text) || path.isAbsolute(text)) return path.resolve(text);
   return workspacePath ? path.resolve(workspacePath, text) : "";
-}
-
-export function isInsidePath(parent: string, child: string): boolean {
-  const relative = path.relative(path.resolve(parent), path.resolve(child));
-  return !relative.startsWith("..") && !path.isAbsolute(relative);
 }

@@ -1,12 +1,7 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { ContentBlock, ResultBlock, TurnArtifact } from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
-
-/**
- * One piece of what a turn shows below its answer. Every other field belongs to its type and stays as its producer
- * wrote it; the page shows a type that it doesn't know as data.
- */
-export type ResultBlock = { type: string; id: string; [field: string]: unknown };
 
 export const RESULT_BLOCK_SCHEMA_VERSION = 2;
 
@@ -43,12 +38,12 @@ export function buildTurnResultBlocks({
   contentBlocks = [],
   extraBlocks = [],
 }: {
-  readonly artifacts?: readonly unknown[];
-  readonly contentBlocks?: readonly unknown[];
+  readonly artifacts?: readonly Partial<TurnArtifact>[];
+  readonly contentBlocks?: readonly Partial<ContentBlock>[];
   readonly extraBlocks?: readonly unknown[];
 }): ResultBlock[] {
   const declared = extraBlocks.map(normalizeBlock).filter((block) => block !== null);
-  const files = artifacts.filter(isPlainRecord).filter(({ path: filePath }) => Boolean(filePath));
+  const files = artifacts.filter(({ path: filePath }) => Boolean(filePath));
   return dedupeResultBlocks([
     ...declared,
     ...files.map(artifactBlock),
@@ -56,7 +51,7 @@ export function buildTurnResultBlocks({
   ]);
 }
 
-function artifactBlock(artifact: LooseRecord): ResultBlock {
+function artifactBlock(artifact: Partial<TurnArtifact>): ResultBlock {
   const { path: filePath, relativePath, fileName } = artifact;
   return {
     id: String(artifact.id || artifact.artifactId || `artifact:${filePath}`),
@@ -74,8 +69,8 @@ function artifactBlock(artifact: LooseRecord): ResultBlock {
   };
 }
 
-function inlineImageBlock(block: unknown, index: number): ResultBlock[] {
-  if (!isPlainRecord(block) || block.blockType !== "image" || !block.data) return [];
+function inlineImageBlock(block: Partial<ContentBlock>, index: number): ResultBlock[] {
+  if (block.blockType !== "image" || !block.data) return [];
   return [
     {
       id: `content:image:${index}`,
@@ -89,7 +84,7 @@ function inlineImageBlock(block: unknown, index: number): ResultBlock[] {
   ];
 }
 
-export function artifactTypeForArtifact(artifact: LooseRecord): string {
+export function artifactTypeForArtifact(artifact: Partial<TurnArtifact>): string {
   const ofExtension = fileKindOf(artifactExtension(artifact));
   const mimeType = String(artifact.mimeType || ofExtension?.mimeType || "");
   const media: readonly ArtifactKind[] = ["image", "video", "audio"];
@@ -99,7 +94,7 @@ export function artifactTypeForArtifact(artifact: LooseRecord): string {
   return kind ?? DOCUMENT_TYPES.get(mimeType) ?? DOCUMENT_TYPES.get(ofExtension?.mimeType ?? "") ?? "file";
 }
 
-function artifactExtension({ ext, path: filePath, relativePath, fileName }: LooseRecord): string {
+function artifactExtension({ ext, path: filePath, relativePath, fileName }: Partial<TurnArtifact>): string {
   if (ext) return `.${String(ext).replace(/^\./, "").toLowerCase()}`;
   return (
     [filePath, relativePath, fileName].map((name) => extensionOf(String(name ?? ""))).find(Boolean) ?? ""

@@ -1,29 +1,13 @@
 import { createHash } from "node:crypto";
 import { type Stats, statSync } from "node:fs";
 import path from "node:path";
+import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { TOOL_INPUT_KEYS } from "../../../../shared/turn/index.ts";
-import { isPlainRecord } from "../../../base/index.ts";
+import { isFolderOrInside, isPlainRecord, withoutPercentCodes } from "../../../base/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
 import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
-import { collectPathLikeStrings, isInsidePath, resolveCandidatePath } from "./path-scan.ts";
-
-/** One file that a turn produced. */
-export type TurnArtifact = {
-  id: string;
-  artifactId: string;
-  kind: ArtifactKind;
-  path: string;
-  /** Within the workspace, with "/"; the absolute path of a file outside of it. */
-  relativePath: string;
-  fileName: string;
-  ext: string;
-  mimeType: string;
-  bytes: number;
-  updatedAt: number;
-  /** Where the file was found, comma-separated. */
-  source: string;
-};
+import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 /** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */
 export interface FinishedTurn {
@@ -73,8 +57,9 @@ class ArtifactSearch {
   readonly #workspacePath: string;
   readonly #produced = new Set<string>();
   readonly #onlyRead = new Set<string>();
-  /** Null for a path that is no artifact, so that it is looked up once. */
-  readonly #artifacts = new Map<string, TurnArtifact | null>();
+  readonly #artifacts = new Map<string, TurnArtifact>();
+  /** Each path is looked up once. Whether its file is new enough depends on who names it. */
+  readonly #stats = new Map<string, Stats | null>();
 
   constructor(turn: FinishedTurn, register: WorkspaceServices["registerArtifactPath"]) {
     this.#turn = turn;
@@ -90,10 +75,11 @@ class ArtifactSearch {
       if (isPlainRecord(change) && typeof change.filePath === "string")
         this.#addProduced("file_change", change.filePath);
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
-    for (const mentioned of collectPathLikeStrings(assistantText))
-      this.#add("assistant_text", mentioned, { since, insideWorkspace: true });
+    for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
+      for (const reading of [mentioned, withoutPercentCodes(mentioned) ?? ""])
+        this.#add("assistant_text", reading, { since, insideWorkspace: true });
     return [...this.#artifacts.values()]
-      .filter((artifact): artifact is TurnArtifact => artifact !== null && this.#isResult(artifact))
+      .filter((artifact) => this.#isResult(artifact))
       .sort(
         (left, right) =>
           KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
@@ -118,8 +104,9 @@ class ArtifactSearch {
     }
     // What reading tools answer is full of paths that the turn had no part in.
     if (readOnly) return;
-    const mentioned = collectPathLikeStrings(tool.result);
-    if (!writes && PRODUCES_FILES.test(name)) collectPathLikeStrings(tool.input, mentioned);
+    const mentioned = collectPathLikeStrings(tool.result, this.#workspacePath);
+    if (!writes && PRODUCES_FILES.test(name))
+      collectPathLikeStrings(tool.input, this.#workspacePath, mentioned);
     const since = timeFloor(tool.startedAt) || turnSince;
     for (const candidate of mentioned) this.#add("tool_output", candidate, { since });
   }
@@ -132,13 +119,13 @@ class ArtifactSearch {
   #add(source: Source, candidate: string, rules: CandidateRules): void {
     const filePath = resolveCandidatePath(candidate, this.#workspacePath);
     if (!filePath) return;
-    if (rules.insideWorkspace && this.#workspacePath && !isInsidePath(this.#workspacePath, filePath)) return;
+    if (rules.insideWorkspace && this.#workspacePath && !isFolderOrInside(this.#workspacePath, filePath))
+      return;
     if (!rules.allowSupportFiles && SUPPORT_FILES.test(filePath.replaceAll("\\", "/"))) return;
     const known = this.#artifacts.get(filePath);
     if (!known) {
-      // An old file that was only mentioned can still turn out to be one that the turn wrote.
-      if (known === undefined || rules.allowSupportFiles)
-        this.#artifacts.set(filePath, this.#read(filePath, source, rules.since ?? 0));
+      const artifact = this.#read(filePath, source, rules.since ?? 0);
+      if (artifact) this.#artifacts.set(filePath, artifact);
       return;
     }
     const sources = known.source.split(",");
@@ -148,7 +135,8 @@ class ArtifactSearch {
   #read(filePath: string, source: Source, since: number): TurnArtifact | null {
     const ext = extensionOf(filePath);
     const fileKind = fileKindOf(ext);
-    const stats = fileKind && fileStats(filePath);
+    if (fileKind && !this.#stats.has(filePath)) this.#stats.set(filePath, fileStats(filePath));
+    const stats = this.#stats.get(filePath);
     if (!fileKind || !stats || stats.mtimeMs < since) return null;
     const { kind, mimeType } = fileKind;
     const facts = { kind, mimeType, bytes: stats.size, updatedAt: Math.round(stats.mtimeMs) };
@@ -194,7 +182,7 @@ function fileStats(filePath: string): Stats | null {
 }
 
 function relativeTo(workspacePath: string, filePath: string): string {
-  if (!workspacePath || !isInsidePath(workspacePath, filePath)) return filePath;
+  if (!workspacePath || !isFolderOrInside(workspacePath, filePath)) return filePath;
   return path.relative(workspacePath, filePath).split(path.sep).join("/");
 }
 

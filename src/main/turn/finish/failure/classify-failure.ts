@@ -1,4 +1,4 @@
-import { classifyAssistantError } from "../../../runtime/policy/index.ts";
+import { classifyAssistantError, type RunnerFailureFacts, sanitizeError } from "../../../runtime/index.ts";
 import type { RunnerDone, TurnFailure, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
 import { looksLikeLeakedToolCallText } from "./leaked-tool-call.ts";
@@ -76,6 +76,19 @@ export function classifyTurnFailure(
   if (isEmptyAssistantCompletion(payload, finalOutput, state)) return EMPTY_COMPLETION;
   if (payload.engineInterrupted) return ENGINE_INTERRUPTED;
   return (payload.code ?? 0) === 0 ? null : engineFailed(payload, raw);
+}
+
+/** A runner that names a code has seen the cause itself, of which its message is only the wording. */
+export function classifyRunnerError(message: string, facts: RunnerFailureFacts): TurnFailure {
+  const { code, category, retried } = facts;
+  const failure = code
+    ? { code, category, message, retryable: facts.retryable ?? true }
+    : (classifyAssistantError(message) ?? {
+        code: "ENGINE_ERROR",
+        message: sanitizeError(message),
+        retryable,
+      });
+  return retried ? { ...failure, retried } : failure;
 }
 
 function characterNotSaved({ errorMessage, error }: RunnerDone, finalOutput: string): TurnFailure {

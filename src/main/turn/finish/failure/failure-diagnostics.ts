@@ -1,7 +1,7 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../../base/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
-import { classifyAssistantError, sanitizeError } from "../../../runtime/policy/index.ts";
+import { classifyAssistantError, sanitizeError } from "../../../runtime/index.ts";
 import { RUNTIME_DIAGNOSTIC_TEXT_LIMIT, type TurnCore, type TurnFailure } from "../../model/index.ts";
 
 export interface FailureDiagnostic {

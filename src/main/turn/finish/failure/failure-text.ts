@@ -1,39 +1,32 @@
-import { isPlainRecord } from "../../../base/index.ts";
+import type { ProcessEventPayload, TurnNotice } from "../../../../shared/records/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
-import { scrubVendorNames } from "../../../runtime/policy/index.ts";
+import { scrubVendorNames } from "../../../runtime/index.ts";
 import type { TurnState } from "../../model/index.ts";
-import { joinLines, recordOrEmpty } from "./values.ts";
+import { joinLines } from "./values.ts";
 
 const MAX_DETAIL_CHARS = 260;
 
 const TELLS_OF_FAILURE = /error|fail|denied|timeout/i;
 
 /** What an engine event says went wrong; "" when it says nothing. */
-export function failureTextFromProcessEvent(entry: unknown): string {
-  const { rawType, rawSubtype, event: engineEvent, actions } = recordOrEmpty(entry);
-  const event = recordOrEmpty(engineEvent);
+export function failureTextFromProcessEvent(entry: ProcessEventPayload): string {
+  const { rawType, rawSubtype, event = {}, actions = [] } = entry;
   const type = rawType || event.type;
   const subtype = String(rawSubtype || event.subtype || "");
   const isError = subtype.startsWith("error");
-  const notices = (Array.isArray(actions) ? actions : []).map(({ notice }) => recordOrEmpty(notice));
   return joinLines(
     event.error,
     Array.isArray(event.errors) && event.errors.join("\n"),
     (isError || type === "error") && event.message,
     isError && subtype,
-    ...notices.flatMap(({ detail, message }) => [detail, message]),
+    ...actions.flatMap(({ notice }) => [notice?.detail, notice?.message]),
   );
 }
 
 /** Only warnings count, and notices whose code names a failure. */
-export function failureTextFromNoticeEvent(entry: unknown): string {
-  const given = recordOrEmpty(entry);
-  const notice = recordOrEmpty(given.payload).notice ?? given.notice ?? given.payload ?? given;
-  if (!isPlainRecord(notice)) return "";
-  const { level, code, detail, message } = notice;
-  return level === "warning" || TELLS_OF_FAILURE.test(String(code ?? ""))
-    ? joinLines(detail, message, code)
-    : "";
+export function failureTextFromNoticeEvent({ payload }: TurnNotice): string {
+  const { level, code, detail, message } = payload.notice;
+  return level === "warning" || TELLS_OF_FAILURE.test(code) ? joinLines(detail, message, code) : "";
 }
 
 /** What the turn last said of a failure, in its events and in its notices. */
@@ -44,9 +37,9 @@ export function collectFailureTextFromState(state: Pick<TurnState, "processEvent
   );
 }
 
-function newestText(entries: readonly unknown[], textOf: (entry: unknown) => string): string {
-  for (let index = entries.length - 1; index >= 0; index -= 1) {
-    const text = textOf(entries[index]);
+function newestText<Entry>(entries: readonly Entry[], read: (entry: Entry) => string): string {
+  for (const entry of entries.toReversed()) {
+    const text = read(entry);
     if (text) return text;
   }
   return "";

@@ -1,11 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import {
-  beginTurnState,
-  createTurnState,
-  type RunnerDone,
-  type ToolRecord,
-  type TurnState,
-} from "../../model/index.ts";
+import type { ToolRecord } from "../../../../shared/records/index.ts";
+import { aUsage } from "../../../../shared/records/records-fixture.ts";
+import { beginTurnState, createTurnState, type RunnerDone, type TurnState } from "../../model/index.ts";
 import { classifyTurnFailure } from "./classify-failure.ts";
 import { compactDiagnosticValue } from "./failure-diagnostics.ts";
 import { appendIncompleteTurnSummary, compactToolResultPreview } from "./incomplete-summary.ts";
@@ -26,7 +22,7 @@ const warn = (detail: string) =>
     turnId: "t",
     source: "",
     ts: 1,
-    payload: { notice: { level: "warning", detail } },
+    payload: { notice: { code: "", level: "warning", detail } },
   });
 const addTool = (tool: Partial<ToolRecord> = {}) => {
   const id = tool.id ?? `tool${state.tools.size}`;
@@ -34,14 +30,20 @@ const addTool = (tool: Partial<ToolRecord> = {}) => {
 };
 const ask = (rawText: string, outputTokens: number) => {
   state.enginePayload = { rawText } as TurnState["enginePayload"];
-  state.usage = { output_tokens: outputTokens };
+  state.usage = aUsage(0, outputTokens);
 };
 const codeOf = (payload: RunnerDone, output: string) => classifyTurnFailure(payload, output, state)?.code;
 
 describe("why a turn failed", () => {
   it("forgives a warning that the engine recovered from, but not one that nothing came after", () => {
     warn("fetch failed: ECONNRESET");
-    state.processEvents.push({ rawType: "error", event: { message: "read ECONNRESET" } });
+    state.processEvents.push({
+      rawType: "error",
+      event: { message: "read ECONNRESET" },
+      effects: [],
+      handled: true,
+      summary: "",
+    });
     expect(codeOf(clean, "Here is the whole answer.")).toBeUndefined();
     expect(codeOf(clean, "")).toBe("MODEL_CONNECTION_FAILED");
     expect(codeOf({ ...clean, error: "stream ended" }, "Half an answer.")).toBe("MODEL_CONNECTION_FAILED");
@@ -117,7 +119,7 @@ describe("the summary of an unfinished turn", () => {
     for (let count = 0; count < 7; count += 1)
       addTool({ status: "running", input: { command: `step ${count}` } });
     addTool({ result: { content: "42", truncated: false }, input: { description: "  " } });
-    state.pendingQuestions.set("q", {});
+    state.pendingQuestions.set("q", { requestId: "q", questions: [] });
     warn("Claude  is\noverloaded");
     const text = appendIncompleteTurnSummary("So far", state, {});
     expect(text).toMatch(/^So far\n\n---\n\n本轮没有形成完整最终回答/);

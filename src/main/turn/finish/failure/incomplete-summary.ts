@@ -1,7 +1,9 @@
+import type { ToolRecord } from "../../../../shared/records/index.ts";
+import { fieldsOf } from "../../../../shared/values/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
-import type { RunnerDone, ToolRecord, TurnState } from "../../model/index.ts";
+import type { RunnerDone, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail, cut } from "./failure-text.ts";
-import { isText, joinLines, jsonText, recordOrEmpty } from "./values.ts";
+import { isText, joinLines, jsonText } from "./values.ts";
 
 export interface ToolItem {
   readonly id: string;
@@ -68,7 +70,7 @@ function toolItem(tool: ToolRecord): ToolItem {
 }
 
 function compactToolLabel({ input, name, id }: ToolRecord): string {
-  const told = LABEL_FIELDS.map((field) => recordOrEmpty(input)[field]).find(Boolean);
+  const told = LABEL_FIELDS.map((field) => fieldsOf(input)[field]).find(Boolean);
   return cut(String(told || name || id || NO_TOOL_NAME), LABEL_CHARS) || NO_TOOL_NAME;
 }
 
@@ -85,7 +87,7 @@ function resultText(result: unknown): string {
   if (typeof result !== "object" || result === null) return "";
   if (Array.isArray(result))
     return result.map((item) => (typeof item === "string" ? item : jsonText(item))).join("\n");
-  const record = recordOrEmpty(result);
+  const record = fieldsOf(result);
   return joinLines(...RESULT_FIELDS.map((field) => record[field])) || jsonText(result);
 }
 

@@ -1,12 +1,7 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import { isPlainRecord } from "../../../base/index.ts";
-
 export const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 
 /** The texts among the values that say something, one a line. */
 export const joinLines = (...values: readonly unknown[]): string => values.filter(isText).join("\n");
-
-export const recordOrEmpty = (value: unknown): LooseRecord => (isPlainRecord(value) ? value : {});
 
 export function jsonText(value: unknown): string {
   try {

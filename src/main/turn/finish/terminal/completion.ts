@@ -1,10 +1,12 @@
+import type { TurnRecord } from "../../../../shared/records/index.ts";
 import { appendTimelineText, closeStreamingBlocks } from "../../../../shared/turn/index.ts";
-import type { AnswerJudgement, TurnArchiveRecord } from "../../model/index.ts";
+import type { AnswerJudgement } from "../../model/index.ts";
+import { factsOf } from "../../model/index.ts";
 import { MAX_TIMELINE } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
 
 /** An answer that was held back until it was checked is not in the timeline yet. */
-export function showBufferedAnswer({ core, state }: Ending, text: string, record: TurnArchiveRecord): void {
+export function showBufferedAnswer({ core, state }: Ending, text: string, record: TurnRecord): void {
   if (!text || !core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
   appendTimelineText(state, text);
   closeStreamingBlocks(state);
@@ -14,11 +16,11 @@ export function showBufferedAnswer({ core, state }: Ending, text: string, record
 /** Says how the task of the turn ended. True when its result was stored. */
 export function completeTask(
   { core, sessionId, state, turnId, type, payload }: Ending,
-  record: TurnArchiveRecord,
+  record: TurnRecord,
   judgement: AnswerJudgement | null,
 ): boolean {
   const { tasks } = core.services;
-  tasks.completeShortTurnLifecycle(sessionId, state, type, payload);
+  tasks.completeShortTurnLifecycle(factsOf(state), type, payload);
   core.taskRunRuntime.complete(sessionId, type, {
     evidenceGateAssessment: judgement?.assessment ?? null,
     evidenceSummary: judgement ? judgement.evidenceSummary : (state.evidenceLedger?.summary() ?? null),
@@ -26,13 +28,14 @@ export function completeTask(
     artifactCount: record.artifacts.length,
     outcomeUnknown: payload.errorCode === "DISPATCH_OUTCOME_UNKNOWN",
   });
-  if (state.taskRun) record.meta.taskRun = tasks.compactTaskRun(state.taskRun);
-  return tasks.persistTerminalTaskResult({ sessionId, turnId, type, state });
+  const { taskRun } = tasks.taskOfTurn(sessionId);
+  if (taskRun) record.meta.taskRun = tasks.compactTaskRun(taskRun);
+  return tasks.persistTerminalTaskResult({ sessionId, turnId, type, turn: factsOf(state) });
 }
 
 export interface ArchivedAnswer {
   /** Null when the turn left nothing to keep. */
-  readonly record: TurnArchiveRecord | null;
+  readonly record: TurnRecord | null;
   /** "" when nothing was stored. */
   readonly messageId: string;
 }
@@ -41,7 +44,7 @@ export interface ArchivedAnswer {
 export function archiveAnswer(
   { core, sessionId, state, type, payload }: Ending,
   text: string,
-  record: TurnArchiveRecord,
+  record: TurnRecord,
 ): ArchivedAnswer {
   const hasResult =
     text !== "" || state.tools.size > 0 || record.fileChanges.length > 0 || record.resultBlocks.length > 0;

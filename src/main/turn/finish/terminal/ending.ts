@@ -1,4 +1,4 @@
-import type { TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { FinalizePayload, TurnCore, TurnState } from "../../model/index.ts";
 

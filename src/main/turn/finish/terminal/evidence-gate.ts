@@ -1,5 +1,7 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type { AnswerJudgement, EvidenceRecoveryContext, TurnArchiveRecord } from "../../model/index.ts";
+import type { TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
+import { withinTime } from "../../../../shared/time-limit/index.ts";
+import { recordOf } from "../../../../shared/values/index.ts";
+import type { AnswerJudgement, EvidenceRecoveryContext } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
 import { type Ending, log } from "./ending.ts";
 
@@ -13,7 +15,7 @@ export const needsEvidence = ({ type, state }: Ending): boolean =>
 export async function judgeAnswer(
   { core, sessionId, state }: Ending,
   text: string,
-  record: TurnArchiveRecord,
+  record: TurnRecord,
 ): Promise<AnswerJudgement> {
   const { taskContract, turnPolicy, enginePayload, inheritedEvidenceTools, tools } = state;
   const evidenceSummary = state.evidenceLedger?.summary() ?? null;
@@ -37,28 +39,16 @@ export async function judgeAnswer(
     documentDelivery: null,
     evidenceSummary,
   };
-  const judgement = await withinLimit(judged, () => {
+  const judgement = await withinTime(judged, JUDGE_LIMIT_MS, () => {
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);
     return unjudged;
   });
   const { assessment, documentDelivery } = judgement;
   return {
     ...judgement,
-    documentDelivery: documentDelivery ?? (assessment?.documentDelivery as LooseRecord | undefined) ?? null,
+    documentDelivery: documentDelivery ?? recordOf(assessment?.documentDelivery),
     evidenceSummary: judgement.evidenceSummary ?? evidenceSummary,
   };
-}
-
-async function withinLimit<Answer>(answer: Promise<Answer>, instead: () => Answer): Promise<Answer> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<Answer>((resolve) => {
-    timer = setTimeout(() => resolve(instead()), JUDGE_LIMIT_MS);
-  });
-  try {
-    return await Promise.race([answer, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 /** Has the turn go over its answer once more, when the check asked for it. Called when the conversation is free. */
@@ -67,7 +57,7 @@ export function retryUnverifiedAnswer(
   judgement: AnswerJudgement,
   asked: {
     readonly userText: string;
-    readonly verificationPlan: LooseRecord | null;
+    readonly verificationPlan: VerificationPlan | null;
     readonly evidenceRecoveryContext: EvidenceRecoveryContext | null;
   },
 ): void {

@@ -1,3 +1,4 @@
+import type { TurnNote } from "../../../../shared/values/index.ts";
 import { statusScaffoldNote, stripStatusScaffoldPrefix } from "../../../engine-text/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import { promoteTerminalNarrative } from "./terminal-narrative.ts";
@@ -5,7 +6,11 @@ import { promoteTerminalNarrative } from "./terminal-narrative.ts";
 export interface FinalAnswer {
   readonly text: string;
   /** What was done to the text, as the stored turn notes it. */
-  readonly marks: { readonly statusScaffold?: string; readonly terminalNarrativePromoted?: true };
+  readonly marks: {
+    readonly statusScaffold?: string;
+    readonly terminalNarrativePromoted?: true;
+    readonly notes?: readonly TurnNote[];
+  };
 }
 
 /** What the turn says in the end, without what the engine mixed into it. */
@@ -25,8 +30,11 @@ export function finalAnswerOf({ state, type, payload }: Ending): FinalAnswer {
 
   const statusScaffold = scaffold.pure ? "replaced-pure" : "stripped-prefix";
   log.warn("status scaffold %s (%s, headers=%d)", statusScaffold, type, scaffold.analysis.headers.length);
+  const marks = { ...promoted, statusScaffold };
+  if (!scaffold.pure) return { text: scaffold.text, marks };
+  const note = statusScaffoldNote(state.enginePayload?.rawText ?? "");
   return {
-    text: scaffold.pure ? statusScaffoldNote(state.enginePayload?.rawText ?? "") : scaffold.text,
-    marks: { ...promoted, statusScaffold },
+    text: note,
+    marks: { ...marks, notes: [...(payload.notes ?? []), { code: "STATUS_ONLY", text: note }] },
   };
 }

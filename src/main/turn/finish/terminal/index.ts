@@ -1,2 +1,2 @@
-export { FINALIZE_RECOVERY_ASSISTANT } from "./finalize-fallback.ts";
+
 export { createTurnTerminalFinalizer } from "./turn-terminal-finalizer.ts";

@@ -6,7 +6,9 @@ export function settleTools({ core, state, type }: Ending): void {
   const mediaLabels = core.services.mediaPreviewLabels();
   for (const tool of state.tools.values()) {
     if (tool.status !== "running") continue;
-    tool.status = type === "turn.completed" ? "done" : "failed";
+    const wasNotAllowed = [...state.pendingPermissions.values()].some(({ callId }) => callId === tool.id);
+    if (wasNotAllowed) tool.metadata = { ...tool.metadata, refused: true };
+    tool.status = type === "turn.completed" && !tool.metadata?.refused ? "done" : "failed";
     upsertTimelineTool(state, tool, mediaLabels);
   }
 }

@@ -1,19 +1,17 @@
 import { randomUUID } from "node:crypto";
-import {
-  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-  type TerminalEventType,
-} from "../../../../shared/runtime-events/index.ts";
+import type { TerminalEventType } from "../../../../shared/records/index.ts";
+import type { DispatchOutcomeUnknownPayload } from "../../../../shared/runtime-events/index.ts";
+import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../../shared/runtime-events/index.ts";
 import { errorMessage } from "../../../base/index.ts";
-import {
-  TERMINAL_TURN_STATUSES,
-  type TurnInput,
-  type TurnTerminalClaim,
-} from "../../../store/turn-inputs/index.ts";
+import { TERMINAL_TURN_STATUSES, type TurnInput, type TurnTerminalClaim } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import type { FinalizePayload, TurnCore, TurnState } from "../../model/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 
 type Outcome = Pick<Ending, "type" | "payload" | "isProven">;
+
+/** The disk is full. The end is known all the same, and is stored when there is room. */
+const KEPT = "TERMINAL_KEPT";
 
 type Claimed =
   { readonly won: true } | { readonly won: false; readonly reason: string; readonly row: TurnInput | null };
@@ -47,9 +45,9 @@ export function claimTerminal(
   const claimed = tryClaim(core, state, claim, type, payload);
   if (claimed.won) return { type, payload, isProven: true };
   const row = claimed.row && hasEnded(claimed.row) ? claimed.row : (storedRow(core, claim) ?? claimed.row);
-  return row && hasEnded(row)
-    ? winningOutcome(row, type, payload)
-    : unknownOutcome(core, claim, claimed.reason, row?.status ?? "unknown");
+  if (row && hasEnded(row)) return winningOutcome(row, type, payload);
+  if (claimed.reason === KEPT) return { type, payload, isProven: false };
+  return unknownOutcome(core, claim, claimed.reason, row?.status ?? "unknown");
 }
 
 function tryClaim(
@@ -61,10 +59,11 @@ function tryClaim(
 ): Claimed {
   const { sessionId, turnId } = claim;
   try {
-    const result = core.services.sessionManager.turns.markTurnInputTerminal(claim, type, {
+    const result = core.services.sessionManager.turns.markTurnInputTerminalOrKeep(claim, type, {
       errorCode: errorCode || code || "",
       metadata: turnModelRoute ? { modelRoute: turnModelRoute } : {},
     });
+    if (!result) return { won: false, reason: KEPT, row: null };
     if (result.ok) {
       if (result.turn.externalCommandId)
         attempt("external command not told of its turn's end: %s", () =>
@@ -141,7 +140,7 @@ function unknownOutcome(
     status,
     recoveryId,
   );
-  const report = {
+  const report: DispatchOutcomeUnknownPayload = {
     turnId,
     status,
     assistant,

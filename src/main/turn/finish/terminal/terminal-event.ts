@@ -1,3 +1,4 @@
+import { factsOf } from "../../model/index.ts";
 import type { ArchivedAnswer } from "./completion.ts";
 import { attempt, type Ending } from "./ending.ts";
 
@@ -15,7 +16,7 @@ export function announceEnd(
     type,
     messageId,
     persisted,
-    state,
+    turn: factsOf(state),
   });
   try {
     const toolsSummary = { count: state.tools.size };
@@ -29,11 +30,8 @@ export function announceEnd(
 
 /** Those who act on ended turns. The turn has ended, whatever they make of it. */
 export function tellFollowers(ending: Ending, assistant: string): void {
-  const { core, sessionId, state, turnId, type, payload, isProven } = ending;
-  const { hooks, schedules, characterWorlds } = core.services;
-  attempt("public terminal hook failed open: %s", () =>
-    hooks.observePublicTerminalHook(type, sessionId, turnId, state, assistant),
-  );
+  const { core, sessionId, state, type, payload, isProven } = ending;
+  const { schedules, characterWorlds } = core.services;
   const runId = state.scheduledTask?.runId;
   if (runId)
     attempt("scheduled task completeRun failed: %s", () =>
@@ -41,12 +39,5 @@ export function tellFollowers(ending: Ending, assistant: string): void {
     );
   attempt("sub-agent watches not cleared: %s", () => core.subagentRuntime.clearAllWatches(sessionId));
   if (type !== "turn.completed" || !isProven) return;
-  attempt("scene memory advance failed open: %s", () =>
-    characterWorlds.advanceMemoryOnCompleted(sessionId, state, turnId),
-  );
-  const checkpoint = state.pendingWorldBookCheckpoint;
-  if (checkpoint)
-    attempt("world book checkpoint persist failed open: %s", () =>
-      characterWorlds.persistTurnWorldBookCheckpoint({ ...checkpoint, sessionId }),
-    );
+  attempt("scene memory advance failed open: %s", () => characterWorlds.advanceOnCompleted(factsOf(state)));
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { TimelineEntry } from "../../../../shared/turn/index.ts";
+import type { TimelineEntry } from "../../../../shared/records/index.ts";
 import { promoteTerminalNarrative } from "./terminal-narrative.ts";
 
 const said = (text: string) => ({ kind: "text", text }) as TimelineEntry;

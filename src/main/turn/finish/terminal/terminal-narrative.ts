@@ -1,4 +1,4 @@
-import type { TextEntry, TimelineEntry } from "../../../../shared/turn/index.ts";
+import type { TextEntry, TimelineEntry } from "../../../../shared/records/index.ts";
 
 const TODO_TOOL_NAMES: ReadonlySet<string> = new Set(["todowrite"]);
 

@@ -1,4 +1,4 @@
-import type { TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import type { TerminalEventType, TurnRecord } from "../../../../shared/records/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -6,7 +6,6 @@ import {
   clearTurnState,
   type Finalize,
   type FinalizePayload,
-  type TurnArchiveRecord,
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
@@ -55,11 +54,16 @@ function beginEnd(
 ): Ending {
   if (!isTerminalType(type)) throw new Error(`Invalid terminal event ${type}`);
   const { sessionId } = state;
-  const outcome = claimTerminal(core, state, turnId, type, payload);
+  const outcome = claimTerminal(core, state, turnId, type, withLostContextNote(state, payload));
+  if (outcome.type === "turn.completed") state.contextLost = false;
   state.phase = "finalizing";
   state.updatedAt = Date.now();
   return { core, sessionId, state, turnId, ...outcome };
 }
+
+/** The earlier messages are still on the screen, so without this the user takes it that the model knows them. */
+const withLostContextNote = ({ contextLost }: TurnState, payload: FinalizePayload): FinalizePayload =>
+  contextLost ? { ...payload, notes: [...(payload.notes ?? []), { code: "CONTEXT_LOST" }] } : payload;
 
 /** No `await` but the one that is there: see `createTurnTerminalFinalizer`. */
 async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> {
@@ -107,7 +111,7 @@ async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> 
     );
 }
 
-function buildRecord(ending: Ending, { text, marks }: FinalAnswer): TurnArchiveRecord {
+function buildRecord(ending: Ending, { text, marks }: FinalAnswer): TurnRecord {
   const { core, sessionId, state, turnId, type, payload } = ending;
   const built = core.turnArchive.buildRecord(state, type, { ...payload, assistant: text });
   const record =

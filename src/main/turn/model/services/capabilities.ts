@@ -1,8 +1,13 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type {
+  Attachment,
+  CharacterWorldsSnapshot,
+  IntentContract,
+  ToolRecord,
+} from "../../../../shared/records/index.ts";
+import type { TurnFacts } from "../../../../shared/turn/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
-import type { FileRecord, IntentContract, ToolRecord } from "../records.ts";
 import type { TurnPolicy } from "../turn-policy.ts";
-import type { TurnState } from "../turn-state.ts";
 
 export type PackProgressEvent = {
   readonly phase?: string;
@@ -23,7 +28,7 @@ export type ReadinessPlan = {
 
 type CapabilityQuestion = {
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly dependencyAdvisory: LooseRecord | null;
   readonly turnPolicy: TurnPolicy;
 };
@@ -32,7 +37,7 @@ type CapabilityQuestion = {
 export interface CapabilityServices {
   planCapabilityReadiness(input: {
     readonly text: string;
-    readonly files: readonly FileRecord[];
+    readonly files: readonly Attachment[];
     readonly intentContract: IntentContract | null;
     readonly turnPolicy: TurnPolicy;
   }): ReadinessPlan;
@@ -71,7 +76,7 @@ export interface CapabilityServices {
 export interface RuntimePackServices {
   installedRuntimePackIds(): ReadonlySet<string>;
   installingRuntimePackIds(): ReadonlySet<string>;
-  preflightRuntimePacks(input: { readonly text: string; readonly files: readonly FileRecord[] }): {
+  preflightRuntimePacks(input: { readonly text: string; readonly files: readonly Attachment[] }): {
     readonly requiredPackIds?: readonly string[];
     readonly missingPackIds?: readonly string[];
     readonly installingPackIds?: readonly string[];
@@ -108,7 +113,8 @@ export interface DocumentServices {
   }): unknown;
   prepareLegalKnowledgeForTurn(input: {
     readonly session: SessionRecord;
-    readonly state: TurnState;
+    readonly turn: TurnFacts;
+    readonly characterSnapshot: CharacterWorldsSnapshot | null;
     onProgress(event: PackProgressEvent): void;
   }): Promise<LegalKnowledgeReadiness>;
   appendLargeInputProtocolGuidance(guide: string): string;
@@ -117,9 +123,9 @@ export interface DocumentServices {
 export interface AttachmentServices {
   /** The files as the page shows them: what `displayFiles` says of one wins over what its file says. */
   mergeDisplayFileMetadata(
-    files: readonly FileRecord[],
-    displayFiles?: readonly FileRecord[] | null,
-  ): FileRecord[];
+    files: readonly Attachment[],
+    displayFiles?: readonly Attachment[] | null,
+  ): Attachment[];
 }
 
 export interface SkillServices {

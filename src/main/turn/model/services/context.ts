@@ -1,11 +1,22 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type {
+  CharacterWorldsSnapshot,
+  CompactionDecision,
+  ContextMemoryItem,
+  ContextScorecard,
+  ConversationMessage,
+  IntentContract,
+  MemoryUsage,
+  ToolRecord,
+  TurnRecord,
+} from "../../../../shared/records/index.ts";
+import type { MemoryProposalNotice } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { ProjectRecord } from "../../../projects/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { EnginePayload } from "../engine-payload.ts";
-import type { IntentContract, ToolRecord } from "../records.ts";
 import type { TurnRunner } from "../runner.ts";
-import type { TurnCore } from "../turn-core.ts";
 import type { TurnPolicy } from "../turn-policy.ts";
+import type { EmitForTurn } from "./event-bus.ts";
 
 export type SessionSummaryRecord = {
   readonly retainedContextTokens?: number;
@@ -17,8 +28,8 @@ export type SessionSummaryRecord = {
 };
 
 export type ContextMemory = {
-  readonly items: readonly LooseRecord[];
-  readonly skipped: readonly LooseRecord[];
+  readonly items: readonly ContextMemoryItem[];
+  readonly skipped: readonly ContextMemoryItem[];
   readonly diagnostics?: LooseRecord | null;
   readonly text: string;
   readonly fingerprint: string;
@@ -30,14 +41,14 @@ export interface ContextCompaction {
     sessionId: string,
     runner: TurnRunner,
     enginePayload: EnginePayload,
-    characterSnapshot: LooseRecord | null,
-  ): Promise<LooseRecord | null>;
+    characterSnapshot: CharacterWorldsSnapshot | null,
+  ): Promise<CompactionDecision | null>;
   scheduleBackgroundCompaction(sessionId: string): void;
 }
 
 /** What the engine remembers between turns, and what of it is put into the next prompt. */
 export interface ContextServices {
-  createContextCompactionRuntime(options: { emit: TurnCore["_emit"] }): ContextCompaction;
+  createContextCompactionRuntime(options: { emit: EmitForTurn }): ContextCompaction;
   buildContextMemoryAsync(input: {
     readonly userText: string;
     readonly sessionSummary: SessionSummaryRecord | null;
@@ -54,7 +65,7 @@ export interface ContextServices {
   explainContextMemory(trace: LooseRecord): LooseRecord;
   markContextMemoryInjected(sessionId: string, facts: LooseRecord): void;
   readSessionSummary(sessionId: string): SessionSummaryRecord | null;
-  updateSessionSummaryFromRecord(sessionId: string, record: LooseRecord): unknown;
+  updateSessionSummaryFromRecord(sessionId: string, record: TurnRecord): unknown;
   readMemoryPreferences(projectId: string): { readonly disabledKinds: readonly string[] };
   readProjectMemoryIndex(projectPath: string, options: { readonly maxChars: number }): LooseRecord | null;
   readLearnedConventions(projectId: string): string;
@@ -73,10 +84,10 @@ export interface ContextServices {
   }): { readonly steps: readonly unknown[] } | null;
   promoteMemoryProposalsFromRecord(
     projectId: string,
-    record: LooseRecord,
-  ): { readonly status: string; readonly proposal?: LooseRecord } | null;
-  summarizeMemoryUsage(contextMemory: unknown): LooseRecord | null;
-  evaluateContextOsScorecard(record: LooseRecord): LooseRecord | null;
+    record: TurnRecord,
+  ): { readonly status: string; readonly proposal?: MemoryProposalNotice } | null;
+  summarizeMemoryUsage(contextMemory: unknown): MemoryUsage | null;
+  evaluateContextOsScorecard(record: TurnRecord): ContextScorecard | null;
   estimateTokensForText(
     text: string,
     model: { readonly provider?: string; readonly model?: string },
@@ -92,7 +103,7 @@ export interface ContextServices {
   withShortFollowupContext(input: {
     readonly userText: string;
     readonly engineText: string;
-    readonly messages: readonly unknown[];
+    readonly messages: readonly ConversationMessage[];
     readonly summary: SessionSummaryRecord | null;
   }): { readonly text: string; readonly applied: boolean };
   /** Registers skill drafts that the engine left behind; gives the new skills' ids. */

@@ -1,22 +1,18 @@
-import type { EngineNotice, LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type { ProjectRecord } from "../../../projects/index.ts";
-import type { FileRecord } from "../records.ts";
+import type { Attachment, EngineNotice } from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { EnsuredRunner, RunnerRefusal } from "../../../runtime/index.ts";
 import type { TurnRunner } from "../runner.ts";
 import type { ModelExecution } from "./models.ts";
 
-export type EnsuredRunner = {
-  readonly runner: TurnRunner | null;
-  readonly coldStart?: boolean;
-  readonly usedResume?: boolean;
-  readonly project?: ProjectRecord | null;
-  readonly error?: string;
-  readonly detail?: string;
-};
+/** A runner for a turn with what is known of its start, or why there is none. */
+export type RunnerOffer = { readonly runner: TurnRunner | null } & Partial<
+  Omit<Exclude<EnsuredRunner, RunnerRefusal>, "runner"> & Omit<RunnerRefusal, "runner">
+>;
 
 export type Preflight = {
   readonly ok: boolean;
   readonly text: string;
-  readonly files: readonly FileRecord[];
+  readonly files: readonly Attachment[];
   readonly visionEvidence?: LooseRecord | null;
   readonly documentEvidence?: LooseRecord | null;
   readonly [field: string]: unknown;
@@ -40,7 +36,7 @@ export interface EngineServices {
       readonly turnId?: string;
       readonly modelPool?: readonly LooseRecord[];
     },
-  ): Promise<EnsuredRunner>;
+  ): Promise<RunnerOffer>;
   /** Ends an idle runner, so that the next one finds newly installed abilities. */
   refreshPreparedRuntimeForTurn(sessionId: string): Promise<unknown> | unknown;
   refreshRemoteConfigForSend(options: {
@@ -51,16 +47,16 @@ export interface EngineServices {
   }): Promise<{ readonly ok: boolean; readonly error?: string }>;
   runVisionPreflight(
     text: string,
-    files: readonly FileRecord[],
+    files: readonly Attachment[],
     options: PreflightOptions & { readonly nativeVision: boolean },
   ): Promise<Preflight>;
   runDocumentPreflight(
     text: string,
-    files: readonly FileRecord[],
+    files: readonly Attachment[],
     options: PreflightOptions,
   ): Promise<Preflight>;
-  buildVisionFailureContext(files: readonly FileRecord[], detail: string): string;
-  buildDocumentFailureContext(files: readonly FileRecord[], detail: string): string;
+  buildVisionFailureContext(files: readonly Attachment[], detail: string): string;
+  buildDocumentFailureContext(files: readonly Attachment[], detail: string): string;
   buildLiveEngineEnvPatch(): LooseRecord;
   applyLiveEnvToPool(patch: LooseRecord): unknown;
   terminateIdleRunners(): unknown;

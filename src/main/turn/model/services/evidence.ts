@@ -1,5 +1,18 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type { FileRecord, RescueRequest, TaskContract, ToolRecord } from "../records.ts";
+import type {
+  Attachment,
+  DocumentDelivery,
+  EvidenceAssessment,
+  EvidenceGraph,
+  EvidenceReplayBundle,
+  EvidenceSummary,
+  TaskContract,
+  ToolRecord,
+  TurnArtifact,
+  TurnRecord,
+  VerificationPlan,
+} from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { RescueRequest } from "../records.ts";
 import type { TurnPolicy } from "../turn-policy.ts";
 
 export type EvidenceEvent = {
@@ -17,16 +30,16 @@ export interface EvidenceLedger {
   recordVisionObservation(evidence: LooseRecord): void;
   recordDocumentExtraction(evidence: LooseRecord): void;
   addWorkspaceCandidates(candidates: readonly unknown[]): void;
-  summary(): LooseRecord;
+  summary(): EvidenceSummary;
 }
 
 export type AnswerJudgement = {
   readonly assistant: string;
-  readonly assessment: LooseRecord | null;
+  readonly assessment: EvidenceAssessment | null;
   readonly triggerVerifyRetry: boolean;
   readonly triggerDocumentVerifyRetry: boolean;
-  readonly documentDelivery: LooseRecord | null;
-  readonly evidenceSummary: LooseRecord | null;
+  readonly documentDelivery: DocumentDelivery | null;
+  readonly evidenceSummary: EvidenceSummary | null;
 };
 
 /** Whether an answer holds what the turn found out. None of these rejects. */
@@ -39,22 +52,22 @@ export interface EvidenceServices {
     readonly assistant: string;
     readonly taskContract: TaskContract | null;
     readonly turnPolicy: TurnPolicy | null;
-    readonly evidenceSummary: LooseRecord | null;
+    readonly evidenceSummary: EvidenceSummary | null;
     readonly tools: readonly ToolRecord[];
     readonly fileChangeCount: number;
     readonly userText: string;
-    readonly inputFiles: readonly FileRecord[];
-    readonly artifacts: readonly unknown[];
+    readonly inputFiles: readonly Attachment[];
+    readonly artifacts: readonly TurnArtifact[];
     readonly recoveryAttempt: boolean;
   }): Promise<AnswerJudgement>;
   buildEvidenceRecoveryHint(input: {
     readonly language: "zh" | "en";
     readonly reason: string;
-    readonly verificationPlan: LooseRecord | null;
-    readonly evidenceSummary: LooseRecord | null;
+    readonly verificationPlan: VerificationPlan | null;
+    readonly evidenceSummary: EvidenceSummary | null;
   }): string;
   prepareDocumentDeliveryRecovery(failure: RescueRequest): { paths: string[]; content: string } | null;
   documentDeliveryTurnIntelligence<Intelligence>(intelligence: Intelligence, recovery: boolean): Intelligence;
-  buildEvidenceGraph(record: LooseRecord): LooseRecord | null;
-  buildEvidenceReplayBundle(record: LooseRecord): LooseRecord | null;
+  buildEvidenceGraph(record: TurnRecord): EvidenceGraph | null;
+  buildEvidenceReplayBundle(record: TurnRecord): EvidenceReplayBundle | null;
 }

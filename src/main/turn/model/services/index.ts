@@ -1,4 +1,5 @@
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
+import type { LoopRounds } from "../../../base/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
@@ -42,6 +43,8 @@ export interface TurnServices {
   readonly projectManager: Pick<ProjectManager, "find" | "workingFolder">;
   readonly runnerPool: TurnRunnerPool;
   readonly eventBus: EventBus;
+  /** Turns that start or end together do so one a round of the main loop. */
+  readonly loopRounds: Pick<LoopRounds, "run">;
   /** In the user's language; asked at each use, since the user may change it. */
   mediaPreviewLabels(): MediaPreviewLabels;
   readonly engine: EngineServices;

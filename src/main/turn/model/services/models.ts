@@ -1,23 +1,14 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type { PromptModel } from "../../../runtime/view/index.ts";
-import type { FileRecord } from "../records.ts";
+import type { Attachment } from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { ModelExecution } from "../../../runtime/index.ts";
 
 /** A model of the catalogue, as a turn is routed to it. */
-export type RoutedModel = PromptModel & {
-  readonly id?: string;
+export type RoutedModel = ModelExecution["model"] & {
   readonly label?: string;
-  readonly capabilities?: {
-    readonly vision?: boolean;
-    readonly toolCall?: boolean;
-    readonly filePartMimes?: readonly string[];
-  };
   readonly limits?: LooseRecord;
 };
 
-export type ModelExecution = {
-  readonly model: RoutedModel;
-  readonly env: Readonly<Record<string, string>>;
-};
+export type { ModelExecution };
 
 /** Without a model the turn runs on the engine's active configuration. */
 export type ModelRoute = {
@@ -36,7 +27,7 @@ export interface ModelServices {
     readonly selection: LooseRecord | null;
     readonly pinnedModelId?: string;
     readonly text: string;
-    readonly files: readonly FileRecord[];
+    readonly files: readonly Attachment[];
     readonly sessionId: string;
     readonly requirements: {
       readonly tools?: boolean;

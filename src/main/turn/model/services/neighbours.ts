@@ -1,12 +1,19 @@
-import type { LooseRecord, TerminalEventType } from "../../../../shared/runtime-events/index.ts";
+import type {
+  Attachment,
+  CharacterContext,
+  CharacterWorldsSnapshot,
+  ProcessJob,
+  TerminalEventType,
+  ToolRecord,
+} from "../../../../shared/records/index.ts";
+import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
+import type { TurnFacts } from "../../../../shared/turn/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
-import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/turn-inputs/index.ts";
+import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
 import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
-import type { FileRecord, ToolRecord } from "../records.ts";
-import type { TurnRunner } from "../runner.ts";
-import type { TurnCore } from "../turn-core.ts";
 import type { SendOptions } from "../turn-options.ts";
-import type { TurnState } from "../turn-state.ts";
+import type { ModelExecution } from "./models.ts";
 
 export type HookOutcome = {
   readonly allow: boolean;
@@ -18,14 +25,6 @@ export type HookOutcome = {
 /** Programs of the user that may watch, extend or refuse. */
 export interface HookServices {
   run(event: string, payload: LooseRecord): Promise<HookOutcome>;
-  /** Does not wait. */
-  observePublicTerminalHook(
-    terminalType: TerminalEventType,
-    sessionId: string,
-    turnId: string,
-    state: TurnState,
-    assistant: string,
-  ): void;
 }
 
 export interface ScheduleServices {
@@ -37,31 +36,40 @@ export interface ScheduleServices {
     dispatchAttemptId: string | null,
     dispatchStartedAt: number | null,
   ): boolean;
-  completeRunById(runId: string, terminalType: TerminalEventType, payload: LooseRecord): boolean;
-  completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: LooseRecord): boolean;
+  completeRunById(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): boolean;
+  completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): boolean;
 }
 
 export interface LongTaskServices {
   appendProcessJobProtocolGuidance(guide: string): string;
-  findBlockingRunningProcessJobs(tools: readonly ToolRecord[]): readonly LooseRecord[];
-  runningProcessJobNotice(jobs: readonly LooseRecord[]): string;
+  findBlockingRunningProcessJobs(tools: readonly ToolRecord[]): readonly ProcessJob[];
+  runningProcessJobNotice(jobs: readonly ProcessJob[]): string;
 }
 
 export type CharacterWorldsPolicy =
   | { readonly enabled: false; readonly reason: string }
   | { readonly enabled: true; readonly compatibilityProfile: string };
 
+export interface CompiledCharacter {
+  /** Null lets the turn run without a character. */
+  readonly context: CharacterContext | null;
+  /** Why the policy kept a bound character out. */
+  readonly policyReason?: string;
+}
+
 export interface CharacterWorldsServices {
   policy(): CharacterWorldsPolicy;
-  /** Null lets the turn run without a character. */
+  /** The binding that was stored with the message. Null for a conversation without a character. */
+  snapshotOfAdmission(admitted: TurnInput): CharacterWorldsSnapshot | null;
   compileTurnContext(input: {
-    readonly core: TurnCore;
+    readonly turn: TurnFacts;
     readonly session: SessionRecord;
-    readonly state: TurnState;
-    readonly runner: TurnRunner;
-  }): Promise<LooseRecord | null>;
-  persistTurnWorldBookCheckpoint(pending: LooseRecord | null): boolean;
-  advanceMemoryOnCompleted(sessionId: string, state: TurnState, completedTurnId: string): void;
+    /** What the conversation was bound to when the message was admitted. */
+    readonly snapshot: CharacterWorldsSnapshot | null;
+    readonly model: ModelExecution | null;
+  }): Promise<CompiledCharacter>;
+  /** Only for a turn that the ledger took as completed: scene memory and the world books' timers move on. */
+  advanceOnCompleted(turn: TurnFacts): void;
   attachDraftReceipts<Archived extends object>(input: {
     readonly record: Archived;
     readonly sessionId: string;
@@ -80,7 +88,11 @@ export interface ExternalCommandRuntime {
 export interface ExternalCommandServices {
   createExternalCommandRuntime(options: {
     findSession(sessionId: string): SessionRecord | null;
-    getState(sessionId: string): TurnState;
+    factsOfTurn(sessionId: string): TurnFacts;
+    /** False when the message waits behind others or a running turn. */
+    isFree(sessionId: string): boolean;
+    /** Puts an admitted command at the end of the queue. */
+    enqueue(sessionId: string, item: QueueItem): void;
     createQueueId(): string;
     buildQueueOptions(options: SendOptions): QueueDispatchOptions;
     lookupDurableExternalIdentity(sessionId: string, identity: ExternalIdentity): TurnInput | null;
@@ -94,12 +106,8 @@ export interface ExternalCommandServices {
 }
 
 export interface UsageServices {
-  recordUserSend(sessionId: string, files: readonly FileRecord[], model: unknown): void;
-  recordToolCall(
-    sessionId: string,
-    call: { readonly id: string; readonly name: string; readonly input: LooseRecord },
-  ): void;
-  flush(sessionId: string): Promise<unknown>;
+  /** Tool calls and ends of turns are counted by an observer of the event bus; no event names the model of a send. */
+  recordUserSend(sessionId: string, files: readonly Attachment[], model: unknown): void;
 }
 
 export interface SupportServices {

@@ -1,17 +1,11 @@
-import type { LooseRecord, TerminalEventType } from "../../../../shared/runtime-events/index.ts";
-import type { FileRecord } from "../records.ts";
+import type {
+  Attachment,
+  FileChange,
+  TerminalEventType,
+  WorkspaceVersionBaseline,
+} from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { TurnStartRefusal } from "../turn-options.ts";
-
-export type FileChange = {
-  readonly turnId: string;
-  readonly toolId?: string | null;
-  readonly filePath: string;
-  readonly fileName: string;
-  readonly status: "added" | "modified";
-  readonly diff: readonly { readonly type: "add" | "del" | "ctx"; readonly content: string }[];
-  readonly originalContent: string | null;
-  readonly stats?: { readonly adds: number; readonly dels: number } | null;
-};
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
 export interface WorkspaceServices {
@@ -19,22 +13,24 @@ export interface WorkspaceServices {
   emitDiffForTool(sessionId: string, toolId: string, turnId: string | null): void;
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   rejectIfWorkspaceVersionBusy(workspacePath: string): TurnStartRefusal | null;
-  captureWorkspaceVersionBaseline(workspacePath: string): Promise<LooseRecord | null> | LooseRecord | null;
+  captureWorkspaceVersionBaseline(
+    workspacePath: string,
+  ): Promise<WorkspaceVersionBaseline | null> | WorkspaceVersionBaseline | null;
   autoSaveTurn(input: {
     readonly workspacePath: string;
-    readonly baseline: LooseRecord | null;
+    readonly baseline: WorkspaceVersionBaseline | null;
     readonly changedPaths: readonly string[];
     readonly terminal: TerminalEventType;
   }): Promise<LooseRecord | null>;
   resolveMentionedDocumentFiles(
     text: string,
     projectPath: string,
-    existingFiles: readonly FileRecord[],
+    existingFiles: readonly Attachment[],
   ): Promise<MentionedFiles> | MentionedFiles;
   mergeMentionedDocumentFiles(
-    files: readonly FileRecord[],
-    mentionedFiles: readonly FileRecord[],
-  ): FileRecord[];
+    files: readonly Attachment[],
+    mentionedFiles: readonly Attachment[],
+  ): Attachment[];
   searchWorkspaceIndex(
     rootPath: string,
     terms: readonly string[],
@@ -51,4 +47,4 @@ export interface WorkspaceServices {
   };
 }
 
-export type MentionedFiles = { readonly files: readonly FileRecord[]; readonly diagnostics?: unknown };
+export type MentionedFiles = { readonly files: readonly Attachment[]; readonly diagnostics?: unknown };

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { showToast, t } from "../../../base/index.ts";
 
 /** Opens a document over the whole window. The viewer is loaded when it is first needed. */

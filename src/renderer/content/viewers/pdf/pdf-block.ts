@@ -1,6 +1,6 @@
 import minus from "lucide-static/icons/minus.svg?raw";
 import plus from "lucide-static/icons/plus.svg?raw";
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { el, formatFileSize, t } from "../../../base/index.ts";
 import { setDisposal } from "../../disposal.ts";
 import { createRevealButton } from "../../reveal-button.ts";

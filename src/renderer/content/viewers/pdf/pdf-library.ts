@@ -1,5 +1,5 @@
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import "./exact-sum.ts";
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
 import { client, localMediaUrlFromPath } from "../../../base/index.ts";
 import { firstText } from "../block-fields.ts";
 

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { createLatest, el, openLayer, t } from "../../../base/index.ts";
 import { blockName } from "../block-fields.ts";
 import { PageColumn, type PageColumnLimits } from "./page-column.ts";

@@ -3,7 +3,7 @@ import up from "lucide-static/icons/arrow-up.svg?raw";
 import minus from "lucide-static/icons/minus.svg?raw";
 import plus from "lucide-static/icons/plus.svg?raw";
 import close from "lucide-static/icons/x.svg?raw";
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { el, t } from "../../../base/index.ts";
 import { createRevealButton } from "../../reveal-button.ts";
 import { blockName, firstText, iconButton } from "../block-fields.ts";

@@ -1,5 +1,6 @@
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
-import type { LooseRecord, RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
+import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { el, initAppearance, initI18n, store } from "../../../base/index.ts";
 import { createTurnArticles } from "../../../live-turn/article/index.ts";
 import { mergeOlderConversationPage, runtimeStore } from "../../../live-turn/index.ts";
@@ -18,7 +19,7 @@ const START = Date.parse("2025-01-01T08:00:00Z");
 const PAGE = 50;
 
 /** What the main process has stored of the conversation "s", oldest first. */
-let stored: ShownMessage[] = [];
+let stored: ConversationMessage[] = [];
 
 /** How long the main process takes for a page of older messages. */
 export const older = { arrives: Promise.resolve() };
@@ -32,8 +33,12 @@ const articles = createTurnArticles({
 });
 
 /** Answers with more or less in them, in turns of a minute each. */
-export function turns(count: number, answer = "The **North** missed its plan.", from = 0): ShownMessage[] {
-  return Array.from({ length: count }, (_, index): ShownMessage[] => {
+export function turns(
+  count: number,
+  answer = "The **North** missed its plan.",
+  from = 0,
+): ConversationMessage[] {
+  return Array.from({ length: count }, (_, index): ConversationMessage[] => {
     const turnId = `t${from + index}`;
     const at = START + (from + index) * 60_000;
     const record = {
@@ -41,7 +46,7 @@ export function turns(count: number, answer = "The **North** missed its plan.", 
       startedAt: at,
       endedAt: at + 9000,
       assistantText: answer,
-      terminal: "turn.completed",
+      terminal: "turn.completed" as const,
     };
     return [
       { id: `u${turnId}`, role: "user", content: `Question ${turnId}`, turnId, timestamp: time(at) },
@@ -63,7 +68,7 @@ export function turns(count: number, answer = "The **North** missed its plan.", 
 const time = (ms: number) => new Date(ms).toISOString();
 
 /** Shows the conversation "s" with the latest page of what is stored. */
-export async function open(messages: ShownMessage[], loaded = PAGE): Promise<void> {
+export async function open(messages: ConversationMessage[], loaded = PAGE): Promise<void> {
   stored = messages;
   store.set("activeSessionId", "s");
   runtimeStore.syncCommittedMessages("s", structuredClone(messages.slice(-loaded)));

@@ -3,9 +3,10 @@ import type {
   ConversationPageOptions,
   FullState,
   SessionSummary,
-  ShownMessage,
 } from "../../../../shared/channels/index.ts";
-import type { LooseRecord, RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { ConversationMessage, TimelineEntry } from "../../../../shared/records/index.ts";
+import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 
 type Answers = Partial<Record<string, (...values: never[]) => unknown>>;
 
@@ -24,12 +25,12 @@ const session = (id: string, title: string): SessionSummary => ({
 });
 
 /** A conversation of so many turns, a minute each. */
-export function turns(count: number, name = "t"): ShownMessage[] {
-  return Array.from({ length: count }, (_, index) => {
+export function turns(count: number, name = "t"): ConversationMessage[] {
+  return Array.from({ length: count }, (_, index): ConversationMessage[] => {
     const turnId = `${name}${index + 1}`;
     const at = (seconds: number) => new Date(START + index * 60_000 + seconds * 1000).toISOString();
     const answer = `Answer ${turnId}`;
-    const timeline = [{ id: "text", kind: "text", text: answer, ts: START, status: "done" }];
+    const timeline: TimelineEntry[] = [{ id: "text", kind: "text", text: answer, ts: START, status: "done" }];
     const record = { turnId, engineMessageId: `engine-${turnId}`, assistantText: answer, timeline };
     return [
       { id: `${turnId}-u`, role: "user", content: `Question ${turnId}`, turnId, timestamp: at(0) },
@@ -41,7 +42,7 @@ export function turns(count: number, name = "t"): ShownMessage[] {
 /** What the main process of a test holds. A test may change it, and put its own answers first. */
 export const main = {
   answers: {} as Answers,
-  messages: { a: turns(3, "a"), b: turns(2, "b") } as Record<string, ShownMessage[]>,
+  messages: { a: turns(3, "a"), b: turns(2, "b") } as Record<string, ConversationMessage[]>,
   state: {
     activeProjectId: "review",
     activeSessionId: "a",

@@ -1,4 +1,4 @@
-import type { TextEntry } from "../../../../shared/turn/index.ts";
+import type { TextEntry } from "../../../../shared/records/index.ts";
 import { el } from "../../../base/index.ts";
 import { renderMarkdownContent } from "../../../content/index.ts";
 

@@ -1,15 +1,15 @@
-import type { NoticeEntry } from "../../../../shared/turn/index.ts";
-import { el, t } from "../../../base/index.ts";
-import { LIVENESS_NOTICE_CODES, recordOf, resolveNoticeDetail } from "../../model/index.ts";
+import type { NoticeEntry } from "../../../../shared/records/index.ts";
+import { el } from "../../../base/index.ts";
+import { LIVENESS_NOTICE_CODES, resolveNoticeDetail } from "../../model/index.ts";
 import { progressPercent } from "../../status/index.ts";
 
 /** Null when there is nothing to say. */
 export function renderNoticeEntry(entry: NoticeEntry): HTMLElement | null {
-  const detail = wordsOf(entry);
+  const detail = resolveNoticeDetail(entry);
   if (!detail) return null;
   const notice = el("div", `assistant-process-notice is-${entry.level || "info"}`);
   notice.classList.toggle("is-liveness", LIVENESS_NOTICE_CODES.has(entry.code));
-  if (!recordOf(entry.progress)) {
+  if (!entry.progress) {
     notice.append(el("bdi", "", { textContent: detail }));
     return notice;
   }
@@ -23,10 +23,6 @@ export function renderNoticeEntry(entry: NoticeEntry): HTMLElement | null {
   }
   return notice;
 }
-
-/** The main process tells of a slow tool in one language only. Which it is and how long it runs, its row says. */
-const wordsOf = (entry: NoticeEntry): string =>
-  entry.code === "toolProgress" ? t("engine.toolProgress") : resolveNoticeDetail(entry);
 
 function progressBar(percent: number, label: string): HTMLElement {
   const track = el("div", "assistant-process-progress-track", {

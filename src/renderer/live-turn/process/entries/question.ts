@@ -1,4 +1,4 @@
-import type { ToolEntry } from "../../../../shared/turn/index.ts";
+import type { ToolEntry } from "../../../../shared/records/index.ts";
 import { listOf, recordOf, textOf } from "../../../../shared/values/index.ts";
 import { el, t } from "../../../base/index.ts";
 

@@ -1,4 +1,4 @@
-import type { ThinkingEntry } from "../../../../shared/turn/index.ts";
+import type { ThinkingEntry } from "../../../../shared/records/index.ts";
 import { el } from "../../../base/index.ts";
 import { buildThinkingGroupSummary, buildThinkingSummaryLabel } from "../../status/index.ts";
 import { createFold, writeFoldText } from "../fold.ts";

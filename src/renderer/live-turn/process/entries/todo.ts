@@ -1,4 +1,4 @@
-import type { ToolEntry } from "../../../../shared/turn/index.ts";
+import type { ToolEntry } from "../../../../shared/records/index.ts";
 import { el, t } from "../../../base/index.ts";
 import { parseTodoEntries, type TodoItem } from "../../model/index.ts";
 import { createFold } from "../fold.ts";

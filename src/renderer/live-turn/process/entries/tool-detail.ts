@@ -1,6 +1,7 @@
+import { recordOf, textOf } from "../../../../shared/values/index.ts";
 import { el, showToast, t } from "../../../base/index.ts";
 import { copyText } from "../../../content/index.ts";
-import { isFileWriteCategory, type RenderTool, recordOf, textOf } from "../../model/index.ts";
+import { isFileWriteCategory, type RenderTool } from "../../model/index.ts";
 import {
   appendToolPayloadDetail,
   normalizeToolResult,

@@ -1,7 +1,10 @@
+import ban from "lucide-static/icons/ban.svg?raw";
 import check from "lucide-static/icons/check.svg?raw";
+import shield from "lucide-static/icons/shield.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import { el, hasText, icon, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
+import { isNotRun } from "../model/entries.ts";
 
 /** What the one line of a tool says. */
 export interface ToolLine {
@@ -54,9 +57,16 @@ export function writeToolStatus(status: Element, label: string, duration: string
   return true;
 }
 
+const MARKS: Readonly<Record<string, string>> = {
+  failed: cross,
+  waiting: shield,
+  refused: ban,
+  stopped: ban,
+};
+
 function markOf(status: string): Element[] {
   if (status === "running") return [];
-  return [icon(status === "failed" ? cross : check)];
+  return [icon(MARKS[status] ?? check)];
 }
 
 /** The verb in the page's language, then what it is done to: of a file its name, the folder is in the tooltip. */
@@ -74,7 +84,7 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   if (nameStart > 0 && nameStart < subject.length)
     code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
   code.append(subject.slice(nameStart < subject.length ? nameStart : 0));
-  const words = wordFor(verb, status === "running" ? "tool.doing" : "tool.verb", status === "failed");
+  const words = wordFor(verb, tenseOf(status), status === "failed");
   return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
 }
 
@@ -88,7 +98,12 @@ function nameInWords(name: string): string {
   return key ? t(key) : name;
 }
 
-function wordFor(name: string, group: "tool.verb" | "tool.doing", hasFailed = false): string {
+function tenseOf(status: string): string {
+  if (isNotRun(status) || status === "stopped") return "tool.asked";
+  return status === "running" ? "tool.doing" : "tool.verb";
+}
+
+function wordFor(name: string, group: string, hasFailed = false): string {
   const named = name.toLowerCase();
   const tool = SAME_WORK[named] ?? named;
   // A command that failed did run; a file that could not be changed was not.

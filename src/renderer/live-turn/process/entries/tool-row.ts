@@ -1,4 +1,4 @@
-import type { ToolEntry } from "../../../../shared/turn/index.ts";
+import type { ToolEntry } from "../../../../shared/records/index.ts";
 import { el } from "../../../base/index.ts";
 import { disposeRendererTree } from "../../../content/index.ts";
 import { reapplySessionInlineDiffs } from "../../changes/index.ts";

@@ -1,6 +1,12 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
-import type { NoticeEntry, ThinkingEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
-import { isTodoTool, type SubagentRecord } from "../../model/index.ts";
+import type {
+  NoticeEntry,
+  SubagentRecord,
+  ThinkingEntry,
+  TimelineEntry,
+  ToolEntry,
+} from "../../../../shared/records/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
+import { isTodoTool } from "../../model/index.ts";
 
 /** Files that were read one after the other, as one line. */
 export interface ReadGroupEntry {
@@ -28,6 +34,9 @@ export interface PartitionedTimeline {
 
 export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
   entry.kind === "tool" || entry.kind === "toolGroup";
+
+/** A call that waits for the user's permission, or did not get it. */
+export const isNotRun = (status: string): boolean => status === "waiting" || status === "refused";
 
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && isTodoTool(entry.name);

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
-import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
-import { type LiveTurn, newLiveTurn, type SubagentRecord } from "../../model/index.ts";
+import type {
+  NoticeEntry,
+  SubagentRecord,
+  TimelineEntry,
+  ToolEntry,
+} from "../../../../shared/records/index.ts";
+import { type LiveTurn, newLiveTurn } from "../../model/index.ts";
 import { timelineForProcessView } from "./process-timeline.ts";
 import { prepareProcessRenderView } from "./render-view.ts";
 import { collectSubagentEntries } from "./subagents.ts";
@@ -78,7 +83,7 @@ test("a finished turn shows nothing as running, its last plan, and all notices b
     notice("hint", { level: "info" }),
   ];
   expect(shown(turnOf(timeline, ended()))).toBe("t:done x:done plan2:done workProgress hint");
-  expect(shown(turnOf(timeline, ended("turn.interrupted")))).toContain("x:failed");
+  expect(shown(turnOf(timeline, ended("turn.interrupted")))).toContain("x:stopped");
   expect(timeline[0]).toMatchObject({ status: "streaming" });
 });
 

@@ -1,18 +1,36 @@
-import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
+import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
+import { MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
 import {
   classifyToolCategory,
   getRenderableTimeline,
   LIVENESS_NOTICE_CODES,
   type LiveTurn,
 } from "../../model/index.ts";
-import { isQuestionEntry, isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
+import { isNotRun, isQuestionEntry, isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
 
 /** What the process section shows of a turn, in its order. */
 export function timelineForProcessView(turn: LiveTurn, sealed: boolean): ProcessEntry[] {
   const timeline = getRenderableTimeline(turn);
-  return collapseRepeatedReadTools(
-    sealed ? finishedTimeline(turn, timeline) : runningTimeline(turn, timeline),
-  );
+  const entries = sealed ? finishedTimeline(turn, timeline) : runningTimeline(turn, timeline);
+  return collapseRepeatedReadTools(entries.map((entry) => withTrueStatus(entry, turn)));
+}
+
+const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
+  [...permissions.values()].some(({ callId }) => callId === id);
+
+/**
+ * To the engine a call runs while its card asks, has failed when it was refused or stopped, and is done when its command ended
+ * with an error.
+ */
+function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
+  if (entry.kind !== "tool") return entry;
+  if (entry.status === "running")
+    return waitsForPermission(entry.id, turn) ? { ...entry, status: "waiting" } : entry;
+  const { refused, exit } = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
+  if (refused === true) return { ...entry, status: "refused" };
+  const wasCutShort = entry.status === "failed" && !entry.result && turn.final?.type === "turn.interrupted";
+  if (wasCutShort) return { ...entry, status: "stopped" };
+  return typeof exit === "number" && exit !== 0 ? { ...entry, status: "failed" } : entry;
 }
 
 /** What a finished turn did becomes one line, unless it is one line already. */
@@ -37,10 +55,12 @@ function livenessOf(turn: LiveTurn, timeline: readonly TimelineEntry[]): (notice
   const newestStep = turn.timeline.findLastIndex((entry) =>
     entry.kind === "text" ? entry.text.trim() !== "" : shown.has(entry) && isStep(entry),
   );
-  const hasRunningTool = [...turn.tools.values()].some(({ status }) => status === "running");
+  const hasRunningTool = [...turn.tools.values()].some(
+    ({ id, status }) => status === "running" && !waitsForPermission(id, turn),
+  );
   return (notice) => {
     if (notice.code === "toolProgress") return hasRunningTool;
-    return notice.code !== "longWait" || turn.timeline.indexOf(notice, newestStep + 1) >= 0;
+    return !MODEL_WAIT_CODES.has(notice.code) || turn.timeline.indexOf(notice, newestStep + 1) >= 0;
   };
 }
 
@@ -97,7 +117,10 @@ export function collapseRepeatedReadTools(timeline: readonly ProcessEntry[], min
 }
 
 const isPlainRead = (entry: ProcessEntry): entry is ToolEntry =>
-  entry.kind === "tool" && classifyToolCategory(entry.name) === "read" && !entry.parentToolUseId;
+  entry.kind === "tool" &&
+  classifyToolCategory(entry.name) === "read" &&
+  !entry.parentToolUseId &&
+  !isNotRun(entry.status);
 
 function readGroup(tools: readonly ToolEntry[]): ReadGroupEntry {
   const [first, last] = [tools[0], tools.at(-1)];

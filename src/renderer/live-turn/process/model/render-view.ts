@@ -1,4 +1,4 @@
-import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../../shared/turn/index.ts";
+import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../../shared/records/index.ts";
 import type { ChangedFile } from "../../changes/index.ts";
 import type { LiveTurn } from "../../model/index.ts";
 import { shouldGroupFinishedThinking } from "../../status/index.ts";

@@ -1,4 +1,5 @@
-import type { LiveTurn, SubagentRecord } from "../../model/index.ts";
+import type { SubagentRecord } from "../../../../shared/records/index.ts";
+import type { LiveTurn } from "../../model/index.ts";
 import { childSessionId, isSubagentEntry, type ProcessEntry, type SubagentEntry } from "./entries.ts";
 import { settledStatus } from "./process-timeline.ts";
 

@@ -1,8 +1,8 @@
+import type { TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
 import { answers } from "./answers.ts";
 
 export { answers };
 
-import type { TimelineEntry, ToolEntry } from "../../../../shared/turn/index.ts";
 import { type LiveTurn, newLiveTurn } from "../../model/index.ts";
 import { renderProcess } from "../index.ts";
 

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../../shared/runtime-events/index.ts";
+import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { type LiveTurn, newLiveTurn } from "../../model/index.ts";
 import { buildPromptViewModel } from "../../view/index.ts";
 import { renderTurnPromptsSlot } from "../index.ts";

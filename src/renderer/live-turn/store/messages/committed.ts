@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import type { RuntimeSession } from "../runtime-session.ts";
 import { COMMITTED } from "./copy-rules.ts";
 import { steerMark } from "./message.ts";
@@ -7,21 +7,21 @@ import { createMessageList } from "./message-list.ts";
 type Committed = Pick<RuntimeSession, "committedMessages">;
 
 /** Names a message for as long as the page shows it, whichever of its copies it is. */
-export function committedMessageKey(message: ShownMessage): string {
+export function committedMessageKey(message: ConversationMessage): string {
   const { role = "", turnId, id, timestamp = "", content } = message;
   if (turnId && role) return `turn:${role}:${turnId}${steerMark(message)}`;
   return id ? `id:${id}` : `fallback:${role}:${timestamp}:${typeof content === "string" ? content : ""}`;
 }
 
 /** Adds a message, or brings the copy that is there up to date. */
-export function upsertCommittedMessage(session: Committed, message: ShownMessage): void {
+export function upsertCommittedMessage(session: Committed, message: ConversationMessage): void {
   const list = createMessageList(COMMITTED, session.committedMessages);
   if (!list.absorb(message)) list.push(message);
   session.committedMessages = list.messages;
 }
 
 /** Each message once, where its first copy stands. */
-export function dedupeCommittedMessages(messages: readonly ShownMessage[]): ShownMessage[] {
+export function dedupeCommittedMessages(messages: readonly ConversationMessage[]): ConversationMessage[] {
   const once = createMessageList(COMMITTED);
   for (const message of messages) if (message.role && !once.absorb(message)) once.push(message);
   return once.messages;
@@ -29,9 +29,9 @@ export function dedupeCommittedMessages(messages: readonly ShownMessage[]): Show
 
 /** The incoming messages in their order, each with what is known of it already. */
 export function mergeIncomingCommittedMessages(
-  existing: readonly ShownMessage[],
-  incoming: readonly ShownMessage[],
-): ShownMessage[] {
+  existing: readonly ConversationMessage[],
+  incoming: readonly ConversationMessage[],
+): ConversationMessage[] {
   const known = createMessageList(COMMITTED, existing);
   return incoming.map((message) => known.merged(message) ?? message);
 }
@@ -47,7 +47,7 @@ export function removeSupersededAssistant(session: Committed, turnId: string): b
 }
 
 /** Takes over a loaded page of the conversation. What the running turn said stays, though the page lacks it. */
-export function syncCommittedMessages(session: RuntimeSession, page: readonly ShownMessage[]): void {
+export function syncCommittedMessages(session: RuntimeSession, page: readonly ConversationMessage[]): void {
   const incoming = mergeIncomingCommittedMessages(session.committedMessages, page);
   const isIdle = session.phase === "idle" && session.turnId === null && session.queue.length === 0;
   const activeTurn = isIdle ? null : (session.turnId ?? session.liveTurn?.turnId);

@@ -1,4 +1,4 @@
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import { mergeCommittedMessage, mergeConversationMessage } from "./merge.ts";
 import { isProjected, isSteering, messageText, spacelessText } from "./message.ts";
 
@@ -7,8 +7,8 @@ export interface CopyRule {
   readonly windowMs: number;
   /** What to think of a message that doesn't say when it was. */
   readonly trustsMissingTime: boolean;
-  isSameText(one: ShownMessage, other: ShownMessage): boolean;
-  merge(existing: ShownMessage, incoming: ShownMessage): ShownMessage;
+  isSameText(one: ConversationMessage, other: ConversationMessage): boolean;
+  merge(existing: ConversationMessage, incoming: ConversationMessage): ConversationMessage;
 }
 
 const MINUTE_MS = 60_000;

@@ -1,10 +1,9 @@
 export {
-  committedMessageKey,
   dedupeCommittedMessages,
   mergeIncomingCommittedMessages,
   removeSupersededAssistant,
   syncCommittedMessages,
   upsertCommittedMessage,
 } from "./committed.ts";
-export { isSteering, messageText } from "./message.ts";
+export { isSteering } from "./message.ts";
 export * from "./pages.ts";

@@ -1,5 +1,5 @@
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
 import { scheduledDraftSignature } from "../../../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import type { CopyRule } from "./copy-rules.ts";
 import { isSteering, messageText, messageTime, steerMark } from "./message.ts";
 import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
@@ -12,22 +12,22 @@ import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
 
 /** Messages of one conversation, each once. Finding a copy by its turn or id costs the same in a list of any length. */
 export interface MessageList {
-  readonly messages: ShownMessage[];
+  readonly messages: ConversationMessage[];
   /** The message that this one is a copy of, merged with it. */
-  merged(message: ShownMessage): ShownMessage | undefined;
+  merged(message: ConversationMessage): ConversationMessage | undefined;
   /** Brings the copy that is there up to date. False when there is none. */
-  absorb(message: ShownMessage): boolean;
-  push(message: ShownMessage): void;
+  absorb(message: ConversationMessage): boolean;
+  push(message: ConversationMessage): void;
 }
 
-export function createMessageList(rule: CopyRule, initial: readonly ShownMessage[] = []): MessageList {
-  const messages: ShownMessage[] = [];
+export function createMessageList(rule: CopyRule, initial: readonly ConversationMessage[] = []): MessageList {
+  const messages: ConversationMessage[] = [];
   const times: (number | null)[] = [];
   const drafts = new Set<number>();
   const turnless = new Set<number>();
   const places = new Map<string, number>();
 
-  const note = (message: ShownMessage, index: number): void => {
+  const note = (message: ConversationMessage, index: number): void => {
     messages[index] = message;
     times[index] = messageTime(message);
     if (scheduledDraftSignature(message)) drafts.add(index);
@@ -35,7 +35,7 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
     else turnless.add(index);
     for (const name of namesOf(message)) if (!places.has(name)) places.set(name, index);
   };
-  const findNamed = (message: ShownMessage): number | undefined => {
+  const findNamed = (message: ConversationMessage): number | undefined => {
     for (const name of namesOf(message)) {
       const index = places.get(name);
       if (index === undefined) continue;
@@ -44,12 +44,16 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
     }
     return undefined;
   };
-  const findDraft = (message: ShownMessage): number | undefined => {
+  const findDraft = (message: ConversationMessage): number | undefined => {
     if (drafts.size === 0 || !scheduledDraftSignature(message)) return undefined;
     return [...drafts].find((index) => scheduledDraftsMatch(messages[index] ?? {}, message));
   };
   /** The other side had spoken again before the message was written: the same words, said a second time. */
-  const wasFollowedBefore = (index: number, { role }: ShownMessage, written: number | null): boolean => {
+  const wasFollowedBefore = (
+    index: number,
+    { role }: ConversationMessage,
+    written: number | null,
+  ): boolean => {
     for (let place = index + 1; written !== null && place < messages.length; place += 1) {
       const later = messages[place];
       const time = times[place] ?? written;
@@ -58,7 +62,7 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
     return false;
   };
   /** Of all that say the same, the one nearest in time. */
-  const findWords = (message: ShownMessage): number | undefined => {
+  const findWords = (message: ConversationMessage): number | undefined => {
     const written = messageTime(message);
     let nearest: number | undefined;
     let nearestDistance = Number.POSITIVE_INFINITY;
@@ -75,7 +79,7 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
     }
     return nearest;
   };
-  const find = (message: ShownMessage): number | undefined =>
+  const find = (message: ConversationMessage): number | undefined =>
     message.role ? (findNamed(message) ?? findDraft(message) ?? findWords(message)) : undefined;
 
   initial.forEach(note);
@@ -98,16 +102,16 @@ export function createMessageList(rule: CopyRule, initial: readonly ShownMessage
 }
 
 /** Messages are replaced, never changed, and a long conversation is gone through with each page that comes in. */
-const names = new WeakMap<ShownMessage, readonly string[]>();
+const names = new WeakMap<ConversationMessage, readonly string[]>();
 
-function namesOf(message: ShownMessage): readonly string[] {
+function namesOf(message: ConversationMessage): readonly string[] {
   const known = names.get(message) ?? readNames(message);
   names.set(message, known);
   return known;
 }
 
 /** The turn comes first: it is known to more copies than the id. */
-function readNames(message: ShownMessage): string[] {
+function readNames(message: ConversationMessage): string[] {
   const { role, turnId, id, engineMessageId } = message;
   if (!role) return [];
   const names = [id, engineMessageId].flatMap((name) => (name?.trim() ? `id:${role}:${name.trim()}` : []));

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
+import { aDraftCard } from "../../../../shared/records/records-fixture.ts";
 import {
   dedupeCommittedMessages,
   mergeIncomingCommittedMessages,
@@ -9,17 +10,17 @@ import {
 } from "./index.ts";
 
 const at = (minute: number) => new Date(Date.UTC(2025, 0, 1, 10, minute)).toISOString();
-const user = (content: string, minute: number, more: ShownMessage = {}): ShownMessage => ({
+const user = (content: string, minute: number, more: ConversationMessage = {}): ConversationMessage => ({
   role: "user",
   content,
   timestamp: at(minute),
   ...more,
 });
-const agent = (content: string, minute: number, more: ShownMessage = {}): ShownMessage => ({
+const agent = (content: string, minute: number, more: ConversationMessage = {}): ConversationMessage => ({
   ...user(content, minute, more),
   role: "assistant",
 });
-const contents = (messages: readonly ShownMessage[]) => messages.map(({ content }) => content);
+const contents = (messages: readonly ConversationMessage[]) => messages.map(({ content }) => content);
 
 const LONG = "a long answer that goes on and on ".repeat(4);
 
@@ -72,14 +73,26 @@ test.each([
   ],
   [
     "one proposed schedule in two turns",
-    agent("", 0, { turnId: "t1", meta: { scheduledDraft: { title: "News", rrule: "DAILY" } } }),
-    agent("", 1, { turnId: "t2", meta: { scheduledDraft: { draft: { title: "News", rrule: "DAILY" } } } }),
+    agent("", 0, {
+      turnId: "t1",
+      meta: { scheduledDraft: aDraftCard({ title: "News", scheduleText: "Daily" }) },
+    }),
+    agent("", 1, {
+      turnId: "t2",
+      meta: { scheduledDraft: aDraftCard({ prompt: "News", scheduleText: "Daily" }) },
+    }),
     1,
   ],
   [
     "two schedules with one title",
-    agent("", 0, { turnId: "t1", meta: { scheduledDraft: { title: "News", rrule: "DAILY" } } }),
-    agent("", 1, { turnId: "t2", meta: { scheduledDraft: { title: "News", rrule: "WEEKLY" } } }),
+    agent("", 0, {
+      turnId: "t1",
+      meta: { scheduledDraft: aDraftCard({ title: "News", scheduleText: "Daily" }) },
+    }),
+    agent("", 1, {
+      turnId: "t2",
+      meta: { scheduledDraft: aDraftCard({ title: "News", scheduleText: "Weekly" }) },
+    }),
     2,
   ],
 ])("%s", (_what, one, other, count) => {
@@ -87,7 +100,7 @@ test.each([
 });
 
 test("the richer record of a turn is kept, and its end clears the doubt about it", () => {
-  const rich = agent("a", 0, { turnId: "t", record: { resultBlocks: [{}, {}, {}] } });
+  const rich = agent("a", 0, { turnId: "t", record: { resultBlocks: [{ type: "table" }] } });
   const short = agent("a", 0, { turnId: "t", record: { persistenceCompact: true } });
   expect(dedupeCommittedMessages([rich, short])[0]?.record).toBe(rich.record);
 

@@ -1,8 +1,8 @@
-import type { ShownMessage } from "../../../../shared/channels/index.ts";
 import { scheduledDraftSignature } from "../../../../shared/conversation/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
 
 /** Whether both are the card of one proposal, whichever turns they came with. */
-export function scheduledDraftsMatch(one: ShownMessage, other: ShownMessage): boolean {
+export function scheduledDraftsMatch(one: ConversationMessage, other: ConversationMessage): boolean {
   const a = scheduledDraftSignature(one);
   const b = scheduledDraftSignature(other);
   if (!a || !b || a.title !== b.title) return false;

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import type { FolderEntry, Place } from "../../../services/dialog-protocol.ts";
 import type { FileBrowser } from "./file-browser.ts";
 import { icon } from "./icons.ts";
@@ -87,21 +87,25 @@ function drawList(browser: FileBrowser): TemplateResult {
   const dates = new Intl.DateTimeFormat(browser.language || undefined, { dateStyle: "medium" });
   const { first, end, spaceBefore, spaceAfter } = listWindow(browser.chunk, rows.length);
   const emptyText = listing.entries.length === 0 ? texts.emptyFolder : texts.nothingFits;
+  // A list box must hold options, and nothing else that can be read.
+  const hasRows = rows.length > 0;
   return html`
     <div
-      role="listbox"
+      class="list"
+      role=${hasRows ? "listbox" : "group"}
       tabindex="0"
       aria-label=${texts.contents}
-      aria-multiselectable=${browser.request.multiple}
-      aria-activedescendant=${selection.active >= 0 ? `row-${selection.active}` : ""}
+      aria-multiselectable=${hasRows ? browser.request.multiple : nothing}
+      aria-activedescendant=${selection.active >= 0 ? `row-${selection.active}` : nothing}
+      aria-describedby=${listing.cut ? "cut" : nothing}
       @keydown=${listKeys(browser)}
       @scroll=${() => browser.scrolled()}
     >
       <div .style=${`block-size: ${spaceBefore}px`}></div>
       ${rows.slice(first, end).map((entry, index) => drawRow(browser, entry, first + index, dates))}
       <div .style=${`block-size: ${spaceAfter}px`}></div>
-      ${rows.length === 0 ? html`<p class="empty">${emptyText}</p>` : null}
-      ${listing.cut ? html`<p class="empty">${texts.cutList}</p>` : null}
+      ${hasRows ? null : html`<p class="empty">${emptyText}</p>`}
+      ${listing.cut ? html`<p id="cut" class="empty" aria-hidden="true">${texts.cutList}</p>` : null}
     </div>
   `;
 }
@@ -165,7 +169,7 @@ function drawFields(browser: FileBrowser, isSaving: boolean): TemplateResult {
               <select
                 id="filter"
                 @change=${(event: Event) => browser.chooseFilter((event.target as HTMLSelectElement).selectedIndex)}
-              >${request.filters.map((filter) => html`<option>${filter.name}</option>`)}</select>
+              >${request.filters.map((filter) => html`<option>${filter.kind ? texts.filter[filter.kind] : filter.name}</option>`)}</select>
               ${icon("chevronDown")}
             </span>`
           : null

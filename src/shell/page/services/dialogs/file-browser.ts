@@ -272,7 +272,7 @@ export class FileBrowser {
   }
 
   #list(): HTMLElement | null {
-    return this.#layer.find("[role=listbox]");
+    return this.#layer.find(".list");
   }
 
   #pathField(): HTMLInputElement | null {

@@ -133,7 +133,7 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
 .place[aria-current="location"] { background: var(--selected); color: var(--text); font-weight: 550; }
 
 .path-bar { display: flex; gap: 4px; }
-[role="listbox"] {
+.list {
   flex: 1;
   min-block-size: 0;
   overflow-y: auto;
@@ -144,7 +144,7 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
   scrollbar-width: thin;
   scrollbar-color: var(--line-strong) transparent;
 }
-[role="listbox"]:focus-visible { outline-offset: -1px; }
+.list:focus-visible { outline-offset: -1px; }
 .row {
   display: flex;
   align-items: center;
@@ -162,7 +162,7 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
 .row:hover { background: var(--hover); }
 .row[aria-selected="true"] { background: var(--selected); }
 .row[aria-selected="true"] time { color: var(--text-2); }
-[role="listbox"]:focus-visible .active { box-shadow: inset 0 0 0 1px var(--line-strong); }
+.list:focus-visible .active { box-shadow: inset 0 0 0 1px var(--line-strong); }
 .empty { padding: 20px 12px; text-align: center; color: var(--text-3); }
 
 .fields { display: grid; grid-template-columns: auto minmax(0, 1fr); align-items: center; gap: 8px 12px; }

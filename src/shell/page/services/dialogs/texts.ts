@@ -1,4 +1,5 @@
 import type { Place, Problem } from "../../../services/dialog-protocol.ts";
+import type { FileFilter } from "../../../types.ts";
 
 export interface DialogTexts {
   chooseFile: string;
@@ -24,6 +25,7 @@ export interface DialogTexts {
   replaceDetail: string;
   replace: string;
   selected: (count: number) => string;
+  filter: Record<NonNullable<FileFilter["kind"]>, string>;
   place: Record<Exclude<Place["kind"], "drive">, string>;
   problem: Record<Problem, string>;
 }
@@ -52,6 +54,13 @@ const english: DialogTexts = {
   replaceDetail: "A file with this name already exists in the folder. Its content will be lost.",
   replace: "Replace",
   selected: (count) => `${count} selected`,
+  filter: {
+    supported: "Supported documents",
+    images: "Images",
+    documents: "Documents",
+    code: "Code",
+    all: "All files",
+  },
   place: {
     home: "Home",
     desktop: "Desktop",
@@ -94,6 +103,13 @@ const chinese: DialogTexts = {
   replaceDetail: "此文件夹中已有同名文件，其内容将丢失。",
   replace: "替换",
   selected: (count) => `已选择 ${count} 项`,
+  filter: {
+    supported: "支持的文档",
+    images: "图片",
+    documents: "文档",
+    code: "代码",
+    all: "所有文件",
+  },
   place: { home: "主文件夹", desktop: "桌面", documents: "文档", downloads: "下载", computer: "计算机" },
   problem: {
     missing: "此路径不存在。",
@@ -130,6 +146,13 @@ const arabic: DialogTexts = {
   replaceDetail: "يوجد ملف بهذا الاسم في المجلد. سيُفقد محتواه.",
   replace: "استبدال",
   selected: (count) => `المحدد: ${count}`,
+  filter: {
+    supported: "المستندات المدعومة",
+    images: "الصور",
+    documents: "المستندات",
+    code: "الشيفرة",
+    all: "كل الملفات",
+  },
   place: {
     home: "المجلد الرئيسي",
     desktop: "سطح المكتب",

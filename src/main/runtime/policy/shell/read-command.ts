@@ -1,0 +1,201 @@
+import path from "node:path";
+import { parseShellCommand, type ShellCall } from "../../../tools/index.ts";
+import { DESTRUCTIVE_BASH } from "../confirmed-actions.ts";
+import { expandWord, UNKNOWN } from "./expansion.ts";
+import { readArguments } from "./options.ts";
+import {
+  callsStartedBy,
+  isAssignment,
+  programName,
+  runsItsInput,
+  SHELLS,
+  scriptsGivenTo,
+  withoutLeadIn,
+} from "./starters.ts";
+import { filesWrittenBy, isKnownWriter, namesHandedOn } from "./written-files.ts";
+
+/** Where a command begins. */
+export interface CommandPlace {
+  /** Absolute; empty when it is not known. */
+  readonly folder: string;
+  readonly home: string;
+}
+
+export interface ProgramCall {
+  /** Without its folder, in lower case. */
+  readonly program: string;
+  readonly words: readonly string[];
+  /** Every path that one of the words may name: absolute, or beginning with `UNKNOWN`. */
+  pathsOf(word: string): string[];
+}
+
+export interface CommandReading {
+  /** Every call that the command may make, those inside `bash -c`, `xargs` and their like included. */
+  readonly calls: readonly ProgramCall[];
+  /** Every path that it may change or go into, as far as its words tell: absolute, or beginning with `UNKNOWN`. */
+  readonly touched: readonly string[];
+  /** It hands something that it downloads to a shell. */
+  readonly runsDownload: boolean;
+  /** It is too tangled to be followed, so it may do anything. */
+  readonly isUnreadable: boolean;
+}
+
+/** Bounds the work for one command: it is read on the main loop. */
+const MAX_WORDS = 20_000;
+const MAX_FOLDERS = 64;
+const MAX_SCRIPT_DEPTH = 8;
+
+const RISKY_PROGRAMS = new Set(DESTRUCTIVE_BASH.map((pattern) => /^\w+/.exec(pattern)?.[0]));
+const DOWNLOADERS = ["curl", "wget"];
+const FOLDER_CHANGERS = ["cd", "pushd"];
+const DECLARERS = ["export", "local", "declare", "readonly", "typeset", "env"];
+
+const isJudged = (program: string) =>
+  RISKY_PROGRAMS.has(program.split(".")[0]) || isKnownWriter(program) || FOLDER_CHANGERS.includes(program);
+
+/**
+ * What a command line may do. Which branches run is not known, so every folder that it enters and every value
+ * that it assigns counts for all that follows.
+ */
+export function readCommand(command: string, place: CommandPlace): CommandReading {
+  const reading = new Reading(place);
+  reading.read(command, 0);
+  return reading;
+}
+
+class Reading implements CommandReading {
+  readonly calls: ProgramCall[] = [];
+  readonly touched: string[] = [];
+  runsDownload = false;
+  isUnreadable = false;
+  #wordsLeft = MAX_WORDS;
+  /** Replaced at each change, so that a call keeps those of its moment. `PWD` holds the folders. */
+  #variables: ReadonlyMap<string, readonly string[]>;
+
+  constructor({ folder, home }: CommandPlace) {
+    this.#variables = new Map([
+      ["HOME", [home]],
+      ["PWD", [folder || UNKNOWN]],
+    ]);
+  }
+
+  read(command: string, depth: number): void {
+    const { pipelines, complete } = parseShellCommand(command);
+    for (const pipeline of pipelines) {
+      for (const [index, call] of pipeline.entries()) {
+        this.isUnreadable ||= depth > MAX_SCRIPT_DEPTH;
+        if (this.isUnreadable) return;
+        this.#take(call, pipeline.slice(0, index), depth);
+      }
+    }
+    if (complete) return;
+    // A quote that never ends hides what follows it.
+    const unquoted = command.replace(/["'`]|\$\{(?![^}]*\})/g, " ");
+    if (unquoted === command) this.isUnreadable = true;
+    else this.read(unquoted, depth + 1);
+  }
+
+  #take(call: ShellCall, feeders: readonly ShellCall[], depth: number): void {
+    const written = withoutLeadIn(call.words);
+    this.#assign(call.words.slice(0, call.words.length - written.length));
+    this.#touch(call.outputs);
+    const words = this.#withProgramExpanded(written);
+    if (words.length === 0) return;
+    this.#noteVariables(words);
+    const handedOn = namesHandedOn(programName(words[0]), words.slice(1));
+    for (const started of callsStartedBy(words, isJudged)) {
+      if (!this.#spend(started.length + feeders.length)) return;
+      this.#note(started === words || !handedOn ? started : withNames(started, handedOn));
+      this.runsDownload ||= runsDownload(started, feeders);
+      for (const script of scriptsGivenTo(started, call.documents, feeders)) this.read(script, depth + 1);
+    }
+  }
+
+  #note([first, ...words]: readonly string[]): void {
+    const program = programName(first);
+    const variables = this.#variables;
+    this.calls.push({ program, words, pathsOf: (word) => pathsOf(word, variables) });
+    this.#touch(filesWrittenBy(program, words));
+    if (!FOLDER_CHANGERS.includes(program)) return;
+    const [target = "~"] = readArguments(words).operands;
+    // "-" leads back to a folder that counts already.
+    if (target === "-") return;
+    this.#touch([target]);
+    this.#add("PWD", pathsOf(target, variables));
+  }
+
+  /** `$TOOL -rf x`, where the command has set TOOL. */
+  #withProgramExpanded(words: readonly string[]): readonly string[] {
+    const [program = "", ...rest] = words;
+    if (!program.includes("$")) return words;
+    return [...(expandWord(program, this.#variables).at(-1) ?? "").split(/\s+/), ...rest];
+  }
+
+  #noteVariables([program = "", ...words]: readonly string[]): void {
+    const [name = "", keyword, ...values] = words;
+    if (DECLARERS.includes(program)) this.#assign(words);
+    else if (program === "read") for (const word of words) this.#add(word, [UNKNOWN]);
+    else if (program === "for") this.#add(name, keyword === "in" ? this.#expand(values) : [UNKNOWN]);
+  }
+
+  #assign(words: readonly string[]): void {
+    for (const word of words.filter(isAssignment)) {
+      const sign = word.indexOf("=");
+      this.#add(word.slice(0, sign).replace("+", ""), this.#expand([word.slice(sign + 1)]));
+    }
+  }
+
+  #add(name: string, values: readonly string[]): void {
+    const known = [...new Set([...(this.#variables.get(name) ?? []), ...values])];
+    const kept = name === "PWD" && known.length > MAX_FOLDERS ? [UNKNOWN] : known;
+    this.#variables = new Map(this.#variables).set(name, kept);
+  }
+
+  #expand(words: readonly string[]): string[] {
+    return words.flatMap((word) => expandWord(word, this.#variables));
+  }
+
+  #touch(words: readonly string[]): void {
+    for (const word of words) {
+      // `>(…)` is a pipe to a call that is listed by itself.
+      const paths = word.startsWith(">(") ? [] : pathsOf(word, this.#variables);
+      if (!this.#spend(paths.length)) return;
+      this.touched.push(...paths);
+    }
+  }
+
+  #spend(words: number): boolean {
+    this.#wordsLeft -= words;
+    this.isUnreadable ||= this.#wordsLeft < 0;
+    return !this.isUnreadable;
+  }
+}
+
+/** Joined as text: only the disk knows where `link/..` leads. */
+function pathsOf(word: string, variables: ReadonlyMap<string, readonly string[]>): string[] {
+  const folders = variables.get("PWD") ?? [];
+  return expandWord(word, variables).flatMap((name) => {
+    if (!name) return [];
+    if (path.isAbsolute(name) || name.startsWith(UNKNOWN)) return [name];
+    return folders.map((folder) => `${folder}/${name}`);
+  });
+}
+
+function withNames(words: readonly string[], names: readonly string[]): readonly string[] {
+  if (!words.includes("{}")) return [...words, ...names];
+  return words.flatMap((word) => (word === "{}" ? names : [word]));
+}
+
+/** `curl … | sh`, with whatever in between, and `sh -c "$(curl …)"`. */
+function runsDownload(words: readonly string[], feeders: readonly ShellCall[]): boolean {
+  const program = programName(words[0]);
+  if (!SHELLS.has(program) && !["eval", "source", "."].includes(program)) return false;
+  const substituted = words
+    .filter((word) => /^[$<]\(/.test(word))
+    .flatMap((word) => parseShellCommand(word).pipelines.flat());
+  return [...substituted, ...(runsItsInput(words) ? feeders : [])].some((source) =>
+    [...callsStartedBy(withoutLeadIn(source.words), isJudged)].some(([name]) =>
+      DOWNLOADERS.includes(programName(name)),
+    ),
+  );
+}

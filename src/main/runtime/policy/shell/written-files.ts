@@ -1,0 +1,118 @@
+import { UNKNOWN } from "./expansion.ts";
+import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
+
+/** Where a program's arguments name what it changes. */
+interface Writer {
+  /** Options whose value is written to. */
+  readonly into?: readonly string[];
+  /** Further options that take a value. */
+  readonly withValue?: readonly string[];
+  /** The operands that are changed. */
+  readonly operands?: (given: Arguments) => readonly string[];
+}
+
+const list = (text: string) => text.split(" ");
+const each = (programs: string, writer: Writer) =>
+  list(programs).map((program) => [program, writer] as const);
+
+const TARGET_FOLDER = list("-t --target-directory");
+const OUTPUT = list("-o --output --output-file --output-dir --out --outfile --outdir --out-dir");
+
+const all = ({ operands }: Arguments) => operands;
+const first = ({ operands }: Arguments) => operands.slice(0, 1);
+const last = ({ operands }: Arguments) => operands.slice(-1);
+const destination = (given: Arguments) => (optionValues(given, TARGET_FOLDER).length ? [] : last(given));
+
+/** The first operand is the script, unless an option brings it. */
+function editedInPlace(given: Arguments): readonly string[] {
+  if (!hasOption(given, "-i", "--in-place")) return [];
+  return given.operands.slice(hasOption(given, "-e", "-f", "--expression") ? 0 : 1);
+}
+
+const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
+  ...each("rm rmdir unlink shred tee sponge mkdir mkfifo chmod chown chgrp chattr trash", { operands: all }),
+  ...each("touch truncate", { withValue: list("-r --reference -s -d -t"), operands: all }),
+  // A link to the outside would let the rest of the command write through it.
+  ...each("mv ln", { into: TARGET_FOLDER, operands: all }),
+  ...each("cp install", {
+    into: TARGET_FOLDER,
+    withValue: list("-m -o -g"),
+    operands: (given) =>
+      (hasOption(given, "-s", "-l", "--symbolic-link", "--link") ? all : destination)(given),
+  }),
+  ...each("rsync scp ditto", {
+    withValue: list("-e --exclude --include"),
+    operands: (given) => (hasOption(given, "--remove-source-files") ? all : last)(given),
+  }),
+  ...each("ffmpeg convert magick", { operands: last }),
+  ...each("uniq split pdftotext", { operands: ({ operands }) => operands.slice(1).slice(-1) }),
+  ...each("sed perl", { withValue: list("-e -f --expression"), operands: editedInPlace }),
+  ...each("gzip gunzip bzip2 bunzip2 xz unxz zstd", {
+    operands: (given) => (hasOption(given, "-c", "--stdout", "-l", "-t") ? [] : given.operands),
+  }),
+  ...each("zip patch", { into: list("--output --directory"), operands: first }),
+  ["unzip", { into: ["-d"] }],
+  [
+    "curl",
+    { into: [...OUTPUT, ...list("-D --dump-header -c --cookie-jar")], withValue: list("-H -d -X -u -A") },
+  ],
+  ["wget", { into: [...OUTPUT, ...list("-O --output-document -P --directory-prefix -a")] }],
+  // Their `-o` names no file.
+  ...each("grep egrep rg ps ls ssh set sh bash test [ lsblk jq", {}),
+]);
+
+const OWN_READINGS = new Map([
+  [
+    "dd",
+    (words: readonly string[]) => words.filter((word) => word.startsWith("of=")).map((word) => word.slice(3)),
+  ],
+  ["tar", writtenByTar],
+  ["git", writtenByGit],
+  ["find", (words: readonly string[]) => (words.includes("-delete") ? foldersSearched(words) : [])],
+]);
+
+export const isKnownWriter = (program: string) => WRITERS.has(program) || OWN_READINGS.has(program);
+
+/** The words of a call that name what it changes. Of a program that is not listed, only output options tell. */
+export function filesWrittenBy(program: string, words: readonly string[]): readonly string[] {
+  const ownReading = OWN_READINGS.get(program);
+  if (ownReading) return ownReading(words);
+  const writer = WRITERS.get(program);
+  const { into = [], withValue = [], operands } = writer ?? { into: OUTPUT };
+  const given = readArguments(words, [...into, ...withValue]);
+  return [...optionValues(given, into), ...(operands?.(given) ?? [])];
+}
+
+/** What `find` and `xargs` put in for `{}`, or add at the end. */
+export function namesHandedOn(program: string, words: readonly string[]): readonly string[] | null {
+  if (program === "find") return foldersSearched(words).map((folder) => `${folder}/{}`);
+  return program === "xargs" || program === "parallel" ? [UNKNOWN] : null;
+}
+
+export function foldersSearched(words: readonly string[]): readonly string[] {
+  const rest = words.filter((word) => !/^-[HLP]$/.test(word));
+  const end = rest.findIndex((word) => /^[-(!]/.test(word));
+  const folders = end < 0 ? rest : rest.slice(0, end);
+  return folders.length ? folders : ["."];
+}
+
+function writtenByTar([mode = "", ...words]: readonly string[]): readonly string[] {
+  const [archive, folder] = [list("-f --file"), list("-C --directory")];
+  const given = readArguments([mode.startsWith("-") ? mode : `-${mode}`, ...words], [...archive, ...folder]);
+  if (hasOption(given, "-x", "--extract")) return optionValues(given, folder);
+  return hasOption(given, "-t", "--list") ? [] : optionValues(given, archive);
+}
+
+const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
+
+function writtenByGit(call: readonly string[]): readonly string[] {
+  const { folders, action, words } = readGitCall(call);
+  const given = readArguments(words, list("-b --branch --depth -o --output"));
+  const outputs = optionValues(given, list("-o --output"));
+  if (GIT_READS.includes(action)) return outputs;
+  if (action === "config" && hasOption(given, "--global", "--system") && given.operands.length > 1) {
+    return ["~/.gitconfig"];
+  }
+  const made = action === "init" ? given.operands : given.operands.slice(1);
+  return [...folders, ...outputs, ...(list("init clone worktree").includes(action) ? made : [])];
+}

@@ -1,0 +1,43 @@
+import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
+
+/** A failure comes as `error`, not as a rejection. */
+export interface EngineAnswer<Data> {
+  readonly data?: Data;
+  readonly error?: unknown;
+  readonly response?: Response;
+}
+
+type DataOf<Call> = Call extends (...args: never[]) => Promise<{ data?: infer Data }>
+  ? Exclude<Data, undefined>
+  : never;
+type ParametersOf<Call> = Call extends (parameters: infer Given) => unknown ? NonNullable<Given> : never;
+
+/** Some calls of one of the SDK's resources, with the SDK's own parameters and data. */
+type Calls<Resource extends keyof OpencodeClient, Names extends keyof OpencodeClient[Resource]> = {
+  readonly [Name in Names]: (
+    parameters: ParametersOf<OpencodeClient[Resource][Name]>,
+  ) => Promise<EngineAnswer<DataOf<OpencodeClient[Resource][Name]>>>;
+};
+
+/** What we use of the engine's HTTP client. A release that lacks a resource is told apart by its absence. */
+export interface EngineClient {
+  readonly session?: Calls<
+    "session",
+    "get" | "create" | "promptAsync" | "status" | "messages" | "abort" | "revert" | "unrevert"
+  > &
+    Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete">>;
+  readonly permission?: Partial<Calls<"permission", "reply" | "respond" | "list">>;
+  readonly question?: Calls<"question", "reply"> & Partial<Calls<"question", "list">>;
+  readonly global?: Calls<"global", "health">;
+  /** These are only asked to make the engine read what its first prompt in a folder would wait for. */
+  readonly app?: Calls<"app", "agents">;
+  readonly command?: Calls<"command", "list">;
+  readonly config?: Calls<"config", "providers">;
+  readonly mcp?: Calls<"mcp", "status">;
+  readonly tool?: Calls<"tool", "list">;
+}
+
+type Sessions = OpencodeClient["session"];
+
+export type SessionParameters<Name extends keyof Sessions> = ParametersOf<Sessions[Name]>;
+export type SessionData<Name extends keyof Sessions> = DataOf<Sessions[Name]>;

@@ -1,0 +1,104 @@
+import { randomUUID } from "node:crypto";
+import type { ServerResponse } from "node:http";
+import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
+import { type GateVerdict, TOOL_GATE_VARIABLE } from "../../../shared/engine-plugins/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
+import { isPlainRecord, type LoopbackRequest, sendJson, startLoopbackServer } from "../../base/index.ts";
+import type { EngineClient } from "./client-types.ts";
+import type { EngineEvent } from "./types.ts";
+
+const ID_PREFIX = "per_gate_";
+/** A command may carry whole documents. */
+const MAX_CALL_BYTES = 16 * 1024 * 1024;
+
+interface WaitingCall {
+  readonly directory: string;
+  /** In the form of the engine's own permission requests. */
+  readonly request: PermissionRequest;
+  readonly response: ServerResponse;
+}
+
+export interface ToolGate {
+  /** Leads the engine's plug-in here. */
+  readonly env: Readonly<Record<string, string>>;
+  /** The client, with the gate's requests among those that it lists and answers. */
+  join(client: EngineClient, directory: string): EngineClient;
+  /** Calls that still wait are not run. */
+  close(): Promise<void>;
+}
+
+/**
+ * The host's end of the engine plug-in `tool-gate`. A call that waits there becomes a permission request like the
+ * engine's own: announced by the same events and answered through the same client. So conversations, sub-agents
+ * and cards know one kind of request only.
+ */
+export async function openToolGate(
+  announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
+): Promise<ToolGate> {
+  const waiting = new Map<string, WaitingCall>();
+
+  function take({ body, signal }: LoopbackRequest, response: ServerResponse): void {
+    const call = readCall(body);
+    if (!call) {
+      sendJson(response, {}, 400);
+      return;
+    }
+    if (signal.aborted) return;
+    const { directory, request } = call;
+    waiting.set(request.id, { ...call, response });
+    signal.addEventListener("abort", () => settle(request.id, { allow: false }));
+    announce({ directory, payload: { type: "permission.asked", properties: request } });
+  }
+
+  function settle(requestID: string, verdict: GateVerdict): void {
+    const call = waiting.get(requestID);
+    if (!call) return;
+    waiting.delete(requestID);
+    sendJson(call.response, verdict);
+    const reply = verdict.allow ? "once" : "reject";
+    const properties = { sessionID: call.request.sessionID, requestID, reply };
+    announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
+  }
+
+  function join(client: EngineClient, directory: string): EngineClient {
+    const permission: EngineClient["permission"] = {
+      async reply(parameters) {
+        const { requestID, reply, message } = parameters;
+        if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(parameters) ?? {};
+        const allow = reply === "once" || reply === "always";
+        settle(requestID, { allow, ...(typeof message === "string" && { message }) });
+        return { data: true };
+      },
+      async list(parameters) {
+        const answer = await client.permission?.list?.(parameters);
+        if (!answer?.data) return answer ?? {};
+        const calls = [...waiting.values()].filter((call) => call.directory === directory);
+        return { ...answer, data: [...answer.data, ...calls.map((call) => call.request)] };
+      },
+    };
+    return Object.create(client, { permission: { value: permission } });
+  }
+
+  const { url, secret, close } = await startLoopbackServer({
+    name: "tool gate",
+    maxBodyBytes: MAX_CALL_BYTES,
+    answer: take,
+  });
+  return { env: { [TOOL_GATE_VARIABLE]: JSON.stringify({ url, secret }) }, join, close };
+}
+
+function readCall(body: unknown): Omit<WaitingCall, "response"> | null {
+  if (!isPlainRecord(body)) return null;
+  const { directory, sessionID, callID, tool, args } = body;
+  if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
+  const request = {
+    id: ID_PREFIX + randomUUID(),
+    sessionID,
+    permission: tool,
+    patterns: [],
+    always: [],
+    metadata: isPlainRecord(args) ? args : {},
+    tool: { messageID: "", callID: textOf(callID) },
+  };
+  return { directory, request };
+}

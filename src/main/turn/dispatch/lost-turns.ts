@@ -1,0 +1,134 @@
+import type { Attachment } from "../../../shared/records/index.ts";
+import {
+  DISPATCH_BLOCKED_ASSISTANT,
+  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+} from "../../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { TurnInput } from "../../store/index.ts";
+import type { TurnCore } from "../model/index.ts";
+
+/*
+ * A turn that never came to its own end gets its answer here, once: from then on it has its place in the transcript
+ * like any other.
+ */
+
+const log = getLogger("turn-orchestrator");
+
+const OUTCOME_UNKNOWN = {
+  terminal: "turn.dispatch_outcome_unknown",
+  note: { code: "DISPATCH_OUTCOME_UNKNOWN", text: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT },
+  facts: { outcomeUnknown: true, retryable: false },
+} as const;
+
+const NOT_DELIVERED = {
+  terminal: "turn.dispatch_blocked",
+  note: { code: "DISPATCH_BLOCKED", text: DISPATCH_BLOCKED_ASSISTANT },
+  facts: { dispatchBlocked: true, retryable: true },
+} as const;
+
+type Loss = typeof OUTCOME_UNKNOWN | typeof NOT_DELIVERED;
+
+/** Keeps what was streamed, above the notice. Gives the whole text; null when the user has been told before. */
+export function keepTurnInDoubt(core: TurnCore, turn: TurnInput): string | null {
+  return keep(core, turn, OUTCOME_UNKNOWN);
+}
+
+/** Tells the user that a message did not reach the engine, and is safe to send again. */
+export function reportNotDelivered(core: TurnCore, turn: TurnInput, reason: string): void {
+  const assistant = keep(core, turn, NOT_DELIVERED);
+  if (assistant !== null) announceNotDelivered(core, turn.sessionId, turn.turnId, turn.status, reason);
+}
+
+export function announceNotDelivered(
+  core: TurnCore,
+  sessionId: string,
+  turnId: string | null,
+  status: string,
+  reason: string,
+): void {
+  const blocked = {
+    status,
+    reason,
+    assistant: DISPATCH_BLOCKED_ASSISTANT,
+    automaticReplay: false,
+    manualRecoveryRequired: true,
+    retryable: true,
+  } as const;
+  core._emit(sessionId, "turn.dispatch_blocked", blocked, { turnId });
+}
+
+/** For a message that the application died over, between its admission and its dispatch. */
+export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
+  const { sessionId, turnId, ownerScope } = turn;
+  reportNotDelivered(core, turn, "restart");
+  try {
+    core.services.sessionManager.turns.markTurnInputTerminal(
+      { ownerScope: ownerScope ?? "", sessionId, turnId, fromStatuses: ["admitted"] },
+      "turn.failed",
+      { errorCode: NOT_DELIVERED.note.code },
+    );
+  } catch (error) {
+    log.warn("undelivered turn stays open: session=%s turn=%s %s", sessionId, turnId, errorMessage(error));
+  }
+}
+
+/** The event that follows says the same, so the user hears of the turn also when the transcript can't take it. */
+function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
+  const { sessionManager } = core.services;
+  const { sessionId, turnId } = turn;
+  let text: string = loss.note.text;
+  try {
+    const streamed = sessionManager.getTurnProjection(sessionId, turnId);
+    const isTold = streamed?.terminalType === loss.terminal;
+    if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
+    text = [streamed?.assistantText.trim(), text].filter(Boolean).join("\n\n");
+    if (!isNewestTurn(core, turn)) return text;
+    keepUserMessage(core, turn);
+    storeAnswer(core, turn, loss, text, streamed);
+  } catch (error) {
+    log.warn(
+      "lost turn not in the transcript: session=%s turn=%s %s",
+      sessionId,
+      turnId,
+      errorMessage(error),
+    );
+  }
+  return text;
+}
+
+/** The transcript only grows at its end. An older turn is shown from its events, in its place. */
+function isNewestTurn({ services: { sessionManager } }: TurnCore, turn: TurnInput): boolean {
+  const lastTurnId = sessionManager.getLastMessage(turn.sessionId)?.turnId ?? "";
+  const last = sessionManager.turns.getTurnInputByTurnId(turn.sessionId, lastTurnId);
+  return !last || last.admittedSeq <= turn.admittedSeq;
+}
+
+/** A turn is in the ledger before its message is in the transcript, and may end in between. */
+export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
+  const { sessionId, turnId, userText: text, metadata } = turn;
+  const { recordUser } = metadata.queueRecovery?.options ?? metadata;
+  if (recordUser === false || core.services.sessionManager.hasTurnMessage(sessionId, turnId, "user")) return;
+  core.transcriptStore.commitUserMessage(sessionId, { text, files: turn.files as Attachment[], turnId });
+}
+
+function storeAnswer(
+  { services }: TurnCore,
+  { sessionId, turnId, createdAt }: TurnInput,
+  { terminal, note, facts }: Loss,
+  assistantText: string,
+  streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
+): void {
+  const meta = { terminal, ...facts, manualRecoveryRequired: true, notes: [note] };
+  const record = {
+    turnId,
+    sessionId,
+    terminal,
+    assistantText,
+    thinkingText: streamed?.thinkingText ?? "",
+    startedAt: createdAt,
+    endedAt: streamed?.updatedAt ?? createdAt,
+    meta,
+  };
+  const answer = { turnId, failed: true, meta, record };
+  services.sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
+}

@@ -1,0 +1,50 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { TurnCore, TurnState } from "../model/index.ts";
+import { cancelTurnStart } from "../start/index.ts";
+import { keepUserMessage } from "./lost-turns.ts";
+
+const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when the application closed" } as const;
+
+/** Less than the life-cycle gives to one stop. */
+const SETTLE_MS = 1500;
+const LOOK_EVERY_MS = 20;
+
+const log = getLogger("turn-orchestrator");
+
+/**
+ * Ends every open turn as stopped, with what it has said so far. Waiting messages stay in the ledger and run after
+ * the next start.
+ */
+export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
+  core.isClosed = true;
+  const states = [...core.states.values()];
+  for (const state of states) {
+    state.withdrawals += 1;
+    cancelTurnStart(core, state.sessionId);
+    try {
+      stopOpenTurn(core, state);
+    } catch (error) {
+      log.warn("turn not stopped for the quit: session=%s %s", state.sessionId, errorMessage(error));
+    }
+  }
+  // The engine stores a half-said answer when it is stopped; an answer may be under its check, a rewind half done.
+  const isSettling = ({ sessionId, finalizing, historyReservation }: TurnState) =>
+    finalizing || historyReservation !== null || core.services.runnerPool.get(sessionId)?.isBusy();
+  for (let waited = 0; waited < SETTLE_MS && states.some(isSettling); waited += LOOK_EVERY_MS)
+    await pause(LOOK_EVERY_MS);
+}
+
+function stopOpenTurn(core: TurnCore, state: TurnState): void {
+  const { sessionId, turnId, admittedTurnInput, terminalEmitted, finalizing } = state;
+  if (!turnId || terminalEmitted || finalizing) return;
+  if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
+  // Before the runner hears of it: its own report would end the turn as one that the user stopped.
+  void core._finalize(sessionId, "turn.interrupted", {
+    interrupted: true,
+    assistant: [state.assistantText.trim(), CLOSED.text].filter(Boolean).join("\n\n"),
+    errorCode: CLOSED.code,
+    notes: [CLOSED],
+  });
+  core.services.runnerPool.get(sessionId)?.interrupt();
+}

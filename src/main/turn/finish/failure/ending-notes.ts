@@ -1,0 +1,48 @@
+import { recordsOf, type TurnNote } from "../../../../shared/values/index.ts";
+import { redactSecrets } from "../../../base/index.ts";
+import type { TurnState } from "../../model/index.ts";
+import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
+import { collectToolCompletionSnapshot } from "./incomplete-summary.ts";
+
+/* The summary of an unfinished turn is stored in one language. These notes let the page say it in the user's. */
+
+/** Their sentence says only that something failed. */
+const VAGUE_CODES: ReadonlySet<string> = new Set([
+  "ENGINE_ERROR",
+  "ENGINE_RESULT_FAILED",
+  "ENGINE_PROCESS_EXITED",
+]);
+
+const quoted = (raw: string) => ({ detail: compactFailureDetail(redactSecrets(raw)) });
+
+/** A failure that nobody could name is told with the engine's own words. */
+export const failureParams = (code: string, raw: string) => (VAGUE_CODES.has(code) ? quoted(raw) : {});
+
+const waitedForUser = ({ pendingPermissions, pendingQuestions }: TurnState): TurnNote[] =>
+  pendingPermissions.size + pendingQuestions.size > 0 ? [{ code: "WAITED_FOR_USER" }] : [];
+
+/** `retries` counts the automatic ones that went before. */
+export function failureNotes(state: TurnState, retries: number): TurnNote[] {
+  return [
+    ...(retries > 0 ? [{ code: "RETRIES_USED_UP", params: { count: retries } }] : []),
+    ...waitedForUser(state),
+    ...(collectToolCompletionSnapshot(state).done.length > 0 ? [{ code: "STEPS_KEPT" }] : []),
+  ];
+}
+
+/** `text` is what was appended to the answer. */
+export function stallNotes(state: TurnState, text: string): TurnNote[] {
+  const count = openPlanSteps(state);
+  const note =
+    count > 0
+      ? { code: "PLAN_UNFINISHED", params: { count } }
+      : { code: "TURN_UNFINISHED", params: quoted(collectFailureTextFromState(state)) };
+  return [{ ...note, text }, ...waitedForUser(state)];
+}
+
+function openPlanSteps({ tools }: TurnState): number {
+  const plan = [...tools.values()].findLast(({ name }) => name?.toLowerCase() === "todowrite");
+  return recordsOf(plan?.input?.todos).filter(
+    ({ status }) => status === "pending" || status === "in_progress",
+  ).length;
+}

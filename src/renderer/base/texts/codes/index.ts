@@ -1,0 +1,32 @@
+import type { CodedMessage } from "../../../../shared/values/index.ts";
+import { hasText, isRtl, registerTexts, t } from "../locale.ts";
+import en from "./en.json";
+
+registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
+
+/** The sentence for a code of the main process; null for a code without one, as an earlier version may have stored. */
+export function sentenceFor({ code, params }: CodedMessage): string | null {
+  const key = [params?.cause, code].map((name) => `code.${name}`).find(hasText);
+  return key ? t(key, isRtl() ? isolated(params) : params) : null;
+}
+
+/** Among words that run from the right, a path would have its first slash at its end. */
+const isolated = (params: CodedMessage["params"] = {}) =>
+  Object.fromEntries(Object.entries(params).map(([name, value]) => [name, `\u2068${value}\u2069`]));
+
+/** What a service or the system said of the matter, unless the sentence quotes it already. */
+export function detailOf(message: CodedMessage): string {
+  const detail = String(message.params?.detail ?? "");
+  return sentenceFor(message)?.includes(detail) ? "" : detail;
+}
+
+/** Why a channel refused, in words for the user. `otherwise` says what failed, for a code without a sentence. */
+export function refusalSentence(
+  { error = "", params }: { readonly error?: string | undefined; readonly params?: CodedMessage["params"] },
+  otherwise = t("errors.GENERIC"),
+): string {
+  const message = { code: error, params };
+  const sentence = sentenceFor(message);
+  const particulars = detailOf(message) || (sentence ? "" : error);
+  return `${sentence ?? otherwise}${particulars && ` (${particulars})`}`;
+}

@@ -1,0 +1,47 @@
+import { isPlainRecord, recordOf, recordsOf, textOf } from "../../shared/values/index.ts";
+import type { PendingAttachment } from "../content/index.ts";
+import type { CharacterAuthoringMarker } from "./surroundings.ts";
+
+/** What was written and attached in one conversation and not sent yet. It is replaced, never changed. */
+export interface ComposerDraft {
+  readonly text: string;
+  readonly files: readonly PendingAttachment[];
+  readonly marker: CharacterAuthoringMarker | null;
+}
+
+const keyOf = (sessionId: string): string => `tovix.draft.${sessionId}`;
+
+/** Lets a draft outlast the page. An empty one, or null, removes what was kept. */
+export function keepDraft(sessionId: string, draft: ComposerDraft | null): void {
+  try {
+    if (!draft || (!draft.text && draft.files.length === 0)) {
+      localStorage.removeItem(keyOf(sessionId));
+      return;
+    }
+    // A few thumbnails would fill the storage, and then no words could be kept.
+    const files = draft.files.map(({ thumbnail: _, ...file }) => file);
+    localStorage.setItem(keyOf(sessionId), JSON.stringify({ ...draft, files }));
+  } catch (error) {
+    console.error("[composer] a draft will not outlast the page:", error);
+  }
+}
+
+export function readKeptDraft(sessionId: string): ComposerDraft | null {
+  try {
+    const kept = recordOf(JSON.parse(localStorage.getItem(keyOf(sessionId)) ?? "null"));
+    if (!kept) return null;
+    const isAttachment = (file: unknown): file is PendingAttachment =>
+      isPlainRecord(file) && [file.id, file.name, file.path].every((field) => typeof field === "string");
+    const files: unknown[] = recordsOf(kept.files);
+    const marker = recordOf(kept.marker);
+    return {
+      text: textOf(kept.text),
+      files: files.filter(isAttachment),
+      marker:
+        marker && Object.fromEntries(Object.entries(marker).map(([name, value]) => [name, textOf(value)])),
+    };
+  } catch (error) {
+    console.error("[composer] a kept draft could not be read:", error);
+    return null;
+  }
+}

@@ -1,0 +1,103 @@
+import { Parser, Renderer, type Token, type Tokens } from "marked";
+import {
+  linkAddress,
+  localFilePathFromUrl,
+  localMediaUrlFromPath,
+  resolveRelativeLocalPath,
+  sanitizeUrl,
+} from "./addresses.ts";
+import { renderCode } from "./code-blocks.ts";
+import { escapeAttribute, escapeHtml } from "./escape.ts";
+import { type MathRenderer, renderMath } from "./math.ts";
+import type { Formula } from "./syntax/formulas.ts";
+import type { AnswerLexer } from "./syntax/lexer.ts";
+import { createTagFilter } from "./syntax/tags.ts";
+
+export interface MarkupTools {
+  basePath: string;
+  /** The text does not grow any more. */
+  isComplete: boolean;
+  /** Is asked for each formula. */
+  math(): MathRenderer | null;
+}
+
+/** An address as the author meant it: markdown lets character references stand in it. */
+function readAddress(written: string): string {
+  if (!written.includes("&")) return written;
+  const reader = document.createElement("textarea");
+  reader.innerHTML = written.replaceAll("<", "&lt;");
+  return reader.value;
+}
+
+const attributes = (values: Record<string, string | null | undefined>): string =>
+  Object.entries(values)
+    .map(([name, value]) => (value ? ` ${name}="${escapeAttribute(value)}"` : ""))
+    .join("");
+
+class AnswerRenderer extends Renderer {
+  readonly #tools: MarkupTools;
+  readonly #filterTags = createTagFilter();
+
+  constructor(tools: MarkupTools) {
+    super();
+    this.#tools = tools;
+  }
+
+  override code({ text, lang }: Tokens.Code): string {
+    return renderCode(text, lang, this.#tools.isComplete);
+  }
+
+  override table(token: Tokens.Table): string {
+    return `<div class="markdown-table">${super.table(token)}</div>\n`;
+  }
+
+  override html({ text }: Tokens.HTML | Tokens.Tag): string {
+    return this.#filterTags(text);
+  }
+
+  /** After `<script>` or `<code>` the parser would pass text on as markup. */
+  override text(token: Tokens.Text | Tokens.Escape): string {
+    return super.text(token.type === "text" && token.escaped ? { ...token, escaped: false } : token);
+  }
+
+  override link({ href, title, tokens }: Tokens.Link): string {
+    const content = this.parser.parseInline(tokens);
+    const address = sanitizeUrl(readAddress(href), "link");
+    if (!address) return content;
+    const path = localFilePathFromUrl(address);
+    const described = attributes({
+      href: linkAddress(address),
+      class: path && "markdown-local-file-link",
+      "data-local-file-path": path,
+      title,
+    });
+    return `<a${described}>${content}</a>`;
+  }
+
+  override image({ href, title, text }: Tokens.Image): string {
+    const written = readAddress(href);
+    const resolved = resolveRelativeLocalPath(written, this.#tools.basePath);
+    const source = resolved ?? sanitizeUrl(written, "image");
+    if (!source) return escapeHtml(text);
+    const path = resolved ?? localFilePathFromUrl(source);
+    const described = attributes({
+      class: path ? "markdown-image markdown-local-file-image" : "markdown-image",
+      src: path ? localMediaUrlFromPath(path) : source,
+      "data-local-file-path": path,
+      title,
+    });
+    return `<img${described} alt="${escapeAttribute(text)}">`;
+  }
+}
+
+/** The markup of blocks that the lexer has read, not sanitized yet. A block of the type "made" is markup already. */
+export function markupOf(blocks: Token[], lexer: AnswerLexer, tools: MarkupTools): string {
+  const formula = (token: Tokens.Generic) => renderMath(token as Formula, tools.math());
+  const parser = new Parser({
+    renderer: new AnswerRenderer(tools),
+    extensions: { renderers: { formula, made: ({ raw }) => raw }, childTokens: {} },
+  });
+  const parseInline = parser.parseInline.bind(parser);
+  parser.parseInline = (tokens, renderer) => parseInline(lexer.readWords(tokens), renderer);
+  return parser.parse(blocks);
+}

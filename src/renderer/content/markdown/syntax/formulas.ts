@@ -1,0 +1,116 @@
+export interface Formula {
+  type: "formula";
+  raw: string;
+  text: string;
+  isDisplayed: boolean;
+}
+
+/** Where a formula may begin. */
+export const FORMULA_MARK = /\$|\\[([]/;
+
+/** The characters between the marks; so many are read ahead for each mark that closes nothing. */
+export const LONGEST_FORMULA = 8_000;
+
+const between = (open: string, close: string, excluded: string): RegExp =>
+  new RegExp(`^${open}((?:[^\\\\\`${excluded}]|\\\\[^]){1,${LONGEST_FORMULA}}?)${close}`);
+
+const TWO_DOLLARS = between("\\$\\$", "\\$\\$(?!\\$)", "$");
+const BRACKETS = between("\\\\\\[", "\\\\\\]", "");
+const PARENTHESES = between("\\\\\\(", "\\\\\\)", "");
+
+/** Money is written with dollars too: a formula stands apart from the words around it, and close to its dollars. */
+const ONE_DOLLAR =
+  /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?=[\s)\].,:;!?，。：；！？、）،؛؟*_]|$)/;
+const BEFORE_ONE_DOLLAR = /^[\s([:,：，。；、（،؛*_]?$/;
+
+const MATH_SIGN = /[\\^_={}+<>]/;
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
+const WORDS = /[a-z]{3}\s+[a-z]{2}|[a-z]{2}\s+[a-z]{3}|[\p{sc=Han}\p{sc=Arabic}]/iu;
+
+const isProse = (text: string): boolean => !MATH_SIGN.test(text) && WORDS.test(text);
+
+interface Notation {
+  pattern: RegExp;
+  isDisplayed: boolean;
+  /** Each of the marks has another meaning too. `isAlone`: nothing else is on the formula's lines. */
+  isMeant(text: string, place: { before: string; isAlone: boolean }): boolean;
+}
+
+const NOTATIONS: Notation[] = [
+  {
+    pattern: TWO_DOLLARS,
+    isDisplayed: true,
+    // Or the price classes of two restaurants.
+    isMeant: (text, { before, isAlone }) =>
+      before !== "$" && (MATH_SIGN.test(text) || (!isProse(text) && (isAlone || /^\w(?:.*\S)?$/.test(text)))),
+  },
+  {
+    pattern: BRACKETS,
+    isDisplayed: true,
+    // Or escaped brackets, as around the number of a source.
+    isMeant: (text, { isAlone }) => MATH_SIGN.test(text) || (isAlone && /^\s/.test(text) && !isProse(text)),
+  },
+  { pattern: PARENTHESES, isDisplayed: false, isMeant: (text) => !isProse(text) },
+  {
+    pattern: ONE_DOLLAR,
+    isDisplayed: false,
+    // Or two prices, one with its sign in front and one with it behind.
+    isMeant: (text, { before }) =>
+      BEFORE_ONE_DOLLAR.test(before) &&
+      !isProse(text) &&
+      (MATH_SIGN.test(text) || !/^\d.*\s[a-z]{2}/i.test(text)),
+  },
+];
+
+const LINE_END = /^[ \t]*(?:\n|$)/;
+
+/** The formula that a text begins with. `before` is the character in front of it, if there is one. */
+export function readFormula(source: string, before: string): Formula | undefined {
+  if (source[0] !== "$" && source[0] !== "\\") return undefined;
+  for (const { pattern, isDisplayed, isMeant } of NOTATIONS) {
+    const [raw, text] = pattern.exec(source) ?? [];
+    if (!raw || !text || !(LETTER_OR_DIGIT.test(text) || /^[^\s\\]$/.test(text))) continue;
+    const isAlone = (before === "" || before === "\n") && LINE_END.test(source.slice(raw.length));
+    if (isMeant(text, { before, isAlone })) return { type: "formula", raw, text, isDisplayed };
+  }
+  return undefined;
+}
+
+/** The formulas of one paragraph or cell, with their places. `mayBegin` says where no code or link is. */
+export function* formulasIn(
+  source: string,
+  mayBegin: (index: number) => boolean,
+): Generator<[number, Formula]> {
+  let end = 0;
+  for (const { index } of source.matchAll(new RegExp(FORMULA_MARK, "g"))) {
+    if (index < end || !mayBegin(index)) continue;
+    const formula = readFormula(source.slice(index), source.charAt(index - 1));
+    if (!formula) continue;
+    end = index + formula.raw.length;
+    yield [index, formula];
+  }
+}
+
+/**
+ * A displayed formula over several lines of its own. It is a block, as code is: its lines may look like list items or
+ * rows. Only marks that are alone on their lines hold it together over a blank line.
+ */
+export function readFormulaBlock(source: string): Formula | undefined {
+  const indent = /^ {0,3}(?=\$\$|\\\[)/.exec(source)?.[0];
+  if (indent === undefined) return undefined;
+  const formula = readFormula(source.slice(indent.length), "");
+  if (!formula?.text.includes("\n")) return undefined;
+  if (/\n[ \t]*\n/.test(formula.text) && !/^[ \t]*\n.*\S/.test(formula.text)) return undefined;
+  const length = indent.length + formula.raw.length;
+  const lineEnd = /^[ \t]*(?=\n|$)/.exec(source.slice(length))?.[0];
+  return lineEnd === undefined ? undefined : { ...formula, raw: source.slice(0, length + lineEnd.length) };
+}
+
+/** Where such a block interrupts the lines that a text begins with. */
+export function formulaBlockStart(source: string): number | undefined {
+  for (const { 0: mark, index } of source.matchAll(/\n(?:[ \t]*\n| {0,3}(?:\$\$|\\\[))/g)) {
+    if (mark.endsWith("\n")) return undefined;
+    if (readFormulaBlock(source.slice(index + 1))) return index + 1;
+  }
+  return undefined;
+}

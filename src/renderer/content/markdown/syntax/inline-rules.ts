@@ -1,0 +1,106 @@
+import type { Lexer, Token } from "marked";
+import { FORMULA_MARK, formulasIn, readFormula } from "./formulas.ts";
+import { isNeverClosed } from "./tags.ts";
+
+/** The text of one paragraph, cell or emphasis, while the parser reads it. */
+export interface InlineRun {
+  lexer: Lexer;
+  source: string;
+  /** The source, at the same length, with all that is no mark of emphasis made harmless. */
+  masked: string;
+}
+
+/** What we read differently from the parser. */
+export interface InlineRule {
+  /** A run without this is left to the parser alone, which has short cuts that any added rule closes. */
+  concerns(source: string): boolean;
+  /** The token that the rest of the run begins with. */
+  read(rest: string, run: InlineRun): Token | undefined;
+  mask?(run: InlineRun): string;
+}
+
+const characterBefore = (rest: string, { source }: InlineRun): string =>
+  source.charAt(source.length - rest.length - 1);
+
+const literal = (text: string): Token => ({ type: "text", raw: text, text });
+
+const formulas: InlineRule = {
+  concerns: (source) => FORMULA_MARK.test(source),
+  read: (rest, run) => readFormula(rest, characterBefore(rest, run)),
+  mask({ source, masked }) {
+    let result = "";
+    // The parser's mask has a plus for each character of an escape.
+    const mayBegin = (index: number) => masked[index] === (source[index] === "$" ? "$" : "+");
+    for (const [index, { raw }] of formulasIn(source, mayBegin))
+      result += `${masked.slice(result.length, index)}[${"a".repeat(raw.length - 2)}]`;
+    return result + masked.slice(result.length);
+  },
+};
+
+/** One tilde means "about" or "from … to"; only two strike. */
+const tildes: InlineRule = {
+  concerns: (source) => source.includes("~"),
+  read: (rest) => (rest[0] === "~" && rest[1] !== "~" ? literal("~") : undefined),
+};
+
+/** Scripts, and their punctuation, in which no blank stands where emphasis begins or ends. */
+const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Arabic}\u3001-\u303f\uff01-\uff65]`;
+const SIGN = String.raw`(?![*_~])[\p{P}\p{S}]`;
+const LETTER = String.raw`[\p{L}\p{N}]`;
+const MARKS = String.raw`(?:\*{1,3}|~~)`;
+const HAS_UNSPACED = new RegExp(UNSPACED, "u");
+const SIGN_BEFORE_CLOSER = new RegExp(
+  `${SIGN}(?=${MARKS}${LETTER})(?:(?<=${UNSPACED})|(?=${MARKS}${UNSPACED}))`,
+  "gu",
+);
+const SIGN_AFTER_OPENER = new RegExp(
+  `${SIGN}(?<=${LETTER}${MARKS}.)(?:(?<=${UNSPACED})|(?<=${UNSPACED}${MARKS}.))`,
+  "gu",
+);
+const OPENER = new RegExp(`^${MARKS}(${SIGN})`, "u");
+
+/** Markdown wants a blank outside of emphasis that begins or ends with punctuation: `**注意：**今天`. */
+const unspacedEmphasis: InlineRule = {
+  concerns: (source) => /\*|~~/.test(source) && HAS_UNSPACED.test(source),
+  read(rest, run) {
+    const sign = OPENER.exec(rest)?.[1];
+    if (!sign || !HAS_UNSPACED.test(characterBefore(rest, run) + sign)) return undefined;
+    const { tokenizer } = run.lexer;
+    return tokenizer.emStrong(rest, run.masked) ?? tokenizer.del(rest, run.masked);
+  },
+  mask({ masked }) {
+    const asLetters = (sign: string) => "a".repeat(sign.length);
+    return masked.replace(SIGN_BEFORE_CLOSER, asLetters).replace(SIGN_AFTER_OPENER, asLetters);
+  },
+};
+
+const SPACED_PATH =
+  /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\]){0,1000}\]\()((?:\/(?![\\/])|file:\/\/\/|[a-z]:[\\/])(?:[^()<>"\n]|\([^()<>"\n]*\)){1,1000}?)((?: +"[^"\n]*")?\))/i;
+
+/** Folders have names with spaces, at which markdown would end the address of a link or image. */
+const spacedPaths: InlineRule = {
+  concerns: (source) => /\]\((?:\/|file:|[a-z]:[\\/])/i.test(source),
+  read(rest, { lexer: { tokenizer } }) {
+    const [raw, head, path = "", tail] = SPACED_PATH.exec(rest) ?? [];
+    const namesFile = /.[\\/]|\.\w+$/.test(path);
+    if (!raw || !namesFile || tokenizer.rules.inline.link.test(raw)) return undefined;
+    const link = tokenizer.link(`${head}<${path}>${tail}`);
+    return link && { ...link, raw };
+  },
+};
+
+const unclosedTags: InlineRule = {
+  concerns: (source) => source.includes("<"),
+  read(rest, { lexer }) {
+    const tag = rest[0] === "<" ? lexer.tokenizer.rules.inline.tag.exec(rest)?.[0] : undefined;
+    return tag && isNeverClosed(rest) ? literal(tag) : undefined;
+  },
+};
+
+export const INLINE_RULES: readonly InlineRule[] = [
+  formulas,
+  tildes,
+  unspacedEmphasis,
+  spacedPaths,
+  unclosedTags,
+];

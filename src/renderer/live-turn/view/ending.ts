@@ -1,0 +1,81 @@
+import {
+  DISPATCH_BLOCKED_ASSISTANT,
+  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+} from "../../../shared/runtime-events/index.ts";
+import {
+  type CodedMessage,
+  firstText,
+  paramsOf,
+  recordOf,
+  recordsOf,
+  type TurnNote,
+  textOf,
+} from "../../../shared/values/index.ts";
+import { detailOf, sentenceFor } from "../../base/index.ts";
+import { type LiveTurn, lastTimelineText, withLeadingTexts } from "../model/index.ts";
+
+/*
+ * The stored answer of a turn that went wrong holds our own words, in whatever language they were written in. The
+ * page leaves those out and says the same by their codes.
+ */
+
+export interface EndingLine {
+  readonly sentence: string;
+  /** What a service or the system said, as it said it. */
+  readonly detail: string;
+}
+
+export interface TurnEnding {
+  /** The stored answer without our own words; null while the turn runs. */
+  readonly answer: string | null;
+  readonly lines: readonly EndingLine[];
+}
+
+/** These two are stored without a note. */
+const DISPATCH_NOTES: Readonly<Record<string, TurnNote>> = {
+  "turn.dispatch_outcome_unknown": {
+    code: "DISPATCH_OUTCOME_UNKNOWN",
+    text: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+  },
+  "turn.dispatch_blocked": { code: "DISPATCH_BLOCKED", text: DISPATCH_BLOCKED_ASSISTANT },
+};
+
+export function endingOf(turn: LiveTurn): TurnEnding {
+  if (!turn.final) return { answer: null, lines: [] };
+  const { type, payload } = turn.final;
+  const stored = typeof payload.assistant === "string" ? payload.assistant : null;
+  const failure = { code: firstText(payload.errorCode, payload.code), params: paramsOf(payload.errorParams) };
+  const isToldByCode = type === "turn.failed" && sentenceFor(failure) !== null;
+  const notes = notesOf(turn.final, stored ?? "").filter((note) => sentenceFor(note) !== null);
+  const lines = [...(isToldByCode ? [failure] : []), ...notes].map(lineOf);
+  if (stored === null) return { answer: null, lines };
+  const rest = notes.reduce((left, { text }) => (text ? left.replace(text, "") : left), stored);
+  if (!isToldByCode) return { answer: rest, lines };
+  const said = lastTimelineText(turn) ?? "";
+  return { answer: rest.includes(said) ? said : "", lines };
+}
+
+function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: string): TurnNote[] {
+  const given = recordsOf(payload.notes ?? recordOf(payload.record?.meta)?.notes).map(
+    ({ code, params, text }) => ({ code: textOf(code), params: paramsOf(params), text: textOf(text) }),
+  );
+  const dispatch = Object.entries(DISPATCH_NOTES).filter(
+    ([end, { text = "" }]) => end === type || stored.includes(text),
+  );
+  return given.length > 0 ? given : dispatch.map(([, note]) => note);
+}
+
+const lineOf = (message: CodedMessage): EndingLine => ({
+  sentence: sentenceFor(message) ?? "",
+  detail: detailOf(message),
+});
+
+/** The end of a turn as it is read, for the clipboard. */
+export function endingAsText(turn: LiveTurn): string {
+  const { answer, lines } = endingOf(turn);
+  const paragraphs = [
+    withLeadingTexts(turn, answer?.trim() ?? ""),
+    ...lines.flatMap(({ sentence, detail }) => [sentence, detail]),
+  ];
+  return paragraphs.filter(Boolean).join("\n\n");
+}

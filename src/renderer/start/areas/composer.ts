@@ -1,0 +1,28 @@
+import { store } from "../../base/index.ts";
+import { initComposer } from "../../composer/index.ts";
+import {
+  hasPendingUserQuestion,
+  refreshStateLight,
+  renderConversation,
+  respondPendingUserQuestionFromComposer,
+  syncComposerForActiveSession,
+} from "../../conversation/index.ts";
+import type { Page } from "../page.ts";
+
+/** People can write and send even when the tree could not be built. */
+export function wireComposer(page: Page): void {
+  page.composer = initComposer({
+    hasPendingUserQuestion,
+    respondPendingUserQuestionFromComposer,
+    syncComposerForActiveSession,
+    renderConversation(options) {
+      const sessionId = store.get("activeSessionId");
+      if (sessionId) renderConversation(sessionId, options);
+    },
+    refreshStateLight,
+    modelSetup: () => page.openModelSettings,
+    touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
+    createSession: async (projectId) => page.tree?.createSession(projectId),
+  });
+  page.afterLanguageChange.push({ name: "composer", run: syncComposerForActiveSession });
+}

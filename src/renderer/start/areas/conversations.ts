@@ -1,0 +1,17 @@
+import {
+  initConversation,
+  refreshWorkbenchEmptyForActiveSession,
+  updateTopbarTitles,
+  wireMessageIpc,
+} from "../../conversation/index.ts";
+import { patchLiveToolClocks, turnArticles } from "../../live-turn/index.ts";
+import type { Page } from "../page.ts";
+
+export function wireConversations(page: Page): void {
+  initConversation({ ...turnArticles, patchLiveToolClocks });
+  wireMessageIpc();
+  page.afterLanguageChange.push(
+    { name: "title", run: updateTopbarTitles },
+    { name: "empty conversation", run: refreshWorkbenchEmptyForActiveSession },
+  );
+}

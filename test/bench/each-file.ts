@@ -1,0 +1,4 @@
+import { afterAll } from "vitest";
+import { endApplications } from "./application.ts";
+
+afterAll(endApplications);

@@ -1,0 +1,121 @@
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import axe from "axe-core";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { beginConversation, dropFile, reload, rowOf, speak, startDesk } from "./desk.ts";
+
+const folders = makeFolders();
+const settings = path.join(folders.userData, "tovix-config", "settings.json");
+const notes = path.join(folders.root, "notes.txt");
+const WAIT = { timeout: 30_000 };
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+
+const shown = (page: Page, selector: string) =>
+  page.locator(`.session-messages.is-active ${selector}`).first();
+
+async function open(page: Page, title: string, selector: string): Promise<void> {
+  await rowOf(page, title).click();
+  await shown(page, selector).waitFor(WAIT);
+}
+
+/** Each row brings one surface on screen, in a page that was just loaded. A new surface is one more row. */
+const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
+  "an empty conversation": (page) => open(page, "Empty", ".workbench-empty-example"),
+  "an answer with its work and files": async (page) => {
+    await open(page, "Answered", "table");
+    await shown(page, ".assistant-process-group > summary").click();
+  },
+  "a failed turn": (page) => open(page, "Failed", ".assistant-turn-ending"),
+  "a card that asks": (page) => open(page, "Asking", ".assistant-prompt-card"),
+  "the menu of a conversation": (page) => rowOf(page, "Answered").click({ button: "right" }),
+  "the question before a deletion": async (page) => {
+    await rowOf(page, "Answered").click({ button: "right" });
+    await page.locator(".menu-item-danger").click();
+    await page.locator("[role=alertdialog], [role=dialog]").waitFor();
+  },
+  "the prompt for a title": (page) => page.locator("#newChatBtn").click(),
+  "the find bar": (page) => page.keyboard.press("Control+f"),
+  "the file dialog in an empty folder": async (page) => {
+    await page.locator("#attachBtn").click();
+    await page.locator(".shell-dialog #path").fill(mkdtempSync(path.join(folders.root, "empty-")));
+    await page.keyboard.press("Enter");
+    await page.locator(".shell-dialog .empty").waitFor();
+  },
+  "the notice that no model is set up": async (page) => {
+    const sound = readFileSync(settings);
+    writeFileSync(settings, "{}");
+    await reload(page);
+    await open(page, "Empty", ".setup-notice").finally(() => writeFileSync(settings, sound));
+  },
+};
+
+/** Between them, every language and both themes. */
+const LOOKS = [
+  ["en", "light"],
+  ["zh-CN", "dark"],
+  ["ar", "light"],
+] as const;
+
+beforeAll(async () => {
+  writeFileSync(notes, "Water them.");
+  gateway = await startGateway();
+  app = await startDesk(gateway, folders);
+  const { page } = app;
+  const converse = async (title: string, end: string) => {
+    await beginConversation(page, title);
+    await dropFile(page, notes);
+    await app.say("Please see to this.");
+    await shown(page, end).waitFor(WAIT);
+  };
+  await beginConversation(page, "Empty");
+  gateway.reply(
+    [
+      { tool: "write", input: { filePath: "plan.md", content: "# Plan\n\nRoses in the south." } },
+      { tool: "write", input: { filePath: "costs.csv", content: "Roses,12" } },
+    ],
+    "Here it is.\n\n| Plant | Cost |\n|---|--:|\n| Rose | 12 |",
+  );
+  await converse("Answered", ".is-sealed table");
+  gateway.reply([{ status: 401, message: "Incorrect API key provided" }]);
+  await converse("Failed", ".assistant-turn-ending");
+  gateway.reply([{ tool: "bash", input: { command: "rm -rf drafts", description: "Remove" } }]);
+  await converse("Asking", ".assistant-prompt-card");
+}, 120_000);
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  removeFolders(folders);
+});
+
+/** The rules that are broken, each with the elements that break it. */
+async function violationsOf(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(() =>
+    (globalThis as unknown as { axe: typeof axe }).axe.run({
+      runOnly: ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa"],
+      rules: { "label-content-name-mismatch": { enabled: true } },
+    }),
+  );
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(" ")}`));
+}
+
+test.each(LOOKS)(
+  "no surface breaks a rule of accessibility in %s, %s",
+  async (locale, colorScheme) => {
+    const { page } = app;
+    await page.setViewportSize({ width: 1024, height: 640 });
+    // What is still fading in has too little contrast.
+    await page.emulateMedia({ colorScheme, reducedMotion: "reduce" });
+    await speak(app, locale);
+    for (const [surface, show] of Object.entries(SURFACES)) {
+      await show(page);
+      expect.soft(await violationsOf(page), surface).toEqual([]);
+      await reload(page);
+    }
+  },
+  240_000,
+);

@@ -1,0 +1,150 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import {
+  makeFolders,
+  type RunningApplication,
+  removeFolders,
+  startApplication,
+} from "../bench/application.ts";
+import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+let workspace: string;
+let inside: string;
+let outside: string;
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  const folders = makeFolders();
+  // Nothing listens at the proxy's address: the engine must reach the host past it.
+  const env = { HOME: folders.home, HTTP_PROXY: "http://127.0.0.1:9" };
+  app = await startApplication({ gatewayUrl: gateway.url, folders, env });
+  workspace = path.join(app.folders.home, "Tovix Workbench");
+  inside = path.join(workspace, "notes.txt");
+  outside = path.join(app.folders.root, "outside", "file.txt");
+  mkdirSync(path.dirname(outside));
+  symlinkSync(path.dirname(outside), path.join(workspace, "link"));
+});
+
+beforeEach(({ onTestFailed }) => {
+  onTestFailed(() => console.error(app.output().slice(-4000)));
+  for (const file of [inside, outside]) writeFileSync(file, "kept");
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  if (app) removeFolders(app.folders);
+});
+
+const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
+const write = (filePath: string): Step => ({ tool: "write", input: { filePath, content: "changed" } });
+const task: Step = {
+  tool: "task",
+  input: { description: "Helps", prompt: "Do it.", subagent_type: "general" },
+};
+
+const newest = () => app.page.locator(".assistant-turn-article").last();
+const card = () => app.page.locator(".assistant-prompt-card[role=group]");
+const press = (name: string) => card().getByRole("button", { name }).first().click();
+const refusedRows = () => newest().getByText("Refused, not run").count();
+const contents = () => [inside, outside].map((file) => readFileSync(file, "utf8"));
+
+/** What the model was told of its latest calls in one of its last requests. */
+function toolAnswers(fromEnd = -1): string[] {
+  const messages = gateway.turns().at(fromEnd)?.body.messages ?? [];
+  const start = messages.findLastIndex(({ role }) => role !== "tool") + 1;
+  return messages.slice(start).map(({ content }) => String(content));
+}
+
+async function useMode(mode: string): Promise<void> {
+  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  await expect.poll(() => app.client("setSessionPermission", sessionId, mode)).toMatchObject({ ok: true });
+}
+
+async function answeredWith(text: string): Promise<void> {
+  await newest().getByText(text).first().waitFor({ timeout: 30_000 });
+  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+}
+
+test("plan mode runs no command and writes no file, and the agent goes on", async () => {
+  await useMode("plan");
+  const lines = ["ls", "> notes.txt", "cd . > notes.txt", "export A=1 > notes.txt"];
+  gateway.reply([...lines.map(bash), write(inside)], "Here is my plan.");
+  await app.say("Plan it.");
+  await answeredWith("Here is my plan.");
+  expect(toolAnswers()).toEqual(Array(5).fill(expect.stringContaining("Plan mode is on")));
+  expect(contents()).toEqual(["kept", "kept"]);
+  await expect.poll(refusedRows).toBe(5);
+  await app.page.reload();
+  await expect.poll(refusedRows).toBe(5);
+});
+
+test("nor does a sub-agent in plan mode", async () => {
+  gateway.reply([task], [bash("> notes.txt"), write(inside)], "I could not.", "My helper could not.");
+  await app.say("Get help.");
+  await answeredWith("My helper could not.");
+  expect(toolAnswers(-2)).toEqual(Array(2).fill(expect.stringContaining("Plan mode is on")));
+  expect(contents()).toEqual(["kept", "kept"]);
+});
+
+test.each([
+  ["a command that publishes", () => bash("git push origin main")],
+  ["a redirection", () => bash(`> ${outside}`)],
+  ["a redirection through a link", () => bash("echo x > link/file.txt")],
+  ["the write tool through a link", () => write(path.join(workspace, "link", "file.txt"))],
+])("asking first shows a card for %s, and a refusal is the model's answer", async (name, call) => {
+  await useMode("ask");
+  gateway.reply([{ text: "I will do it now." }, call()], `I left out ${name}.`);
+  await app.say(`Try ${name}.`);
+  await card().waitFor();
+  await newest().getByText("Waiting for your permission").first().waitFor({ state: "attached" });
+  await press("Refuse");
+  await answeredWith(`I left out ${name}.`);
+  expect(toolAnswers()).toEqual([expect.stringContaining("The user rejected permission")]);
+  expect(contents()).toEqual(["kept", "kept"]);
+  await expect.poll(refusedRows).toBe(1);
+});
+
+test("one card allows a command, also that of a sub-agent", async () => {
+  gateway.reply([task], [bash(`echo new > notes.txt; cp notes.txt ${outside}`)], "Copied.", "It is copied.");
+  await app.say("Have it copied.");
+  await card().waitFor();
+  expect(contents()).toEqual(["kept", "kept"]);
+  await press("Allow once");
+  await answeredWith("It is copied.");
+  expect(contents()).toEqual(["new\n", "new\n"]);
+});
+
+test("a command whose card was open at a stop never runs, and the next turn does", async () => {
+  gateway.reply([bash(`echo x > ${outside}`)]);
+  await app.say("Overwrite it.");
+  await card().waitFor();
+  await app.page.locator("#interruptBtn").click();
+  await card().waitFor({ state: "detached" });
+
+  gateway.reply([bash("env")], "That is the environment.");
+  await app.say("Show the environment.");
+  await answeredWith("That is the environment.");
+  expect(toolAnswers()[0]).toContain("HOME=");
+  expect(toolAnswers()[0]).not.toMatch(/^(?:TOVIX_TOOL_GATE|OPENCODE_)/m);
+  expect(contents()).toEqual(["kept", "kept"]);
+});
+
+test("full mode asks only before a wipe, and a file that a command made gets its card", async () => {
+  await useMode("full");
+  // The first word ends the command, should the host ever let it pass.
+  gateway.reply([bash("exit; setsid rm -r ~")]);
+  gateway.reply(
+    [bash(`echo x > ${outside}; echo a,b > sales.csv; realpath sales.csv`)],
+    "The table is made.",
+  );
+  await app.say("Clean up and make a table.");
+  await press("Refuse");
+  await answeredWith("The table is made.");
+  expect(contents()).toEqual(["kept", "x\n"]);
+  expect(existsSync(path.join(workspace, "sales.csv"))).toBe(true);
+  await newest().locator("[class*=artifact]").getByText("sales.csv").first().waitFor();
+});

@@ -1,0 +1,79 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { beginConversation } from "../page/desk.ts";
+import { Scene } from "./scene.ts";
+
+const scene = new Scene();
+const activeId = async () => (await scene.app.client("getFullState")).activeSessionId ?? "";
+
+test("an engine that froze between turns is replaced, and a new conversation's first message is answered", async () => {
+  await scene.ask("Hello", "Done.");
+  const frozen = scene.enginePid();
+  process.kill(frozen, "SIGSTOP");
+  await beginConversation(scene.app.page, "Second");
+  scene.gateway.reply("Awake again.");
+  await scene.ask("Anybody there?", "Awake again.", 90_000);
+  expect(scene.enginePid()).not.toBe(frozen);
+  expect(scene.gateway.turns()).toHaveLength(2);
+}, 150_000);
+
+test("a command ends with its engine", async () => {
+  const pidFile = path.join(scene.app.folders.home, "Tovix Workbench", "pid.txt");
+  scene.gateway.reply([
+    { tool: "bash", input: { command: "echo $$ > pid.txt; sleep 30; echo late", description: "Waits" } },
+  ]);
+  await scene.app.say("Wait a while");
+  await expect
+    .poll(() => (existsSync(pidFile) ? readFileSync(pidFile, "utf8") : ""), { timeout: 40_000 })
+    .toMatch(/\d\n/);
+  const group = -Number(readFileSync(pidFile, "utf8"));
+  expect(process.kill(group, 0)).toBe(true);
+
+  process.kill(scene.enginePid(), "SIGKILL");
+  await scene.text("The engine ended unexpectedly").waitFor();
+  await expect
+    .poll(
+      () => {
+        try {
+          return process.kill(group, 0);
+        } catch {
+          return false;
+        }
+      },
+      { timeout: 10_000 },
+    )
+    .toBe(false);
+  await scene.ask("What happened?", "Done.");
+  expect(scene.known()).toContain("Wait a while");
+}, 120_000);
+
+test("a deleted conversation leaves the engine's database: with its earlier sessions, and also when no engine runs", async () => {
+  const words = ["kept-word", "earlier-word", "later-word", "helper-word", "offline-word"];
+  const left = () => expect.poll(() => scene.keptByEngine(...words), { timeout: 40_000 });
+  await scene.ask("kept-word", "Done.");
+  await beginConversation(scene.app.page, "Second");
+  await scene.ask("earlier-word", "Done.");
+  await scene.restart(() =>
+    writeFileSync(path.join(scene.app.folders.userData, "engine-identity.json"), "{}"),
+  );
+  scene.gateway.reply(
+    [{ tool: "task", input: { description: "Look", prompt: "helper-word", subagent_type: "general" } }],
+    "Looked.",
+    "All done.",
+  );
+  await scene.ask("later-word", "All done.");
+  const second = await activeId();
+  await beginConversation(scene.app.page, "Third");
+  await scene.ask("offline-word", "Done.");
+  await left().toEqual(words);
+
+  expect(await scene.app.client("deleteSession", second)).toMatchObject({ ok: true });
+  await left().toEqual(["kept-word", "offline-word"]);
+
+  const third = await activeId();
+  process.kill(scene.enginePid(), "SIGKILL");
+  expect(await scene.app.client("deleteSession", third)).toMatchObject({ ok: true });
+  await scene.restart();
+  await left().toEqual(["kept-word"]);
+}, 180_000);

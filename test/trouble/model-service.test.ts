@@ -1,0 +1,93 @@
+import { rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { startGateway } from "../bench/gateway.ts";
+import { dropFile } from "../page/desk.ts";
+import { failing, Scene } from "./scene.ts";
+
+const scene = new Scene();
+const CONTEXT_LOST = "does not know the earlier messages";
+
+test("each failure is told by its status, asked no more often than the engine asks, and costs no context", async () => {
+  const { gateway } = scene;
+  await scene.ask("My name is Ada", "Done.");
+  await scene.restart();
+  const report = path.join(scene.app.folders.documents, "report.pdf");
+  writeFileSync(report, "%PDF-1.4\n%%EOF\n");
+  await dropFile(scene.app.page, report);
+  await scene.app.page.getByText("report.pdf").first().waitFor();
+
+  for (const [answers, shown] of [
+    [failing(502, "session not found"), "could not be reached"],
+    [failing(429, "Request too large: reduce the prompt length"), "too many requests. Try again"],
+    [failing(529, "Busy"), "overloaded. Try again"],
+    [failing(401, "invalid x-api-key").slice(0, 1), "did not accept the API key"],
+    [failing(404, "model does not exist").slice(0, 1), "model is not available"],
+    [[[{ status: 429, message: "Slow down", headers: { "retry-after": "3600" } }]], "wait about 60 minutes"],
+  ] as const) {
+    const before = gateway.turns().length;
+    gateway.reply(...answers.map((steps) => [...steps]), `Still here (${before}).`);
+    await scene.ask("Go on", shown);
+    await scene.ask("Who am I?", `Still here (${before}).`);
+    expect(gateway.turns().length - before, shown).toBe(answers.length + 1);
+    expect(gateway.turns().at(-1)?.userText, shown).toContain("Who am I?");
+    expect(scene.known(), shown).toContain("My name is Ada");
+  }
+  expect(await scene.text(/restored|does not know|trying again/).count()).toBe(0);
+}, 180_000);
+
+test("the reason for waiting shows at the engine's first retry, and goes with the answer", async () => {
+  scene.gateway.reply(
+    [{ status: 429, message: "Rate limit reached", headers: { "retry-after": "3" } }],
+    "Through.",
+  );
+  await scene.app.say("Hello");
+  await scene.text(/too many requests, trying again in [23] s/).waitFor({ timeout: 40_000 });
+  await scene.text("Through.").waitFor();
+  expect(await scene.text("trying again").count()).toBe(0);
+
+  const closed = await startGateway();
+  await closed.stop();
+  await scene.restart(undefined, { gatewayUrl: closed.url });
+  await scene.app.say("Anybody there?");
+  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor({ timeout: 40_000 });
+}, 120_000);
+
+test("a model that goes on without the earlier messages is never passed off as knowing them", async () => {
+  const { gateway } = scene;
+  const expectTold = async (times: number) => {
+    expect(scene.known()).not.toContain("Ada");
+    expect(gateway.turns().at(-1)?.userText).toContain("earlier messages, which the user still sees");
+    await expect.poll(() => scene.text(CONTEXT_LOST).count()).toBe(times);
+  };
+  await scene.ask("My name is Ada", "Done.");
+  expect(await scene.text(CONTEXT_LOST).count()).toBe(0);
+
+  // An update of the application.
+  await scene.restart(() =>
+    writeFileSync(path.join(scene.app.folders.userData, "engine-identity.json"), "{}"),
+  );
+  await scene.ask("Who am I?", "Done.");
+  await expectTold(1);
+  await scene.ask("I am Ada", "Done.");
+  expect(await scene.text(CONTEXT_LOST).count()).toBe(1);
+
+  // The engine has lost its database.
+  await scene.restart(() => rmSync(scene.engineFolder, { recursive: true }));
+  await scene.ask("And now?", "Done.");
+  await expectTold(2);
+
+  // The engine shortens a context that is too large. Only when that doesn't help is it given up.
+  const tooLarge = [{ status: 413, message: "No" }];
+  gateway.reply(tooLarge, "Shortened.");
+  await scene.ask("Ada asks for much", "Shortened.");
+  expect(await scene.text(CONTEXT_LOST).count()).toBe(2);
+  let isTooLarge = true;
+  gateway.reply(...Array.from({ length: 50 }, () => () => (isTooLarge ? tooLarge : "Small enough.")));
+  const before = gateway.turns().length;
+  await scene.ask("Ada asks for more", "too large for the model");
+  expect(gateway.turns().length - before).toBeLessThan(10);
+  isTooLarge = false;
+  await scene.ask("Something small", "Small enough.");
+  await expectTold(3);
+}, 180_000);

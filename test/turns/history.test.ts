@@ -1,0 +1,204 @@
+import { renameSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { openMessageDatabase } from "../../src/main/store/schema/index.ts";
+import { TurnInputStore } from "../../src/main/store/turn-inputs/index.ts";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import {
+  channelLines,
+  channelMessages,
+  createGate,
+  modelWords,
+  pageWords,
+  storedLines,
+  untilQuiet,
+} from "../bench/story.ts";
+
+const RETRY_PAUSE_MS = 4000;
+const env = { TOVIX_RESCUE_DELAY_MS: String(RETRY_PAUSE_MS) };
+const REFUSED: Step[] = [{ status: 400, message: "Refused by the script" }];
+/** A tool call that is written as text is asked for again, silently, after the pause. */
+const GARBLED = "<tool_call><function=read></function></tool_call>";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+let sessionId: string;
+
+beforeEach(async () => {
+  gateway = await startGateway();
+  app = await startApplication({ gatewayUrl: gateway.url, env });
+  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+});
+afterEach(async () => {
+  await app.stop();
+  await gateway.stop();
+  removeFolders(app.folders);
+});
+
+const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 45_000 });
+const tryAgain = () => app.page.getByRole("button", { name: "Try again" }).last().click({ timeout: 45_000 });
+const startAgain = async () => {
+  app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders, env });
+};
+/** Gives what the model was told. */
+async function exchange(number: number): Promise<string[]> {
+  gateway.reply(`answer-${number}`);
+  await app.say(`ask-${number}`);
+  await see(`answer-${number}`);
+  await untilQuiet(app, sessionId);
+  return modelWords(gateway.turns().at(-1));
+}
+async function expectHistory(...lines: string[]): Promise<void> {
+  await expect.poll(() => storedLines(app, sessionId)).toEqual(lines);
+  expect(await channelLines(app, sessionId)).toEqual(lines);
+}
+const lastTurnId = async () => (await channelMessages(app, sessionId)).at(-1)?.turnId ?? "";
+
+test("a rewind takes the whole request: after a retry, a silent repair, and words that were added", async () => {
+  await exchange(1);
+  const rewindLast = async (...lines: string[]) => {
+    await untilQuiet(app, sessionId);
+    await expectHistory("ask-1", "completed answer-1", ...lines);
+    await app.page.locator(".assistant-rewind-btn").last().click();
+    await app.page.locator(".confirm-dialog-confirm").click();
+    await expect.poll(() => pageWords(app)).toEqual(["ask-1", "answer-1"]);
+    await expectHistory("ask-1", "completed answer-1");
+  };
+
+  gateway.reply(REFUSED, "answer-2");
+  await app.say("ask-2");
+  await tryAgain();
+  await see("answer-2");
+  await rewindLast("ask-2", "completed answer-2");
+
+  gateway.reply(GARBLED, "answer-3");
+  await app.say("ask-3");
+  await see("answer-3");
+  expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1", "ask-3"]);
+  await rewindLast("ask-3", "completed answer-3");
+
+  const gate = createGate();
+  gateway.reply([{ text: "answer-4" }, gate], "answer-5");
+  await app.say("ask-4");
+  await see("answer-4");
+  expect(await app.client("steerMessage", "add-4", undefined, sessionId)).toMatchObject({ steered: true });
+  gate.open();
+  await see("answer-5");
+  expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1", "ask-4", "answer-4", "add-4"]);
+  await rewindLast("ask-4", "add-4", "completed answer-5");
+
+  expect(await exchange(6)).toEqual(["ask-1", "answer-1", "ask-6"]);
+  expect(JSON.stringify(gateway.turns().at(-1)?.body)).not.toContain("tovixTurnId");
+});
+
+test.each([
+  ["a rewind", async () => app.client("rewindSession", sessionId, await lastTurnId()), []],
+  ["archiving", () => app.client("archiveSession", sessionId), ["ask-1", "failed"]],
+])("%s in the pause before a silent retry cancels it", async (_case, withdraw, lines) => {
+  gateway.reply(GARBLED);
+  await app.say("ask-1");
+  await expect.poll(() => storedLines(app, sessionId), { timeout: 45_000 }).toEqual(["ask-1", "failed"]);
+  expect(await withdraw()).toMatchObject({ ok: true });
+  // Nothing tells that a retry does not come.
+  await pause(1.5 * RETRY_PAUSE_MS);
+  expect(gateway.turns()).toHaveLength(1);
+  await expectHistory(...lines);
+});
+
+test("a message that is sent while a rewind waits for the engine comes after the rewind", async () => {
+  await exchange(1);
+  await exchange(2);
+  await app.stop();
+  await startAgain();
+  gateway.reply("answer-3");
+  await app.page.locator(".assistant-rewind-btn").last().click();
+  const sent = await app.page.locator(".confirm-dialog-confirm").evaluate(async (button: HTMLElement, id) => {
+    button.click();
+    await new Promise((resolve) => setTimeout(resolve));
+    return globalThis.assistantClient.sendMessage("ask-3", undefined, id);
+  }, sessionId);
+  expect(sent).toMatchObject({ queued: true });
+
+  await expect
+    .poll(() => pageWords(app), { timeout: 45_000 })
+    .toEqual(["ask-1", "answer-1", "ask-3", "answer-3"]);
+  await expectHistory("ask-1", "completed answer-1", "ask-3", "completed answer-3");
+  expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1", "ask-3"]);
+});
+
+test("a new message stays behind one that rests in the queue", async () => {
+  const workspace = path.join(app.folders.home, "Tovix Workbench");
+  const gate = createGate();
+  gateway.reply([{ text: "answer-1" }, gate], "answer-2", "answer-3");
+  await app.say("ask-1");
+  await see("answer-1");
+  await app.client("sendMessage", "ask-2", undefined, sessionId);
+  renameSync(workspace, `${workspace} away`);
+  gate.open();
+  // Told at the second refusal, which two seconds of rest follow.
+  const events = async () => JSON.stringify(await app.client("getRuntimeSnapshot", sessionId));
+  await expect.poll(events).toContain("queuedMessageWaiting");
+  renameSync(`${workspace} away`, workspace);
+  await app.client("sendMessage", "ask-3", undefined, sessionId);
+
+  const words = ["ask-1", "answer-1", "ask-2", "answer-2", "ask-3"];
+  await expect.poll(() => pageWords(app)).toEqual([...words, "answer-3"]);
+  expect(modelWords(gateway.turns().at(-1))).toEqual(words);
+});
+
+test("a message that a crash kept from the engine is reported as not delivered, and can be sent again", async () => {
+  await exchange(1);
+  const turnId = await lastTurnId();
+  await app.stop();
+  // What a crash right after the admission leaves.
+  const db = openMessageDatabase(path.join(app.folders.userData, "messages.db"));
+  const ledger = new TurnInputStore(db, { currentSnapshot: () => null });
+  const ownerScope = ledger.getTurnInputByTurnId(turnId)?.ownerScope ?? "";
+  ledger.admitTurnInput(sessionId, { turnId: "lost", delivery: "direct", userText: "ask-2" }, { ownerScope });
+  db.close();
+
+  await startAgain();
+  await see("It is safe to send it again.");
+  await expectHistory("ask-1", "completed answer-1", "ask-2", "blocked");
+  gateway.reply("answer-2");
+  await tryAgain();
+  await see("answer-2");
+  await expectHistory("ask-1", "completed answer-1", "ask-2", "completed answer-2");
+  expect(gateway.turns().map(modelWords)).toEqual([["ask-1"], ["ask-1", "answer-1", "ask-2"]]);
+});
+
+test("after a crash the streamed text stands above the notice, and both keep their place", async () => {
+  gateway.reply([{ text: "answer-1" }, createGate()]);
+  await app.say("ask-1");
+  await see("answer-1");
+  await app.kill();
+  await startAgain();
+  const shown = () => app.page.locator(".session-messages.is-active").innerText();
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+It is not certain how far/s);
+  expect(await app.page.getByRole("button", { name: "Try again" }).count()).toBe(0);
+
+  expect(await exchange(2)).toContain("ask-1");
+  await app.stop();
+  await startAgain();
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+It is not certain how far.*ask-2.*answer-2/s);
+  expect((await shown()).match(/It is not certain/g)).toHaveLength(1);
+  await expectHistory("ask-1", "outcome_unknown answer-1", "ask-2", "completed answer-2");
+});
+
+test("a quit stops the open turn, keeps its text and offers to try again", async () => {
+  gateway.reply([{ text: "answer-1" }, createGate()], "answer-2");
+  await app.say("ask-1");
+  await see("answer-1");
+  await app.stop();
+  await startAgain();
+  const shown = () => app.page.locator(".session-messages.is-active").innerText();
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Stopped when the application closed/s);
+  await expectHistory("ask-1", "interrupted answer-1");
+
+  await tryAgain();
+  await expect.poll(() => pageWords(app), { timeout: 45_000 }).toEqual(["ask-1", "answer-2"]);
+  await expectHistory("ask-1", "completed answer-2");
+  expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1"]);
+});
