@@ -36,10 +36,6 @@ export function byTime(one: ConversationItem, other: ConversationItem): number {
   return (timeOf(one) ?? 0) - (timeOf(other) ?? 0);
 }
 
-export function isSteering(item: ConversationItem): boolean {
-  return Boolean(item.steer || item.meta?.steer);
-}
-
 export function steerSeqOf(item: ConversationItem): MessageMeta["steerSeq"] {
   return item.steerSeq ?? item.meta?.steerSeq;
 }

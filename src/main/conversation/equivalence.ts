@@ -1,7 +1,6 @@
-import { ownText } from "../../shared/conversation/index.ts";
+import { isSteering, ownText } from "../../shared/conversation/index.ts";
 import {
   type ConversationItem,
-  isSteering,
   itemText,
   normalizedText,
   steerSeqOf,

@@ -1,5 +1,5 @@
-import { recordRichness } from "../../shared/conversation/index.ts";
-import { type ConversationItem, contentOf, isSteering, itemText, timeOf } from "./conversation-item.ts";
+import { isSteering, recordRichness } from "../../shared/conversation/index.ts";
+import { type ConversationItem, contentOf, itemText, timeOf } from "./conversation-item.ts";
 import { findEquivalentProjectionIndex, messageKey } from "./equivalence.ts";
 
 /** The turn in which a turn's request was first made. */

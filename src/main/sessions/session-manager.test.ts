@@ -316,20 +316,24 @@ describe("conversations", () => {
     expect([texts(manager, id), manager.findById(id)?.agentResumeId]).toEqual([[], undefined]);
   });
 
-  it("write their index once at once and once when a burst ends", () => {
+  it("write a new engine session's link at once, and lesser changes once when a burst ends", () => {
     vi.useFakeTimers();
     const manager = fixture.start();
     const id = manager.activeSessionId ?? "";
     const stored = (name = INDEX) => fixture.read(name).sessions.p[0].agentResumeId;
-    for (const engineSession of ["one", "two", "three"]) manager.claimAgentResumeId(id, engineSession);
-    expect(stored()).toBe("one");
+    for (const engineSession of ["one", "two"]) manager.claimAgentResumeId(id, engineSession);
+    expect([stored(), stored(`${INDEX}.bak`)]).toEqual(["two", "one"]);
+    manager.save();
+    manager.clearAgentResumeId(id);
+    expect(stored()).toBe("two");
     vi.advanceTimersByTime(500);
-    expect([stored(), stored(`${INDEX}.bak`)]).toEqual(["three", "one"]);
-    manager.claimAgentResumeId(id, "four");
-    manager.claimAgentResumeId(id, "never");
+    expect(stored()).toBeFalsy();
+    manager.claimAgentResumeId(id, "three");
+    manager.save();
+    manager.clearAgentResumeId(id);
     manager.close();
     vi.advanceTimersByTime(60_000);
-    expect(stored()).toBe("four");
+    expect(stored()).toBe("three");
   });
 
   it("come up fast, also a thousand of them", () => {

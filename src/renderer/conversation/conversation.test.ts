@@ -152,7 +152,9 @@ test("a conversation that cannot be read does not pass for an empty one", async 
     main.answers.getSessionConversation = () => ({ ok: false, error: "DISCONNECTED" });
   });
   await refresh();
-  expect(await text(".toast")).toContain("could not be loaded");
+  expect(await bench.page.locator(".session-messages").getAttribute("data-unreadable")).toContain(
+    "could not be loaded",
+  );
   expect(await bench.page.locator(".session-messages").getAttribute("data-loading")).toBe("");
 });
 
@@ -232,7 +234,7 @@ test("only the newest answer can be tried again", async () => {
     main.answers.retryLastMessage = () => ({ ok: false, error: "BUSY", detail: "Still at work." });
   });
   await retry.click();
-  await expect.poll(() => text(".toast-error")).toBe("Still at work.");
+  await expect.poll(() => text(".toast-error")).toContain("The conversation is busy");
   expect(await retry.isEnabled()).toBe(true);
 });
 

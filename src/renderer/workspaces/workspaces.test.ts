@@ -180,7 +180,9 @@ test("a new conversation is opened in its workspace, unfolded; a cancelled one i
   });
   await add.click();
   await page.keyboard.press("Enter");
-  await expect.poll(() => page.locator(".toast").allInnerTexts()).toEqual(["It is gone."]);
+  await expect
+    .poll(() => page.locator(".toast").allInnerTexts())
+    .toEqual(["This workspace no longer exists."]);
 });
 
 test("what holds work is deleted only after a yes; a refusal is told", async () => {

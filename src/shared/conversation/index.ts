@@ -1,3 +1,3 @@
-export { ownText } from "./message-text.ts";
+export { isSteering, ownText } from "./message-text.ts";
 export { recordRichness } from "./record-richness.ts";
 export { type DraftHolder, scheduledDraftSignature } from "./scheduled-draft.ts";

@@ -1,6 +1,5 @@
-import { ownText } from "../../../shared/conversation/index.ts";
+import { isSteering, ownText } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { isSteering } from "../../live-turn/index.ts";
 
 /** Names a message on the page, whichever of its copies it is; its place tells those apart that have no name. */
 export function messageKey(message: ConversationMessage, position: number): string {

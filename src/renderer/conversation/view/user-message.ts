@@ -1,9 +1,8 @@
 import again from "lucide-static/icons/corner-down-left.svg?raw";
-import { ownText } from "../../../shared/conversation/index.ts";
+import { isSteering, ownText } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { $, el, icon, t, typeInstead } from "../../base/index.ts";
 import { renderAttachmentPreviews } from "../../content/index.ts";
-import { isSteering } from "../../live-turn/index.ts";
 
 export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
   const text = ownText(message);

@@ -48,6 +48,8 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);
   await change("plan.md");
   await change("new.md", { status: "added", toolId: "other" });
+  expect(await page.locator("#diffList").isVisible()).toBe(false);
+  await page.locator("#diffToggleBtn").click();
   expect(await shownFiles()).toEqual(["plan.md", "new.md"]);
   expect(await page.locator(".assistant-tool-row > .assistant-tool-diff > *").count()).toBe(41);
   expect(await page.locator(".assistant-tool-diff-more").textContent()).toBe("Lines not shown here: 1");

@@ -1,5 +1,4 @@
 export {
-  isSteering,
   mergeLatestConversationPage,
   mergeOlderConversationPage,
 } from "./messages/index.ts";

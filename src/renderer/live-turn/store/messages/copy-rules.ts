@@ -1,6 +1,7 @@
+import { isSteering } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import { mergeCommittedMessage, mergeConversationMessage } from "./merge.ts";
-import { isProjected, isSteering, messageText, spacelessText } from "./message.ts";
+import { isProjected, messageText, spacelessText } from "./message.ts";
 
 /** When two messages that know no common turn are copies of one, and what becomes of them. */
 export interface CopyRule {

@@ -5,5 +5,4 @@ export {
   syncCommittedMessages,
   upsertCommittedMessage,
 } from "./committed.ts";
-export { isSteering } from "./message.ts";
 export * from "./pages.ts";

@@ -1,7 +1,7 @@
-import { scheduledDraftSignature } from "../../../../shared/conversation/index.ts";
+import { isSteering, scheduledDraftSignature } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import type { CopyRule } from "./copy-rules.ts";
-import { isSteering, messageText, messageTime, steerMark } from "./message.ts";
+import { messageText, messageTime, steerMark } from "./message.ts";
 import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
 
 /*

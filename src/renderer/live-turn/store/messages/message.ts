@@ -1,4 +1,4 @@
-import { ownText } from "../../../../shared/conversation/index.ts";
+import { isSteering, ownText } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, TurnMeta } from "../../../../shared/records/index.ts";
 
 /* What two copies of one message are compared by. */
@@ -26,8 +26,6 @@ export function messageTime({ timestamp }: ConversationMessage): number | null {
   const time = Date.parse(timestamp ?? "");
   return Number.isNaN(time) ? null : time;
 }
-
-export const isSteering = ({ steer, meta }: ConversationMessage): boolean => Boolean(steer || meta?.steer);
 
 /** Which of the messages that joined a turn it is; "" for one that started it. */
 export function steerMark(message: ConversationMessage): string {
