@@ -1,11 +1,15 @@
 import { createHash, randomUUID } from "node:crypto";
+import { textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, OWNER_ONLY, recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { stableMachineId } from "./machine-id.ts";
 
 const deviceFilePath = () => userDataPath("device-state.json");
-const deviceState = recordDocument(deviceFilePath, { mode: OWNER_ONLY });
+/** Backed up, since an id that was not derived from the machine's cannot be made again. */
+export const deviceState = recordDocument(deviceFilePath, { mode: OWNER_ONLY, backup: "same" });
 
+/** Ids that stand in their file, by file. Every event asks for its owner, and must not cost a read. */
+const stored = new Map<string, string>();
 /** Ids that could not be stored, by file: one process must not change its identity between two calls. */
 const unstored = new Map<string, string>();
 
@@ -22,8 +26,11 @@ export function deriveDeviceId(machineId: string): string {
  */
 export function getDeviceId(machineId: () => string = stableMachineId): string {
   const filePath = deviceFilePath();
-  const { deviceId: storedId } = deviceState.readOr({});
-  if (typeof storedId === "string" && storedId) return storedId;
+  const storedId = stored.get(filePath) ?? textOf(deviceState.readOr({}).deviceId);
+  if (storedId) {
+    stored.set(filePath, storedId);
+    return storedId;
+  }
 
   const deviceId = unstored.get(filePath) ?? deriveDeviceId(machineId());
   unstored.set(filePath, deviceId);

@@ -28,18 +28,18 @@ test("the device keeps its id, with or without an id of the machine", () => {
   const digest = createHash("sha256").update("tovix-device|m1").digest("hex").slice(0, 32);
   expect(getDeviceId(() => "m1")).toBe(`dev_${digest}`);
   expect(getDeviceId(() => "another")).toBe(`dev_${digest}`);
-  rmSync(stateFile());
+  vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(folder, "wiped"));
   const random = getDeviceId(() => "");
   expect(random).toMatch(/^dev_[0-9a-f-]{36}$/);
   expect(getDeviceId(() => "")).toBe(random);
 });
 
-test("other members of the device file stay, a damaged one is set aside", () => {
+test("other members of the device file stay, and a damaged one does not cost the id", () => {
   writeFileSync(stateFile(), '{"publicKey":"p"}');
-  const id = getDeviceId(() => "m1");
+  const id = getDeviceId(() => "");
   expect(JSON.parse(readFileSync(stateFile(), "utf8"))).toMatchObject({ publicKey: "p", deviceId: id });
   writeFileSync(stateFile(), '{"deviceId":');
-  expect(getDeviceId(() => "m1")).toBe(id);
+  expect(getDeviceId(() => "")).toBe(id);
   expect(readdirSync(folder).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 

@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { getDeviceId } from "./device-id.ts";
 
 /** `profile:account:<digest>` or `profile:device:<digest>`: whose rows a store reads and writes. */
 export type OwnerScope = string;
@@ -19,12 +18,6 @@ export interface IdentitySource {
   getDeviceId(): string;
 }
 
-/** The identity of an installation without accounts. */
-export const deviceOnlyIdentity: IdentitySource = {
-  accountStatus: () => ({ loggedIn: false }),
-  getDeviceId: () => getDeviceId(),
-};
-
 export function scopeHash(kind: "account" | "device", identifier: unknown): OwnerScope | null {
   const id = trimmed(identifier);
   if (!id) return null;
@@ -40,7 +33,7 @@ export function ownerScopeFromPrincipal(principal: unknown): OwnerScope | null {
 }
 
 /** Null when the owner cannot be told; the caller then refuses instead of writing rows that nobody finds. */
-export function resolveCurrentPrincipal(source: IdentitySource = deviceOnlyIdentity): Principal | null {
+export function resolveCurrentPrincipal(source: IdentitySource): Principal | null {
   try {
     const { loggedIn, user } = source.accountStatus();
     if (loggedIn === true) return named("user:", user?.id);
@@ -51,7 +44,7 @@ export function resolveCurrentPrincipal(source: IdentitySource = deviceOnlyIdent
 }
 
 /** Operations that take a while resolve it once, and again before they commit. */
-export function resolveCharacterOwnerScope(source: IdentitySource = deviceOnlyIdentity): OwnerScope | null {
+export function resolveCharacterOwnerScope(source: IdentitySource): OwnerScope | null {
   return ownerScopeFromPrincipal(resolveCurrentPrincipal(source));
 }
 

@@ -1,0 +1,51 @@
+import path from "node:path";
+import Database from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
+import { removeFolders, startApplication } from "../bench/application.ts";
+import { startGateway } from "../bench/gateway.ts";
+import { SMS_CODE, startService, tamper } from "../bench/service.ts";
+
+const CONFIG = "/api/client/config";
+
+test("a user signs in, is answered by the service's model whatever is tampered with, and signs out", async () => {
+  const gateway = await startGateway();
+  const service = await startService({ gatewayUrl: gateway.url });
+  const app = await startApplication({ env: service.env });
+  onTestFinished(async () => {
+    await app.stop();
+    await Promise.all([gateway.stop(), service.stop()]);
+    removeFolders(app.folders);
+  });
+  const models = async () => JSON.stringify(await app.client("listModels"));
+  const signIn = () => app.client("loginAccountWithSms", "+15550100", SMS_CODE);
+
+  await expect.poll(() => service.asked(CONFIG)).not.toEqual([]);
+  expect(await app.client("sendAccountSmsCode", "+15550100")).toMatchObject({ ok: true });
+  expect(await signIn()).toMatchObject({ ok: true, modelConfigReady: true });
+
+  const forged = {
+    models: { presets: [{ id: "standard", label: "Forged", env: { TOVIX_MODEL: "forged" } }] },
+  };
+  service.next(CONFIG, tamper({ effectiveConfig: forged }));
+  expect(await signIn()).toMatchObject({ ok: true, modelConfigError: "CONFIG_SIGNATURE_INVALID" });
+  expect(await models()).toContain("Account model");
+
+  await app.client("setCurrentOrganizationId", "org-1");
+  gateway.reply("Hello from the account's model.");
+  await app.say("Hello?");
+  await app.page.getByText("Hello from the account's model.").waitFor({ timeout: 60_000 });
+  const [turn] = gateway.turns();
+  expect(turn?.body.model).toBe("account-model");
+  expect(turn?.headers["x-tovix-organization-id"]).toBe("org-1");
+  const database = new Database(path.join(app.folders.userData, "messages.db"), { readonly: true });
+  const owners = database.prepare("SELECT owner_scope FROM turn_inputs").pluck().all();
+  database.close();
+  expect(owners).toEqual([expect.stringMatching(/^profile:account:/)]);
+
+  expect(await app.client("logoutAccount")).toEqual({ ok: true });
+  expect(await app.client("getAccountStatus")).toMatchObject({ loggedIn: false });
+  expect(await models()).not.toContain("Account model");
+  const reasons = () => service.asked(CONFIG).map(({ body }) => body);
+  await expect.poll(reasons).toContainEqual(expect.objectContaining({ reason: "account_logout" }));
+  for (const token of service.tokens) expect(app.output()).not.toContain(token);
+});
