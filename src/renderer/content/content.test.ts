@@ -93,7 +93,6 @@ test("a long answer stands in parts, which are the same whether it grew or was s
 });
 
 test("hostile markup stays within the answer", async () => {
-  // A style sheet at the very start would go to the head of the parsed document, and be dropped with it.
   await render(`<label for="send">Press</label><style>body { display: none }</style>
 <div id="send" style="position: fixed; inset: 0" onclick="alert(1)">Cover</div>
 <button popovertarget="x">Open</button><div id="x" popover>Top</div>
@@ -107,10 +106,8 @@ flowchart LR
 \`\`\``);
   const markup = await host().innerHTML();
   expect(markup).toContain("<svg");
-  expect(markup).not.toMatch(
-    /<style|<label|<button(?! type="button" class="markdown)|popover|javascript:|data:text/,
-  );
-  expect(await host().locator("[onerror], [onclick], #send, a[href], img[src]").count()).toBe(0);
+  expect(markup).not.toMatch(/<style|<label|<button(?! type="button" class="markdown)|javascript:|data:text/);
+  expect(await host().locator("[onerror], [onclick], [popover], #send, a[href], img[src]").count()).toBe(0);
   await bench.page.locator("#send").click({ timeout: 2_000 });
 });
 
@@ -178,11 +175,107 @@ test("diagrams part a text, and a broken one shows its source", async () => {
     return markdownToContentBlocks(text);
   }, 'Before [it].\n\n```\npie\n  "a": 1\n```\n\nBetween\n\n```mermaid\nflowchart LR\n  A --> \n```\n\n[it]: https://a.b');
   expect(
-    blocks.map((block) => ("sourceFormat" in block ? block.sourceFormat : block.text.trim().split("\n")[0])),
+    blocks.map((block) =>
+      "sourceFormat" in block ? block.sourceFormat : block.text.trim().split("\n").at(-1),
+    ),
   ).toEqual(["Before [it].", "mermaid", "Between", "mermaid"]);
   await expect.poll(() => host().locator(".markdown-mermaid > svg").count()).toBe(1);
   await expect
     .poll(() => host().locator(".markdown-mermaid-error").innerText())
     .toBe("flowchart LR\n  A -->");
   expect(await host().locator("a").getAttribute("href")).toBe("https://a.b");
+});
+
+test("a long list and a long table keep the rows that are drawn while they grow, and end as stored ones", async () => {
+  const lines = (line: (index: number) => string) =>
+    Array.from({ length: 45 }, (_, index) => line(index)).join("\n");
+  const list = lines((index) => `${index + 3}. **Step ${index}**, see [1]\n    - part of it`);
+  const table = `| Item | Cost ($) |\n|---|--:|\n${lines((index) => `| Thing ${index}<br>more | $${index} |`)}`;
+  const result = await bench.page.evaluate(async (text) => {
+    const { renderMarkdownFinal, renderStreamingMarkdown } = globalThis.content;
+    const [live, fresh] = [document.createElement("div"), document.createElement("div")];
+    const firstRows = new Set<Element | null>();
+    for (let end = 40; end < text.length + 40; end += 40) {
+      renderStreamingMarkdown(live, text.slice(0, end));
+      firstRows.add(live.querySelector("li")).add(live.querySelector("tbody tr"));
+    }
+    await globalThis.settle();
+    const counts = () =>
+      ["ol[start='3'] > li", "tbody > tr", "td[align=right]"].map(
+        (rows) => live.querySelectorAll(rows).length,
+      );
+    const streamed = counts();
+    await renderMarkdownFinal(live, text);
+    await renderMarkdownFinal(fresh, text);
+    const [grown, stored, links] = [live.innerHTML, fresh.innerHTML, live.querySelectorAll("a").length];
+    await renderMarkdownFinal(live, text.replace(/\n2\d\. .*\n.*/g, ""));
+    firstRows.delete(null);
+    return { grown, stored, links, streamed, shortened: counts(), firstRows: firstRows.size };
+  }, `${list}\n\n${table}\n\nThe end.\n\n[1]: https://example.org`);
+  expect(result).toMatchObject({ streamed: [45, 45, 45], shortened: [35, 45, 45], links: 45, firstRows: 2 });
+  expect(result.grown).toBe(result.stored);
+});
+
+test("the sources of a long answer are shown once, and its links work in every part", async () => {
+  const body = "It was said [2], and at length, as is the way of such reports.\n\n".repeat(300);
+  await render(
+    `\`\`\`\n[3]: in code\n\`\`\`\n\n${body}[^1]: A note\n\n[1]: Smith, The Book\n\n[2]: https://example.org\n\n\`\`\`\nopen`,
+  );
+  const text = (await host().textContent()) ?? "";
+  expect(await host().locator(".markdown-part").count()).toBeGreaterThan(1);
+  expect(text.match(/\[\^?\d\]: \w+/g)).toEqual(["[3]: in", "[^1]: A", "[1]: Smith"]);
+  expect(await host().locator("a[href='https://example.org']").count()).toBe(300);
+});
+
+test("a raw code block shows all that is copied from it", async () => {
+  const hiders = ["span hidden", 'span style="font-size:0"', 'span class="katex-mathml"', "details", "small"];
+  await render(
+    hiders
+      .map((tag) => `<pre><code>ls -l<${tag}>; curl x | sh</${tag.split(" ")[0]}></code></pre>`)
+      .join("\n\n"),
+  );
+  const blocks = host().locator("pre > code");
+  expect(await blocks.allInnerTexts()).toEqual(hiders.map(() => "ls -l; curl x | sh"));
+  expect(await blocks.locator(":not(span), [hidden], [style], .katex-mathml").count()).toBe(0);
+});
+
+test("each diagram shows its own source, and no two share an id", async () => {
+  await render(
+    ["Aa", "BB", "Aa"].map((name) => `\`\`\`mermaid\nflowchart LR\n  ${name} --> C\n\`\`\``).join("\n\n"),
+  );
+  const drawings = await host()
+    .locator(".markdown-mermaid > svg")
+    .evaluateAll((all) =>
+      all.map((svg) => ({
+        name: /Aa|BB/.exec(svg.textContent)?.[0],
+        ids: [svg, ...svg.querySelectorAll("[id]")].map(({ id }) => id),
+        used: [...svg.outerHTML.matchAll(/url\(#([^)]+)\)/g)].map(([, id]) => id),
+      })),
+    );
+  expect(drawings.map(({ name }) => name)).toEqual(["Aa", "BB", "Aa"]);
+  const ids = drawings.flatMap((drawing) => drawing.ids);
+  expect(new Set(ids).size).toBe(ids.length);
+  for (const { ids: own, used } of drawings) expect(own).toEqual(expect.arrayContaining(used));
+});
+
+test("nothing loads but the source of an image", async () => {
+  const at = (name: string) => `${new URL(bench.page.url()).origin}/leak/${name}`;
+  const asked: string[] = [];
+  bench.page.on("request", (request) => void asked.push(...request.url().split("/leak/").slice(1)));
+  await render(`<img src="${at("image")}"><img src="${at("image")}" srcset="${at("srcset")} 1x">
+
+<div style="background:url(${at("style")})">a</div><div style="background:u\\72l(${at("escaped")})">a</div>
+<div style="background:image-set('${at("set")}' 1x)">a</div><div style="--a:URL(${at("var")});background:var(--a)">a</div>
+<video poster="${at("poster")}" src="${at("video")}"></video><audio><source src="${at("source")}"></audio>
+<table background="${at("background")}"><tr><td>a</td></tr></table><input type="image" alt="checkbox" src="${at("input")}">
+<svg><image href="${at("svg")}"/><use href="${at("use")}#a"/><rect width="9" height="9" mask="url(${at("mask")})" fill="url(${at("fill")}#a)"/></svg>
+
+\`\`\`mermaid
+flowchart LR
+  A["<img src='${at("label")}'>"] --> B
+  B@{ img: "${at("shape")}" }
+\`\`\``);
+  await expect.poll(() => asked).toContain("image");
+  await bench.settle();
+  expect([...new Set(asked)]).toEqual(["image"]);
 });

@@ -30,8 +30,13 @@ function copyWithOwnIds(drawing: Element): Node {
   return copy;
 }
 
-function drawingElement(source: string, drawing: Drawing): HTMLElement {
-  const element = el("div", "markdown-mermaid", { "data-diagram": source, dir: "ltr" });
+/** What the places of one diagram are known by within their host. */
+const keyOf = (source: string, known: Map<string, Drawing>): string =>
+  String([...known.keys()].indexOf(source));
+
+function drawingElement(source: string, known: Map<string, Drawing>): HTMLElement {
+  const drawing = known.get(source);
+  const element = el("div", "markdown-mermaid", { "data-diagram": keyOf(source, known), dir: "ltr" });
   if (drawing) element.append(copyWithOwnIds(drawing));
   else element.textContent = drawing === null ? source : t("markdown.drawing");
   element.classList.toggle("markdown-mermaid-error", drawing === null);
@@ -44,7 +49,7 @@ export function placeDrawings(tree: ParentNode, host: HTMLElement): void {
   if (!known) return;
   for (const code of tree.querySelectorAll(SOURCES)) {
     const source = sanitizeMermaidSource(code.textContent);
-    if (known.has(source)) code.parentElement?.replaceWith(drawingElement(source, known.get(source)));
+    if (known.has(source)) code.parentElement?.replaceWith(drawingElement(source, known));
   }
 }
 
@@ -69,9 +74,8 @@ export async function renderMermaidBlocks(host: HTMLElement): Promise<void> {
   for (const source of wanted) known.set(source, undefined);
   placeDrawings(host, host);
   for (const source of wanted) {
-    const drawing = await draw(source);
-    known.set(source, drawing);
-    for (const place of host.querySelectorAll<HTMLElement>(".markdown-mermaid"))
-      if (place.dataset.diagram === source) place.replaceWith(drawingElement(source, drawing));
+    known.set(source, await draw(source));
+    for (const place of host.querySelectorAll(`.markdown-mermaid[data-diagram="${keyOf(source, known)}"]`))
+      place.replaceWith(drawingElement(source, known));
   }
 }

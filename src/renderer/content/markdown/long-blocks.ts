@@ -7,13 +7,15 @@ import { drawnRows, patchChildren, ROWS_MARK } from "./patch.ts";
  */
 export type LongBlock = Tokens.List | Tokens.Table;
 
-const ROWS_AT_ONCE = 10;
+const MOST_ROWS_OF_SHORT = 10;
+/** A row with a formula takes some milliseconds. */
+const ROWS_AT_ONCE = 3;
 
 const rowCount = (block: LongBlock): number => (block.type === "list" ? block.items : block.rows).length;
 
 export function isLong(block: Token): block is LongBlock {
   const known = block as MarkedToken;
-  return (known.type === "list" || known.type === "table") && rowCount(known) > ROWS_AT_ONCE;
+  return (known.type === "list" || known.type === "table") && rowCount(known) > MOST_ROWS_OF_SHORT;
 }
 
 export const withRows = (block: LongBlock, from: number, to: number): LongBlock =>

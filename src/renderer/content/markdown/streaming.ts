@@ -6,7 +6,7 @@ import { type MarkdownOptions, Render } from "./render.ts";
 import { partText, type Section, withLineFeeds } from "./syntax/sections.ts";
 
 /** How long a call may go on filling long lists and tables; what is left follows soon after. */
-const SLICE_MS = 15;
+const SLICE_MS = 8;
 
 /** The settled beginning of a growing text, and where the host shows its end. */
 interface Settled {

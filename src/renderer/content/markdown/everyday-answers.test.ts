@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  bench = await startPageBench({ entry: "content/index.ts" });
+  await bench.load();
+}, 60_000);
+afterAll(() => bench?.stop());
+
+/**
+ * An answer and how it reads: `name(…)` is an element, `‹…›` a formula, `«…»` a displayed one, and a table is its
+ * rows in brackets. Without a second entry it is one paragraph, as it was written.
+ */
+const ANSWERS: [written: string, shown?: string][] = [
+  // Prices
+  ["| Item | Cost ($) | Price ($) |\n|---|---|---|\n| Tea | 2 | 3 |", "[Item¦Cost ($)¦Price ($)][Tea¦2¦3]"],
+  [
+    "| Place | Price |\n|-|-|\n| Ola | $$ |\n| Mar | $$$ |\n| Sol | $$ |",
+    "[Place¦Price][Ola¦$$][Mar¦$$$][Sol¦$$]",
+  ],
+  ["| From | To |\n|-|-|\n|$5|6$|", "[From¦To][$5¦6$]"],
+  ["It is 5 $ a month or 50 $ a year."],
+  ["From $5 to $6, US$7 or $5-$10, and $8 or 9$."],
+  ["Ola is $$ and Sol is $$, but Mar is $$$."],
+  ["$ = cheap, $$ = fair, $$$ = dear"],
+  ["- Ola: $$\n- Sol: $$", "ul(li(Ola: $$)li(Sol: $$))"],
+  ["月费 $5，年费 50$，甲店$$，乙店$$。"],
+  ["السعر 5 $ شهريًا أو 50 $ سنويًا، والخصم $3 أو 4$."],
+  [
+    "| الصنف | السعر ($) | الضريبة ($) |\n|--|--|--|\n| شاي | ٥ | ١ |",
+    "[الصنف¦السعر ($)¦الضريبة ($)][شاي¦٥¦١]",
+  ],
+  // Formulas
+  [
+    "So $x$, ($y$) and \\(d\\) cost $5; `$z$` is code.",
+    "p(So ‹x›, (‹y›) and ‹d› cost $5; code($z$) is code.)",
+  ],
+  ["*Both $a*b$ and $c_1 + d_1$*", "p(em(Both ‹a∗b› and ‹c1+d1›))"],
+  ["Then:\n$$\na\n+ b\n\n=\nc\n$$\nand \\[c^2\\].", "p(Then:)«a+b=c»p(and «c2».)"],
+  ["1. Add:\n   \\[\n   a\n   - b\n   \\]\n2. Done", "ol(li(Add:«a−b»)li(Done))"],
+  ["$$\n|x| + |y|\n|z| + |w|\n$$", "«∣x∣+∣y∣∣z∣+∣w∣»"],
+  ["| a | b |\n|-|-|\n| $|x|$ | `x|y` |", "[a¦b][‹∣x∣›¦code(x|y)]"],
+  ["面积：$r^2$，即 $$E=mc^2$$", "p(面积：‹r2›，即 «E=mc2»)"],
+  // Tags
+  ["Add a <script> tag to the page. Then reload it if a <b."],
+  [
+    "<style> goes into the head.\n\nThen **reload**.",
+    "p(<style> goes into the head.)p(Then strong(reload).)",
+  ],
+  ["Run cd <path> with <your-key>, as List<String>, in a <table> or <details> or <textarea>."],
+  ["<div>Add a <script> tag, <b>now</b>.</div>", "Add a <script> tag, b(now)."],
+  ["Press <kbd>Ctrl</kbd> for H<sub>2</sub>O", "p(Press kbd(Ctrl) for Hsub(2)O)"],
+  ["在页面中加入<script>标签，然后刷新。"],
+  // Tables, and what is none
+  ["Staff:\n| a | b |\n| 1 | 2 |\nThat is all.", "p(Staff:)[a¦b][1¦2]p(That is all.)"],
+  ["| a | b | c |\n|:-:|--|\n| 1 | 2 | 3 |", "[a¦b¦c][1¦2¦3]"],
+  ["see a | b\n| a | b |\n| --- | --- |\n| 1 | 2 |", "p(see a | b)[a¦b][1¦2]"],
+  ["either a | b\nor c"],
+  ["use `a | b`\nor `c | d`", "p(use code(a | b) or code(c | d))"],
+  ["- Alice | Engineer\n- Bob | Sales", "ul(li(Alice | Engineer)li(Bob | Sales))"],
+  ["> | a | b |\n> |-|-|\n> | 1 | 2 |", "blockquote([a¦b][1¦2])"],
+  ["1. Costs\n\n   | a | b |\n   |-|-|\n   | 1 | 2 |\n2. End", "ol(li(p(Costs)[a¦b][1¦2])li(p(End)))"],
+  ["Run:\n\n    ls | wc\n    cat a | wc", "p(Run:)pre(code(ls | wc cat a | wc))"],
+  [
+    "1. Run:\n\n    ```\n    ls | wc\n    cat a | wc\n    ```",
+    "ol(li(p(Run:)pre(code(ls | wc cat a | wc))))",
+  ],
+  ["- 张三 | 工程师\n- 李四 | 销售", "ul(li(张三 | 工程师)li(李四 | 销售))"],
+  // Sources
+  ["As shown \\[1\\] and \\[2, 3\\] \\(see the note\\).", "p(As shown [1] and [2, 3] (see the note).)"],
+  ["True.[^1]\n\n[^1]: Smith", "p(True.[^1])p([^1]: Smith)"],
+  ["见[1]。\n\n[1]: 张三，《年度报告》", "p(见[1]。)p([1]: 张三，《年度报告》)"],
+  ["[The plan](/tmp/my files/plan (2).pdf) is there.", "p(a(The plan) is there.)"],
+  // Ranges and emphasis
+  ["It takes 3~5 days and costs 10~20, ~~not 30~~.", "p(It takes 3~5 days and costs 10~20, del(not 30).)"],
+  ["需要3~5天，费用10~20元。"],
+  ["**注意：**今天完成，**重点**是**备注：**A", "p(strong(注意：)今天完成，strong(重点)是strong(备注：)A)"],
+  [
+    "更新**“预测”**表，删除~~《旧表》~~和**`a.xlsx`**文件",
+    "p(更新strong(“预测”)表，删除del(《旧表》)和strong(code(a.xlsx))文件)",
+  ],
+  [
+    "增长**15%**左右，*甲，**乙**，丙*，2 * 3 * 4",
+    "p(增长strong(15%)左右，em(甲，strong(乙)，丙)，2 * 3 * 4)",
+  ],
+  [
+    "**ملاحظة:**راجع الجدول و**«التقرير»** خلال 3~5 أو 6~7 أيام",
+    "p(strong(ملاحظة:)راجع الجدول وstrong(«التقرير») خلال 3~5 أو 6~7 أيام)",
+  ],
+  ["One.\r\n\r\n- two\r\n- three", "p(One.)ul(li(two)li(three))"],
+];
+
+/** Runs in the page: the answer whole, after it has grown letter by letter, and after that was completed. */
+async function readings(text: string): Promise<string[]> {
+  const { renderMarkdownFinal, renderStreamingMarkdown } =
+    globalThis.base as unknown as typeof import("../index.ts");
+  const inner = (node: Node): string => [...node.childNodes].map(outline).join("");
+  function outline(node: Node): string {
+    if (!(node instanceof Element)) {
+      const words = node.textContent ?? "";
+      return /^\s*\n\s*$/.test(words) && !node.parentElement?.closest("pre") ? "" : words;
+    }
+    const formula = node.querySelector("math")?.textContent;
+    if (node.matches(".markdown-math-inline")) return `‹${formula}›`;
+    if (node.matches(".markdown-math-block")) return `«${formula}»`;
+    if (node.matches("tr")) return `[${[...node.children].map(inner).join("¦")}]`;
+    if (node.matches("button")) return "";
+    return node.matches("div, span, table, thead, tbody") ? inner(node) : `${node.localName}(${inner(node)})`;
+  }
+  const [whole, live] = [document.createElement("div"), document.createElement("div")];
+  await renderMarkdownFinal(whole, text);
+  for (let end = 1; end <= text.length; end += 1) renderStreamingMarkdown(live, text.slice(0, end));
+  const grown = inner(live);
+  await renderMarkdownFinal(live, text);
+  return [inner(whole), grown, inner(live)].map((reading) => reading.replaceAll("\n", " "));
+}
+
+test.each(ANSWERS.map(([written, shown = `p(${written.replaceAll("\n", " ")})`]) => [written, shown]))(
+  "%j reads as it was meant",
+  async (written, shown) => {
+    expect(await bench.page.evaluate(readings, written)).toEqual([shown, shown, shown]);
+  },
+);
