@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { seededRandom } from "../bench/seeded-random.ts";
 import {
   channelLines,
   channelMessages,
@@ -39,14 +40,6 @@ interface Walk {
   mayRepair: boolean;
   random(): number;
   word(kind: "ask" | "add" | "answer"): string;
-}
-
-function seededRandom(seed: number): () => number {
-  let draws = 0;
-  return () => {
-    draws += 1;
-    return Math.abs(Math.sin(seed + draws * 7919) * 10_000) % 1;
-  };
 }
 
 function begin(walk: Walk): Exchange & { ask: string } {

@@ -1,0 +1,3 @@
+export * from "./export-card.ts";
+export type { ExportedRevision } from "./imported-card.ts";
+export * from "./loss-report.ts";

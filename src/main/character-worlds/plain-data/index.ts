@@ -1,0 +1,10 @@
+export * from "./bounded-json.ts";
+export * from "./codec.ts";
+export * from "./executable-keys.ts";
+export * from "./json-pointer.ts";
+export * from "./json-value.ts";
+export { ParseBudget } from "./parse-budget.ts";
+export * from "./preserved-json.ts";
+export * from "./revision.ts";
+export * from "./text.ts";
+export { assertPlainData, normalizeString, normalizeStringArray } from "./validation.ts";

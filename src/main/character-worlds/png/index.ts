@@ -1,0 +1,2 @@
+export { isPngSignature } from "./chunks.ts";
+export { parseCharacterCard } from "./png-card.ts";

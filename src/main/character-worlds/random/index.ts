@@ -1,0 +1,1 @@
+export { type CounterPrng, createCounterPrng, uniformInt } from "./counter-prng.ts";

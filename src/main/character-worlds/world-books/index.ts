@@ -1,0 +1,12 @@
+export {
+  compileWorldBookDecorators,
+  type DecoratorReportItem,
+} from "./decorators.ts";
+export { assertAtMost } from "./errors.ts";
+export { assertWorldBookData } from "./guard.ts";
+/** @awaited characters */
+export { type MergeUnit, mergeWorldBooks, SCOPE_PRECEDENCE } from "./merge.ts";
+export { DEFAULT_SCAN_DEPTH_MESSAGES, normalizeWorldBookCanonical } from "./model.ts";
+export { POSITION_STRINGS } from "./positions.ts";
+export * from "./records.ts";
+export * from "./summaries.ts";
