@@ -8,6 +8,7 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { AssistantClient } from "../../src/shared/channels/index.ts";
 import { withinTime } from "../../src/shared/time-limit/index.ts";
+import { startKeyStore } from "./key-store.ts";
 
 const ROOT = path.dirname(path.dirname(path.dirname(fileURLToPath(import.meta.url))));
 
@@ -20,6 +21,8 @@ export interface ApplicationOptions {
   /** The model gateway's address; without one the workbench has no model. */
   gatewayUrl?: string;
   env?: Record<string, string>;
+  /** Gives it a key store of its own, which ends with it. For one that outlives it, pass the `env` of `startKeyStore`. */
+  keyStore?: boolean;
   /** Takes over the folders of an application that was stopped or killed. */
   folders?: ApplicationFolders;
 }
@@ -103,6 +106,8 @@ export function spawnApplication(
       TOVIX_HOME: folders.home,
       TOVIX_DOCUMENTS_DIR: folders.documents,
       TOVIX_SHELL_HEADLESS: "1",
+      // Never the key store of whoever runs the tests.
+      DBUS_SESSION_BUS_ADDRESS: "disabled:",
       ...env,
     },
   });
@@ -153,7 +158,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const folders = options.folders ?? makeFolders();
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
   rmSync(debugPortFile(folders), { force: true });
-  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...options.env });
+  const keyStore = options.keyStore ? await startKeyStore() : null;
+  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...keyStore?.env, ...options.env });
   let output = "";
   child.stdout?.on("data", (text) => {
     output += text;
@@ -161,7 +167,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   child.stderr?.on("data", (text) => {
     output += text;
   });
-  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
+  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve())).then(keyStore?.stop);
   const { page } = await attach(folders, () => (child.exitCode === null ? null : output)).catch((error) => {
     child.kill("SIGKILL");
     throw new Error(`${error instanceof Error ? error.message : error}\n${output}`);

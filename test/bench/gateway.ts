@@ -1,6 +1,14 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
+import {
+  type AnswerWriter,
+  streamedChat,
+  streamedMessages,
+  wholeChat,
+  wholeMessages,
+  writeJson,
+} from "./gateway-protocols.ts";
 
 /** One thing that the scripted model does while it answers. */
 export type Step =
@@ -14,21 +22,34 @@ export type Step =
 
 export interface ModelRequest {
   at: number;
+  /** Told by the path. In an Anthropic-compatible body a tool has its `name` at the top, and `system` stands apart. */
+  protocol: "openai" | "anthropic";
   headers: IncomingHttpHeaders;
   body: {
     messages: { role: string; content: unknown }[];
     tools?: { function: { name: string } }[];
     model: string;
+    stream?: boolean;
+    [field: string]: unknown;
   };
   /** The text of the latest user message. */
   userText: string;
-  /** Title and summary requests carry no tools: they are not the turn. */
+  /** Title and summary requests carry no tools: they are not the turn. Nor are those of a probe. */
   isTurn: boolean;
   /** Set when the engine hung up before the answer was complete. */
   aborted: boolean;
 }
 
 export type Script = Step[] | string | ((request: ModelRequest) => Step[] | string);
+
+export interface GatewayOptions {
+  /** With it, any other key is refused. */
+  key?: string;
+  /** With it, any other model is unknown. */
+  model?: string;
+  /** Answers a request of a compatibility probe. Where it answers nothing, a model that can do everything does. */
+  probe?: (request: ModelRequest) => Step[] | string | undefined;
+}
 
 export interface ScriptedGateway {
   url: string;
@@ -56,70 +77,55 @@ function splitText(text: string, pieces: number): string[] {
   );
 }
 
-async function play(steps: Step[], response: ServerResponse, model: string): Promise<void> {
-  const frame = (data: unknown) =>
-    response.write(`data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`);
-  const chunk = (delta: object, finish: string | null = null) =>
-    frame({
-      id: "chatcmpl-1",
-      object: "chat.completion.chunk",
-      created: Math.floor(Date.now() / 1000),
-      model,
-      choices: [{ index: 0, delta, finish_reason: finish }],
-    });
-  const open = () => {
-    if (!response.headersSent) response.writeHead(200, { "content-type": "text/event-stream" });
-  };
-  let toolCalls = 0;
+async function play(steps: Step[], response: ServerResponse, writer: AnswerWriter): Promise<void> {
   for (const step of steps) {
     if (response.destroyed) return;
     if ("status" in step) {
-      response.writeHead(step.status, { "content-type": "application/json", ...step.headers });
-      response.end(JSON.stringify({ error: { message: step.message, type: "scripted" } }));
-      return;
+      const error = { message: step.message, type: "scripted" };
+      return writeJson(response, step.status, { type: "error", error }, step.headers);
     }
     if ("waitMs" in step) await pause(step.waitMs);
     else if ("until" in step) await step.until;
-    else if ("breakOff" in step) {
-      response.destroy();
-      return;
-    } else if ("thinking" in step) {
-      open();
-      chunk({ reasoning_content: step.thinking });
-    } else if ("tool" in step) {
-      open();
-      const call = { name: step.tool, arguments: JSON.stringify(step.input) };
-      chunk({
-        tool_calls: [
-          { index: toolCalls, id: `call_${Date.now()}_${toolCalls}`, type: "function", function: call },
-        ],
-      });
-      toolCalls += 1;
-    } else {
-      open();
+    else if ("breakOff" in step) return void response.destroy();
+    else if ("thinking" in step) writer.thinking(step.thinking);
+    else if ("tool" in step) writer.tool(step.tool, step.input);
+    else {
       for (const piece of splitText(step.text, step.pieces ?? 3)) {
         step.onPiece?.(piece);
-        chunk({ role: "assistant", content: piece });
+        writer.text(piece);
         if (step.everyMs) await pause(step.everyMs);
       }
     }
   }
-  open();
-  chunk({}, toolCalls ? "tool_calls" : "stop");
-  frame({
-    id: "chatcmpl-1",
-    object: "chat.completion.chunk",
-    created: 0,
-    model,
-    choices: [],
-    usage: { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 },
-  });
-  frame("[DONE]");
-  response.end();
+  writer.end();
+}
+
+const WRITERS = {
+  openai: { streamed: streamedChat, whole: wholeChat },
+  anthropic: { streamed: streamedMessages, whole: wholeMessages },
+};
+const PROTOCOLS: Record<string, ModelRequest["protocol"]> = {
+  "/v1/chat/completions": "openai",
+  "/v1/messages": "anthropic",
+};
+const PROBE_TEXT = /^(?:Say pong only|Say OK|Reply with (?:exactly )?the|只回复大写的)|tovix_probe_tool/;
+
+function refusalOf({ headers, body }: ModelRequest, { key, model }: GatewayOptions): Step[] | undefined {
+  if (key && headers.authorization !== `Bearer ${key}` && headers["x-api-key"] !== key)
+    return [{ status: 401, message: "Incorrect API key provided." }];
+  if (model && body.model !== model)
+    return [{ status: 404, message: `The model ${body.model} does not exist.` }];
+  return undefined;
+}
+
+function probeAnswer(request: ModelRequest, { probe }: GatewayOptions): Step[] | string {
+  return (
+    probe?.(request) ?? (request.body.tools ? [{ tool: "tovix_probe_tool", input: { ok: true } }] : "PONG")
+  );
 }
 
 /** A model gateway that answers as it is told and remembers what it was asked. */
-export async function startGateway(): Promise<ScriptedGateway> {
+export async function startGateway(options: GatewayOptions = {}): Promise<ScriptedGateway> {
   const scripts: Script[] = [];
   const requests: ModelRequest[] = [];
   const arrivals: ModelRequest[] = [];
@@ -129,11 +135,15 @@ export async function startGateway(): Promise<ScriptedGateway> {
     const parts: Buffer[] = [];
     incoming.on("data", (part) => parts.push(part));
     incoming.on("end", () => {
+      const protocol = PROTOCOLS[new URL(incoming.url ?? "", "http://gateway").pathname];
+      if (!protocol) return writeJson(response, 404, { error: { message: "No such path." } });
       const body = JSON.parse(Buffer.concat(parts).toString("utf8")) as ModelRequest["body"];
       const user = body.messages.findLast((message) => message.role === "user");
-      const isTurn = Boolean(body.tools?.length);
+      const isProbe = PROBE_TEXT.test(textOf(user?.content));
+      const isTurn = Boolean(body.tools?.length) && !isProbe;
       const request: ModelRequest = {
         at: performance.now(),
+        protocol,
         headers: incoming.headers,
         body,
         userText: textOf(user?.content),
@@ -144,14 +154,17 @@ export async function startGateway(): Promise<ScriptedGateway> {
         request.aborted = !response.writableFinished;
       });
       requests.push(request);
-      let script: Script = isTurn ? (scripts.shift() ?? "Done.") : "A title";
+      const otherAnswer = () => (isProbe ? probeAnswer(request, options) : "A title");
+      let script: Script =
+        refusalOf(request, options) ?? (isTurn ? (scripts.shift() ?? "Done.") : otherAnswer());
       if (typeof script === "function") script = script(request);
       if (isTurn) {
         const waiter = waiting.shift();
         if (waiter) waiter(request);
         else arrivals.push(request);
       }
-      void play(typeof script === "string" ? [{ text: script }] : script, response, body.model);
+      const writer = WRITERS[protocol][body.stream ? "streamed" : "whole"](response, body.model);
+      void play(typeof script === "string" ? [{ text: script }] : script, response, writer);
     });
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

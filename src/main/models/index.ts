@@ -1,4 +1,8 @@
-export * from "./product-environment.ts";
+export { legacyAliases } from "./identity.ts";
+export { createModels, type Models } from "./models.ts";
 export * from "./protocols.ts";
-export * from "./provider-config.ts";
+export { resolveOpencodeModelConfig } from "./provider-config.ts";
+export { classifyModelRoute } from "./route-audit.ts";
+export { listSearchSettingsPublic, setSearchProvider, setSearxngUrl } from "./search-settings.ts";
+export { isHealableFailureCode, REPAIR_TIMEOUT_MS } from "./self-heal.ts";
 export type * from "./types.ts";

@@ -1,18 +1,80 @@
 import { loadSettingsEnv, normalizeToTovixEnv, type ProductEnvironment } from "../config/index.ts";
 
-/** Where model settings come from beside the user's settings file, weakest first. */
-export interface ProductEnvironmentServices {
-  getRemoteRuntimeEnvSync(): ProductEnvironment;
-  getActivePresetEnv(): ProductEnvironment;
-  getUserApiEnv(): ProductEnvironment;
+/** Where model settings come from, weakest first. */
+export interface EnvironmentLayers {
+  readonly settings: ProductEnvironment;
+  readonly remote: ProductEnvironment;
+  readonly preset: ProductEnvironment;
+  /** The user's own address and key. */
+  readonly own: ProductEnvironment;
 }
 
-/** The model configuration that holds now. */
-export function resolveTovixEnv(services: ProductEnvironmentServices): ProductEnvironment {
-  return normalizeToTovixEnv({
-    ...loadSettingsEnv(),
-    ...services.getRemoteRuntimeEnvSync(),
-    ...services.getActivePresetEnv(),
-    ...services.getUserApiEnv(),
-  });
+/** Where calls go and what they carry. These belong together: they are never taken from different owners. */
+const ENDPOINT_KEYS = [
+  "TOVIX_API_BASE_URL",
+  "TOVIX_OPENCODE_BASE_URL",
+  "TOVIX_API_KEY",
+  "TOVIX_OPENCODE_API_KEY",
+  "TOVIX_OPENCODE_PROTOCOL",
+  "TOVIX_OPENCODE_PROVIDER_ID",
+  "TOVIX_OPENCODE_PROVIDER_NPM",
+  "TOVIX_GATEWAY_PROVIDER",
+];
+
+const ENDPOINT_AND_MODEL_KEYS = [...ENDPOINT_KEYS, "TOVIX_OPENCODE_MODEL"];
+
+/** What holds for one model only. The rest (vision, media, search) is shared by all. */
+const CONNECTION_KEYS = [
+  ...ENDPOINT_AND_MODEL_KEYS,
+  "TOVIX_MODEL",
+  "TOVIX_MODEL_HAIKU",
+  "TOVIX_MODEL_SONNET",
+  "TOVIX_MODEL_OPUS",
+  "TOVIX_SUBAGENT_MODEL",
+  "TOVIX_CONTEXT_WINDOW_TOKENS",
+  "TOVIX_MAX_OUTPUT_TOKENS",
+  "TOVIX_CONTEXT_TOKEN_BUDGET",
+  "TOVIX_MODEL_CAPABILITY_GRADE",
+  "TOVIX_MODEL_RECIPES",
+  "TOVIX_OPENCODE_BODY_OVERLAY_JSON",
+  "TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS",
+  "TOVIX_OPENCODE_TOOL_COMPAT",
+  "TOVIX_TLS_SKIP_VERIFY",
+];
+
+const without = (env: ProductEnvironment, keys: readonly string[]): ProductEnvironment =>
+  Object.fromEntries(Object.entries(env).filter(([key]) => !keys.includes(key)));
+
+/** Address, key and model as the engine reads them. */
+export function connectionOf(env: ProductEnvironment) {
+  const first = (...values: (string | undefined)[]) =>
+    values.map((value) => value?.trim()).find(Boolean) ?? "";
+  return {
+    baseUrl: first(env.TOVIX_OPENCODE_BASE_URL, env.TOVIX_API_BASE_URL),
+    apiKey: first(env.TOVIX_OPENCODE_API_KEY, env.TOVIX_API_KEY),
+    model: first(env.TOVIX_OPENCODE_MODEL, env.TOVIX_MODEL),
+  };
+}
+
+/** The two layers under every preset. */
+export function readBaseLayers(
+  remoteEnv: ProductEnvironment,
+): Pick<EnvironmentLayers, "settings" | "remote"> {
+  return { settings: loadSettingsEnv(), remote: normalizeToTovixEnv(remoteEnv) };
+}
+
+/** Later layers win, and a layer that names an address or a key takes nothing of another owner's connection. */
+export function mergeEnvironment({ settings, remote, preset, own }: EnvironmentLayers): ProductEnvironment {
+  if (Object.keys(own).length > 0) {
+    const below = without({ ...settings, ...remote }, ENDPOINT_AND_MODEL_KEYS);
+    return { ...below, ...without(preset, ENDPOINT_KEYS), ...own };
+  }
+  const service = { ...remote, ...preset };
+  const { baseUrl, apiKey } = connectionOf(service);
+  return { ...(baseUrl || apiKey ? without(settings, ENDPOINT_AND_MODEL_KEYS) : settings), ...service };
+}
+
+/** What the presets beside the active one stand on. */
+export function sharedEnvironment({ settings, remote }: EnvironmentLayers): ProductEnvironment {
+  return without({ ...settings, ...remote }, CONNECTION_KEYS);
 }

@@ -13,11 +13,18 @@ export const OPENCODE_PROVIDER_DEFAULTS: Readonly<Record<ModelProtocol, Provider
   openai: { providerID: "tovix", npm: "@ai-sdk/openai-compatible" },
 };
 
-/** The protocol that the settings name. Older settings name none: there the address tells. */
+export function normalizeProtocol(value: unknown): ModelProtocol | "" {
+  const named = typeof value === "string" ? value.toLowerCase() : "";
+  return named === "anthropic" || named === "openai" ? named : "";
+}
+
+/** The protocol that is named. Older settings name none: there the address tells. */
+export function protocolOf(named: unknown, baseUrl: string): ModelProtocol {
+  return normalizeProtocol(named) || (/\/anthropic(\/|$)/i.test(baseUrl) ? "anthropic" : "openai");
+}
+
 export function detectProtocol(baseUrl: string, env: ProductEnvironment): ModelProtocol {
-  const named = (env.TOVIX_OPENCODE_PROTOCOL ?? "").toLowerCase();
-  if (named === "anthropic" || named === "openai") return named;
-  return /\/anthropic(\/|$)/i.test(baseUrl) ? "anthropic" : "openai";
+  return protocolOf(env.TOVIX_OPENCODE_PROTOCOL, baseUrl);
 }
 
 export function resolveOpencodeProviderSpec(

@@ -1,28 +1,13 @@
 import { expect, test } from "vitest";
 import type { ProductEnvironment } from "../config/index.ts";
-import { type ModelConfigOptions, type ModelRouteAudit, resolveOpencodeModelConfig } from "./index.ts";
-
-const modelRoute: ModelRouteAudit = {
-  route: "direct",
-  isGateway: false,
-  provider: "",
-  model: "",
-  protocol: "",
-  baseUrl: "",
-  baseHost: "",
-  basePath: "",
-  baseUrlRelative: false,
-  keyKind: "configured-secret",
-  markers: [],
-  warnings: [],
-};
+import { type ModelConfigOptions, resolveOpencodeModelConfig } from "./index.ts";
 
 function resolve(
   env: ProductEnvironment,
   options: ModelConfigOptions = {},
   getCurrentOrganizationId = () => "org-1",
 ) {
-  const services = { classifyModelRoute: () => modelRoute, getCurrentOrganizationId };
+  const services = { getCurrentOrganizationId };
   return resolveOpencodeModelConfig({ TOVIX_MODEL: "m", ...env }, options, services);
 }
 
@@ -141,6 +126,12 @@ test("settings that cannot work are refused with their reason", () => {
   ];
   for (const [env, reason, baseUrl] of cases) {
     const nothing = { model: null, tiers: null, configContent: null };
-    expect(resolve(env)).toEqual({ ok: false, reason, baseUrl, ...nothing, diagnostics: { modelRoute } });
+    expect(resolve(env)).toEqual({
+      ok: false,
+      reason,
+      baseUrl,
+      ...nothing,
+      diagnostics: { modelRoute: expect.any(Object) },
+    });
   }
 });

@@ -7,6 +7,7 @@ import {
   parseBodyOverlay,
   resolveOpencodeProviderSpec,
 } from "./protocols.ts";
+import { classifyModelRoute } from "./route-audit.ts";
 import type {
   ModelConfigFailure,
   ModelConfigOptions,
@@ -15,6 +16,7 @@ import type {
   ModelConfigSuccess,
   ModelProfile,
   ModelProtocol,
+  ModelReference,
   ModelTiers,
   PoolModel,
 } from "./types.ts";
@@ -49,6 +51,11 @@ export function resolveOpencodeModelConfig(
   return { ...result, configContent: JSON.stringify(document) };
 }
 
+/** How the engine would name the model of these settings. Null when it could not be set up for them. */
+export function resolveModelReference(env: ProductEnvironment): ModelReference | null {
+  return resolveProvider(env, {}, { getCurrentOrganizationId: () => "" }).model;
+}
+
 function resolveProvider(
   env: ProductEnvironment,
   { modelPool = [], modelProfile }: ModelConfigOptions,
@@ -59,7 +66,7 @@ function resolveProvider(
   const requestedModel = env.TOVIX_OPENCODE_MODEL || env.TOVIX_MODEL || "";
   const protocol = detectProtocol(gatewayUrl, env);
   const modelID = normalizeModelIdForProtocol(requestedModel, protocol);
-  const modelRoute = services.classifyModelRoute(env);
+  const modelRoute = classifyModelRoute(env);
   const overlay = parseBodyOverlay(env.TOVIX_OPENCODE_BODY_OVERLAY_JSON);
 
   const refuse = (reason: string, baseUrl = gatewayUrl): ModelConfigFailure => ({

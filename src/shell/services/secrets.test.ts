@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { createSecrets, type KeyStoreEntry } from "./secrets.ts";
+import type { KeyStoreEntry } from "./key-store-entry.ts";
+import { createSecrets } from "./secrets.ts";
 
 function memoryEntry(kept: string | null = null): KeyStoreEntry {
   return {

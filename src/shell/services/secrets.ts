@@ -1,11 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import type { ShellSecrets } from "../types.ts";
-
-/** One entry of the system's key store. */
-export interface KeyStoreEntry {
-  getPassword(): Promise<string | null>;
-  setPassword(password: string): Promise<void>;
-}
+import { type KeyStoreEntry, systemKeyStoreEntry } from "./key-store-entry.ts";
 
 const FORMAT_VERSION = 1;
 const NONCE_BYTES = 12;
@@ -76,10 +71,4 @@ function decodeKey(text: string): Buffer {
   // Never replaced by a new one: texts sealed with it may still be recovered.
   if (key.length !== 32) throw new Error("the stored key is damaged");
   return key;
-}
-
-/** On Linux only the Secret Service will do: the kernel's keyring forgets at the next start. */
-async function systemKeyStoreEntry(appName: string): Promise<KeyStoreEntry> {
-  const { AsyncEntry } = await import("@napi-rs/keyring");
-  return new AsyncEntry(appName, "sealing-key", { linux: { store: "secret-service" } });
 }

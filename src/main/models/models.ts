@@ -1,0 +1,76 @@
+import type { CodedMessage } from "../../shared/values/index.ts";
+import { OpenedSecrets, type Secrets } from "../secrets/index.ts";
+import { MediaProviders } from "./media/media-providers.ts";
+import { CustomPresets } from "./presets/custom-presets.ts";
+import { ModelPresets } from "./presets/model-presets.ts";
+import { PresetStore } from "./presets/preset-store.ts";
+import type { RemoteModelConfig } from "./remote.ts";
+import { ModelRouter } from "./routing/model-router.ts";
+import { getSearchSpawnEnv } from "./search-settings.ts";
+import { createSelfHeal } from "./self-heal.ts";
+import { modelSetupHint } from "./setup-hint.ts";
+import type { EngineModelServices, ModelServices } from "./types.ts";
+
+/** The area as the others use it. What turns and the engine ask stands at the top level. */
+export interface Models extends ModelServices, EngineModelServices {
+  readonly presets: ModelPresets;
+  readonly customPresets: CustomPresets;
+  readonly router: ModelRouter;
+  readonly media: MediaProviders;
+  /**
+   * Waits until the stored keys and the service's stored configuration are opened, or will not open now. Before that,
+   * a key counts as locked. Costs nothing once all is open. Never rejects.
+   */
+  openKeys(): Promise<void>;
+  /** What the user has to do before a message can be answered. Null also while the keys are being opened for the first time. */
+  getSetupHint(): CodedMessage | null;
+}
+
+export function createModels({ secrets, remote }: { secrets: Secrets; remote: RemoteModelConfig }): Models {
+  const keys = new OpenedSecrets(secrets);
+  const store = new PresetStore(remote, keys);
+  const presets = new ModelPresets(store, remote, keys);
+  const customPresets = new CustomPresets(store, presets, keys);
+  const router = new ModelRouter(store, presets, remote);
+  const media = new MediaProviders(remote, keys);
+  remote.onRemoteConfigRefreshed(() => store.reloadPresets());
+
+  let hasTriedKeys = false;
+  async function openKeys(): Promise<void> {
+    await Promise.all([remote.whenCacheRead(), store.openKeys(), media.openKeys()]);
+    hasTriedKeys = true;
+  }
+
+  return {
+    presets,
+    customPresets,
+    router,
+    media,
+    openKeys,
+    getSetupHint() {
+      const { choice, catalogStatus } = store.read();
+      if (!hasTriedKeys && choice.activePresetId) return null;
+      return modelSetupHint(presets.getActiveModelConnectionStatus(), catalogStatus);
+    },
+
+    async resolveTurnModel(request) {
+      // A locked key store may ask for its password at each try, so only a turn that needs it tries again.
+      const status = presets.getActiveModelConnectionStatus();
+      if (!hasTriedKeys || (!status.ok && status.error === "API_KEY_LOCKED")) await openKeys();
+      return router.resolveTurnModel(request);
+    },
+    matchesLegacyModelReceipt: (receipt, model) => router.matchesLegacyModelReceipt(receipt, model),
+    activePresetSupportsVision: () => presets.activePresetSupportsVision(),
+    attemptModelSelfHeal: createSelfHeal(presets, customPresets),
+
+    resolveTovixEnv: () => presets.resolveTovixEnv(),
+    getActiveModelConnectionStatus: (env) => presets.getActiveModelConnectionStatus(env),
+    activePresetFilePartMimes: () => presets.activePresetFilePartMimes(),
+    listRuntimeModelIds: () => router.listRuntimeModelIds(),
+    likelyModelExecution: (sessionId) =>
+      router.resolveTurnModel({ sessionId, requirements: { tools: true } }).execution ?? null,
+    refreshModelExecution: (execution) => router.refreshModelExecution(execution),
+    getSearchSpawnEnv: () => getSearchSpawnEnv(remote.getRemoteRuntimeEnvSync()),
+    getMediaProviderSpawnEnv: () => media.getMediaProviderSpawnEnv(),
+  };
+}

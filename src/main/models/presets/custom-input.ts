@@ -1,0 +1,50 @@
+import type { CustomModelInput, IpcResult } from "../../../shared/channels/index.ts";
+import { protocolOf } from "../protocols.ts";
+import type { CustomPresetEntry } from "./user-choice.ts";
+import { refused, validateApiKey, validateBaseUrl } from "./validation.ts";
+
+const MAX_LABEL_CHARS = 40;
+const MAX_DESCRIPTION_CHARS = 120;
+/** With brackets: some gateways choose a variant of a model by a suffix in them. */
+const MODEL_ID_RE = /^[A-Za-z0-9._:/[\]-]{1,128}$/;
+
+const TIER_ERRORS = [
+  ["modelHaiku", "INVALID_MODEL_HAIKU"],
+  ["modelSonnet", "INVALID_MODEL_SONNET"],
+  ["modelOpus", "INVALID_MODEL_OPUS"],
+  ["modelSubagent", "INVALID_MODEL_SUBAGENT"],
+] as const;
+
+/** What the user says of a custom preset, but for key and overlay. */
+export type PresetFields = Omit<
+  CustomPresetEntry,
+  "id" | "key" | "compatibilityProfile" | "requestBodyOverlay"
+>;
+
+/** `newKey` is empty when none was given. */
+export function validateCustomInput(
+  input: CustomModelInput,
+  hasStoredKey: boolean,
+): IpcResult<{ fields: PresetFields; newKey: string }> {
+  const trimmed = (text = "") => text.trim();
+  const baseUrl = validateBaseUrl(input.baseUrl);
+  if (!baseUrl) return refused("INVALID_BASE_URL");
+  const newKey = trimmed(input.apiKey);
+  if (!validateApiKey(newKey, baseUrl, hasStoredKey)) return refused("INVALID_API_KEY");
+  const fields = {
+    label: trimmed(input.label),
+    model: trimmed(input.model),
+    modelHaiku: trimmed(input.modelHaiku),
+    modelSonnet: trimmed(input.modelSonnet),
+    modelOpus: trimmed(input.modelOpus),
+    modelSubagent: trimmed(input.modelSubagent),
+    description: trimmed(input.description).slice(0, MAX_DESCRIPTION_CHARS),
+    baseUrl,
+    tlsSkipVerify: Boolean(input.tlsSkipVerify),
+    protocol: protocolOf(input.protocol, baseUrl),
+  };
+  if (!fields.label || fields.label.length > MAX_LABEL_CHARS) return refused("INVALID_LABEL");
+  if (!MODEL_ID_RE.test(fields.model)) return refused("INVALID_MODEL");
+  const badTier = TIER_ERRORS.find(([tier]) => fields[tier] && !MODEL_ID_RE.test(fields[tier]));
+  return badTier ? refused(badTier[1]) : { ok: true, fields, newKey };
+}

@@ -1,0 +1,28 @@
+import type { ModelOverview } from "../../../shared/channels/index.ts";
+import { fieldsOf, firstText, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { readJsonFile } from "../../base/index.ts";
+import { findResource } from "../../config/index.ts";
+
+type ProviderCatalogEntry = ModelOverview["catalog"][number];
+
+function getBundledProviderCatalog(): ProviderCatalogEntry[] {
+  const file = findResource("model-catalog.json");
+  const read = file ? readJsonFile(file) : null;
+  return recordsOf(read?.state === "ok" ? fieldsOf(read.value).providers : null)
+    .map((provider) => ({
+      id: textOf(provider.id),
+      label: firstText(provider.label, provider.id),
+      baseUrl: textOf(provider.baseUrl),
+      protocol: provider.protocol === "anthropic" ? "anthropic" : "openai",
+      models: listOf(provider.models)
+        .map((model) => firstText(model, fieldsOf(model).id))
+        .filter(Boolean),
+    }))
+    .filter(({ id, baseUrl, models }) => id && baseUrl && models.length > 0);
+}
+
+/** The providers that ship, in their order. The service has the last word on each, and may add more. */
+export function mergedProviderCatalog(ofService: readonly ProviderCatalogEntry[]): ProviderCatalogEntry[] {
+  const providers = [...getBundledProviderCatalog(), ...ofService];
+  return [...new Map(providers.map((provider) => [provider.id, provider])).values()];
+}
