@@ -1,0 +1,111 @@
+import { assistantMembers } from "../../shared/channels/index.ts";
+import { textOf } from "../../shared/values/index.ts";
+import type { ShellDialogs } from "../../shell/index.ts";
+import {
+  assertSelectionAllowed,
+  type CharacterChannelContext,
+  idOf,
+  ownedAreaOf,
+  refuse,
+  serveGuarded,
+} from "./character-guards.ts";
+
+const members = assistantMembers.characterWorlds;
+
+const PREVIEW_TOKEN_PATTERN = /^[0-9a-f]{64}$/;
+const CARD_FILTER_NAME = "Character Card";
+
+export type CharacterLibraryContext = CharacterChannelContext & {
+  readonly shell: { readonly dialogs: Pick<ShellDialogs, "open" | "save"> };
+};
+
+export function registerCharacterLibraryChannels(context: CharacterLibraryContext): void {
+  serveCharacters(context);
+  serveImport(context);
+  serveExport(context);
+  serveSummaries(context);
+}
+
+function serveCharacters(context: CharacterChannelContext): void {
+  serveGuarded(context, members.listCharacters).with(async () => {
+    const { repository, ownerScope } = await ownedAreaOf(context);
+    return { ok: true, characters: repository.characters.list(ownerScope) };
+  });
+  serveGuarded(context, members.getCharacter).with(async ({ characterId }) => {
+    const { repository, ownerScope } = await ownedAreaOf(context);
+    const character = repository.characters.get(ownerScope, idOf(characterId));
+    return { ok: true, character: character ?? refuse("CHARACTER_NOT_FOUND") };
+  });
+  // The page offers no choice of greetings.
+  serveGuarded(context, members.getGreetings).with(() => ({ ok: true, greetings: [] }));
+}
+
+function serveImport(context: CharacterLibraryContext): void {
+  const pickCard = async () => {
+    const filters = [{ name: CARD_FILTER_NAME, extensions: ["json", "png", "apng"] }];
+    const options = { title: "Import Character Card", files: true, folders: false, filters };
+    return (await context.shell.dialogs.open(options))?.[0];
+  };
+  serveGuarded(context, members.previewCharacterImport).with(async (payload) => {
+    const { service, ownerScope, policy } = await ownedAreaOf(context);
+    assertSelectionAllowed({ policy });
+    const dropped = textOf(payload.sourcePath).trim();
+    const sourcePath = dropped || (await pickCard());
+    if (!sourcePath) return { ok: false, canceled: true };
+    const preview = await service.previewImport({ ownerScope, sourcePath, wasPicked: !dropped });
+    return preview.ok ? preview : { ok: false, error: preview.code, fallback: "ordinary_attachment" };
+  });
+  serveGuarded(context, members.commitCharacterImport).with(async (payload) => {
+    const { service, ownerScope, policy } = await ownedAreaOf(context);
+    assertSelectionAllowed({ policy });
+    const previewToken = textOf(payload.previewToken);
+    const duplicateResolution = payload.duplicateResolution ?? undefined;
+    if (!PREVIEW_TOKEN_PATTERN.test(previewToken)) refuse("INVALID_INPUT");
+    if (duplicateResolution !== undefined && duplicateResolution !== "create_copy") refuse("INVALID_INPUT");
+    return { ok: true, ...(await service.commitImport({ ownerScope, previewToken, duplicateResolution })) };
+  });
+}
+
+/** The destination comes from the dialog alone: no payload names one. */
+function serveExport(context: CharacterLibraryContext): void {
+  serveGuarded(context, members.exportCharacter).with(async (payload) => {
+    const { service, ownerScope } = await ownedAreaOf(context);
+    const revisionId = idOf(payload.revisionId);
+    const { fileName, extension } = service.exportFileName(ownerScope, revisionId);
+    const chosen = await context.shell.dialogs.save({
+      title: "Export Character Card",
+      defaultPath: fileName,
+      filters: [{ name: CARD_FILTER_NAME, extensions: [extension] }],
+    });
+    if (!chosen) return { ok: false, canceled: true };
+    const destinationCapability = await service.destinationWriter.approve(chosen);
+    return await service.exportCharacter({ ownerScope, revisionId, destinationCapability });
+  });
+}
+
+function serveSummaries(context: CharacterChannelContext): void {
+  serveGuarded(context, members.listWorldBooks).with(async () => {
+    const { worldBooks, ownerScope } = await ownedAreaOf(context);
+    return { ok: true, worldBooks: worldBooks.list(ownerScope) };
+  });
+  serveGuarded(context, members.getWorldBook).with(async ({ worldBookId }) => {
+    const { worldBooks, ownerScope } = await ownedAreaOf(context);
+    return {
+      ok: true,
+      worldBook: worldBooks.get(ownerScope, idOf(worldBookId)) ?? refuse("WORLD_BOOK_NOT_FOUND"),
+    };
+  });
+  serveGuarded(context, members.getWorldBookRevision).with(async ({ revisionId }) => {
+    const { worldBooks, ownerScope } = await ownedAreaOf(context);
+    const revision = worldBooks.getRevision(ownerScope, idOf(revisionId));
+    return { ok: true, revision: revision ?? refuse("WORLD_BOOK_REVISION_NOT_FOUND") };
+  });
+  serveGuarded(context, members.listPersonas).with(async () => {
+    const { personas, ownerScope } = await ownedAreaOf(context);
+    return { ok: true, personas: personas.list(ownerScope) };
+  });
+  serveGuarded(context, members.getPersona).with(async ({ personaId }) => {
+    const { personas, ownerScope } = await ownedAreaOf(context);
+    return { ok: true, persona: personas.get(ownerScope, idOf(personaId)) ?? refuse("PERSONA_NOT_FOUND") };
+  });
+}

@@ -1,0 +1,233 @@
+import { readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { gzipSync } from "node:zlib";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { fieldsOf } from "../../shared/values/index.ts";
+import type { ShellDialogs } from "../../shell/index.ts";
+import { openCharacterWorlds } from "../character-worlds/index.ts";
+import { cardJson, cardPng, communityEntry } from "../character-worlds/testing/cards.ts";
+import { builtScripts, testFolder, testStores } from "../character-worlds/testing/library.ts";
+import { roles as noRoles } from "../pending/character-worlds.ts";
+import { type ConversationRoles, registerCharacterConversationChannels } from "./character-conversations.ts";
+import { registerCharacterLibraryChannels } from "./character-library.ts";
+
+const scriptsDir = builtScripts();
+const refusal = (error: string, more = {}) => ({ ok: false, error, ...more });
+const UNAVAILABLE = refusal("CHARACTER_WORLDS_UNAVAILABLE");
+const LORE_CARD = cardJson({
+  name: "../Ann: B",
+  book: { entries: [communityEntry(1, ["lamp"], "Secret lore")] },
+});
+
+/** The channels over the real area, with its threads and processes. */
+function setUp(roles: Partial<ConversationRoles> = {}) {
+  const at = testFolder("home", "stick", "out");
+  const stores = testStores();
+  const world = { owner: "ann" as string | null, enabled: true };
+  const area = openCharacterWorlds({
+    stores,
+    scriptsDir,
+    homeFolder: at("home"),
+    resolveOwnerScope: () => world.owner,
+    readRollout: () => ({ enabled: world.enabled }),
+  });
+  onTestFinished(() => area.service.close());
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const dialogs = {
+    open: vi.fn<ShellDialogs["open"]>(async () => null),
+    save: vi.fn<ShellDialogs["save"]>(async ({ defaultPath = "" }) => at("out", defaultPath)),
+  };
+  const context = {
+    shell: { dialogs, channels: { handle: handlers.set.bind(handlers) } },
+    characterWorlds: async () => area,
+  };
+  const resolveTurnOwnerScope = (id: string) =>
+    id === "s"
+      ? ({ ok: true, error: null, ownerScope: "ann" } as const)
+      : ({ ok: false, error: "NO_SESSION", ownerScope: null } as const);
+  registerCharacterLibraryChannels(context);
+  registerCharacterConversationChannels({
+    ...context,
+    sessions: { turns: { resolveTurnOwnerScope } },
+    roles: { ...noRoles, ...roles },
+  });
+
+  const ask = async (channel: string, payload?: unknown) => fieldsOf(await handlers.get(channel)?.(payload));
+  const preview = (bytes: Buffer, name = "card") => {
+    writeFileSync(at("home", name), bytes);
+    return ask("character:import-preview", { sourcePath: at("home", name) });
+  };
+  const commit = ({ previewToken }: Record<string, unknown>, more = {}) =>
+    ask("character:import-commit", { previewToken, ...more });
+  const importCard = async (bytes: Buffer) => {
+    const { entity, revision } = await commit(await preview(bytes));
+    return { entityId: String(fieldsOf(entity).id), revisionId: String(fieldsOf(revision).id) };
+  };
+  return { ...stores, at, world, area, dialogs, ask, preview, commit, importCard };
+}
+
+describe("importing", () => {
+  it("takes a file outside the home folder from the dialog, and not from the page", async () => {
+    const { at, dialogs, ask, commit } = setUp();
+    const sourcePath = at("stick", "ann.png");
+    writeFileSync(sourcePath, cardPng());
+    const named = await ask("character:import-preview", { sourcePath, wasPicked: true });
+    expect(named).toEqual(refusal("IMPORT_SOURCE_UNAUTHORIZED"));
+    expect(await ask("character:import-preview")).toEqual({ ok: false, canceled: true });
+    dialogs.open.mockResolvedValue([sourcePath]);
+    const picked = await ask("character:import-preview");
+    expect(await commit(picked)).toMatchObject({ ok: true, entity: { displayName: "Ann" } });
+    expect(await commit(picked)).toEqual(refusal("IMPORT_PREVIEW_EXPIRED"));
+  });
+
+  it("says what a refused file is, by a code and the name of a limit alone", async () => {
+    const { preview } = setUp();
+    for (const [bytes, answer] of [
+      [Buffer.from("notes"), refusal("NOT_A_CHARACTER_CARD", { fallback: "ordinary_attachment" })],
+      [cardJson({ damage: "tooDeep" }), refusal("CARD_DEPTH_EXCEEDED", { params: { limit: "maxDepth" } })],
+      [Buffer.alloc(32 * 1024 * 1024 + 1), refusal("CARD_TOO_LARGE")],
+    ] as const)
+      expect(await preview(bytes)).toEqual(answer);
+  });
+
+  it("keeps the preview of a duplicate for a second try, and drops it when file or owner changed", async () => {
+    const { at, world, preview, commit, importCard } = setUp();
+    const first = await importCard(cardPng());
+    const [copy, touched, foreign] = await Promise.all(
+      ["a", "b", "c"].map((name) => preview(cardJson(), name)),
+    );
+    if (!copy || !touched || !foreign) throw new Error("no previews");
+    expect(copy.duplicates).toEqual({ exact: null, canonical: first });
+    expect(await commit(copy)).toEqual(refusal("IMPORT_DUPLICATE_RESOLUTION_REQUIRED"));
+    expect(await commit(copy, { duplicateResolution: "create_copy" })).toMatchObject({ ok: true });
+
+    utimesSync(at("home", "b"), 1, 1);
+    expect(await commit(touched)).toEqual(refusal("IMPORT_SOURCE_CHANGED"));
+    world.owner = "bob";
+    expect(await commit(foreign)).toEqual(refusal("IMPORT_OWNER_MISMATCH"));
+    world.owner = "ann";
+    for (const dropped of [touched, foreign])
+      expect(await commit(dropped)).toEqual(refusal("IMPORT_PREVIEW_EXPIRED"));
+  });
+
+  it("is cut off by the close of the service", async () => {
+    const { at, area } = setUp();
+    writeFileSync(at("home", "card"), cardJson());
+    const running = area.service.previewImport({ ownerScope: "ann", sourcePath: at("home", "card") });
+    await Promise.all([
+      expect(running).rejects.toMatchObject({ code: "IMPORT_SERVICE_CLOSED" }),
+      area.service.close(),
+    ]);
+  });
+});
+
+describe("exporting", () => {
+  it("gives an edited character as a card that imports again, and names what stayed behind", async () => {
+    const { at, area, ask, preview, importCard } = setUp();
+    const { entityId, revisionId: baseRevisionId } = await importCard(cardPng({ card: LORE_CARD }));
+    const { characters } = area.repository;
+    const canonical = { ...characters.getRevision("ann", baseRevisionId)?.canonical, scenario: "Calm sea." };
+    const edited = characters.createRevision({ ownerScope: "ann", entityId, baseRevisionId, canonical });
+    expect(await ask("character:export", { revisionId: edited.id })).toMatchObject({
+      mode: "canonical_v3",
+      fileName: "Ann B.json",
+      lossReport: { lossy: true, unpreserved: expect.arrayContaining(["/data/character_book"]) },
+    });
+    expect((await preview(readFileSync(at("out", "Ann B.json")))).canonical).toEqual(canonical);
+    expect(await ask("character:export", { revisionId: edited.id })).toEqual(
+      refusal("EXPORT_DESTINATION_EXISTS"),
+    );
+  });
+
+  it("proposes JSON for a picture whose stored file is gone", async () => {
+    const { blobs, ask, importCard } = setUp();
+    const { revisionId } = await importCard(cardPng({ animated: true }));
+    expect(await ask("character:export", { revisionId })).toMatchObject({
+      mode: "original",
+      fileName: "Ann.apng",
+    });
+    rmSync(blobs.baseDir, { recursive: true });
+    expect(await ask("character:export", { revisionId })).toMatchObject({
+      mode: "canonical_v3",
+      fileName: "Ann.json",
+    });
+  });
+
+  it("leaves no file when the owner changed while the dialog stood open", async () => {
+    const { at, world, dialogs, ask, importCard } = setUp();
+    const { revisionId } = await importCard(cardJson());
+    dialogs.save.mockImplementation(async () => {
+      world.owner = "bob";
+      return at("out", "ann.json");
+    });
+    expect(await ask("character:export", { revisionId })).toEqual(refusal("IMPORT_OWNER_MISMATCH"));
+    expect(readdirSync(at("out"))).toEqual([]);
+    expect(await ask("character:export", { revisionId })).toEqual(refusal("CHARACTER_REVISION_NOT_FOUND"));
+  });
+});
+
+it("shows books and personas as summaries, also beside a revision that cannot be read", async () => {
+  const { db, ask, importCard } = setUp();
+  await importCard(LORE_CARD);
+  const packed = (value: object) => gzipSync(JSON.stringify(value));
+  const add = db.transaction((kind: string, id: string, source: Buffer | string) => {
+    db.run(`INSERT INTO ${kind}_entities VALUES (?, 'ann', 'Old', ?, NULL, 1, 1)`, id, id);
+    db.run(
+      `INSERT INTO ${kind}_revisions (id, entity_id, owner_scope, revision_number, canonical_json, source_json,
+       canonical_hash, created_at) VALUES (?, ?, 'ann', 1, ?, ?, '', 1)`,
+      ...[id, id, packed({ description: "Secret life" }), source],
+    );
+  });
+  add("world_book", "unreadable", "");
+  add("persona", "me", packed({ kind: "created", format: "tovix", container: "json" }));
+  const answers = [await ask("world-book:list"), await ask("persona:get", { personaId: "me" })];
+  expect(answers).toMatchObject([
+    { worldBooks: [{ entryCount: 1 }, { id: "unreadable", entryCount: null }] },
+    { persona: { descriptionChars: 11, completion: "ready" } },
+  ]);
+  expect(JSON.stringify(answers)).not.toContain("Secret");
+});
+
+describe("the guards", () => {
+  const bind = { sessionId: "s", expectedBindingVersion: 0, mode: "character", characterRevisionId: "r" };
+
+  it("refuse what is malformed before it reaches the library", async () => {
+    const { ask } = setUp();
+    for (const [channel, payload] of [
+      ["character:list", []],
+      ["character:list", { filler: "字".repeat(6000) }],
+      ["character:get", { characterId: "a/b" }],
+      ["character:export", { revisionId: "x".repeat(129) }],
+      ["character:import-commit", { previewToken: "A".repeat(64) }],
+      ["character:import-commit", { previewToken: "a".repeat(64), duplicateResolution: "replace" }],
+      ["session-character:set-binding", { ...bind, greetingIndex: 1.5 }],
+      ["session-character:set-binding", { ...bind, mode: "native", personaRevisionId: "p" }],
+      ["session-character:get-events", { sessionId: "s", limit: 0 }],
+      ["scene:update", { sessionId: "s", participantCharacterRevisionIds: ["a\tb"] }],
+    ] as const)
+      expect(await ask(channel, payload), channel).toEqual(refusal("INVALID_INPUT"));
+    expect(await ask("scene:get", { sessionId: "gone" })).toEqual(refusal("NO_SESSION"));
+  });
+
+  it("keep reads and the way back open while the feature is off, and nothing without an owner", async () => {
+    const conflict = Object.assign(new Error("/home/ann"), {
+      code: "CHARACTER_BINDING_CONFLICT",
+      current: { v: 2 },
+    });
+    const setBinding = () => {
+      throw conflict;
+    };
+    const { world, ask, preview } = setUp({ setBinding });
+    world.enabled = false;
+    expect([await preview(cardJson()), await ask("session-character:set-binding", bind)]).toEqual([
+      UNAVAILABLE,
+      UNAVAILABLE,
+    ]);
+    expect(await ask("character:list")).toEqual({ ok: true, characters: [] });
+    const back = () => ask("session-character:set-binding", { ...bind, mode: "native" });
+    expect(await back()).toEqual(refusal("CHARACTER_BINDING_CONFLICT", { currentBinding: { v: 2 } }));
+    conflict.code = "SQLITE_BUSY";
+    expect(await back()).toEqual(UNAVAILABLE);
+    world.owner = null;
+    expect(await ask("character:list")).toEqual(UNAVAILABLE);
+  });
+});

@@ -1,0 +1,5 @@
+export { DialogDestinationBroker } from "./dialog-broker.ts";
+export { exportError } from "./errors.ts";
+export { ReferenceDestinationBroker } from "./reference-broker.ts";
+export { CharacterDestinationWriter } from "./writer.ts";
+export type { DestinationCapability } from "./writer-results.ts";

@@ -1,0 +1,41 @@
+/** A thread that parses one card file. The pool ends it afterwards, so nothing of one file meets the next. */
+import { serialize } from "node:v8";
+import { parentPort } from "node:worker_threads";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import { jsonCardCandidate } from "../cards/index.ts";
+import { codeOf } from "../file-access/index.ts";
+import { MAX_CHARACTER_WORKER_RESULT_BYTES } from "../limits/index.ts";
+import { isPngSignature, parseCharacterCard } from "../png/index.ts";
+import { boundedDetails, type ImportWorkerReply, ORDINARY_ATTACHMENT, outlineOf } from "./worker-protocol.ts";
+
+function parse(bytes: Uint8Array): object {
+  const json = isPngSignature(bytes) ? null : jsonCardCandidate(bytes);
+  if (json && !json.container) return ORDINARY_ATTACHMENT;
+  try {
+    return outlineOf(parseCharacterCard(bytes));
+  } catch (error) {
+    // Broken JSON that never looked like a card is just a file.
+    if (codeOf(error) === "NOT_A_CHARACTER_CARD" || (json && !json.marked)) return ORDINARY_ATTACHMENT;
+    throw error;
+  }
+}
+
+function answer({ jobId, bytes }: Record<string, unknown>): ImportWorkerReply {
+  const failure = (code: string, details = {}) =>
+    ({ jobId, ok: false, error: { ...details, code } }) as const;
+  if (typeof jobId !== "string" || !(bytes instanceof Uint8Array)) return failure("IMPORT_WORKER_PROTOCOL");
+  try {
+    const serialized = serialize(parse(bytes));
+    if (serialized.length > MAX_CHARACTER_WORKER_RESULT_BYTES)
+      return failure("IMPORT_WORKER_RESULT_TOO_LARGE");
+    return { jobId, ok: true, payload: new Uint8Array(serialized) };
+  } catch (error) {
+    const code = codeOf(error);
+    return failure(/^[A-Z0-9_]{3,80}$/.test(code) ? code : "IMPORT_PARSE_FAILED", boundedDetails(error));
+  }
+}
+
+parentPort?.on("message", (request) => {
+  const reply = answer(fieldsOf(request));
+  parentPort?.postMessage(reply, reply.ok ? [reply.payload.buffer as ArrayBuffer] : []);
+});

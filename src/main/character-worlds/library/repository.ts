@@ -1,0 +1,60 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
+import type { BlobStore, Db } from "../../store/index.ts";
+import type { RevisionSource } from "../plain-data/index.ts";
+import { CharacterAssetLifecycle } from "./asset-lifecycle.ts";
+import { WorldBookCheckpointStore } from "./checkpoint-store.ts";
+import {
+  type CharacterImportResult,
+  findImportDuplicates,
+  type ImportDuplicates,
+  type ImportInput,
+  importCharacter,
+} from "./import-commit.ts";
+import { CHARACTERS, PERSONAS, WORLD_BOOKS } from "./kinds.ts";
+import type { CharacterRevision, PersonaRevision, WorldBookRevision } from "./records.ts";
+import { RevisionReader, RevisionStore } from "./revision-store.ts";
+
+/** All that the feature stores, for each owner apart. Every call is synchronous. */
+export class CharacterWorldsRepository {
+  readonly blobs: BlobStore;
+  readonly assetLifecycle: CharacterAssetLifecycle;
+  readonly characters: RevisionStore<CharacterRevision>;
+  readonly worldBooks: RevisionStore<WorldBookRevision>;
+  readonly personas: RevisionReader<PersonaRevision>;
+  readonly worldBookCheckpoints: WorldBookCheckpointStore;
+
+  /** Runs one batch of the sweep for orphaned blobs. */
+  constructor({ db, blobs }: { readonly db: Db; readonly blobs: BlobStore }) {
+    this.blobs = blobs;
+    this.assetLifecycle = new CharacterAssetLifecycle(db, blobs);
+    this.characters = new RevisionStore(db, this.assetLifecycle, CHARACTERS);
+    this.worldBooks = new RevisionStore(db, this.assetLifecycle, WORLD_BOOKS);
+    this.personas = new RevisionReader(db, PERSONAS);
+    this.worldBookCheckpoints = new WorldBookCheckpointStore(db);
+    try {
+      this.assetLifecycle.reconcile();
+    } catch (error) {
+      getLogger("character-worlds").warn("the sweep for orphaned blobs failed: %s", errorMessage(error));
+    }
+  }
+
+  /** What `importCharacter` would find. */
+  findImportDuplicates(
+    ownerScope: string,
+    hashes: { originalHash?: string; canonicalHash?: string },
+  ): ImportDuplicates {
+    return findImportDuplicates(this, ownerScope, hashes);
+  }
+
+  importCharacter(input: ImportInput): CharacterImportResult {
+    return importCharacter(this, input);
+  }
+
+  /** The source of the import that this revision was edited from; null when there is none. */
+  importedSourceBefore({ ownerScope, parentRevisionId }: CharacterRevision): RevisionSource | null {
+    const headOf = (id: string | null) => (id ? this.characters.rows.head(ownerScope, id) : undefined);
+    let earlier = headOf(parentRevisionId);
+    while (earlier && earlier.source_kind !== "imported") earlier = headOf(earlier.parent_revision_id);
+    return earlier ? (this.characters.getRevision(ownerScope, earlier.id)?.source ?? null) : null;
+  }
+}

@@ -1,0 +1,65 @@
+import { buildCanonicalV3, buildExportLossReport, readExactOriginal } from "../export/index.ts";
+import type { HashedCard, SourceSnapshot } from "../import/index.ts";
+import type { CharacterRevision, CharacterWorldsRepository } from "../library/index.ts";
+import { ORIGINAL_CARD_PURPOSE } from "../plain-data/index.ts";
+
+const MAX_FILE_STEM_LENGTH = 80;
+
+/** What the library stores of a parsed card and its file. */
+export function importedRevisionOf(card: HashedCard, { bytes, mime, fingerprint }: SourceSnapshot) {
+  const { format, container = "json", canonical, preserved, compatibility } = card;
+  const purpose = ORIGINAL_CARD_PURPOSE;
+  return {
+    canonical,
+    assets: [{ purpose, mime, data: bytes }],
+    characterBook: card.characterBook ? { canonical: card.characterBook.canonical } : null,
+    source: {
+      kind: "imported",
+      format,
+      container,
+      original: { hash: fingerprint.sha256, bytes: bytes.length, mime, purpose },
+      originalCanonicalHash: card.contentHash,
+      preserved,
+      compatibility,
+      provenance: {
+        schemaVersion: 1,
+        importer: "tovix_character_card_worker",
+        sourceFormat: format,
+        sourceContainer: container,
+        canonicalSchemaVersion: canonical.schemaVersion,
+      },
+    },
+  };
+}
+
+/** The imported file itself where that is still true to the revision, else a V3 card; and what that loses. */
+export function exportedCardOf(repository: CharacterWorldsRepository, revision: CharacterRevision) {
+  const original = readExactOriginal(repository.blobs, revision);
+  const output = original
+    ? ({ mode: "original", bytes: original } as const)
+    : ({ mode: "canonical_v3", ...buildCanonicalV3(revision) } as const);
+  const lossReport = buildExportLossReport(revision, output, {
+    importedSource: repository.importedSourceBefore(revision),
+    pinsWorldBook: revision.characterBookRevisionId !== null,
+  });
+  return { mode: output.mode, bytes: output.bytes, lossReport };
+}
+
+/** The ending follows what would be written: without its stored file, an imported picture goes out as JSON. */
+export function exportFileNameOf(repository: CharacterWorldsRepository, revision: CharacterRevision) {
+  const { container } = revision.source;
+  const isPicture = container !== "json" && readExactOriginal(repository.blobs, revision) !== null;
+  const extension = isPicture ? (container === "apng" ? "apng" : "png") : "json";
+  return { fileName: `${safeFileStem(revision.displayName)}.${extension}`, extension };
+}
+
+/** Without leading dots, since the export refuses a hidden name. */
+function safeFileStem(name: string): string {
+  const allowed = [...name].filter((character) => character >= " " && !'\x7f/\\:*?"<>|'.includes(character));
+  const stem = allowed
+    .join("")
+    .trim()
+    .replace(/^[.\s]+/, "")
+    .slice(0, MAX_FILE_STEM_LENGTH);
+  return stem.replace(/[\ud800-\udbff]$/, "") || "character-card";
+}

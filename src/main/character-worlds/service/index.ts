@@ -1,0 +1,1 @@
+export { type CharacterWorlds, openCharacterWorlds } from "./open.ts";

@@ -1,0 +1,2 @@
+export * from "./revision-rows.ts";
+export * from "./world-book-checkpoint-rows.ts";
