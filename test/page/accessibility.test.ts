@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { startService } from "../bench/service.ts";
 import { beginConversation, dropFile, reload, rowOf, speak, startDesk } from "./desk.ts";
 
 const folders = makeFolders();
@@ -12,6 +13,7 @@ const settings = path.join(folders.userData, "tovix-config", "settings.json");
 const notes = path.join(folders.root, "notes.txt");
 const WAIT = { timeout: 30_000 };
 let gateway: ScriptedGateway;
+let service: Awaited<ReturnType<typeof startService>>;
 let app: RunningApplication;
 
 const shown = (page: Page, selector: string) =>
@@ -20,6 +22,12 @@ const shown = (page: Page, selector: string) =>
 async function open(page: Page, title: string, selector: string): Promise<void> {
   await rowOf(page, title).click();
   await shown(page, selector).waitFor(WAIT);
+}
+
+async function openSettings(page: Page, pageId: string, selector: string): Promise<void> {
+  await page.locator("#settingsBtn").click();
+  await page.locator(`nav [data-settings-page=${pageId}]`).click();
+  await page.locator(selector).first().waitFor(WAIT);
 }
 
 /** Each row brings one surface on screen, in a page that was just loaded. A new surface is one more row. */
@@ -35,7 +43,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the question before a deletion": async (page) => {
     await rowOf(page, "Answered").click({ button: "right" });
     await page.locator(".menu-item-danger").click();
-    await page.locator("[role=alertdialog], [role=dialog]").waitFor();
+    await page.locator("[role=alertdialog]").waitFor();
   },
   "the prompt for a title": (page) => page.locator("#newChatBtn").click(),
   "the find bar": (page) => page.keyboard.press("Control+f"),
@@ -45,6 +53,23 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.keyboard.press("Enter");
     await page.locator(".shell-dialog .empty").waitFor();
   },
+  "the model picker": (page) => page.locator("#modelSelectionBtn").click(),
+  "the account menu": (page) => page.locator("#accountMenuBtn").click(),
+  "the general settings with an open list": async (page) => {
+    await openSettings(page, "general", "#themeModeSelectCustomButton");
+    await page.locator("#themeModeSelectCustomButton").click();
+  },
+  "the Model page with every form and a fault": async (page) => {
+    await openSettings(page, "model", "#modelAdvancedBlock");
+    await page.locator("#modelAdvancedBlock > summary").click();
+    await page.locator("#modelApiOverrideBlock > summary").click();
+    await page.locator("#modelCatalogAddBtn").click();
+  },
+  "the settings of permissions": (page) => openSettings(page, "permission", "#permissionModeSelect"),
+  "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
+  "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
+  "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
+  "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),
   "the notice that no model is set up": async (page) => {
     const sound = readFileSync(settings);
     writeFileSync(settings, "{}");
@@ -63,7 +88,8 @@ const LOOKS = [
 beforeAll(async () => {
   writeFileSync(notes, "Water them.");
   gateway = await startGateway();
-  app = await startDesk(gateway, folders);
+  service = await startService();
+  app = await startDesk(gateway, folders, service.env);
   const { page } = app;
   const converse = async (title: string, end: string) => {
     await beginConversation(page, title);
@@ -88,6 +114,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await app?.stop();
   await gateway?.stop();
+  await service?.stop();
   removeFolders(folders);
 });
 

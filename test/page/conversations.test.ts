@@ -94,6 +94,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
 
   await group.locator(".session-item").click({ button: "right" });
   await choose("Archive");
+  await page.getByRole("button", { name: "Archive", exact: true }).click();
   await group.getByText("No conversations yet").waitFor();
   // Also when one comes from elsewhere, no message may go to the files of another workspace.
   await rowOf(page, "Chat").click();

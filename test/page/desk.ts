@@ -10,8 +10,9 @@ const scriptOf = (folders: ApplicationFolders) => path.join(folders.root, "shell
 export async function startDesk(
   gateway: ScriptedGateway,
   folders: ApplicationFolders,
+  moreEnv: Record<string, string> = {},
 ): Promise<RunningApplication> {
-  const env = { TOVIX_SHELL_SCRIPT: scriptOf(folders) };
+  const env = { ...moreEnv, TOVIX_SHELL_SCRIPT: scriptOf(folders) };
   return startApplication({ gatewayUrl: gateway.url, folders, env });
 }
 

@@ -50,7 +50,7 @@ test("a damaged or empty settings file is named in the empty conversation, until
   await shown(".setup-notice button").click();
   await textOf(".setup-notice").toContain("No model is set up yet");
   writeFileSync(settings, sound);
-  await shown(".setup-notice button").click();
+  await app.page.evaluate(() => dispatchEvent(new Event("focus")));
   await shown(".workbench-empty-example").waitFor();
 });
 

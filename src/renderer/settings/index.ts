@@ -1,0 +1,2 @@
+export { initSettings, type Settings } from "./settings.ts";
+export type { SettingsSurroundings } from "./surroundings.ts";

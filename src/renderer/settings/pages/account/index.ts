@@ -1,0 +1,81 @@
+import { html, nothing } from "lit-html";
+import user from "lucide-static/icons/user.svg?raw";
+import type { AccountStatus } from "../../../../shared/channels/index.ts";
+import { client, refusalSentence, showToast, t } from "../../../base/index.ts";
+import { phoneOf } from "../../phone-number.ts";
+import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
+import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
+import { createStored } from "../../sheet/stored.ts";
+import { createOrganizations } from "./organizations.ts";
+import { createSignIn } from "./sign-in.ts";
+import "./texts/index.ts";
+
+export const accountPage: SettingsPage = {
+  id: "account",
+  group: "support",
+  icon: user,
+  isOffered: (policy) => policy.accountFeatureEnabled(),
+  create,
+};
+
+function create(context: PageContext): PageView {
+  const account = createStored<AccountStatus>(context, client.getAccountStatus);
+  const organizations = createOrganizations(context);
+  let status: Status | null = null;
+  let isSigningOut = false;
+
+  const tell = (next: Status | null) => {
+    status = next;
+    context.redraw();
+  };
+  async function refreshAccountSettings(): Promise<void> {
+    await account.refresh();
+    if (account.value?.loggedIn) void organizations.load();
+    else organizations.forget();
+  }
+  /** Another account has other models. */
+  async function afterAccountChange(): Promise<void> {
+    organizations.forget();
+    context.onModelsChanged();
+    await Promise.all([account.refresh(), context.refreshAccountMenu()]);
+    context.refreshPages();
+  }
+  const signIn = createSignIn(context, tell, async (hasModels) => {
+    await afterAccountChange();
+    if (hasModels) tell({ kind: "success", text: () => t("settings.accountLoginDone") });
+    else tell({ kind: "warning", text: () => t("settings.accountLoginNoModels") });
+    showToast(t("settings.accountLoginDone"), "success");
+  });
+  async function signOut(): Promise<void> {
+    isSigningOut = true;
+    tell(null);
+    const answer = await client.logoutAccount();
+    await afterAccountChange();
+    isSigningOut = false;
+    if (answer.ok) tell({ kind: "success", text: () => t("settings.accountLoggedOut") });
+    else tell({ kind: "error", text: () => refusalSentence(answer, t("settings.accountLogoutFailed")) });
+  }
+
+  const draw = (stands: AccountStatus) => {
+    const { loggedIn } = stands;
+    // Among words that run from the right, the plus sign would stand behind the number.
+    const phone = `\u2066${phoneOf(stands)}\u2069`;
+    const leave = { id: "accountLogoutBtn", label: t("settings.accountLogout"), onClick: signOut };
+    return html`<div class="settings-card">
+      <div class="settings-row">
+        <div>
+          <h4>${t(loggedIn ? "settings.accountSignedInTitle" : "settings.accountLoginTitle")}</h4>
+          ${note(t(loggedIn ? "settings.accountSignedInHint" : "settings.accountLoginHint"))}
+        </div>
+        <span id="accountStatusText" class="settings-pill ${loggedIn ? "is-on" : ""}"
+          >${loggedIn ? t("settings.accountLoggedIn", { phone }) : t("settings.accountLoggedOut")}</span>
+        ${loggedIn ? button({ ...leave, busy: isSigningOut }) : nothing}
+      </div>
+      ${loggedIn ? organizations.draw() : signIn.draw()}
+    </div>`;
+  };
+  return {
+    refresh: refreshAccountSettings,
+    draw: () => html`${account.draw(draw)}${statusLine("accountFormStatus", status)}`,
+  };
+}

@@ -1,0 +1,19 @@
+import type { SettingsPage } from "../sheet/page.ts";
+import { aboutPage } from "./about/index.ts";
+import { accountPage } from "./account/index.ts";
+import { generalPage } from "./general/index.ts";
+import { mediaPage } from "./media/index.ts";
+import { modelPage } from "./model/index.ts";
+import { permissionPage } from "./permission/index.ts";
+import { searchPage } from "./search/index.ts";
+
+/** In the order of the navigation column. The sheet first opens on the first. */
+export const SETTINGS_PAGES: readonly SettingsPage[] = [
+  generalPage,
+  modelPage,
+  permissionPage,
+  searchPage,
+  mediaPage,
+  accountPage,
+  aboutPage,
+];

@@ -1,0 +1,71 @@
+import type { TemplateResult } from "lit-html";
+import type { IpcResult, Refusal, SavedModel } from "../../../../shared/channels/index.ts";
+import { $, sentenceFor, showToast, t } from "../../../base/index.ts";
+import { type Status, statusLine } from "../../sheet/controls.ts";
+import type { PageContext } from "../../sheet/page.ts";
+import type { ModelChanges } from "./changes.ts";
+import { apiErrorMessage, FIELD_AT_FAULT, type FieldName } from "./faults.ts";
+
+/** How a form's last attempt stands. What went wrong stays below the form, and marks the field that it is about. */
+export interface Attempt {
+  readonly isRunning: boolean;
+  /** Null when the call was not made or was refused. */
+  run<Answer extends IpcResult>(
+    send: () => Promise<Answer | null>,
+  ): Promise<Extract<Answer, { ok: true }> | null>;
+  refuse(refusal: Refusal): void;
+  tell(status: Status | null): void;
+  faultToldBy(field: FieldName): string | undefined;
+  draw(): TemplateResult;
+}
+
+export function createAttempt({ redraw }: PageContext, statusId: string): Attempt {
+  let isRunning = false;
+  let status: Status | null = null;
+  let fieldAtFault: FieldName | undefined;
+
+  const tell = (next: Status | null, field?: FieldName) => {
+    status = next;
+    fieldAtFault = field;
+    redraw();
+    if (next) $(statusId)?.scrollIntoView({ block: "nearest" });
+  };
+  const refuse = (refusal: Refusal) => {
+    tell({ kind: "error", text: () => apiErrorMessage(refusal) }, FIELD_AT_FAULT[refusal.error]);
+    // A check takes seconds, and the user may have left the page meanwhile.
+    if (!$(statusId)?.checkVisibility()) showToast(apiErrorMessage(refusal));
+  };
+
+  return {
+    get isRunning() {
+      return isRunning;
+    },
+    tell,
+    refuse,
+    async run<Answer extends IpcResult>(send: () => Promise<Answer | null>) {
+      isRunning = true;
+      tell(null);
+      const answer = await send();
+      isRunning = false;
+      redraw();
+      if (answer && !answer.ok) refuse(answer);
+      return answer?.ok ? (answer as Extract<Answer, { ok: true }>) : null;
+    },
+    faultToldBy: (field) => (field === fieldAtFault ? statusId : undefined),
+    draw: () => statusLine(statusId, status),
+  };
+}
+
+/** Tells how a save went. A new model becomes the active one. */
+export async function finishSave(
+  { probeDeferred, probeWarning = "", preset }: SavedModel,
+  kind: "added" | "edited",
+  { attempt, changes }: { attempt: Attempt; changes: ModelChanges },
+): Promise<void> {
+  if (probeDeferred) {
+    const reason = () => sentenceFor({ code: probeWarning }) ?? `(${probeWarning})`;
+    attempt.tell({ kind: "warning", text: () => `${t("toast.modelProbeDeferred")} ${reason()}` });
+    showToast(t("toast.modelProbeDeferred"), "warning");
+  } else showToast(t(kind === "added" ? "toast.modelCustomSaved" : "toast.modelCustomUpdated"), "success");
+  if (kind === "added") await changes.activate(preset.id);
+}

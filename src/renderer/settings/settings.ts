@@ -1,0 +1,46 @@
+import "./styles/account-menu.css";
+import "./texts/index.ts";
+import { pageElement, showToast, t } from "../base/index.ts";
+import { initAccountMenu } from "./account-menu.ts";
+import { createAppPolicy } from "./app-policy.ts";
+import type { Sheet } from "./sheet/sheet.ts";
+import type { SettingsSurroundings } from "./surroundings.ts";
+
+export interface Settings {
+  /** Opens the sheet. Without an id, or with one that names no page, it shows the page that was shown last. */
+  openSettingsPage(pageId?: string): void;
+  /** Loads the sheet's code ahead, so that its first opening is as quick as the later ones. */
+  preload(): void;
+}
+
+/** Brings the foot of the side panel to life. The sheet and its pages are no part of the first window. */
+export function initSettings(surroundings: SettingsSurroundings): Settings {
+  const policy = createAppPolicy();
+  let sheet: Promise<Sheet> | null = null;
+  const loadSheet = () => {
+    sheet ??= import("./load-sheet.ts").then((module) =>
+      module.loadSheet({ ...surroundings, policy, refreshAccountMenu }),
+    );
+    return sheet;
+  };
+  const openSettingsPage = async (pageId?: string) => {
+    try {
+      (await loadSheet()).open(pageId);
+    } catch (error) {
+      sheet = null;
+      console.error("[settings] the sheet could not be opened:", error);
+      showToast(t("settings.openFailed"));
+    }
+  };
+
+  const refreshAccountMenu = initAccountMenu(policy, openSettingsPage);
+  pageElement("settingsBtn", HTMLButtonElement).addEventListener("click", () => void openSettingsPage());
+  pageElement("accountRow", HTMLElement).hidden = false;
+  void policy.refreshAppPolicy().then(refreshAccountMenu);
+  const preload = () =>
+    void loadSheet().catch((error: unknown) => {
+      sheet = null;
+      console.warn("[settings] the sheet could not be loaded ahead:", error);
+    });
+  return { openSettingsPage, preload };
+}
