@@ -7,7 +7,7 @@ const OPENING = /^(?:(`{3,})[^`]*|(~{3,}).*)$/;
  * Answers for each line of a text, given in order, whether it belongs to a fenced code block. The fences
  * themselves do, and a block that is never closed runs to the end.
  */
-export function createFenceReader(): (line: string) => boolean {
+function createFenceReader(): (line: string) => boolean {
   let open = "";
   return (line) => {
     if (!open) {

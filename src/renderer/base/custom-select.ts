@@ -20,6 +20,7 @@ const ENABLED_OPTION = ".tovix-select-option:not(:disabled)";
 const WATCHED = ["disabled", "label", "selected", "title", "value"];
 let openShell: Shell | null = null;
 let isWatchingPage = false;
+let nextListId = 1;
 
 const optionText = (option: HTMLOptionElement | undefined): string =>
   option?.textContent?.trim() || option?.label || option?.value || "";
@@ -41,9 +42,15 @@ function sync(shell: Shell): void {
   button.title = selected?.title || select.title || text;
   button.disabled = select.disabled;
   wrapper.classList.toggle("is-disabled", select.disabled);
-  menu.replaceChildren(
-    ...[...select.options].map((option) => optionButton(shell, option, option === selected)),
-  );
+  const name = select.getAttribute("aria-label") ?? select.labels?.[0]?.textContent?.trim();
+  button.ariaLabel = name || null;
+  menu.ariaLabel = name || null;
+  const options = [...select.options].map((option) => optionButton(shell, option, option === selected));
+  // An open list that is built again for nothing would lose the focus, or a click.
+  const isSame =
+    options.length === menu.children.length &&
+    options.every((option, index) => option.isEqualNode(menu.children.item(index)));
+  if (!isSame) menu.replaceChildren(...options);
   if (select.disabled) close(shell);
 }
 
@@ -103,16 +110,17 @@ function enhanceSelect(select: HTMLSelectElement): void {
     sync(existing);
     return;
   }
-  const name = select.getAttribute("aria-label") ?? select.labels?.[0]?.textContent?.trim();
+  const menuId = `select-list-${nextListId++}`;
   const button = el("button", "tovix-select-button", {
     type: "button",
+    role: "combobox",
     id: select.id ? `${select.id}CustomButton` : undefined,
     "aria-haspopup": "listbox",
     "aria-expanded": "false",
-    "aria-label": name || undefined,
+    "aria-controls": menuId,
   });
   const label = el("span", "tovix-select-label");
-  const menu = el("div", "tovix-select-menu", { role: "listbox", "aria-label": name || undefined });
+  const menu = el("div", "tovix-select-menu", { id: menuId, role: "listbox" });
   menu.hidden = true;
   const wrapper = el("span", "tovix-select");
   button.append(label, icon(chevron));

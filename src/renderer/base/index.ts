@@ -16,6 +16,7 @@ export * from "./popover.ts";
 export * from "./proposals.ts";
 export * from "./scroll-geometry.ts";
 export * from "./shortcuts.ts";
+export * from "./skill-tree.ts";
 export * from "./store.ts";
 export * from "./texts/index.ts";
 export * from "./toasts.ts";

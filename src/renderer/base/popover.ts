@@ -16,6 +16,8 @@ export interface PopoverOptions {
 
 export interface Popover {
   readonly isOpen: boolean;
+  /** For content that has changed its size. */
+  place(): void;
   close(): void;
 }
 
@@ -86,6 +88,7 @@ export function openPopover(options: PopoverOptions): Popover {
     get isOpen() {
       return layer.isOpen;
     },
+    place: () => place(options),
     close,
   };
 }

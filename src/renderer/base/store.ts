@@ -22,8 +22,6 @@ export interface PageState {
   pendingFiles: readonly StagedFile[];
   /** How freely the agent may act in conversations without a mode of their own; null until it was read. */
   permissionModeId: string | null;
-  /** The skill selection of the active conversation; its shape belongs to the skills popover. */
-  sessionSkills: unknown;
 }
 
 type Listener<Value> = (value: Value) => void;
@@ -46,7 +44,6 @@ const DEFAULTS: PageState = {
   runningSessionId: null,
   pendingFiles: [],
   permissionModeId: null,
-  sessionSkills: undefined,
 };
 
 export function createStore(): PageStore {

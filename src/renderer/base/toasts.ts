@@ -36,7 +36,11 @@ export function showToast(message: string, type: ToastType = "error", durationMs
   const sign = el("span", "toast-icon");
   sign.append(icon(ICONS[type]));
   toast.append(sign, el("span", "toast-msg", { textContent: message, dir: "auto" }));
-  toastContainer().append(toast);
+  const container = toastContainer();
+  // The same words again take the place of the earlier ones; a toast with an action has its label in its text.
+  for (const earlier of container.querySelectorAll(`.toast-${type}`))
+    if (earlier.textContent === toast.textContent) earlier.remove();
+  container.append(toast);
   // Reading a size lets the toast begin outside, also in a hidden window, which gets no animation frames.
   toast.getBoundingClientRect();
   toast.classList.add("toast-visible");

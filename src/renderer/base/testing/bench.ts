@@ -76,7 +76,10 @@ export async function startPageBench(options: PageBenchOptions = {}): Promise<Pa
       if (storageOwner !== currentTestName && page.url() !== "about:blank") {
         // From an empty page: the one that is left may still write while it goes.
         await page.goto(`${origin}/empty`);
-        await page.evaluate(() => localStorage.clear());
+        await page.evaluate(() => {
+          localStorage.clear();
+          sessionStorage.clear();
+        });
       }
       storageOwner = currentTestName;
       await page.goto(`${origin}/`);

@@ -4,7 +4,7 @@ import { registerTexts } from "./locale.ts";
 registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
 
 export { detailOf, refusalSentence, sentenceFor } from "./codes/index.ts";
-export { fileErrorMessage, skillErrorMessage } from "./errors.ts";
+export { fileErrorMessage } from "./errors.ts";
 export {
   type AreaTexts,
   applyDomI18n,
@@ -15,17 +15,15 @@ export {
   LOCALE_STORAGE_KEY,
   LOCALES,
   type LocaleId,
+  loadLateTexts,
   onLocaleChange,
-  registerSkillTexts,
   registerTexts,
-  type SkillTable,
   setLocale,
   type TextTable,
   t,
 } from "./locale.ts";
 export {
   type Named,
-  type NamedSkill,
   tModel,
   tModelDesc,
   tPermission,
@@ -33,6 +31,4 @@ export {
   tSearchProvider,
   tSearchProviderDesc,
   tSkillCategory,
-  tSkillDesc,
-  tSkillName,
 } from "./names.ts";

@@ -5,32 +5,26 @@ export const LOCALES = ["zh-CN", "en", "ar"] as const;
 export type LocaleId = (typeof LOCALES)[number];
 
 export type TextTable = Readonly<Record<string, string>>;
-type Loader<Table> = () => Promise<{ default: Table }>;
+type Loader = () => Promise<{ default: TextTable }>;
 
 /** The texts of one area. English comes with the page, since it stands in for whatever is missing. */
-export interface AreaTexts<Table = TextTable> {
-  en: Table;
-  "zh-CN": Loader<Table>;
-  ar: Loader<Table>;
+export interface AreaTexts {
+  en: TextTable;
+  "zh-CN": Loader;
+  ar: Loader;
 }
-
-/** Names and descriptions of skills by their id. */
-export type SkillTable = Readonly<Record<string, { name?: string; description?: string }>>;
 
 /** Known from the last run, so that the page need not wait for the main process to speak the right language. */
 export const LOCALE_STORAGE_KEY = "tovix.lastLocale";
 const FALLBACK: LocaleId = "en";
 
 const areas: AreaTexts[] = [];
-const skillAreas: AreaTexts<SkillTable>[] = [];
 const listeners = new Set<(locale: LocaleId) => void>();
 const changes = createLatest();
 
 let locale: LocaleId = FALLBACK;
 let english: TextTable = {};
 let table: TextTable = {};
-let englishSkills: SkillTable = {};
-let skills: SkillTable = {};
 /** False until a locale was applied to the document. */
 let isApplied = false;
 
@@ -40,9 +34,11 @@ export function registerTexts(texts: AreaTexts): void {
   english = { ...english, ...texts.en };
 }
 
-export function registerSkillTexts(texts: AreaTexts<SkillTable>): void {
-  skillAreas.push(texts);
-  englishSkills = { ...englishSkills, ...texts.en };
+/** For an area whose modules were loaded after the start: brings its texts into the current language. */
+export async function loadLateTexts(): Promise<void> {
+  const id = locale;
+  const loaded = await load(id);
+  if (id === locale) table = loaded;
 }
 
 /** A record's own entry: an id or a key may be any text, "constructor" included. */
@@ -62,7 +58,6 @@ export function t(key: string, values?: Readonly<Record<string, unknown>>): stri
 export const hasText = (key: string): boolean => t(key) !== key;
 export const getLocale = (): LocaleId => locale;
 export const isRtl = (): boolean => locale === "ar";
-export const skillEntry = (id: string) => own(skills, id) ?? own(englishSkills, id);
 
 /** Calls the listener after every change of language. Answers a function that removes it. */
 export function onLocaleChange(listener: (locale: LocaleId) => void): () => void {
@@ -70,14 +65,12 @@ export function onLocaleChange(listener: (locale: LocaleId) => void): () => void
   return () => listeners.delete(listener);
 }
 
-async function load<Table extends object>(
-  registered: readonly AreaTexts<Table>[],
-  id: LocaleId,
-): Promise<Table> {
+async function load(id: LocaleId): Promise<TextTable> {
   const tables = await Promise.all(
-    registered.map((texts) => (id === "en" ? texts.en : texts[id]().then((module) => module.default))),
+    areas.map((texts) => (id === "en" ? texts.en : texts[id]().then((module) => module.default))),
   );
-  return Object.assign({}, ...tables);
+  // An area may have joined meanwhile.
+  return tables.length < areas.length ? load(id) : Object.assign({}, ...tables);
 }
 
 const normalize = (id: unknown): LocaleId => LOCALES.find((known) => known === id) ?? FALLBACK;
@@ -93,17 +86,12 @@ export async function setLocale(wanted: string, options: { persist?: boolean } =
     applyToDocument();
     return id;
   }
-  const [loaded, loadedSkills] = await Promise.all([
-    load(areas, id).catch((cause: unknown) => {
-      throw new Error(`Failed to load locale: ${id}`, { cause });
-    }),
-    // Without them, skills keep the names that they bring themselves.
-    load(skillAreas, id).catch((): SkillTable => ({})),
-  ]);
+  const loaded = await load(id).catch((cause: unknown) => {
+    throw new Error(`Failed to load locale: ${id}`, { cause });
+  });
   if (!isCurrent()) return locale;
   locale = id;
   table = loaded;
-  skills = loadedSkills;
   applyToDocument();
   await remember(id, options.persist ?? true);
   announce(id);

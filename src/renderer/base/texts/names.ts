@@ -1,4 +1,4 @@
-import { hasText, skillEntry, t } from "./locale.ts";
+import { hasText, t } from "./locale.ts";
 
 /** What has a stable id brings a name of its own, which holds where the tables have none. */
 export interface Named {
@@ -28,15 +28,3 @@ export function tSkillCategory(id: string): string {
   const key = `skills.category.${id}`;
   return hasText(key) ? t(key) : id;
 }
-
-export interface NamedSkill {
-  id?: string;
-  name?: string;
-  description?: string;
-}
-
-export const tSkillName = (skill: NamedSkill): string =>
-  (skill.id && skillEntry(skill.id)?.name) || skill.name || "";
-
-export const tSkillDesc = (skill: NamedSkill): string =>
-  (skill.id && skillEntry(skill.id)?.description) || skill.description || "";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fileErrorMessage, registerTexts, skillErrorMessage, t, tModel, tSkillName } from "./index.ts";
+import { fileErrorMessage, registerTexts, t, tModel } from "./index.ts";
 
 const noTexts = async () => ({ default: {} });
 registerTexts({
@@ -19,13 +19,9 @@ test("what has no text of ours keeps its own name", () => {
     "Fast",
     "Other",
   ]);
-  expect([tSkillName({ id: "x", name: "Mine" }), tSkillName({})]).toEqual(["Mine", ""]);
 });
 
-test("failures are told by their code, with the file or the detail where there is one", () => {
+test("failures are told by their code, with the file where there is one", () => {
   expect(fileErrorMessage("FILE_TOO_LARGE", "a.zip")).toBe("a.zip: The file is too large.");
   expect(fileErrorMessage("ODD")).toContain("ODD");
-  expect(skillErrorMessage("NETWORK", "No route to host")).toBe("No route to host");
-  expect(skillErrorMessage("INVALID_MANIFEST", "line 3")).toBe(`${t("errors.INVALID_MANIFEST")} line 3`);
-  expect([skillErrorMessage("ODD", "Why"), skillErrorMessage("ODD")]).toEqual(["Why", t("errors.GENERIC")]);
 });

@@ -19,7 +19,7 @@ const WAYS_TO_GIVE_A_CODE = [
 /** The main process acts on these itself, or they tell a programmer of a wrong call. */
 const NEVER_SHOWN = new Set([
   ...["SESSION_ID_REQUIRED", "INVALID_SEQ", "INVALID_DRAIN", "MISSING_ADMISSION", "NO_KEY", "STALE_WAKE"],
-  ...["QUEUE_ITEM_STALE", "DISPATCH_CAS_FAILED", "TURN_CLAIM_MISMATCH", "TIMEOUT", "UNKNOWN"],
+  ...["QUEUE_ITEM_STALE", "DISPATCH_CAS_FAILED", "TURN_CLAIM_MISMATCH", "TIMEOUT"],
   // For the model, or for support.
   ...["VISION_FAILED", "DOCUMENT_FAILED", "UNCLASSIFIED_FAILURE"],
   ...["DOCUMENT_DELIVERY_UNVERIFIED", "EVIDENCE_UNVERIFIED"],

@@ -1,0 +1,6 @@
+export {
+  type AgentGuides,
+  createAgentGuides,
+  type GuideNeighbours,
+  type LearnedContext,
+} from "./agent-guides.ts";
