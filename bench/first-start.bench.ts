@@ -43,7 +43,7 @@ export async function run(): Promise<Figure[]> {
     await start(empty);
     await start(full);
     writeOldConversations(full);
-    const first = await start(full, (app) => longestWaitDuring(app.page, () => untilImported(full)));
+    const first = await start(full, (app) => longestWaitDuring(app.page, () => untilImported(app)));
     // In turns, so that whatever else the machine is at weighs on both alike.
     const rounds = [];
     for (let count = 0; count < STARTS; count += 1)
@@ -97,13 +97,17 @@ async function sendMessages(app: RunningApplication, gateway: ScriptedGateway) {
 
 const transcriptsOf = ({ userData }: ApplicationFolders) => path.join(userData, "session-messages");
 
-/** A file that was imported leaves its folder. */
-async function untilImported(folders: ApplicationFolders): Promise<void> {
-  const folder = transcriptsOf(folders);
+/** A file that was imported leaves its folder. After the last one, the records are brought to today's form. */
+async function untilImported(app: RunningApplication): Promise<void> {
+  const folder = transcriptsOf(app.folders);
   const deadline = performance.now() + IMPORT_LIMIT_MS;
   while (existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(".json"))) {
     if (performance.now() > deadline) throw new Error("The old conversations were not imported in time.");
     await pause(250);
+  }
+  // The requests that watch the page's wait write next to nothing.
+  while ((await costOf(app.process.pid, () => pause(1000))).written > 100_000) {
+    if (performance.now() > deadline) throw new Error("The work after the import did not end in time.");
   }
 }
 

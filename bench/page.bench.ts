@@ -7,6 +7,7 @@ import {
 import { type ScriptedGateway, type Step, startGateway } from "../test/bench/gateway.ts";
 import { storeTurns } from "../test/bench/history.ts";
 import { tasksDuring } from "./page-tasks.ts";
+import { turnOnScreen } from "./workbench.ts";
 
 const STORED_TURNS = 1000;
 const LONG_ANSWER_PIECES = 4000;
@@ -169,24 +170,6 @@ async function idle(app: RunningApplication, id: string): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
   throw new Error("The turn did not end in time.");
-}
-
-/** The page itself tells of the end: to ask it again and again would be work for it, too. */
-async function turnOnScreen(app: RunningApplication): Promise<void> {
-  const ended = app.page.evaluate(
-    () =>
-      new Promise<void>((resolve) => {
-        const stop = document.querySelector<HTMLElement>("#interruptBtn");
-        let hasBegun = false;
-        const observer = new MutationObserver(() => {
-          hasBegun ||= stop?.hidden === false;
-          if (hasBegun && stop?.hidden) resolve();
-        });
-        observer.observe(stop ?? document.body, { attributes: true });
-      }),
-  );
-  await app.say("Tell me everything.");
-  await ended;
 }
 
 /** How evenly an answer of usual speed grows on the screen. */

@@ -88,3 +88,21 @@ export async function enterToRequest(app: RunningApplication, gateway: ScriptedG
   await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
   return arrived - pressed;
 }
+
+/** The page itself tells of the end: to ask it again and again would be work for it, too. */
+export async function turnOnScreen(app: RunningApplication): Promise<void> {
+  const ended = app.page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const stop = document.querySelector<HTMLElement>("#interruptBtn");
+        let hasBegun = false;
+        const observer = new MutationObserver(() => {
+          hasBegun ||= stop?.hidden === false;
+          if (hasBegun && stop?.hidden) resolve();
+        });
+        observer.observe(stop ?? document.body, { attributes: true });
+      }),
+  );
+  await app.say("Tell me everything.");
+  await ended;
+}

@@ -7,18 +7,22 @@ const keyOrder = new Intl.Collator("en", {
   ignorePunctuation: false,
 });
 
+export function compareCodeUnits(left: string, right: string): number {
+  return left < right ? -1 : left > right ? 1 : 0;
+}
+
 function compareKeys(left: string, right: string): number {
-  return keyOrder.compare(left, right) || (left < right ? -1 : left > right ? 1 : 0);
+  return keyOrder.compare(left, right) || compareCodeUnits(left, right);
 }
 
 /** The one text of a JSON value, whatever the order of its members: what is hashed and signed. */
-export function stableStringify(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map((item) => stableStringify(item ?? null)).join(",")}]`;
+export function stableStringify(value: unknown, order = compareKeys): string {
+  if (Array.isArray(value)) return `[${value.map((item) => stableStringify(item ?? null, order)).join(",")}]`;
   if (isPlainRecord(value)) {
     const members = Object.keys(value)
       .filter((key) => value[key] !== undefined)
-      .sort(compareKeys)
-      .map((key) => `${JSON.stringify(key)}:${stableStringify(value[key])}`);
+      .sort(order)
+      .map((key) => `${JSON.stringify(key)}:${stableStringify(value[key], order)}`);
     return `{${members.join(",")}}`;
   }
   const text = JSON.stringify(value);

@@ -25,6 +25,8 @@ export interface AtomicWriteOptions {
   mode?: number | undefined;
   /** Runs when the new content is safely on disk and the old file is still in its place. */
   beforeReplace?: (() => void) | undefined;
+  /** For a file that a power cut may take: the write does not wait for the disk. */
+  isExpendable?: boolean;
 }
 
 export type JsonFile =
@@ -96,7 +98,7 @@ export function setAsideDamagedFile(filePath: string): string {
 
 function replaceFile(
   filePath: string,
-  { mode, beforeReplace }: AtomicWriteOptions,
+  { mode, beforeReplace, isExpendable }: AtomicWriteOptions,
   write: (descriptor: number) => void,
 ): void {
   mkdirSync(path.dirname(filePath), { recursive: true });
@@ -107,7 +109,7 @@ function replaceFile(
       // The process's mask may have taken away permissions that the file is meant to have.
       if (mode !== undefined && process.platform !== "win32") fchmodSync(descriptor, mode);
       write(descriptor);
-      fsyncSync(descriptor);
+      if (!isExpendable) fsyncSync(descriptor);
     } finally {
       closeSync(descriptor);
     }

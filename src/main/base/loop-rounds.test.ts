@@ -18,6 +18,6 @@ it("runs the first work at once and each further one in a round of its own, also
     { value: "c" },
     { value: "d" },
   ]);
-  // A work's mark is queued behind the start of the next round, so it shows after the next work.
-  expect(steps).toEqual(["a", "b", "round", "c", "round", "d"]);
+  // The mark of a work that waited is queued behind the start of the next round, so it shows after the next work.
+  expect(steps).toEqual(["a", "round", "b", "c", "round", "d"]);
 });

@@ -9,17 +9,18 @@ export class LoopRounds {
   /** Runs the work at once when this round is still free. */
   run<Result>(work: () => Promise<Result>): Promise<Result> {
     if (this.#isTaken) return new Promise<void>((resolve) => this.#waiting.push(resolve)).then(work);
-    this.#take();
+    this.#isTaken = true;
+    // The first immediate still belongs to this round.
+    setImmediate(() => this.#passOnNextRound());
     return work();
   }
 
-  #take(): void {
-    this.#isTaken = true;
+  #passOnNextRound(): void {
     setImmediate(() => {
       const next = this.#waiting.shift();
-      this.#isTaken = false;
+      this.#isTaken = next !== undefined;
       if (!next) return;
-      this.#take();
+      this.#passOnNextRound();
       next();
     });
   }

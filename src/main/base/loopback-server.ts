@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import {
   isSameSecret,
   LOOPBACK,
@@ -15,6 +15,7 @@ const log = getLogger("loopback-server");
 export interface LoopbackRequest {
   readonly method: string;
   readonly url: URL;
+  readonly headers: IncomingHttpHeaders;
   /** The parsed JSON body; undefined without one. */
   readonly body: unknown;
   /** Aborted when the caller hangs up, or the server closes, before the answer is complete. */
@@ -84,7 +85,10 @@ async function serve(
     return turnAway(response, 400);
   }
   const url = new URL(`http://${request.headers.host}${request.url}`);
-  await answer({ method: request.method ?? "GET", url, body, signal: hangUp.signal }, response);
+  await answer(
+    { method: request.method ?? "GET", url, headers: request.headers, body, signal: hangUp.signal },
+    response,
+  );
 }
 
 /** Null for a body over the limit. */

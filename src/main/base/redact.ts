@@ -22,6 +22,7 @@ const RULES: [RegExp, string][] = [
   [/\b(?:sk|pk|rk)[-_][\w-]{12,}/g, HIDDEN],
   [/\b(?:gh[opsur]_|github_pat_|glpat-|xox[abeprs]-|npm_|hf_)[\w-]{10,}/g, HIDDEN],
   [/\b(?:AKIA|ASIA)[0-9A-Z]{16}\b|\bAIza[\w-]{30,}/g, HIDDEN],
+  [/\btovixgw\.[\w-]+\.[\w-]*/g, HIDDEN],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]*/g, HIDDEN],
 ];
 

@@ -1,4 +1,11 @@
-import { createPrivateKey, createPublicKey, type KeyObject, sign, verify } from "node:crypto";
+import {
+  createPrivateKey,
+  createPublicKey,
+  generateKeyPairSync,
+  type KeyObject,
+  sign,
+  verify,
+} from "node:crypto";
 import { stableStringify } from "./canonical-json.ts";
 
 export function base64urlEncode(data: string | Uint8Array): string {
@@ -8,6 +15,14 @@ export function base64urlEncode(data: string | Uint8Array): string {
 /** Reads the text with or without its trailing "="; nothing gives no bytes. */
 export function base64urlDecode(text: string | null | undefined): Buffer {
   return Buffer.from(text ?? "", "base64url");
+}
+
+/** Both keys as PEM text. */
+export function createSigningKeys(): { publicKey: string; privateKey: string } {
+  return generateKeyPairSync("ed25519", {
+    publicKeyEncoding: { type: "spki", format: "pem" },
+    privateKeyEncoding: { type: "pkcs8", format: "pem" },
+  });
 }
 
 function requireEd25519(key: KeyObject): KeyObject {

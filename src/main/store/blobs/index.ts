@@ -1,4 +1,4 @@
-
+export type { BlobReplacement } from "./atomic-replace.ts";
 export {
   collectBlobRefs,
   collectRefs,
@@ -6,4 +6,5 @@ export {
   isBlobRef,
 } from "./blob-reference.ts";
 export { BlobStore } from "./blob-store.ts";
+export { cataloguedBytes, holdBlob } from "./catalogue.ts";
 export { externalize } from "./externalize.ts";

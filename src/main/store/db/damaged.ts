@@ -1,4 +1,5 @@
 import { closeSync, existsSync, openSync, readSync, rmSync, statSync } from "node:fs";
+import Database from "better-sqlite3";
 import {
   errorMessage,
   moveIntoPlaceSync,
@@ -59,11 +60,25 @@ function replaceDamaged(filePath: string, reason: string): void {
   try {
     const canBeRead = existsSync(filePath) && beginsAsDatabase(filePath);
     const salvaged = canBeRead ? salvageDatabase(filePath, rebuilt) : "nothing";
-    const aside = setAside(filePath);
+    const aside = setAsideDatabase(filePath);
     if (salvaged !== "nothing") moveIntoPlaceSync(rebuilt, filePath);
     reportStartupProblem({ code: OUTCOMES[salvaged], file: aside, reason });
   } finally {
     removeRebuilt();
+  }
+}
+
+/** What is broken in another program's database; null when it is sound. Reads the whole file, and writes nothing. */
+export function findDamage(filePath: string): string | null {
+  const connection = new Database(filePath, { readonly: true });
+  try {
+    const verdict = String(connection.pragma("quick_check(1)", { simple: true }));
+    return verdict === "ok" ? null : verdict;
+  } catch (error) {
+    if (isDamage(error)) return errorMessage(error);
+    throw error;
+  } finally {
+    connection.close();
   }
 }
 
@@ -79,7 +94,7 @@ function beginsAsDatabase(filePath: string): boolean {
 }
 
 /** The log keeps its place beside the file, so that a repair by hand finds both. */
-function setAside(filePath: string): string {
+export function setAsideDatabase(filePath: string): string {
   const log = `${filePath}-wal`;
   rmSync(`${filePath}-shm`, { force: true });
   if (!existsSync(filePath)) return setAsideDamagedFile(log);

@@ -1,6 +1,6 @@
 import type { BlobRef } from "../../../shared/records/index.ts";
 import { getLogger } from "../../base/index.ts";
-import type { BlobStore } from "../blobs/index.ts";
+import { type BlobStore, holdBlob } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 
 const log = getLogger("messages");
@@ -38,18 +38,9 @@ export class BlobLinks {
   }
 
   add(messageId: string, refs: ReadonlyMap<string, BlobRef>): void {
-    for (const [hash, ref] of refs) {
-      this.#db.run(
-        "INSERT OR IGNORE INTO blobs (hash, bytes, mime, refcount, created_at) VALUES (?, ?, ?, 0, ?)",
-        hash,
-        ref.bytes,
-        ref.mime,
-        Date.now(),
-      );
-      const link = "INSERT OR IGNORE INTO message_blobs (message_id, hash) VALUES (?, ?)";
-      if (this.#db.run(link, messageId, hash).changes === 0) continue;
-      this.#db.run("UPDATE blobs SET refcount = refcount + 1 WHERE hash = ?", hash);
-    }
+    const link = "INSERT OR IGNORE INTO message_blobs (message_id, hash) VALUES (?, ?)";
+    for (const [hash, { bytes, mime }] of refs)
+      holdBlob(this.#db, { hash, bytes, mime }, () => this.#db.run(link, messageId, hash));
   }
 
   /** Drops the links of a conversation's messages from `fromSeq` on, before those are deleted. */

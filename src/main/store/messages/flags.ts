@@ -10,3 +10,7 @@ export function readFlag(db: Db, key: string): string | null {
 export function writeFlag(db: Db, key: string, value: string): void {
   db.run("INSERT OR REPLACE INTO schema_meta (key, value) VALUES (?, ?)", key, value);
 }
+
+export function removeFlag(db: Db, key: string): void {
+  db.run("DELETE FROM schema_meta WHERE key = ?", key);
+}

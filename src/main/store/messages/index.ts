@@ -2,7 +2,7 @@ export { BlobLinks } from "./blob-links.ts";
 export { currentTurnRecord } from "./earlier-forms.ts";
 export type { MessageEnvelope, MessageRole, NewMessage } from "./envelope.ts";
 export { messageText, turnIdOf, unpackEnvelope } from "./envelope.ts";
-export { historyFlagKey } from "./flags.ts";
+export { historyFlagKey, readFlag, removeFlag, writeFlag } from "./flags.ts";
 export {
   LegacyTranscriptImporter,
   type UnreadableTranscript,

@@ -19,6 +19,7 @@ import { readFlag, writeFlag } from "./flags.ts";
 import { StoredMessageIndex } from "./missing-messages.ts";
 import {
   countMessages,
+  indexMessagesByTime,
   type MessagePage,
   type PageOptions,
   type RecentMessage,
@@ -47,6 +48,7 @@ export class MessageStore {
     this.#blobs = blobs;
     this.#blobLinks = new BlobLinks(db, blobs);
     this.#removal = new MessageRemoval(db, this.#blobLinks);
+    indexMessagesByTime(db);
   }
 
   /** Fails, and stores nothing, when any conversation holds a message with this id. */

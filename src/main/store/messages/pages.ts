@@ -1,3 +1,4 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import {
   ENVELOPE_COLUMNS,
@@ -92,6 +93,16 @@ export function readRecent(db: Db, sessionId: string, limit: number): RecentMess
 export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? ORDER BY seq`;
   return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
+}
+
+/** Every start reads the summaries. Without this index it would read all stored messages for their times. */
+export function indexMessagesByTime(db: Db): void {
+  try {
+    db.run("CREATE INDEX IF NOT EXISTS idx_messages_session_time ON messages (session_id, created_at)");
+  } catch (error) {
+    // On a full disk the messages can still be read, and the next start tries again.
+    getLogger("message-store").warn("messages not indexed by time: %s", errorMessage(error));
+  }
 }
 
 export function readSummaries(db: Db): SessionSummary[] {

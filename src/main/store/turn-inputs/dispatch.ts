@@ -75,7 +75,7 @@ export function claimDispatch(
   })();
 }
 
-/** Notes that the engine took the turn over from this attempt. Null when another word was spoken before. */
+/** Notes that the engine took the turn over from this attempt. Null when the row is no longer claimed by it. */
 export function promoteDispatch(db: Db, turnId: string, patch: PromotionPatch): TurnInput | null {
   const { dispatchAttemptId } = patch;
   if (!turnId || !dispatchAttemptId) return null;
