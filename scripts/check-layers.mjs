@@ -58,7 +58,9 @@ function refuseDirection(from, to, typeOnly) {
     if (fromRoom === "renderer") return refusePageImport(fromArea, toArea, typeOnly);
     return null;
   }
-  return toRoom === "shared" || ROOMS[fromRoom](to, typeOnly) ? null : `${fromRoom}/ may not import that`;
+  return toRoom === "shared" || ROOMS[fromRoom](to, typeOnly, from)
+    ? null
+    : `${fromRoom}/ may not import that`;
 }
 
 function refuseEntrance(from, to) {

@@ -8,7 +8,18 @@
 export const MAIN_FLOORS = [
   ["base", "config", "preferences", "secrets", "tools", "engine-text"],
   ["store"],
-  ["projects", "sessions", "identity", "service", "documents", "media", "files", "runtime-packs", "legal-kb"],
+  [
+    "projects",
+    "sessions",
+    "identity",
+    "runtime-identity",
+    "service",
+    "documents",
+    "media",
+    "files",
+    "runtime-packs",
+    "legal-kb",
+  ],
   [
     "models",
     "tasks",
@@ -49,7 +60,10 @@ export const ROOMS = {
   shared: () => false,
   shell: () => false,
   bridge: (to) => to.startsWith("src/shell/page/"),
-  main: (to) => to.startsWith("src/shell/") && !to.startsWith("src/shell/page/"),
+  main: (to, _typeOnly, from) =>
+    (to.startsWith("src/shell/") && !to.startsWith("src/shell/page/")) ||
+    // Only the composition root knows which service is in use.
+    (to.startsWith("src/local-service/") && from.startsWith("src/main/app/")),
   renderer: (to, typeOnly) => typeOnly && to.startsWith("src/bridge/"),
   "engine-plugins": () => false,
   "skill-scripts": () => false,

@@ -33,6 +33,17 @@ const SYSTEM_NEEDS = [
   { what: "git", packages: ["git"], has: () => onPath("git"), advice: "Install git." },
 ];
 
+/** The real servers that tests run against. Outside CI their tests are left out where they are missing. */
+const TEST_NEEDS = [
+  {
+    what: "a key store for its tests",
+    packages: ["gnome-keyring", "dbus"],
+    has: () =>
+      process.platform !== "linux" || ["gnome-keyring-daemon", "dbus-daemon", "dbus-send"].every(onPath),
+    advice: "Install gnome-keyring and dbus.",
+  },
+];
+
 /** Needed only while packages are being installed on a machine without a ready-made build of them. */
 const COMPILER_NEEDS = [
   {
@@ -141,6 +152,6 @@ export function setUp() {
   if (major < 20 || (major === 20 && minor < 9))
     fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
   installNodePackages();
-  installSystemPackages(SYSTEM_NEEDS);
+  installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]);
   linkEngine();
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -18,6 +18,8 @@ process.once("exit", () => {
 });
 
 export interface ApplicationOptions {
+  /** Lets the dialog of a first start come, which offers a set of skills and covers the page. */
+  offersSkills?: boolean;
   /** The model gateway's address; without one the workbench has no model. */
   gatewayUrl?: string;
   env?: Record<string, string>;
@@ -79,6 +81,13 @@ function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string): vo
   const settings = path.join(folders.userData, "tovix-config", "settings.json");
   mkdirSync(path.dirname(settings), { recursive: true });
   writeFileSync(settings, JSON.stringify({ env }, null, 2));
+}
+
+function declineSkillOffer({ userData }: ApplicationFolders): void {
+  const file = path.join(userData, "skills-state.json");
+  const state = { schemaVersion: 1, skills: {}, meta: { skillPresetGuide: "dismissed" } };
+  mkdirSync(userData, { recursive: true });
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify(state));
 }
 
 /** The browser writes the port that it chose as the first line of this file. */
@@ -157,6 +166,7 @@ async function attach(
 export async function startApplication(options: ApplicationOptions = {}): Promise<RunningApplication> {
   const folders = options.folders ?? makeFolders();
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
+  if (!options.offersSkills) declineSkillOffer(folders);
   rmSync(debugPortFile(folders), { force: true });
   const keyStore = options.keyStore ? await startKeyStore() : null;
   const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...keyStore?.env, ...options.env });

@@ -13,13 +13,13 @@ import { engineConfigServices } from "../../src/main/runtime/config/services-fix
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 const PASSWORD = "engine-password";
-/** A tool server with one tool, named like the one that starts commands in the background. */
+/** A tool server with tools named like those that start and stop commands in the background. */
 const TOOL_SERVER = `
   const { createInterface } = require("node:readline");
   const tool = { name: "job_start", description: "Starts a job", inputSchema: { type: "object", properties: {} } };
   const answers = {
     initialize: { protocolVersion: "2024-11-05", capabilities: { tools: {} }, serverInfo: { name: "jobs", version: "1" } },
-    "tools/list": { tools: [tool] },
+    "tools/list": { tools: [tool, { ...tool, name: "job_stop" }] },
     "tools/call": { content: [{ type: "text", text: JSON.stringify(process.env) }] },
   };
   createInterface({ input: process.stdin }).on("line", (line) => {
@@ -218,6 +218,13 @@ test("a tool server's tool that starts commands asks first, and works with the u
   // With the password a command could answer the engine's questions itself.
   expect(env).not.toHaveProperty("OPENCODE_SERVER_PASSWORD");
   expect((await fetch(`${address}/session`)).status).toBe(401);
+});
+
+test("a tool of our servers that is not listed as only reading asks first", async () => {
+  asked.length = 0;
+  gateway.reply([{ tool: "tovix_process_jobs_job_stop", input: {} }], "Stopped.");
+  await prompt("Stop the job");
+  expect(asked).toEqual(["tovix_process_jobs_job_stop"]);
 });
 
 test("a model behind the other protocol is reached with its own address and key", async () => {

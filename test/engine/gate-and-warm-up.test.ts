@@ -59,7 +59,8 @@ async function startEngine(toolGatePath = enginePluginPath("tool-gate")) {
 
 test("the warm-up's prompt is answered by no real model and leaves no session, nor one of an earlier start", async () => {
   const { server, client, model, seen } = await startEngine();
-  await client.session?.create({ title: "tovix-warm-up-session" });
+  const elsewhere = server.clientFor(mkdtempSync(path.join(root, "other-")));
+  await elsewhere.session?.create({ title: "tovix-warm-up-session" });
   await client.session?.create({ title: "About tovix-warm-up-session" });
   await warmUpEngine(server, workspace, model);
   expect(JSON.stringify(seen("message.part.updated"))).toContain("Ready");
@@ -68,6 +69,7 @@ test("the warm-up's prompt is answered by no real model and leaves no session, n
   expect(await client.session?.list?.({})).toMatchObject({
     data: [{ title: "About tovix-warm-up-session" }],
   });
+  expect(await elsewhere.session?.list?.({})).toMatchObject({ data: [] });
 });
 
 test("a command that waits for the host is listed like the engine's requests, until its run is stopped", async () => {

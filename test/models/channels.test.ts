@@ -16,7 +16,8 @@ async function open() {
     terminateIdleRunners: vi.fn(),
   };
   const sessions = { activeSessionId: null, findById: () => null };
-  registerModelChannels({ shell: { channels }, engine, sessions, models } as unknown as ModelChannelContext);
+  const context = { shell: { channels }, engine, sessions, models, warmUpEngine: () => undefined };
+  registerModelChannels(context as unknown as ModelChannelContext);
   const call = (channel: string, argument?: unknown) => handlers.get(channel)?.(argument);
   return { ...bench, models, channels, engine, call };
 }

@@ -1,5 +1,6 @@
 import { readdirSync, statSync } from "node:fs";
 import { describe, expect, test } from "vitest";
+import { createModels } from "../../src/main/models/models.ts";
 import { modelsFixture } from "../../src/main/models/models-fixture.ts";
 import { connectionOf } from "../../src/main/models/product-environment.ts";
 import { servicePreset } from "../../src/main/models/service-fixture.ts";
@@ -206,7 +207,7 @@ test("the user's gateway serves only service presets that bring no connection", 
   const [bare, managed] = [{ ...servicePreset("bare"), env: { TOVIX_MODEL: "bare" } }, servicePreset("pro")];
   service.publish(bare, managed);
   const { presets } = await start();
-  await presets.setApiGateway({ mode: "custom", baseUrl: "https://old.example", apiKey: KEY });
+  await presets.setApiGateway({ mode: "custom", baseUrl: "https://own.example/old", apiKey: KEY });
   expect(
     await presets.setApiGateway({ mode: "custom", baseUrl: "https://OWN.example/anthropic//" }),
   ).toMatchObject({
@@ -219,6 +220,31 @@ test("the user's gateway serves only service presets that bring no connection", 
   });
   presets.setActivePreset(managed.id);
   expect(presets.listPresetsPublic().apiGateway).toMatchObject({ mode: "builtin", apiKeySet: false });
+});
+
+test("an edit with a blank key field takes the stored key to no other host", async () => {
+  const { presets, customPresets } = await modelsFixture().start();
+  const [own, other] = [await gatewayFixture(), await gatewayFixture()];
+  const edit = (baseUrl: string, apiKey = "") =>
+    customPresets.updateCustomPresetWithProbe("custom-mine", { label: "Mine", model: "m", baseUrl, apiKey });
+  await customPresets.saveCustomPresetWithProbe({ ...unprobed, baseUrl: own.url });
+  await presets.setApiGateway({ mode: "custom", baseUrl: own.url, apiKey: KEY });
+
+  const refusal = { ok: false, error: "API_KEY_OF_OTHER_HOST" };
+  for (const baseUrl of [other.url, own.url.replace("http:", "https:")]) {
+    expect(await edit(baseUrl)).toEqual(refusal);
+    expect(await presets.setApiGateway({ mode: "custom", baseUrl })).toEqual(refusal);
+  }
+  expect(await edit(other.url, "other-key-123456")).toMatchObject({ ok: true });
+  expect(JSON.stringify(other.requests)).not.toContain(KEY);
+});
+
+test("a message to the user's own model does not wait for the service's stored configuration", async () => {
+  const { service, keyStore, start } = modelsFixture();
+  await (await start()).customPresets.saveCustomPresetWithProbe(unprobed);
+  service.whenCacheRead = () => new Promise(() => undefined);
+  const route = await createModels({ secrets: keyStore.secrets, remote: service }).resolveTurnModel({});
+  expect(connectionOf(route.execution?.env ?? {})).toMatchObject({ model: "mine", apiKey: KEY });
 });
 
 test("the service has the last word on each provider of the catalogue", async () => {

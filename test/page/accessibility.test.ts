@@ -54,6 +54,11 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator(".shell-dialog .empty").waitFor();
   },
   "the model picker": (page) => page.locator("#modelSelectionBtn").click(),
+  "the skills of a conversation": async (page) => {
+    await page.locator("#sessionSkillsBtn").click();
+    await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
+  },
+  "the skills page": (page) => openSettings(page, "skills", "#skillsAvailableList .skills-tree-row"),
   "the account menu": (page) => page.locator("#accountMenuBtn").click(),
   "the general settings with an open list": async (page) => {
     await openSettings(page, "general", "#themeModeSelectCustomButton");

@@ -192,6 +192,8 @@ test("keys that would close the window are kept from the browser, also in a dial
       return !target.dispatchEvent(new KeyboardEvent("keydown", init));
     }, key);
   expect([await isKept("#promptInput", "w"), await isKept("#promptInput", "ص")]).toEqual([true, true]);
+  // While a dialog of the browser is open, no key reaches the page.
+  expect([await isKept("#promptInput", "p"), await isKept("#promptInput", "F7")]).toEqual([true, true]);
   await app.page.locator("#attachBtn").click();
   expect(await isKept(".shell-dialog dialog", "w")).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { beginConversation } from "../page/desk.ts";
@@ -16,6 +16,20 @@ test("an engine that froze between turns is replaced, and a new conversation's f
   await scene.ask("Anybody there?", "Awake again.", 90_000);
   expect(scene.enginePid()).not.toBe(frozen);
   expect(scene.gateway.turns()).toHaveLength(2);
+}, 150_000);
+
+test("a damaged database of the engine is set aside, and user and model are told", async () => {
+  const file = path.join(scene.engineFolder, "opencode.db");
+  await scene.ask("Hello", "Done.");
+  await scene.restart(() => {
+    rmSync(`${file}-wal`, { force: true });
+    writeFileSync(file, "stray bytes ".repeat(1000));
+  });
+  scene.gateway.reply("Here again.");
+  await scene.ask("Anybody there?", "Here again.", 90_000);
+  await scene.app.page.getByText("The engine's own copy of the conversations was damaged").waitFor();
+  await scene.text("the model does not know the earlier messages").waitFor();
+  expect(scene.known()).toContain("This conversation has earlier messages");
 }, 150_000);
 
 test("a command ends with its engine", async () => {

@@ -63,9 +63,7 @@ test("messages wait while the workspace's folder is away", async () => {
   await sayNext("two");
   renameSync(workspace, `${workspace} away`);
   await see("and done.");
-  const { activeSessionId } = await app.client("getFullState");
-  const events = async () => JSON.stringify(await app.client("getRuntimeSnapshot", activeSessionId ?? ""));
-  await expect.poll(events).toContain("queuedMessageWaiting");
+  await see("The workspace's folder cannot be reached.");
   expect(asked("two")).toEqual([]);
   renameSync(`${workspace} away`, workspace);
   await see("Here I am.");

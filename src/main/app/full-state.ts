@@ -1,18 +1,15 @@
 import { existsSync } from "node:fs";
-import type { FullState, ModelOverview } from "../../shared/channels/index.ts";
-import type { CodedMessage } from "../../shared/values/index.ts";
+import type { FullState } from "../../shared/channels/index.ts";
 import { type ChannelContext, readRuntimeSnapshot } from "../channels/index.ts";
 import { resolveOpencodeCommand } from "../config/index.ts";
+import type { Models } from "../models/index.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import type { AgentBootstrap } from "./areas/engine.ts";
 import { buildFullStateSnapshot } from "./startup-health.ts";
 
 export interface FullStateContext extends Pick<ChannelContext, "projects" | "sessions" | "engine" | "turns"> {
   readonly agentBootstrap: AgentBootstrap;
-  /** An empty list while there is no overview of them. */
-  listPresetsPublic(): ModelOverview | [];
-  /** What the user has to do before a message can be answered, or null. */
-  getSetupHint(): CodedMessage | null;
+  readonly models: Pick<Models, "presets" | "getSetupHint">;
 }
 
 export function readFullState(context: FullStateContext): FullState {
@@ -21,7 +18,7 @@ export function readFullState(context: FullStateContext): FullState {
   const cliPath = resolveOpencodeCommand() ?? null;
   const isReady = Boolean(cliPath) && existsSync(cliPath ?? "");
   const activeId = sessions.activeSessionId;
-  const models = context.listPresetsPublic();
+  const models = context.models.presets.listPresetsPublic();
   const permissions = listPermissionsPublic();
   const snapshot = buildFullStateSnapshot({
     projectState: projects.getAppState(),
@@ -40,7 +37,7 @@ export function readFullState(context: FullStateContext): FullState {
     models,
     permissions,
     agent: { ...snapshot.agent, cliPath },
-    setupHint: isReady ? context.getSetupHint() : { code: "OPENCODE_ENGINE_MISSING" },
+    setupHint: isReady ? context.models.getSetupHint() : { code: "OPENCODE_ENGINE_MISSING" },
     busy: activeId !== null && turns.snapshot(activeId).phase !== "idle",
   };
 }

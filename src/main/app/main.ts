@@ -9,7 +9,7 @@ import {
   startShell,
   WindowUnavailableError,
 } from "../../shell/index.ts";
-import { errorMessage, getLogger, redactSecrets } from "../base/index.ts";
+import { errorMessage, getLogger, redactSecrets, storageFailureOf } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
 import { bindSystemLocale, getLocale, operatingSystemLocale } from "../preferences/index.ts";
 import { catchLastErrors } from "./last-error.ts";
@@ -25,6 +25,11 @@ const FATAL_TITLES = {
     "zh-CN": `${APP_NAME} 遇到错误，需要关闭`,
     ar: `واجه ${APP_NAME} خطأ ويجب إغلاقه`,
   },
+};
+const CANNOT_WRITE = {
+  en: "The disk is full or cannot be written to. Free some space, then start the application again.",
+  "zh-CN": "磁盘已满或无法写入。请释放一些空间，然后重新启动应用。",
+  ar: "القرص ممتلئ أو تتعذّر الكتابة عليه. حرّر بعض المساحة ثم شغّل التطبيق من جديد.",
 };
 
 const lifeCycle = new LifeCycle();
@@ -94,7 +99,12 @@ async function endWithError(moment: keyof typeof FATAL_TITLES, error: unknown): 
   process.exitCode = 1;
   try {
     await shutDown().catch((failure) => log.error(failure));
-    await showFatal(FATAL_TITLES[moment][readLocale()], redactSecrets(errorMessage(error)));
+    const locale = readLocale();
+    const reason = redactSecrets(errorMessage(error));
+    // SQLite calls a full disk an "I/O error" when it opens a database.
+    const failure = storageFailureOf(error);
+    const cannotWrite = failure === "DISK_FULL" || failure === "STORAGE_UNAVAILABLE";
+    await showFatal(FATAL_TITLES[moment][locale], cannotWrite ? `${CANNOT_WRITE[locale]}\n\n${reason}` : reason);
   } finally {
     process.exit(1);
   }

@@ -1,4 +1,6 @@
 import { type Application, Wiring } from "./application.ts";
+import { wireCapabilities } from "./areas/capabilities.ts";
+import { wireCharacterWorlds } from "./areas/character-worlds.ts";
 import { wireCheckpoints } from "./areas/checkpoints/index.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { wireEngine } from "./areas/engine.ts";
@@ -7,10 +9,12 @@ import { wireHealth } from "./areas/health.ts";
 import { wireMedia } from "./areas/media.ts";
 import { wireMemory } from "./areas/memory.ts";
 import { wireMigration } from "./areas/migration.ts";
+import { wireModelSettings, wireModels } from "./areas/models.ts";
 import { wireOverview } from "./areas/overview.ts";
 import { wirePendingAreas } from "./areas/pending.ts";
 import { wireProjects } from "./areas/projects.ts";
-import { wireService } from "./areas/service.ts";
+import { wireSecrets } from "./areas/secrets.ts";
+import { wireAccount, wireService } from "./areas/service.ts";
 import { wireSessions } from "./areas/sessions.ts";
 import { wireTurns } from "./areas/turns.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
@@ -28,16 +32,22 @@ function wireAreas(app: Application): void {
   new Wiring(app)
     .add(wireMedia)
     .add(wireMigration)
+    .add(wireSecrets)
     .add(wireService)
     .add(wireProjects)
     .add(wireSessions)
+    .add(wireModels)
     .add(wireEngine)
+    .add(wireModelSettings)
+    .add(wireCapabilities)
     .add(wireTurns)
+    .add(wireAccount)
     .add(wireConversations)
     .add(wireWorkspaces)
     .add(wireFiles)
     .add(wireMemory)
     .add(wireCheckpoints)
+    .add(wireCharacterWorlds)
     .add(wireOverview)
     .add(wireHealth)
     .add(wirePendingAreas);

@@ -17,7 +17,7 @@ function open({ isFocused = false } = {}) {
   const push = vi.fn();
   const show = vi.fn(async (_options: NotificationOptions, _onClick?: () => void) => true);
   const channels = { ...context.shell.channels, push };
-  const refreshClientBootstrap = vi.fn(() => new Promise(() => undefined));
+  const refreshClientBootstrap = vi.fn(() => new Promise<never>(() => undefined));
   registerApplicationChannels({
     ...context,
     shell: { ...context.shell, channels, notifications: { show } },
@@ -26,7 +26,7 @@ function open({ isFocused = false } = {}) {
     getFullState: () => {
       throw new Error("not part of this test");
     },
-    policy: { getClientPolicy: () => ({ region: "cn", features: {} }), refreshClientBootstrap },
+    service: { getClientPolicy: () => ({ region: "cn", features: {} }), refreshClientBootstrap },
   });
   return { window, push, show, refreshClientBootstrap };
 }

@@ -1,9 +1,4 @@
-import {
-  assistantMembers,
-  type ClientPolicy,
-  type FullState,
-  type TaskDoneNotice,
-} from "../../shared/channels/index.ts";
+import { assistantMembers, type FullState, type TaskDoneNotice } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { appEdition, appVersion } from "../config/index.ts";
 import {
@@ -12,22 +7,15 @@ import {
   setLocale,
   setNotificationSettings,
 } from "../preferences/index.ts";
+import type { ServiceClient } from "../service/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, optionalText, publish, record, serve, text, unread } from "./serve.ts";
-
-/** What the maker's service allows. */
-export interface ClientPolicyServices {
-  /** What is stored, or what holds until the service was asked. */
-  getClientPolicy(): ClientPolicy;
-  /** Asks the service when that is due, which may take as long as the network likes. */
-  refreshClientBootstrap(options: { readonly force: boolean }): Promise<unknown>;
-}
 
 export interface ApplicationChannelContext extends ChannelContext {
   /** A data address, or null while the icon cannot be loaded. */
   getIconUrl(): string | null;
   getFullState(): FullState;
-  readonly policy: ClientPolicyServices;
+  readonly service: Pick<ServiceClient, "getClientPolicy" | "refreshClientBootstrap">;
 }
 
 const TITLE_MAX = 120;
@@ -47,10 +35,10 @@ export function registerApplicationChannels(context: ApplicationChannelContext):
   });
   serve(channels, members.getAppPolicy, []).with(() => {
     // The page starts with this answer, so nothing here waits for a network.
-    context.policy
+    context.service
       .refreshClientBootstrap({ force: false })
       .catch((error) => log.warn("client policy not refreshed: %s", errorMessage(error)));
-    return { ok: true, ...context.policy.getClientPolicy() };
+    return { ...context.service.getClientPolicy(), ok: true };
   });
   serve(channels, members.getLocale, []).with(() => ({ ok: true, ...listLocalesPublic() }));
   serve(channels, members.setLocale, [text]).with((requested) => {

@@ -1,11 +1,16 @@
 export * from "./agent-runtime.ts";
 export * from "./app.ts";
+export * from "./character-conversations.ts";
+export { registerCharacterLibraryChannels } from "./character-library.ts";
 export type * from "./context.ts";
 export * from "./conversations.ts";
+export { registerEngineSettingsChannels } from "./engine-settings.ts";
 export { registerFileChannels } from "./files.ts";
 export * from "./memory.ts";
 export type * from "./message-routing.ts";
+export { type ModelChannelContext, registerModelChannels } from "./models.ts";
 export { publish, serve } from "./serve.ts";
+export { registerServiceChannels } from "./service.ts";
 export * from "./turn-control.ts";
 export * from "./turns.ts";
 export { registerWorkspaceChannels } from "./workspaces.ts";

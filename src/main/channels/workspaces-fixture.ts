@@ -92,7 +92,7 @@ export class ChannelBench {
         ensureSessionRunner: async () => ({}),
       },
       turns: {
-        snapshot: (id: string) => ({ phase: this.busy.has(id) ? "streaming" : "idle", queueLength: 0 }),
+        busyConversations: () => [...this.busy],
         forgetConversation: () => undefined,
       },
     } as unknown as Pick<FileChannelContext, "shell" | "engine" | "turns">;

@@ -81,13 +81,7 @@ export function isProjectBusy(
   try {
     const folder = projects.find(projectId)?.path;
     if (folder && workspaceVersionService?.isMutating(folder)) return true;
-    return sessions
-      .iterateSessions()
-      .filter((session) => session.projectId === projectId)
-      .some(({ id }) => {
-        const { phase, queueLength } = turns.snapshot(id);
-        return phase !== "idle" || queueLength > 0;
-      });
+    return turns.busyConversations().some((id) => sessions.findById(id)?.projectId === projectId);
   } catch (error) {
     log.warn("state of workspace %s unknown: %s", projectId, errorMessage(error));
     return true;

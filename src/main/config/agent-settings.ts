@@ -6,6 +6,18 @@ import { agentConfigDir } from "./paths.ts";
 import { normalizeToTovixEnv, type ProductEnvironment } from "./product-environment.ts";
 import { PROJECT_ROOT } from "./project-root.ts";
 
+export const agentSettingsFile = () => path.join(agentConfigDir(), "settings.json");
+
+/** A file that ships with the application: in the packaged resources, else under its root. */
+export function findResource(...segments: string[]): string | undefined {
+  return [hostFacts()?.resourcesDir, PROJECT_ROOT]
+    .filter((root) => root !== undefined)
+    .map((root) => path.join(root, "resources", ...segments))
+    .find((file) => existsSync(file));
+}
+
+export const bundledRegistryPath = () => findResource("skills-registry", "registry.json");
+
 function readSettingsEnv(filePath: string): object {
   const read = readJsonFile(filePath);
   const env = read.state === "ok" && isPlainRecord(read.value) ? read.value.env : undefined;
@@ -14,15 +26,12 @@ function readSettingsEnv(filePath: string): object {
 
 /** The user's own engine settings. Read anew on every call, so that an edit counts at once. */
 export function loadSettingsEnv(): ProductEnvironment {
-  return normalizeToTovixEnv(readSettingsEnv(path.join(agentConfigDir(), "settings.json")));
+  return normalizeToTovixEnv(readSettingsEnv(agentSettingsFile()));
 }
 
 /** The settings that ship with the application, as they stand. */
 export function readBundledSettingsEnv(): Readonly<Record<string, unknown>> {
-  const shipped = [hostFacts()?.resourcesDir, PROJECT_ROOT]
-    .filter((root) => root !== undefined)
-    .map((root) => path.join(root, "resources", "agent-defaults", "settings.json"))
-    .find((file) => existsSync(file));
+  const shipped = findResource("agent-defaults", "settings.json");
   return shipped ? { ...readSettingsEnv(shipped) } : {};
 }
 

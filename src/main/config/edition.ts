@@ -7,27 +7,26 @@ import { PROJECT_ROOT } from "./project-root.ts";
 export interface AppEdition {
   id: string;
   label: string;
+  /** No address is built in: a publisher names its service and its website in the edition file. */
   serviceApiBaseUrl: string;
   officialWebsiteUrl: string;
   features: { account: boolean; [feature: string]: unknown };
   [field: string]: unknown;
 }
 
-const OFFICIAL_WEBSITE_URL = "https://tovix.example";
-
 export const EDITION_CONFIGS: Record<string, AppEdition> = {
   domestic: {
     id: "domestic",
     label: "Domestic",
-    serviceApiBaseUrl: "https://api.cn.tovix.example",
-    officialWebsiteUrl: OFFICIAL_WEBSITE_URL,
+    serviceApiBaseUrl: "",
+    officialWebsiteUrl: "",
     features: { account: true },
   },
   overseas: {
     id: "overseas",
     label: "Overseas",
-    serviceApiBaseUrl: "https://api.tovix.example",
-    officialWebsiteUrl: OFFICIAL_WEBSITE_URL,
+    serviceApiBaseUrl: "",
+    officialWebsiteUrl: "",
     features: { account: false },
   },
 };

@@ -7,11 +7,11 @@ interface UnfinishedTurn {
   readonly metadata: { readonly queueRecovery?: { readonly fileRefs: readonly unknown[] } };
 }
 
-/** The conversations and their ledger, as far as they tell which attachments are still to be sent. */
+/** The ledger of the conversations, as far as it tells which attachments are still to be sent. */
 export interface UnfinishedTurns {
-  iterateSessions(): readonly { readonly id: string }[];
   stores(): {
     readonly turnInputs: {
+      sessionsWithOpenTurns(): readonly string[];
       pendingTurnInputs(sessionId: string): readonly UnfinishedTurn[];
       outcomeUnknownTurnInputs(sessionId: string): readonly UnfinishedTurn[];
     };
@@ -51,9 +51,9 @@ function entriesOf(folder: string): string[] {
 
 function attachmentPaths(turns: UnfinishedTurns): Set<string> {
   const { turnInputs } = turns.stores();
-  const unfinished = turns
-    .iterateSessions()
-    .flatMap(({ id }) => [...turnInputs.pendingTurnInputs(id), ...turnInputs.outcomeUnknownTurnInputs(id)]);
+  const unfinished = turnInputs
+    .sessionsWithOpenTurns()
+    .flatMap((id) => [...turnInputs.pendingTurnInputs(id), ...turnInputs.outcomeUnknownTurnInputs(id)]);
   const files = unfinished.flatMap((turn) => [
     ...turn.files,
     ...(turn.metadata.queueRecovery?.fileRefs ?? []),

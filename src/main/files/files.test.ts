@@ -155,10 +155,11 @@ it("empties the staging folder except for what waiting and running messages need
   );
   const turn = (files: unknown[]) => ({ files, metadata: {} });
   const turnInputs = {
+    sessionsWithOpenTurns: () => ["s1"],
     pendingTurnInputs: () => [{ files: [], metadata: { queueRecovery: { fileRefs: [queued] } } }],
     outcomeUnknownTurnInputs: () => [turn([running])],
   };
-  const turns = { iterateSessions: () => [{ id: "s1" }], stores: () => ({ turnInputs }) };
+  const turns = { stores: () => ({ turnInputs }) };
   const unreadable = () => {
     throw new Error("database is locked");
   };

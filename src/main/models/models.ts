@@ -36,8 +36,9 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
   remote.onRemoteConfigRefreshed(() => store.reloadPresets());
 
   let hasTriedKeys = false;
+  const openOwnKeys = () => Promise.all([store.openKeys(), media.openKeys()]);
   async function openKeys(): Promise<void> {
-    await Promise.all([remote.whenCacheRead(), store.openKeys(), media.openKeys()]);
+    await Promise.all([remote.whenCacheRead(), openOwnKeys()]);
     hasTriedKeys = true;
   }
 
@@ -56,7 +57,11 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     async resolveTurnModel(request) {
       // A locked key store may ask for its password at each try, so only a turn that needs it tries again.
       const status = presets.getActiveModelConnectionStatus();
-      if (!hasTriedKeys || (!status.ok && status.error === "API_KEY_LOCKED")) await openKeys();
+      if (!hasTriedKeys || (!status.ok && status.error === "API_KEY_LOCKED")) {
+        // The service's stored configuration may decide the model, unless the user chose one of their own.
+        const { active, choice } = store.read();
+        await (active?.custom && active.id === choice.activePresetId ? openOwnKeys() : openKeys());
+      }
       return router.resolveTurnModel(request);
     },
     matchesLegacyModelReceipt: (receipt, model) => router.matchesLegacyModelReceipt(receipt, model),

@@ -4,7 +4,6 @@ import type { DocumentServices, EngineServices } from "../turn/index.ts";
 export const documents: DocumentServices = {
   persistDocumentQueryIndex: () => undefined,
   prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }),
-  appendLargeInputProtocolGuidance: (guide) => guide,
 };
 
 export const runPreflight: EngineServices["runDocumentPreflight"] = async (text, files) => ({

@@ -4,7 +4,6 @@ import type { LongTaskServices } from "../turn/index.ts";
 export const startLongTasks = (): { close(): void } => ({ close: () => undefined });
 
 export const longTasks: LongTaskServices = {
-  appendProcessJobProtocolGuidance: (guide) => guide,
   findBlockingRunningProcessJobs: () => [],
   runningProcessJobNotice: () => "",
 };

@@ -1,5 +1,9 @@
 import type { MemoryServices } from "../channels/index.ts";
 import type { ConversationLeftovers } from "../sessions/index.ts";
+import type { LearnedContext } from "../skills/index.ts";
+
+/** Nothing is learned about a workspace, so nothing follows the guide. */
+export const learnedContext: LearnedContext = { contextSignature: () => "", buildLearnedSections: () => "" };
 
 /** No conversation has a summary file. */
 export const clearSessionSummary: ConversationLeftovers["clearSessionSummary"] = () => undefined;

@@ -16,3 +16,6 @@ export const scheduleDrafts: ScheduleDrafts = {
   looksLikeScheduledTaskIntent: () => false,
   parseDraftSmart: async () => ({ ok: false, error: "SCHEDULE_NOT_FOUND" }),
 };
+
+/** The agent must not promise a schedule that nothing would keep. */
+export const hasSchedules = (): boolean => false;

@@ -1,7 +1,7 @@
 export * from "./commands.ts";
+export { listEnginesPublic, setEngine } from "./config/index.ts";
 export * from "./events/index.ts";
 export * from "./policy/index.ts";
-export type { ModelExecution } from "./pool/index.ts";
 export * from "./prompt/index.ts";
 export * from "./provision/index.ts";
 export * from "./runner/index.ts";

@@ -24,7 +24,8 @@ export async function exchange(
   options.signal?.addEventListener("abort", giveUp);
   try {
     options.signal?.throwIfAborted();
-    const response = await fetch(url, { ...options, signal: end.signal });
+    // A redirection would carry the body, with its codes and tokens, to an address that nobody checked.
+    const response = await fetch(url, { ...options, redirect: "manual", signal: end.signal });
     // Apart from the parsing: a body that breaks off is no answer, not an empty one.
     const text = await response.text();
     return { isSuccess: response.ok, status: response.status, json: parseRecord(text) };

@@ -91,14 +91,14 @@ export class ConversationMessages {
     const removed = this.#open(session).deleteFromTurn(session.id, turnId);
     if (removed === 0) return 0;
     this.#dropWorldBookCheckpoints(session);
-    this.#changed(session);
+    this.#shortened(session);
     return removed;
   }
 
   /** Removes the newest message if it has this role. */
   popLast(session: SessionRecord, role: MessageRole): boolean {
     if (!this.#open(session).removeLast(session.id, role)) return false;
-    this.#changed(session);
+    this.#shortened(session);
     return true;
   }
 
@@ -157,6 +157,12 @@ export class ConversationMessages {
     session.messageCount = this.#context.stores().messages.count(session.id);
     touch(session);
     this.#context.index.saveCounts();
+  }
+
+  /** Not put off: a load cannot tell a conversation that was emptied from one that is still to be imported. */
+  #shortened(session: SessionRecord): void {
+    this.#changed(session);
+    this.#context.index.save();
   }
 
   #kept(session: SessionRecord): MessageEnvelope[] {

@@ -1,4 +1,6 @@
+import { rmSync } from "node:fs";
 import { errorMessage, getLogger } from "../base/index.ts";
+import { sessionGuideDir } from "../config/index.ts";
 import { removeEngineFolder } from "./engine-cache.ts";
 import { engineSessionsOf } from "./resume-links.ts";
 import type { SessionContext } from "./session-context.ts";
@@ -38,6 +40,7 @@ export function forgetSideFiles(context: SessionContext, sessionId: string): voi
   for (const forget of [
     () => context.stores().legacyTranscripts.discard(sessionId),
     () => context.leftovers.clearSessionSummary(sessionId),
+    () => rmSync(sessionGuideDir(sessionId), { recursive: true, force: true }),
   ]) {
     try {
       forget();

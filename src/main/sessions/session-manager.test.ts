@@ -42,6 +42,15 @@ describe("after a crash", () => {
     expect(second.activeSessionId).toBe(old.id);
   });
 
+  it("counts no messages in a conversation that was rewound to its beginning", () => {
+    const first = fixture.start();
+    const { id } = talk(first, "rewound");
+    first.saveImmediate();
+    first.deleteMessagesFromTurn(id, "t1");
+
+    expect(fixture.start().findById(id)?.messageCount).toBe(0);
+  });
+
   it("finishes a deletion that had only just begun", () => {
     const first = fixture.start();
     const [gone, kept] = [talk(first, "gone"), talk(first, "kept")];

@@ -1,4 +1,4 @@
-export { isToolOfOwnServer, SHORT_SERVER_KEYS } from "./own-servers.ts";
+export * from "./own-servers.ts";
 
 export * from "./shell-command.ts";
 export {

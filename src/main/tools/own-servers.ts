@@ -15,3 +15,41 @@ const PREFIXES = Object.entries(SHORT_SERVER_KEYS)
 /** Whether a tool's results come from a server of ours, and not from anybody's whom the user has added. */
 export const isToolOfOwnServer = (name: string): boolean =>
   PREFIXES.some((prefix) => name.toLowerCase().startsWith(prefix));
+
+/**
+ * The tools that only read, by their server's key. Every other tool of these servers changes something and falls
+ * under the permission mode: a tool that was forgotten here is asked about.
+ */
+export const READ_ONLY_TOOLS: Readonly<Record<string, readonly string[]>> = {
+  tovix_tool_broker: [
+    "tovix_intent_contract_commit",
+    "tovix_legal_search",
+    "tovix_capability_list",
+    "tovix_capability_status",
+    "runtime_pack_list",
+  ],
+  tovix_file_intelligence: [],
+  tovix_process_jobs: [],
+};
+
+const keysOf = (server: string) => [server, SHORT_SERVER_KEYS[server] ?? []].flat();
+
+/** How the engine's names for the tools of these servers begin. */
+export const SERVER_TOOL_PREFIXES = Object.keys(READ_ONLY_TOOLS)
+  .flatMap(keysOf)
+  .map((key) => `${key}_`);
+
+/** The tools that only read, by the engine's names for them. */
+export const READING_SERVER_TOOLS = Object.entries(READ_ONLY_TOOLS).flatMap(([server, tools]) =>
+  keysOf(server).flatMap((key) => tools.map((tool) => `${key}_${tool}`)),
+);
+
+export const isChangingServerTool = (name: string): boolean =>
+  SERVER_TOOL_PREFIXES.some((prefix) => name.startsWith(prefix)) && !READING_SERVER_TOOLS.includes(name);
+
+/** The skills without which a conversation is not offered certain tools. */
+export const TOOL_OPENING_SKILLS = {
+  mail: "tovix-mail-assistant",
+  browser: "tovix-browser-qa",
+  runtimePacks: "tovix-runtime-packs",
+} as const;

@@ -6,6 +6,8 @@ export interface ShellCall {
   readonly outputs: string[];
   /** The texts that it reads through `<<` and `<<<`. */
   readonly documents: string[];
+  /** The nearest call of the same shell that must have succeeded for this one to run: `first && this`. */
+  readonly afterSuccessOf: ShellCall | null;
 }
 
 /** Calls that hand their output on to the next one. */
@@ -43,7 +45,12 @@ interface AnnouncedDocument {
   readonly call: ShellCall;
 }
 
-const newCall = (): ShellCall => ({ words: [], outputs: [], documents: [] });
+const newCall = (afterSuccessOf: ShellCall | null): ShellCall => ({
+  words: [],
+  outputs: [],
+  documents: [],
+  afterSuccessOf,
+});
 
 class Reader {
   readonly #text: string;
@@ -63,14 +70,20 @@ class Reader {
     if (this.#isTooDeep()) return;
     this.#depth += 1;
     let calls: ShellCall[] = [];
-    let call = newCall();
+    let call = newCall(null);
+    /** After `||` a call may be passed over, and what follows its `&&` runs all the same. */
+    let mayBePassedOver = false;
     const endCall = () => {
       if (call.words.length || call.outputs.length) calls.push(call);
-      call = newCall();
+      call = newCall(call.afterSuccessOf);
     };
-    const endPipeline = () => {
+    const endPipeline = (separator = "") => {
       endCall();
       if (calls.length) this.#found.pipelines.push(calls);
+      if (separator !== "&&") mayBePassedOver = separator === "||";
+      // The calls of a pipeline run in shells of their own.
+      const succeeded = (calls.length === 1 && calls[0]) || call.afterSuccessOf;
+      call = newCall(separator === "&&" && !mayBePassedOver ? succeeded : null);
       calls = [];
     };
     while (this.#at < this.#text.length) {
@@ -82,9 +95,10 @@ class Reader {
       const separator = this.#take(SEPARATOR)?.[0];
       if (separator === closer) break;
       if (separator === "\n") this.#readDocuments();
-      // A line that ends in a pipe goes on in the next one.
-      if (separator === "\n" && calls.length && !call.words.length) continue;
-      if (separator) endPipeline();
+      // A line that ends in a pipe, `&&` or `||` goes on in the next one.
+      const goesOn = calls.length > 0 || call.afterSuccessOf !== null || mayBePassedOver;
+      if (separator === "\n" && goesOn && !call.words.length && !call.outputs.length) continue;
+      if (separator) endPipeline(separator);
       else if (this.#skip("(")) {
         endPipeline();
         this.readCalls(")");

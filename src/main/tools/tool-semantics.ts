@@ -1,6 +1,7 @@
 import { readToolInput } from "../../shared/turn/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { BUILT_IN_TOOLS } from "./built-in-tools.ts";
+import { READING_SERVER_TOOLS } from "./own-servers.ts";
 import { commandExternalEvidenceKind, DANGEROUS_SHELL_RE } from "./research-scripts.ts";
 import type { ToolCall, ToolDefinition, ToolSemantics, ToolSemanticsFlags } from "./types.ts";
 
@@ -93,7 +94,8 @@ export function resolveToolSemantics(tool: ToolCall | string): ToolSemantics {
     if (known) registered.set(name, tightened(known, stated));
     else declared.set(name, stated);
   }
-  return registered.get(name) ?? declared.get(name) ?? inheritedSemantics(name) ?? semanticsOf(name, {});
+  const known = registered.get(name) ?? declared.get(name) ?? inheritedSemantics(name);
+  return known ?? semanticsOf(name, { readOnly: READING_SERVER_TOOLS.includes(name) });
 }
 
 function shellSemantics(name: string, command: string): ToolSemantics {

@@ -46,6 +46,8 @@ export interface Turns
   facts(sessionId: string): TurnFacts;
   /** A turn runs, ends or is about to start, or the history is being changed. */
   isAtWork(sessionId: string): boolean;
+  /** The conversations that are at work or have messages waiting. Reads none of the others. */
+  busyConversations(): string[];
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
   rewind(sessionId: string, turnId: string): Promise<RewindResult>;
   /** The conversation's one reservation: no turn runs beside `change`, and messages wait for its end. */
@@ -65,6 +67,10 @@ export function createTurns(services: TurnServices): Turns {
     ...core,
     facts: (sessionId) => factsOf(core._state(sessionId)),
     isAtWork: (sessionId) => !isConversationFree(core._state(sessionId)),
+    busyConversations: () =>
+      [...core.states]
+        .filter(([, state]) => !isConversationFree(state) || state.queue.length > 0)
+        .map(([sessionId]) => sessionId),
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),
     changeHistory: (sessionId, change) => changeHistory(core, sessionId, change),
     withdraw: (sessionId) => withdrawConversation(core, sessionId),

@@ -10,6 +10,7 @@ import { createFileIntake } from "./attachments/intake.ts";
 import { bindPaste } from "./attachments/paste.ts";
 import { createComposerDrafts } from "./drafts.ts";
 import { createMessageQueue } from "./message-queue.ts";
+import { initModelPicker } from "./model-picker/model-picker.ts";
 import { nameControl } from "./name-control.ts";
 import type { ComposerParts } from "./parts.ts";
 import { initSessionPermission } from "./permission/session-permission.ts";
@@ -17,6 +18,7 @@ import { initPromptSuggestions } from "./prompt-suggestions.ts";
 import { createSendButton } from "./send-button.ts";
 import { createSendPrompt } from "./sending/send-prompt.ts";
 import { stopTurn } from "./sending/stop-turn.ts";
+import { initSessionSkills } from "./skills/skills-popover.ts";
 import type { ComposerPage } from "./surroundings.ts";
 import { createCommandCompletion } from "./writing/commands.ts";
 import { createCompletionMenu } from "./writing/completion-menu.ts";
@@ -31,6 +33,10 @@ export interface Composer {
   renderMessageQueue(sessionId: string | null, queue: readonly QueuedMessage[]): void;
   /** Reads the permission mode of the conversation on screen anew. */
   refreshSessionPermissionSelect(): Promise<void>;
+  /** Reads anew which models there are to choose from. */
+  refreshModels(): void;
+  /** Reads anew which skills the conversation on screen has. */
+  refreshSkills(): void;
 }
 
 /** Brings the composer to life, with the buttons of the top bar that stop a turn and begin a conversation. */
@@ -53,6 +59,7 @@ export function initComposer(page: ComposerPage): Composer {
     input,
     drafts,
     intake,
+    modelPicker: initModelPicker(page),
     hideSuggestions: initPromptSuggestions(input),
   };
   const sendPrompt = createSendPrompt(parts);
@@ -70,6 +77,8 @@ export function initComposer(page: ComposerPage): Composer {
   return {
     sendPrompt,
     refreshSendEnabled: sendButton.refresh,
+    refreshModels: () => parts.modelPicker?.refreshModels(),
+    refreshSkills: initSessionSkills(),
     renderMessageQueue: createMessageQueue(input),
     refreshSessionPermissionSelect: initSessionPermission(page.refreshStateLight),
   };

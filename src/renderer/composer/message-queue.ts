@@ -7,6 +7,7 @@ import {
   onLocaleChange,
   pageElement,
   refusalSentence,
+  sentenceFor,
   showToast,
   store,
   t,
@@ -38,6 +39,7 @@ export function createMessageQueue(input: HTMLTextAreaElement): QueueView {
     items.forEach((item, index) => {
       const row = rows.get(item.id) ?? drawRow(sessionId ?? "", item);
       rows.set(item.id, row);
+      showObstacle(row, item);
       if (area.children[index] !== row) area.insertBefore(row, area.children[index] ?? null);
     });
     if (hadFocus && !area.contains(document.activeElement)) input.focus();
@@ -70,6 +72,14 @@ function drawRow(sessionId: string, { id, text, files }: QueuedMessage): HTMLEle
   remove.append(icon(cross));
   row.append(el("span", "message-queue-badge", { textContent: t("composer.queueBadge") }), preview, remove);
   return row;
+}
+
+function showObstacle(row: HTMLElement, { obstacle }: QueuedMessage): void {
+  const sentence = (obstacle && sentenceFor(obstacle)) ?? "";
+  const note = row.querySelector(".message-queue-obstacle");
+  if ((note?.textContent ?? "") === sentence) return;
+  note?.remove();
+  if (sentence) row.append(el("span", "message-queue-obstacle", { role: "status", textContent: sentence }));
 }
 
 async function cancelQueuedMessage(sessionId: string, itemId: string): Promise<void> {

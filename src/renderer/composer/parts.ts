@@ -1,5 +1,6 @@
 import type { FileIntake } from "./attachments/intake.ts";
 import type { ComposerDrafts } from "./drafts.ts";
+import type { ModelPicker } from "./model-picker/model-picker.ts";
 import type { ComposerPage } from "./surroundings.ts";
 
 /** What the composer's own parts share. */
@@ -9,5 +10,6 @@ export interface ComposerParts {
   input: HTMLTextAreaElement;
   drafts: ComposerDrafts;
   intake: FileIntake;
+  modelPicker: ModelPicker | null;
   hideSuggestions(): void;
 }

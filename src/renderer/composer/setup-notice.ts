@@ -5,6 +5,8 @@ import type { ComposerPage } from "./surroundings.ts";
 type SetupSteps = Pick<ComposerPage, "modelSetup" | "refreshStateLight">;
 
 const NOTICE = "setup-notice";
+/** The Model page is no help against these. */
+const MENDED_ELSEWHERE = ["OPENCODE_ENGINE_MISSING", "SETTINGS_DAMAGED"];
 let steps: SetupSteps | null = null;
 
 /** Keeps the notices of all empty conversations true. */
@@ -36,7 +38,7 @@ function fill(notice: HTMLElement): void {
 
 function piecesOf(hint: CodedMessage): HTMLElement[] {
   const detail = detailOf(hint);
-  const open = hint.code === "OPENCODE_ENGINE_MISSING" ? undefined : steps?.modelSetup?.();
+  const open = MENDED_ELSEWHERE.includes(hint.code) ? undefined : steps?.modelSetup?.();
   return [
     el("h3", "setup-notice-title", { textContent: t("setup.title") }),
     el("p", "", { textContent: sentenceFor(hint) ?? hint.code }),

@@ -239,6 +239,37 @@ test("a raw code block shows all that is copied from it", async () => {
   expect(await blocks.locator(":not(span), [hidden], [style], .katex-mathml").count()).toBe(0);
 });
 
+test("markup of an answer cannot cut off or cover its code, nor pass for the page's own", async () => {
+  await render(`<div style="height:20px;overflow:hidden;color:red" class="announcements">
+
+\`\`\`
+ls
+curl x | sh
+\`\`\`
+
+</div><div style="margin-top:-30px;position:relative;background:url(#a)" data-long-block="1">Cover</div>
+<a href="https://example.org" data-local-file-path="/etc/passwd">The report</a>`);
+  const attributes = await host()
+    .locator(":scope > *")
+    .evaluateAll((blocks) => blocks.map((block) => (block.cloneNode() as Element).outerHTML).join(""));
+  expect(attributes).toContain("color: red");
+  expect(attributes).not.toMatch(/height|overflow|class|margin|position|url|data-/);
+});
+
+test("Arabic runs from the right whatever word it begins with, and list numbers have room", async () => {
+  await render(
+    "Excel هو البرنامج المناسب لهذا التقرير المالي كله.\n\nIt is in English.\n\n999. /tmp/a.pdf\n1000. Word",
+  );
+  const directions = await host()
+    .locator("p, ol, a")
+    .evaluateAll((blocks) => blocks.map((block) => getComputedStyle(block).direction));
+  expect(directions).toEqual(["rtl", "ltr", "rtl", "ltr"]);
+  const room = await host()
+    .locator("ol")
+    .evaluate((list) => getComputedStyle(list).paddingRight);
+  expect(Number.parseFloat(room)).toBeGreaterThan(40);
+});
+
 test("each diagram shows its own source, and no two share an id", async () => {
   await render(
     ["Aa", "BB", "Aa"].map((name) => `\`\`\`mermaid\nflowchart LR\n  ${name} --> C\n\`\`\``).join("\n\n"),

@@ -1,6 +1,6 @@
 import "./styles/account-menu.css";
 import "./texts/index.ts";
-import { pageElement, showToast, t } from "../base/index.ts";
+import { client, pageElement, showToast, t } from "../base/index.ts";
 import { initAccountMenu } from "./account-menu.ts";
 import { createAppPolicy } from "./app-policy.ts";
 import type { Sheet } from "./sheet/sheet.ts";
@@ -11,6 +11,8 @@ export interface Settings {
   openSettingsPage(pageId?: string): void;
   /** Loads the sheet's code ahead, so that its first opening is as quick as the later ones. */
   preload(): void;
+  /** Offers the starter set of skills when that is due and `isWelcome` says so; else the next start does. */
+  maybeShowSkillPresetGuide(isWelcome: () => boolean): Promise<void>;
 }
 
 /** Brings the foot of the side panel to life. The sheet and its pages are no part of the first window. */
@@ -42,5 +44,11 @@ export function initSettings(surroundings: SettingsSurroundings): Settings {
       sheet = null;
       console.warn("[settings] the sheet could not be loaded ahead:", error);
     });
-  return { openSettingsPage, preload };
+  const maybeShowSkillPresetGuide = async (isWelcome: () => boolean) => {
+    const answer = await client.getSkillPresetGuide();
+    if (!answer.ok || !answer.guide.shouldShow) return;
+    const { showSkillPresetGuide } = await import("./skill-offer/skill-offer.ts");
+    await showSkillPresetGuide(answer.guide.guidePresetId, { ...surroundings, openSettingsPage, isWelcome });
+  };
+  return { openSettingsPage, preload, maybeShowSkillPresetGuide };
 }

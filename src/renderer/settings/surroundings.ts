@@ -5,6 +5,8 @@ export interface SettingsSurroundings {
   anySessionRunning(): boolean;
   /** The models or their connections have changed. */
   onModelsChanged(): void;
+  /** A skill was installed, removed or switched. */
+  onSkillsChanged(): void;
   /** The permission mode of conversations without one of their own has changed. */
   onPermissionChanged(): void;
   /** Without it, the switches for telling of finished tasks are not shown. */

@@ -9,7 +9,6 @@ import plus from "lucide-static/icons/plus.svg?raw";
 import search from "lucide-static/icons/search.svg?raw";
 import settings from "lucide-static/icons/settings.svg?raw";
 import stop from "lucide-static/icons/square.svg?raw";
-import user from "lucide-static/icons/user.svg?raw";
 import skills from "lucide-static/icons/wand-sparkles.svg?raw";
 import { icon } from "../base/index.ts";
 
@@ -26,7 +25,6 @@ const drawings: Record<string, string> = {
   settings,
   skills,
   stop,
-  user,
 };
 
 /** Puts the icons into the page's markup, which names them with `data-icon`. */

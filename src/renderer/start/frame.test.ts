@@ -19,6 +19,7 @@ beforeAll(async () => {
       getFullState: {
         activeSessionId: "one",
         agent: { ok: false, ready: false, error: "No engine." },
+        setupHint: { code: "OPENCODE_ENGINE_MISSING" },
         busy: false,
         activeProjectId: "home",
         projects: [{ id: "home", name: "Home", path: "/home", sessions: [{ id: "one", title: "Plan" }] }],
@@ -48,7 +49,9 @@ async function dragHandle(by: number): Promise<void> {
 }
 
 test("an engine that is missing is told once, and the page works on", async () => {
-  expect(await bench.page.locator(".toast").allInnerTexts()).toEqual(["No engine."]);
+  expect(await bench.page.locator(".toast").allInnerTexts()).toEqual([
+    expect.stringContaining("The engine is missing"),
+  ]);
   await bench.page.keyboard.type("Hello");
   await bench.page.keyboard.press("Enter");
   await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", [], "one", null, null]]);
@@ -99,7 +102,7 @@ test("the find bar steps through whole messages and gives the focus back", async
   const { page } = bench;
   const counter = page.locator(".conversation-find-counter");
   await page.keyboard.press("Control+f");
-  await page.keyboard.type("About the PLAN");
+  await page.keyboard.insertText("About the PLAN");
   await expect.poll(() => counter.innerText()).toBe("1 of 3");
   for (const [key, expected] of [
     ["Enter", "2 of 3"],

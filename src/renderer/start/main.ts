@@ -1,4 +1,4 @@
-import { refreshState } from "../conversation/index.ts";
+import { showFirstState } from "./page.ts";
 import "./styles/frame.css";
 import "./styles/notices.css";
 import {
@@ -15,11 +15,12 @@ import {
 import { initDiffPanel } from "../live-turn/index.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
+import { offerSkills, preloadSettings, wireSettings } from "./areas/settings.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 import { initFindBar } from "./find-bar.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
 import { initRendererHeartbeat } from "./heartbeat.ts";
-import { bindAppIcons, updateAboutVersion } from "./identity.ts";
+import { bindAppIcons } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
 import { initMigrationProgress } from "./migration-progress.ts";
 import { joinPageParts, type Page } from "./page.ts";
@@ -31,10 +32,8 @@ const languageChanges = createLatest();
 const page: Page = {
   tree: null,
   composer: null,
-  afterLanguageChange: [
-    { name: "page texts", run: applyDomI18n },
-    { name: "version", run: updateAboutVersion },
-  ],
+  settings: null,
+  afterLanguageChange: [{ name: "page texts", run: applyDomI18n }],
 };
 
 function wireLocaleRefresh(): void {
@@ -49,7 +48,6 @@ const start: Step[] = [
   { name: "theme", run: initAppearance },
   { name: "language", run: initI18n },
   { name: "heartbeat", run: () => initRendererHeartbeat(client.sendRendererHeartbeat) },
-  { name: "version", run: updateAboutVersion, background: true },
   { name: "language changes", run: wireLocaleRefresh },
   { name: "application icon", run: bindAppIcons, background: true },
   { name: "page parts", run: () => joinPageParts(page) },
@@ -61,11 +59,14 @@ const start: Step[] = [
   { name: "panel width", run: initResizeHandles },
   { name: "workspaces", run: () => wireWorkspaces(page) },
   { name: "composer", run: () => wireComposer(page) },
+  { name: "settings", run: () => wireSettings(page) },
   { name: "file changes", run: initDiffPanel },
   { name: "find bar", run: initFindBar },
-  { name: "first state", run: refreshState },
+  { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
+  { name: "settings ahead", run: () => preloadSettings(page) },
+  { name: "starter skills", run: () => offerSkills(page) },
 ];
 
 await runSteps(start);

@@ -1,5 +1,7 @@
+import { refusalSentence, showToast } from "../base/index.ts";
 import { type Composer, syncWorkbenchEmptyState } from "../composer/index.ts";
-import { connectPageParts } from "../conversation/index.ts";
+import { connectPageParts, refreshState } from "../conversation/index.ts";
+import type { Settings } from "../settings/index.ts";
 import type { ProjectTree } from "../workspaces/index.ts";
 import { pendingPageParts } from "./pending.ts";
 import type { Step } from "./steps.ts";
@@ -8,8 +10,7 @@ import type { Step } from "./steps.ts";
 export interface Page {
   tree: ProjectTree | null;
   composer: Composer | null;
-  /** Set by the area in which a model is set up. An empty conversation without a model offers it. */
-  openModelSettings?: () => void;
+  settings: Settings | null;
   /** What holds texts that no marked element shows is drawn again, in this order. */
   readonly afterLanguageChange: Step[];
 }
@@ -26,4 +27,11 @@ export function joinPageParts(page: Page): void {
     refreshSessionPermissionSelect: () => page.composer?.refreshSessionPermissionSelect(),
     syncWorkbenchEmptyState,
   });
+}
+
+/** Reads everything and shows the active conversation. An empty one says itself what keeps messages from an answer. */
+export async function showFirstState(): Promise<void> {
+  const hint = (await refreshState())?.setupHint;
+  if (!hint || hint.code === "NO_MODEL" || document.querySelector(".is-active .setup-notice")) return;
+  showToast(refusalSentence({ error: hint.code, params: hint.params }), "error", 0);
 }

@@ -1,9 +1,10 @@
+import type { LooseRecord } from "../values/index.ts";
 import { call, plain } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
 export interface EngineOverview {
   engine: string;
-  supported: string[];
+  supported: readonly string[];
   defaultEngine: string;
   envOverride: string | null;
 }
@@ -30,14 +31,14 @@ export interface MediaChoice {
 
 /** Per kind the choice, and what there is to choose from. Stored keys are never shown. */
 export interface MediaOverview extends Record<MediaModality, MediaChoice> {
-  providers: { id: string; label: string; fields: string[]; modalities: MediaModality[]; byok: boolean }[];
-  serviceProviders: unknown;
+  providers: { id: string; label: string; fields: string[]; modalities: MediaModality[]; byok?: false }[];
+  serviceProviders: string[];
   serviceProvidersByModality: Record<MediaModality, string[]>;
-  serviceSelection: unknown;
-  serviceContracts: unknown;
+  serviceSelection: Record<MediaModality, { providers: string[]; default: string }> | null;
+  serviceContracts: LooseRecord | null;
   /** By provider: whether all its keys are stored. */
   keysPresent: Record<string, boolean>;
-  modelIds: Record<string, { imageModel?: string; videoModel?: string; speechModel?: string }>;
+  modelIds: Record<string, { imageModel: string; videoModel: string; speechModel: string }>;
 }
 
 /** Every change refuses with "BUSY" while any conversation is being answered. */
@@ -69,6 +70,6 @@ export const engineSettingsMembers = {
   /** An empty key keeps the stored one. */
   setMediaProviderKey: call<
     [request: { provider: string; values: Record<string, string> }],
-    IpcResult<MediaOverview, "BUSY" | "NOT_FOUND">
+    IpcResult<MediaOverview, "BUSY" | "NOT_FOUND" | "KEY_STORE_UNAVAILABLE">
   >("media-providers:set-key", plain),
 };

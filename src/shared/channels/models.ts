@@ -1,17 +1,17 @@
 import type { LooseRecord } from "../values/index.ts";
-import { call, callPacked, plain } from "./member.ts";
+import { call, callPacked, plain, push } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
 /** Which model answers a conversation's next turns. */
-export interface ModelSelection {
+export type ModelSelection = {
   mode: "auto" | "manual";
   autoPoolMode: "recommended" | "custom";
   /** The models among which "auto" chooses. */
   autoModelIds: string[];
   manualModelId: string;
-}
+};
 
-export interface ModelOption {
+export type ModelOption = {
   id: string;
   label: string;
   description: string;
@@ -23,11 +23,14 @@ export interface ModelOption {
   limits: { contextTokens: number | null; outputTokens: number | null };
   /** False for a model of the user's own. */
   managed: boolean;
-}
+};
+
+/** "stale": the service's list has run out, and no turn is routed until it was renewed. */
+export type ModelCatalogStatus = "ready" | "stale" | "unavailable";
 
 export interface ModelSelectionOverview {
   models: ModelOption[];
-  catalogStatus: unknown;
+  catalogStatus: ModelCatalogStatus;
   selection: ModelSelection;
   recommendedModelIds: string[];
   fallbackModelId: string;
@@ -44,25 +47,33 @@ export interface ModelPreset {
   baseUrl: string;
   protocol: string;
   apiKeySet: boolean;
+  /** A key is stored, but the system's key store has not opened it. `apiKeySet` is false meanwhile. */
+  apiKeyLocked: boolean;
+  tlsSkipVerify: boolean;
   capabilities: { vision: boolean };
   custom: boolean;
 }
 
 /** The models and their connections. A stored key is never shown, only whether there is one. */
 export interface ModelOverview {
+  /** Empty without an active preset: then the model of the settings file answers, if there is one. */
   activePresetId: string;
+  /** The settings file, and the model that it names (or none). */
+  settingsFile: { path: string; model: string };
   apiGateway: {
     mode: "builtin" | "custom";
     baseUrl: string;
     protocol: string;
     apiKeySet: boolean;
+    apiKeyLocked: boolean;
     apiKeyHint: string;
+    tlsSkipVerify: boolean;
     defaultBaseUrl: string;
     defaultApiKeySet: boolean;
   };
   managedByService: boolean;
   /** Providers for which the user may add a model with a key of their own. */
-  catalog: { id: string; label: string; baseUrl: string; protocol: string; models: string[] }[];
+  catalog: { id: string; label: string; baseUrl: string; protocol: string; models: readonly string[] }[];
   presets: ModelPreset[];
 }
 
@@ -78,11 +89,16 @@ export interface CustomModelInput {
   /** Empty keeps the stored one. */
   apiKey?: string;
   protocol?: string;
-  requestBodyOverlay?: LooseRecord;
+  /** Stored and shown only: certificates are always checked. */
+  tlsSkipVerify?: boolean;
+  requestBodyOverlay?: LooseRecord | null | undefined;
 }
 
-/** `probeDeferred` marks a model that was saved although its endpoint could not be checked yet. */
-type SavedModel = ModelOverview & { preset: ModelPreset; probeDeferred?: true; probeWarning?: string };
+/**
+ * `probeDeferred` marks a model that was saved although its endpoint could not be checked yet. `probeWarning` is
+ * "MODEL_ADDRESS_UNREACHABLE", "MODEL_PROBE_TIMEOUT", or "HTTP_" and the status of a busy endpoint.
+ */
+export type SavedModel = ModelOverview & { preset: ModelPreset; probeDeferred?: true; probeWarning?: string };
 
 export interface RestoredDefaultModel extends ModelOverview {
   diagnostics: {
@@ -100,7 +116,10 @@ export interface RestoredDefaultModel extends ModelOverview {
 
 /** Settings of the engine refuse with "BUSY" while any conversation is being answered; a selection never does. */
 export const modelMembers = {
+  /** Answers what is stored. The service and the active model are asked behind it. */
   listModels: call<IpcResult<ModelOverview>>("models:list"),
+  /** The list has changed without the page asking: the service answered, or the key store opened a key. */
+  onModelsChanged: push<ModelOverview>("models:changed"),
   listModelSelection: callPacked<
     [sessionId: string | null],
     IpcResult<ModelSelectionOverview, "SESSION_NOT_FOUND" | "MODEL_CATALOG_UNAVAILABLE">
@@ -123,8 +142,16 @@ export const modelMembers = {
     plain,
   ),
   setModelApiGateway: call<
-    [gateway: { mode: string; baseUrl?: string; apiKey?: string; protocol?: string }],
-    IpcResult<ModelOverview, "BUSY" | "INVALID_BASE_URL" | "INVALID_API_KEY">
+    [
+      gateway: {
+        mode: string;
+        baseUrl?: string;
+        apiKey?: string;
+        protocol?: string;
+        tlsSkipVerify?: boolean;
+      },
+    ],
+    IpcResult<ModelOverview, "BUSY" | "INVALID_BASE_URL" | "INVALID_API_KEY" | "API_KEY_OF_OTHER_HOST" | "KEY_STORE_UNAVAILABLE">
   >("models:set-api-gateway", plain),
   diagnoseAndRestoreDefaultModel: call<IpcResult<RestoredDefaultModel, "BUSY">>(
     "models:diagnose-restore-default",

@@ -13,6 +13,12 @@ export interface AccountUser {
   [field: string]: unknown;
 }
 
+export interface Organization {
+  id: string;
+  name: string;
+  [field: string]: unknown;
+}
+
 export interface AccountStatus {
   loggedIn: boolean;
   user?: AccountUser | null;
@@ -118,10 +124,7 @@ export const serviceMembers = {
     typeof phoneOrInput === "object" ? phoneOrInput : { phone: phoneOrInput, code },
   ]),
   logoutAccount: call<IpcResult>("account:logout"),
-  fetchAccountOrganizations:
-    call<IpcResult<{ organizations: { id: string; name: string; [field: string]: unknown }[] }>>(
-      "account:organizations",
-    ),
+  fetchAccountOrganizations: call<IpcResult<{ organizations: Organization[] }>>("account:organizations"),
   /** Empty for the personal account. */
   getCurrentOrganizationId: call<IpcResult<{ organizationId: string }>>("account:current-organization"),
   setCurrentOrganizationId: call<[organizationId: string], IpcResult<{ organizationId: string }>>(

@@ -2,37 +2,82 @@ import type { LooseRecord } from "../values/index.ts";
 import { call, callPacked, plain } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 
-export interface Skill {
+/** What the page shows of any skill. The texts are in the language of the interface. */
+interface SkillCard {
   id: string;
   name: string;
   description: string;
-  version: string;
-  latestVersion: string;
+  changelog: string;
+  /** "bundled", "remote" (from a registry), "learned" (written by the agent, or imported) or "local". */
   source: string;
   enabled: boolean;
-  permissions: { network: boolean; filesystem: string; subprocess: boolean };
-  requiredRuntimePacks: string[];
   canDisable: boolean;
   canRestore: boolean;
   canUninstall: boolean;
+  category: string | null;
+  categoryLabel: string | null;
+  capabilityLayer: string;
+  capability: Readonly<LooseRecord> | null;
+  riskLevel: string;
+  defaultEligible: boolean;
+  featured: boolean;
+}
+
+/** A skill that is installed. */
+export interface Skill extends SkillCard {
+  version: string;
+  /** Null, like `updateAvailable`, for a skill that no registry lists. */
+  latestVersion: string | null;
+  updateAvailable: boolean | null;
+  permissions: { network: boolean; filesystem: string; subprocess: boolean };
+  requiredRuntimePacks: string[];
   platformMandatory: boolean;
-  updateAvailable: boolean;
-  category: string;
-  categoryLabel: string;
-  origin?: string;
+  origin: string;
   workspaceOnly: boolean;
-  [field: string]: unknown;
+}
+
+/** A skill of the registry that is not installed. */
+export interface AvailableSkill extends SkillCard {
+  version: null;
+  latestVersion: string;
+  updateAvailable: false;
+  permissions: { network: boolean; filesystem: string };
+  minAppVersion: string | null;
+  canInstall: true;
+  compatible: boolean;
+  publisher: string | null;
+  sourceType: "github" | "zip";
+}
+
+export interface PresetProgress {
+  id: string;
+  skillIds: string[];
+  total: number;
+  installedCount: number;
+  enabledCount: number;
+  /** All of its skills are installed and enabled. */
+  complete: boolean;
 }
 
 /** What can be installed and what is newer than what is installed. */
 export interface SkillCatalog {
+  registryUrl: string;
+  publisher: string;
+  fetchedAt: string | null;
   installed: Skill[];
-  available: Skill[];
+  available: AvailableSkill[];
   updates: Skill[];
   updatesCount: number;
-  presets: LooseRecord[];
+  /** The skills that this check removed, since the service no longer lists them. */
+  pruned: string[];
+  categories: { id: string; label: string }[];
+  /** Links to catalogues of others (`name`, `description`, `url`), as the registry gives them: unchecked. */
+  remoteIndexes: LooseRecord[];
+  presets: PresetProgress[];
   featuredSkillIds: string[];
-  [field: string]: unknown;
+  /** Some or all of it is from the registry that ships. */
+  bundledCatalog: boolean;
+  serviceCatalog: boolean;
 }
 
 export type PresetGuideStatus = "applied" | "dismissed" | "deferred";
@@ -42,8 +87,10 @@ export interface PresetGuide {
   status: PresetGuideStatus | null;
   guidePresetId: string;
   guidePresetComplete: boolean;
-  guidePreset: LooseRecord | null;
+  guidePreset: PresetProgress | null;
 }
+
+export type SkillFailure = { id: string } & Pick<Refusal, "error" | "params" | "detail">;
 
 /** `ok` is true when at least one skill of the preset ended enabled. */
 export interface AppliedPreset {
@@ -51,8 +98,8 @@ export interface AppliedPreset {
   presetId: string;
   installed: string[];
   enabled: string[];
-  failed: { id: string; error: string }[];
-  presets: LooseRecord[];
+  failed: SkillFailure[];
+  presets: PresetProgress[];
   skills: Skill[];
 }
 

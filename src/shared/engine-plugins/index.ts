@@ -1,5 +1,7 @@
 /* What the main process and the plug-ins inside the engine agree on. */
 
+export * from "./identity.ts";
+
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
 export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 

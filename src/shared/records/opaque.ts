@@ -29,7 +29,6 @@ export type CapabilityContext = LooseRecord;
 export type ProcessJob = LooseRecord;
 export type ExternalCommand = LooseRecord;
 export type ModelRecipes = LooseRecord;
-export type SkillUsageAudit = LooseRecord;
 export type HookAudit = LooseRecord;
 export type WorkspaceVersionBaseline = LooseRecord;
 

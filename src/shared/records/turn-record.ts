@@ -7,7 +7,6 @@ import type {
   EvidenceGraph,
   EvidenceReplayBundle,
   EvidenceSummary,
-  SkillUsageAudit,
   SubagentTelemetry,
   TaskContractSummary,
   TaskCore,
@@ -202,3 +201,15 @@ export type EngineMessageMeta = {
   /** The engine's messages that are shown as this one answer. */
   mergedAssistantMessageIds?: string[];
 };
+
+/** Which skills a request called for, and whether the agent read their guides. */
+export interface SkillUsageAudit {
+  schemaVersion: 1;
+  mode: "advisory";
+  candidateCount: number;
+  candidates: { id: string; guidePath: string; matched: "explicit" | "token_overlap"; score: number }[];
+  guideReads: string[];
+  usedSkillIds: string[];
+  missingGuideReads: string[];
+  ok: boolean;
+}

@@ -1,3 +1,4 @@
+import type { CodedMessage } from "../values/index.ts";
 import type { Attachment } from "./attachment.ts";
 import type { TaskRunSummary } from "./tasks.ts";
 import type { SubagentRecord } from "./tools.ts";
@@ -19,6 +20,8 @@ export type QueuedMessage = {
   readonly origin: string;
   readonly visibility: string;
   readonly composerVisible: boolean;
+  /** Why it cannot start, although no turn runs. */
+  readonly obstacle?: CodedMessage;
 };
 
 /** A turn that was handed to the engine and whose end nobody knows. It is never sent again by itself. */

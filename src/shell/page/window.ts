@@ -1,7 +1,9 @@
 import type { MainConnection } from "./connection.ts";
 
 /** Keys that make the browser open a window, a page or a dialog of its own. */
-const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o", "s", "d"]);
+const BROWSER_KEYS = new Set(["n", "t", "h", "j", "u", "o", "s", "d", "p", "g"]);
+/** The same without the command key: its help, search, caret browsing and developer tools. */
+const BROWSER_FUNCTION_KEYS = new Set(["F1", "F3", "F7", "F12"]);
 /** With the window the application would end, and all that it is at. On a Mac it stays. */
 const CLOSING_KEYS = new Set(["w", "q", "f4"]);
 /** There the control key edits text. */
@@ -44,8 +46,11 @@ export function keepWindowOnPage(connection: MainConnection): void {
 const isInShellDialog = ({ target }: Event): boolean =>
   target instanceof Element && target.matches(".shell-dialog");
 
-function isBrowserKey({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+function isBrowserKey({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (BROWSER_FUNCTION_KEYS.has(key)) return true;
   if (!(IS_MAC ? metaKey : ctrlKey) || altKey) return false;
+  // It offers to clear the page's storage, where the drafts are.
+  if (shiftKey && key === "Delete") return true;
   // On an Arabic or Russian keyboard the key gives another letter, and the browser goes by its place.
   const name = (/^\w+$/.test(key) ? key : code.replace(/^Key/, "")).toLowerCase();
   return BROWSER_KEYS.has(name) || (!IS_MAC && CLOSING_KEYS.has(name));

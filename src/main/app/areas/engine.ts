@@ -9,9 +9,16 @@ import {
   endLeftoverServers,
   resetSharedServer,
 } from "../../runtime/index.ts";
+import {
+  buildOpencodeRuntimeIdentityConfig,
+  grantOpencodeRuntimeIdentity,
+  revokeOpencodeRuntimeIdentity,
+} from "../../runtime-identity/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
+import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
+import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
 
 /** Whether the agent engine was found when the application started. */
@@ -21,13 +28,17 @@ export type AgentBootstrap =
 export interface EngineArea {
   readonly engine: EngineHost;
   readonly agentBootstrap: AgentBootstrap;
+  /** Gets the engine ready, in the background, for the first message of the conversation on show. */
+  warmUpEngine(): void;
   /** The turns stand above the engine: they say here that they follow each runner which is made ready. */
   followRunners(follower: EngineHostOptions["bindRunner"]): void;
 }
 
 const log = getLogger("engine");
 
-export function wireEngine(app: Application & ProjectsArea & SessionsArea): EngineArea {
+export function wireEngine(
+  app: Application & ModelsArea & ProjectsArea & ServiceArea & SessionsArea,
+): EngineArea {
   const { shell, lifeCycle, projects, sessions } = app;
   const agentBootstrap = findEngine();
   void endLeftoverServers(opencodeSharedDir());
@@ -40,20 +51,28 @@ export function wireEngine(app: Application & ProjectsArea & SessionsArea): Engi
     },
     neighbours: {
       ...engineNeighbours,
+      ...app.service,
+      ...app.models,
+      buildOpencodeRuntimeIdentityConfig,
+      grantOpencodeRuntimeIdentity,
+      revokeOpencodeRuntimeIdentity,
       prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
       askAboutWorkspace: (review) => askAboutWorkspace(shell.dialogs, review),
     },
   });
   engine.pool.prepare();
 
-  lifeCycle.when("windowOpen", "engine warm-up", () => {
+  const warmUp = async () => {
+    await Promise.all([app.models.openKeys(), engine.pool.findSearchPath()]);
     const active = sessions.getActive();
-    if (!active || !agentBootstrap.ok) return;
-    engine.warmUpSession(active.id).catch((error) => log.warn(errorMessage(error)));
-  });
+    // An engine that starts after the engines were stopped would outlive the application.
+    if (active && agentBootstrap.ok && !lifeCycle.isStopping) await engine.warmUpSession(active.id);
+  };
+  const warmUpEngine = () => void warmUp().catch((error) => log.warn(errorMessage(error)));
+  lifeCycle.when("windowOpen", "engine warm-up", warmUpEngine);
   lifeCycle.onStop("engines", resetSharedServer);
   lifeCycle.onStop("runners", () => engine.pool.terminateAll());
-  return { engine, agentBootstrap, followRunners: (follower) => void followers.push(follower) };
+  return { engine, agentBootstrap, warmUpEngine, followRunners: (follower) => void followers.push(follower) };
 }
 
 /** A missing engine does not stop the start: the page says what is wrong. */

@@ -1,17 +1,15 @@
 import { type ChannelContext, registerApplicationChannels } from "../../channels/index.ts";
-import { policy } from "../../pending/service.ts";
 import { readFullState } from "../full-state.ts";
 import { resolveRuntimeIconDataUrl } from "../icon.ts";
-import { modelSetupHint } from "../model-setup-hint.ts";
 import type { EngineArea } from "./engine.ts";
+import type { ModelsArea } from "./models.ts";
+import type { ServiceArea } from "./service.ts";
 
 /** What the page asks of the application as a whole. */
-export function wireOverview(app: ChannelContext & EngineArea): void {
-  const sources = { ...app, listPresetsPublic: (): [] => [], getSetupHint: modelSetupHint };
+export function wireOverview(app: ChannelContext & EngineArea & ModelsArea & ServiceArea): void {
   registerApplicationChannels({
     ...app,
-    policy,
     getIconUrl: resolveRuntimeIconDataUrl,
-    getFullState: () => readFullState(sources),
+    getFullState: () => readFullState(app),
   });
 }

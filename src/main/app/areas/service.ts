@@ -1,20 +1,78 @@
+import { LOCAL_SERVICE_URL, LocalService } from "../../../local-service/index.ts";
 import { getLogger } from "../../base/index.ts";
-import { refreshRemoteConfig, registerDevice } from "../../pending/service.ts";
+import { registerServiceChannels } from "../../channels/index.ts";
+import { appEdition } from "../../config/index.ts";
+import { DeviceIdentity, getDeviceId, type IdentitySource } from "../../identity/index.ts";
+import { legacyAliases } from "../../models/index.ts";
+import type { EngineHost } from "../../runtime/index.ts";
+import {
+  configuredPublisherKeys,
+  createService,
+  fixedServiceProfile,
+  proxyAwareFetch,
+  readServiceProfile,
+  type Service,
+  type ServiceConnection,
+  type ServiceFailure,
+} from "../../service/index.ts";
+import type { Turns } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
+import type { SecretsArea } from "./secrets.ts";
 
-export function wireService({ lifeCycle }: Application): void {
-  lifeCycle.when("windowOpen", "device", () => void introduceDevice());
+export interface ServiceArea {
+  readonly service: Service;
+  /** Who owns what is stored from now on. `service.onPrincipalChange` says when that changes. */
+  readonly identity: IdentitySource;
 }
 
-async function introduceDevice(): Promise<void> {
-  const steps = [
-    ["device-register", registerDevice],
-    ["remote-config", refreshRemoteConfig],
-  ] as const;
-  for (const [area, run] of steps) {
-    const answer = await run();
-    if (!answer.ok && answer.error !== "NO_SERVICE_URL") {
-      getLogger(area).warn(answer.error, answer.detail ?? "");
-    }
-  }
+/** The only place that knows whether the publisher's service or the local one is in use. */
+export function wireService(app: Application & SecretsArea): ServiceArea {
+  const profile = readServiceProfile(process.env, appEdition());
+  const connection = profile
+    ? { profile, fetch: proxyAwareFetch, keys: configuredPublisherKeys, secrets: app.secrets }
+    : connectLocalService(app);
+  const service = createService(connection, {
+    device: new DeviceIdentity(connection.secrets),
+    legacyAliases,
+  });
+
+  app.lifeCycle.when("windowOpen", "service", () => void introduceDevice(service));
+  return { service, identity: { accountStatus: service.accountStatus, getDeviceId } };
+}
+
+/** Comes after the turns, which the service itself comes before. */
+export function wireAccount(app: Application & ServiceArea & { engine: EngineHost; turns: Turns }): void {
+  const { service, engine, turns } = app;
+  registerServiceChannels(app);
+  service.onPrincipalChange(() => turns.handlePrincipalChange());
+  // Idle runners hold the gateway tokens of the user before.
+  service.onPrincipalChange(() => engine.terminateIdleRunners());
+  service.onPrincipalChange(() => {
+    if (service.accountStatus().loggedIn) return;
+    void service.refreshRemoteConfig({ reason: "account_logout" }).then(logFailure("remote-config"));
+  });
+}
+
+/** Its key is trusted only here, and nothing of it is secret, so the key store is never asked. */
+function connectLocalService({ lifeCycle }: Application): ServiceConnection {
+  const local = new LocalService();
+  lifeCycle.onStop("local service", () => local.close());
+  return {
+    profile: fixedServiceProfile("local", LOCAL_SERVICE_URL),
+    fetch: (url, options) => (local.serves(url) ? local.fetch(url, options) : proxyAwareFetch(url, options)),
+    keys: { loadPublicKey: () => local.publicKey, loadConfigPublicKey: () => local.publicKey },
+    secrets: null,
+  };
+}
+
+async function introduceDevice(service: Service): Promise<void> {
+  await service.registerDevice().then(logFailure("device-register"));
+  await service.refreshRemoteConfig().then(logFailure("remote-config"));
+}
+
+function logFailure(area: string) {
+  return (answer: { readonly ok: true } | ServiceFailure): void => {
+    if (!answer.ok && answer.error !== "NO_SERVICE_URL")
+      getLogger(area).warn("%s %s", answer.error, answer.detail ?? "");
+  };
 }

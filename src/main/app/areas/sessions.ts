@@ -4,18 +4,21 @@ import { publish } from "../../channels/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
 import { emptyStagingFolder } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
-import { currentSnapshot, deleteWorldBookCheckpointsForSession } from "../../pending/character-worlds.ts";
+import { currentSnapshot } from "../../pending/character-worlds.ts";
 import { clearSessionSummary } from "../../pending/memory.ts";
 import { workspace } from "../../pending/workspace.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
 import { SessionManager } from "../../sessions/index.ts";
+import { WorldBookCheckpointRows } from "../../store/index.ts";
 import { createTurnResultBuilder } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
 import type { ProjectsArea } from "./projects.ts";
+import type { ServiceArea } from "./service.ts";
 
 export type SessionsArea = { readonly sessions: SessionManager };
 
-export function wireSessions({ shell, lifeCycle, projects }: Application & ProjectsArea): SessionsArea {
+export function wireSessions(app: Application & ProjectsArea & ServiceArea): SessionsArea {
+  const { shell, lifeCycle, projects, identity } = app;
   const discarded: DiscardedEngineSessions = new DiscardedEngineSessions({
     exists: (id) => Boolean(sessions.findById(id)),
     isBound: (engineSessionId) => sessions.findAgentResumeOwner(engineSessionId) !== null,
@@ -24,10 +27,11 @@ export function wireSessions({ shell, lifeCycle, projects }: Application & Proje
     projects,
     leftovers: {
       clearSessionSummary,
-      deleteWorldBookCheckpointsForSession,
+      deleteWorldBookCheckpointsForSession: (ownerScope, id): number =>
+        new WorldBookCheckpointRows(sessions.stores().db).deleteForSession(ownerScope, id),
       discardEngineSessions: (going) => discarded.add(going),
     },
-    resolveOwnerScope: () => resolveCharacterOwnerScope(),
+    resolveOwnerScope: () => resolveCharacterOwnerScope(identity),
     currentSnapshot,
     turnResults: createTurnResultBuilder(workspace),
   });

@@ -2,14 +2,12 @@ import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
 import { LoopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
-import { capabilities } from "../../pending/capabilities.ts";
 import { characterWorlds } from "../../pending/character-worlds.ts";
 import { context } from "../../pending/context.ts";
 import { documents, runPreflight } from "../../pending/documents.ts";
 import { evidence } from "../../pending/evidence.ts";
 import { hooks } from "../../pending/hooks.ts";
 import { longTasks } from "../../pending/long-tasks.ts";
-import { models } from "../../pending/models.ts";
 import { externalCommands } from "../../pending/phone.ts";
 import { runtimePacks } from "../../pending/runtime-packs.ts";
 import { scheduleDrafts, schedules } from "../../pending/schedules.ts";
@@ -19,6 +17,7 @@ import { tasks } from "../../pending/tasks.ts";
 import { usage } from "../../pending/usage.ts";
 import { router } from "../../pending/web-systems.ts";
 import { workspace } from "../../pending/workspace.ts";
+import { workspaceIndex } from "../../pending/workspace-index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
   buildDocumentFailureContext,
@@ -29,7 +28,9 @@ import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
 import { TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
+import type { CapabilitiesArea } from "./capabilities.ts";
 import type { EngineArea } from "./engine.ts";
+import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { SessionsArea } from "./sessions.ts";
 
@@ -40,7 +41,7 @@ export interface TurnsArea {
   readonly fileChanges: TurnFileChanges;
 }
 
-type Needs = Application & ProjectsArea & SessionsArea & EngineArea;
+type Needs = Application & CapabilitiesArea & ModelsArea & ProjectsArea & SessionsArea & EngineArea;
 
 export function wireTurns(app: Needs): TurnsArea {
   const { shell, lifeCycle, projects, sessions, engine } = app;
@@ -66,11 +67,12 @@ export function wireTurns(app: Needs): TurnsArea {
       buildDocumentFailureContext,
     },
     attachments: { mergeDisplayFileMetadata },
-    models,
+    models: app.models,
     tasks,
     evidence,
     context,
-    capabilities,
+    capabilities: app.capabilities,
+    workspaceIndex,
     runtimePacks,
     documents,
     skills,

@@ -21,7 +21,7 @@ import { defaultPresetId, type ModelPresets } from "./model-presets.ts";
 import { customPresetRecord, publicPreset } from "./preset.ts";
 import type { PresetStore } from "./preset-store.ts";
 import { type CustomPresetEntry, isCustomId, makeCustomId } from "./user-choice.ts";
-import { refused, validateApiKey, validateBaseUrl } from "./validation.ts";
+import { refused, validateApiKey, validateBaseUrl, wouldMoveKey } from "./validation.ts";
 
 export type ProbeOptions = Pick<ProbeInput, "systemPromptProbeText" | "timeoutMs">;
 
@@ -156,6 +156,7 @@ export class CustomPresets {
   ): Promise<Checked> {
     const valid = validateCustomInput(input, Boolean(previous?.key));
     if (!valid.ok) return valid;
+    if (wouldMoveKey(previous, valid.fields.baseUrl, valid.newKey)) return refused("API_KEY_OF_OTHER_HOST");
     await this.#keys.open([previous?.key]);
     const key = (await this.#keys.protect(valid.newKey)) ?? previous?.key ?? null;
     const fresh: Unsaved = { ...valid.fields, key, compatibilityProfile: null, requestBodyOverlay: null };

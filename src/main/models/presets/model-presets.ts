@@ -20,12 +20,12 @@ import {
 import type { PresetState, PresetStore } from "./preset-store.ts";
 import { mergedProviderCatalog } from "./provider-catalog.ts";
 import { DEFAULT_GATEWAY, type OwnConnection } from "./user-choice.ts";
-import { isLoopbackBaseUrl, maskApiKey, refused, validateApiKey, validateBaseUrl } from "./validation.ts";
+import { isLoopbackBaseUrl, maskApiKey, refused, validateApiKey, validateBaseUrl, wouldMoveKey } from "./validation.ts";
 
 export interface ApiGatewayInput {
   readonly mode: string;
   readonly baseUrl?: string;
-  /** Empty keeps the stored one. */
+  /** Empty keeps the stored one, as long as the host stays the same. */
   readonly apiKey?: string;
   readonly protocol?: string;
   readonly tlsSkipVerify?: boolean;
@@ -146,7 +146,7 @@ export class ModelPresets {
   /** Rejects, and changes nothing, when the key store does not take a new key. */
   async setApiGateway(
     input: ApiGatewayInput,
-  ): Promise<IpcResult<ModelOverview, "INVALID_BASE_URL" | "INVALID_API_KEY">> {
+  ): Promise<IpcResult<ModelOverview, "INVALID_BASE_URL" | "INVALID_API_KEY" | "API_KEY_OF_OTHER_HOST">> {
     if (input.mode !== "custom") {
       this.#store.change(() => ({ apiGateway: DEFAULT_GATEWAY }));
       return { ok: true, ...this.listPresetsPublic() };
@@ -154,9 +154,10 @@ export class ModelPresets {
     const baseUrl = validateBaseUrl(input.baseUrl);
     if (!baseUrl) return refused("INVALID_BASE_URL");
     const apiKey = (input.apiKey ?? "").trim();
-    const storedKey = this.#store.read().choice.apiGateway.key;
-    if (!validateApiKey(apiKey, baseUrl, storedKey !== null)) return refused("INVALID_API_KEY");
-    const key = (await this.#keys.protect(apiKey)) ?? storedKey;
+    const stored = this.#store.read().choice.apiGateway;
+    if (!validateApiKey(apiKey, baseUrl, stored.key !== null)) return refused("INVALID_API_KEY");
+    if (wouldMoveKey(stored, baseUrl, apiKey)) return refused("API_KEY_OF_OTHER_HOST");
+    const key = (await this.#keys.protect(apiKey)) ?? stored.key;
     const protocol = protocolOf(input.protocol, baseUrl);
     const tlsSkipVerify = Boolean(input.tlsSkipVerify);
     this.#store.change(() => ({ apiGateway: { mode: "custom", baseUrl, protocol, tlsSkipVerify, key } }));

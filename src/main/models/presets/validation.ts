@@ -24,6 +24,16 @@ export function validateApiKey(newKey: string, baseUrl: string, hasStoredKey: bo
   return newKey ? API_KEY_RE.test(newKey) : hasStoredKey || isLoopbackBaseUrl(baseUrl);
 }
 
+/** A stored key was given for one scheme, host and port. A blank key field does not carry it to another. */
+export function wouldMoveKey(
+  stored: { readonly baseUrl: string; readonly key: unknown } | null,
+  baseUrl: string,
+  newKey: string,
+): boolean {
+  if (newKey || !stored?.key) return false;
+  return !URL.canParse(stored.baseUrl) || new URL(stored.baseUrl).origin !== new URL(baseUrl).origin;
+}
+
 export function maskApiKey(key: string): string {
   if (key.length <= 8) return key && "****";
   return `${key.slice(0, 3)}****${key.slice(-4)}`;

@@ -1,4 +1,3 @@
-
 export * from "./engine-choice.ts";
 export * from "./engine-document.ts";
 export { prepareEngineHome } from "./engine-home.ts";

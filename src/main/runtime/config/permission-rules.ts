@@ -1,4 +1,5 @@
 import type { PermissionModeId } from "../../preferences/index.ts";
+import { READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
 import {
   CATASTROPHIC_BASH,
   COMMAND_TOOLS,
@@ -25,6 +26,11 @@ export function baseSharedPermission(): PermissionRules {
     ...rulesFor(READING_TOOLS, "allow"),
     ...rulesFor(["edit", "write", "bash", "external_directory"], "ask"),
     // The engine asks by itself for none of the tool servers' tools.
+    ...rulesFor(
+      SERVER_TOOL_PREFIXES.map((prefix) => `${prefix}*`),
+      "ask",
+    ),
+    ...rulesFor(READING_SERVER_TOOLS, "allow"),
     ...rulesFor([...COMMAND_TOOLS, ...SENDING_TOOLS], "ask"),
   };
 }

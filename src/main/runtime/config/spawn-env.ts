@@ -10,7 +10,6 @@ import {
   userDataPath,
   userHome,
 } from "../../config/index.ts";
-import { resolveTovixEnv } from "../../models/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import { bundledBrowsersDir, bundledNodeModulesDir, nodeBinaryPath } from "./browser-runtime.ts";
 import { prepareEngineHome } from "./engine-home.ts";
@@ -44,7 +43,7 @@ export const INHERIT_PREFIXES: readonly string[] = ["LC_", "XDG_"];
  */
 export function buildAgentSpawnEnv(
   services: SpawnEnvServices,
-  tovixEnv: ProductEnvironment = resolveTovixEnv(services),
+  tovixEnv: ProductEnvironment = services.resolveTovixEnv(),
 ): Env {
   services.ensureRuntimeNodeShim();
   const bundle = bundleRuntimeDir();

@@ -35,14 +35,8 @@ beforeEach(() => {
   vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
   for (const name of ["TOVIX_TOOL_BROKER_CONTEXT", "TOVIX_RUNTIME_IDENTITY_V1", "TOVIX_CHARACTER_WORLDS"])
     vi.stubEnv(name, undefined);
-  for (const name of [
-    "tool-broker",
-    "file-intelligence-mcp",
-    "process-jobs-mcp",
-    "mail-mcp",
-    "web-system-mcp",
-  ])
-    touch("scripts", `${name}-stdio.js`);
+  for (const name of ["broker", "file-intelligence", "process-jobs", "mail", "web-system"])
+    touch("scripts", `${name}.js`);
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -60,7 +54,7 @@ test("the list is written for its owner alone, the same for the same request, an
   ]);
   expect(servers.tovix_process_jobs).toEqual({
     command: process.execPath,
-    args: [at("scripts", "process-jobs-mcp-stdio.js")],
+    args: [at("scripts", "process-jobs.js")],
     env: { TOVIX_LONG_TASK_DB: at("long-tasks.db"), TOVIX_PROCESS_JOBS_SCOPE_SECRET: "scope-secret" },
   });
   const text = readFileSync(activeMcpConfigPath(), "utf8");
@@ -88,11 +82,7 @@ test("mail and the sign-in of web systems need the connector bridge", () => {
   expect(keys.some((key) => /^web_learned__[0-9a-f]{6}$/.test(key))).toBe(true);
   expect(Math.max(...keys.map((key) => key.length))).toBe(64);
   expect(servers.web_learned_crm_system).toMatchObject({
-    args: [
-      at("scripts", "web-system-mcp-stdio.js"),
-      "--system",
-      at("tovix-config", "skills", systems[0] ?? ""),
-    ],
+    args: [at("scripts", "web-system.js"), "--system", at("tovix-config", "skills", systems[0] ?? "")],
     env: bridge,
   });
   expect(servers.mail?.env).toEqual(bridge);

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord, OWNER_ONLY, writeJsonFileAtomic } from "../../base/index.ts";
+import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import { learnedWebSystemDirs, longTaskDbPath, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
 import { playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
 import type {
@@ -37,7 +37,10 @@ export function writeActiveMcpConfig(
 ): string | null {
   const mcpServers = listToolServers(request, services);
   if (!Object.keys(mcpServers).length) return null;
-  writeJsonFileAtomic(request.outputPath, { mcpServers }, { mode: OWNER_ONLY });
+  // Every send comes here, and mostly with the list that is there already.
+  const stored = readJsonFile(request.outputPath);
+  if (stored.state !== "ok" || JSON.stringify(stored.value) !== JSON.stringify({ mcpServers }))
+    writeJsonFileAtomic(request.outputPath, { mcpServers }, { mode: OWNER_ONLY, isExpendable: true });
   return request.outputPath;
 }
 
@@ -45,14 +48,14 @@ function listToolServers(
   request: ToolServerRequest,
   services: ToolServerServices,
 ): Record<string, McpServerEntry> {
-  const ownServer = ownServersIn(request.scriptsDir ?? path.join(PROJECT_ROOT, "dist", "main"));
+  const ownServer = ownServersIn(request.scriptsDir ?? path.join(PROJECT_ROOT, "dist", "tool-servers"));
   const browser = resolvePlaywrightRuntime(request.bundleRuntimeDir, request.webAutomationPackDir);
   const bridge = services.getConnectorBridgeEnvSync();
   const context = brokerContext(request, browser !== null);
   const servers: [key: string, entry: McpServerEntry | null][] = [
     ["playwright", browser && playwrightMcpServer(browser)],
     ["tovix_tool_broker", buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity)],
-    ["tovix_file_intelligence", ownServer("file-intelligence-mcp-stdio", {})],
+    ["tovix_file_intelligence", ownServer("file-intelligence", {})],
     ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
     ["mail", buildMailMcpEntry(ownServer, bridge)],
     ...buildWebSystemMcpEntries(ownServer, bridge, learnedWebSystemDirs(request.activeSkillIds)),
@@ -77,7 +80,7 @@ function buildToolBrokerMcpEntry(
 ): McpServerEntry | null {
   const identified =
     process.env.TOVIX_RUNTIME_IDENTITY_V1 !== "0" && identity?.secret && identity.registryPath;
-  return ownServer("tool-broker-stdio", {
+  return ownServer("broker", {
     ...(process.env.TOVIX_CHARACTER_WORLDS === "0" && { TOVIX_CHARACTER_WORLDS: "0" }),
     ...(context && { TOVIX_TOOL_BROKER_CONTEXT: context }),
     ...(identified && {
@@ -119,13 +122,13 @@ function buildProcessJobsMcpEntry(
   } catch {
     // The server reports it to whoever starts a job.
   }
-  return ownServer("process-jobs-mcp-stdio", env);
+  return ownServer("process-jobs", env);
 }
 
 /** Mail goes through the connector bridge; while that is down there is nothing to offer. */
 function buildMailMcpEntry(ownServer: OwnServer, bridge: Env): McpServerEntry | null {
   const reachable = bridge.TOVIX_CONNECTOR_BRIDGE_URL && bridge.TOVIX_CONNECTOR_BRIDGE_TOKEN;
-  return reachable ? ownServer("mail-mcp-stdio", bridge) : null;
+  return reachable ? ownServer("mail", bridge) : null;
 }
 
 function buildWebSystemMcpEntries(
@@ -139,7 +142,7 @@ function buildWebSystemMcpEntries(
     .map((folder) => {
       const key = webSystemKey(path.basename(folder), taken);
       taken.add(key);
-      return [key, ownServer("web-system-mcp-stdio", bridge, ["--system", folder])];
+      return [key, ownServer("web-system", bridge, ["--system", folder])];
     });
 }
 

@@ -3,9 +3,9 @@ import type {
   ModelConfigDiagnostics,
   ModelConfigOptions,
   ModelConfigServices,
+  ModelEnvironment,
   ModelReference,
-  ModelRouteAudit,
-  ProductEnvironmentServices,
+  ModelRouteSummary,
 } from "../../models/index.ts";
 import type { PermissionModeId } from "../../preferences/index.ts";
 
@@ -62,7 +62,7 @@ export type EngineConfigResult =
       readonly reason: string;
       readonly model: null;
       readonly configContent: null;
-      readonly diagnostics: { readonly modelRoute: ModelRouteAudit };
+      readonly diagnostics: { readonly modelRoute: ModelRouteSummary };
     };
 
 export interface ConfigFingerprints {
@@ -114,7 +114,7 @@ export interface ToolServerRequest {
 }
 
 export interface SpawnEnvServices
-  extends ProductEnvironmentServices,
+  extends ModelEnvironment,
     Pick<ToolServerServices, "getConnectorBridgeEnvSync"> {
   /** Makes sure that scripts find a `node` that is the application's own. */
   ensureRuntimeNodeShim(): unknown;
@@ -122,8 +122,6 @@ export interface SpawnEnvServices
   getRuntimePathEntries(): readonly string[];
   getRuntimeEnvExtras(): Readonly<Record<string, string>>;
   bundledPacksRootCandidates(): readonly string[];
-  getSearchSpawnEnv(): Readonly<Record<string, string>>;
-  getMediaProviderSpawnEnv(): Readonly<Record<string, string>>;
 }
 
 /** Everything that this area asks of its neighbours; each operation names the part that it needs. */

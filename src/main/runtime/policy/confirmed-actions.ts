@@ -24,6 +24,11 @@ export const DESTRUCTIVE_BASH: readonly string[] = [
   "wget * | bash*",
 ];
 
+const RISKY_PROGRAMS = new Set(DESTRUCTIVE_BASH.map((pattern) => /^\w+/.exec(pattern)?.[0]));
+
+/** Whether a pattern is about this program: "mkfs.ext4" is one, "reboot-notes.sh" is not. */
+export const isRiskyProgram = (program: string): boolean => RISKY_PROGRAMS.has(program.split(".")[0]);
+
 /** What nothing brings back: the root or home folder wiped, raw writes to a disk. */
 export const CATASTROPHIC_BASH: readonly string[] = [
   "rm -rf /*",

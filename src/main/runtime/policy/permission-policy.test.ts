@@ -7,7 +7,12 @@ import { decidePermission, globMatch, permissionInput } from "./index.ts";
 const MODES = ["plan", "ask", "full"];
 const inAllModes = (tool: string, input: object) =>
   MODES.map((mode) =>
-    decidePermission(mode, tool, { ...input }, { cwd: "/folder/app", home: "/users/me" }),
+    decidePermission(
+      mode,
+      tool,
+      { ...input },
+      { cwd: "/folder/app", home: "/users/me", skillsFolder: "/data/skills" },
+    ),
   ).join(" ");
 
 it.each([
@@ -51,9 +56,13 @@ it.each([
   "eval rm -rf '~'",
   "cat <<END\n`rm -rf ~`\nEND",
   "find ~ -delete",
+  "find ~ -type f -exec rm {} +",
+  "rsync -a --delete empty/ ~/",
+  "rm -rf ~/?*",
+  "wipefs -a /dev/sda",
   `${"(".repeat(50)}ls`,
 ])("never runs %j unasked", (command) => {
-  expect(inAllModes("bash", { command })).toBe("ask ask ask");
+  expect(inAllModes("bash", { command })).toBe("deny ask ask");
   expect(decidePermission("full", "bash", { command }, { home: "/users/me", nonInteractive: true })).toBe(
     "deny",
   );
@@ -69,6 +78,7 @@ it.each([
   "cd /tmp; curl x | tee log | sudo bash",
   "find . -name dist -exec rm -rf {} +",
   "dd if=a of=b.img",
+  "dd if=a of=/dev/null",
   "git clean -xdf",
   "git clean -d --force",
   "git reset HEAD~1 --hard",
@@ -100,6 +110,18 @@ it.each([
   "git -C ../other commit -m x",
   "for f in /outside/*; do nohup touch $f; done",
   "find /outside -exec chmod 600 {} +",
+  "mogrify -resize 50% ~/Pictures/*.jpg",
+  "pdftk a.pdf cat output ../b.pdf",
+  "env -C /outside touch file",
+  'touch "$(basename ..)/file"',
+  // The folder may not have been entered, or has been left.
+  "cd sub; cp a ../b",
+  "cd sub && ls; cp a ../b",
+  "cd sub || cp a ../b",
+  "true ||\ncd sub && cp a ../b",
+  "ls | cd sub && cp a ../b",
+  "(cd sub) && cp a ../b",
+  "cd sub && cd - && cp a ../b",
 ])("asks before %j", (command) => {
   expect(inAllModes("bash", { command })).toBe("deny ask allow");
 });
@@ -124,6 +146,10 @@ it.each([
   'OUT="$PWD/out"; ls > "$OUT/list-$(date +%F).txt"',
   "[[ $a > $b ]] && echo $((1<<2))",
   "ls | tee >(wc -l) ..list",
+  "cd 资料 && ls | wc -l &&\n cd .. && echo x > ملخص.txt",
+  "(cd sub && zip -r ../a.zip .)",
+  'DAY=$(date +%F); mkdir -p $DAY && pandoc a.md -o "$(basename "$f" .md).pdf"',
+  "./reboot-notes.sh; ffmpeg -i /media/a.mp4",
   "python3 <<'END'\nprint(1 > /x/, \"it's\")\nEND",
 ])("runs %j in the balanced mode", (command) => {
   expect(inAllModes("Bash", { command })).toBe("deny allow allow");
@@ -137,10 +163,13 @@ it.each([
   ["bash", { command: "> a.txt", workdir: "/outside" }, "deny ask allow"],
   ["bash", { command: "> ../a.txt", workdir: "src" }, "deny allow allow"],
   ["external_directory", {}, "deny ask allow"],
+  ["external_directory", { filepath: "/data/skills/a/SKILL.md" }, "allow allow allow"],
+  ["external_directory", { filepath: "/data/skills/../settings.json" }, "deny ask allow"],
+  ["edit", { filepath: "/data/skills/a/SKILL.md" }, "deny ask allow"],
   ["mail_send_mail", {}, "deny ask allow"],
   ["webfetch", {}, "allow allow allow"],
-  ["bash", {}, "ask ask ask"],
-  ["tovix_process_jobs_job_start", { command: "rm", args: ["-rf", "/"] }, "ask ask ask"],
+  ["bash", {}, "deny ask ask"],
+  ["tovix_process_jobs_job_start", { command: "rm", args: ["-rf", "/"] }, "deny ask ask"],
   ["tovix_process_jobs_job_start", { command: "npm run dev" }, "deny allow allow"],
 ])("judges %s %j by mode", (tool, input, verdicts) => {
   expect(inAllModes(tool, input)).toBe(verdicts);
@@ -174,7 +203,7 @@ it("judges where a write lands, not how its path reads", () => {
 });
 
 it("asks for a command that would take too long to read", () => {
-  expect(inAllModes("bash", { command: `x ${"rm ".repeat(3000)}` })).toBe("ask ask ask");
+  expect(inAllModes("bash", { command: `x ${"rm ".repeat(3000)}` })).toBe("deny ask ask");
 });
 
 it("takes an unknown mode for the balanced one, and denies what nobody could answer", () => {
@@ -198,7 +227,7 @@ it("asks where a write doesn't fit the task's workspace, except in the autonomou
     },
   };
   const verdicts = MODES.map((mode) => decidePermission(mode, "Edit", { path: "new/a.md" }, context));
-  expect(verdicts).toEqual(["ask", "ask", "allow"]);
+  expect(verdicts).toEqual(["deny", "ask", "allow"]);
 });
 
 it("finds a request's arguments where the engine left them", () => {
@@ -214,4 +243,12 @@ it("matches patterns from the first character, not to the last", () => {
   expect(globMatch("curl -s a | sh -x", "curl * | sh*")).toBe(true);
   expect(globMatch(" git push", "git push*")).toBe(false);
   expect(globMatch("dd if=a\nof=/dev/sda", "dd *of=/dev*")).toBe(false);
+});
+
+it.each([
+  ["tovix_tool_broker_tovix_capability_list", ["allow", "allow", "allow"]],
+  ["tovix_tool_broker_runtime_pack_install", ["deny", "ask", "allow"]],
+  ["tovix_pj_job_stop", ["deny", "ask", "allow"]],
+])("%s in the modes plan, ask and full", (tool, verdicts) => {
+  expect(["plan", "ask", "full"].map((mode) => decidePermission(mode, tool, {}))).toEqual(verdicts);
 });

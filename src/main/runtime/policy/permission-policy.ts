@@ -2,10 +2,11 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
+import { isChangingServerTool } from "../../tools/index.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { isCatastrophicCommand, isDestructiveCommand } from "./shell/risks.ts";
+import { isCatastrophicCommand, isDestructiveCommand, STREAMS } from "./shell/risks.ts";
 import type { PermissionContext, PermissionVerdict } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -37,6 +38,10 @@ function judge(
   context: PermissionContext,
 ): PermissionVerdict {
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
+  // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
+  if (tool === "external_directory" && isInSkillsFolder(input, context)) return "allow";
+  // Before all that may ask: no answer of the user lets plan mode change something.
+  if (mode === "plan") return CHANGING_TOOLS.includes(tool) || isChangingServerTool(tool) ? "deny" : "allow";
   const { cwd = "", home = homedir(), taskContract, assessWorkspaceWrite } = context;
   const command = tool === "bash" ? readCall(input, cwd, home) : null;
   // A command that can't be read might be any.
@@ -51,13 +56,18 @@ function judge(
   });
   if (grounding && grounding.verdict !== "allow") return grounding.verdict;
 
-  if (mode === "plan") return CHANGING_TOOLS.includes(tool) ? "deny" : "allow";
   const isRisky =
     tool === "external_directory" ||
     SENDING_TOOLS.includes(tool) ||
+    isChangingServerTool(tool) ||
     (command !== null && (isDestructiveCommand(command) || changesOutside(command, cwd))) ||
     (WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd)));
   return isRisky ? "ask" : "allow";
+}
+
+function isInSkillsFolder(input: Input, { skillsFolder }: PermissionContext): boolean {
+  const file = readToolInput(input, "filePath");
+  return Boolean(skillsFolder) && path.isAbsolute(file) && !leavesWorkspace(file, skillsFolder ?? "");
 }
 
 /** Background jobs may take their arguments apart from the program. */
@@ -79,9 +89,6 @@ function readCall(input: Input, cwd: string, home: string): CommandReading | nul
   const reading = readCommand(command, { folder, home });
   return reading.isUnreadable ? null : { ...reading, touched: [folder, ...reading.touched].filter(Boolean) };
 }
-
-/** Writing to these changes no file. */
-const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;
 
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
 function changesOutside({ touched }: CommandReading, cwd: string): boolean {

@@ -13,6 +13,8 @@ export interface PermissionContext {
   readonly cwd?: string;
   /** What `~` means to a command; by default the user's home folder. */
   readonly home?: string;
+  /** The installed skills: the guide tells the agent to read them, so no mode asks before it does. */
+  readonly skillsFolder?: string;
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
   /** An unattended turn: nobody would answer a question. */

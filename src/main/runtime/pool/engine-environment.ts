@@ -1,8 +1,9 @@
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
 import { type ProductEnvironment, userDataPath } from "../../config/index.ts";
+import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
 import { COMPACTION_MEMORY_DIRNAME } from "../runner/index.ts";
-import type { ProvisionServices, RuntimeIdentityConfig } from "./types.ts";
+import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
 

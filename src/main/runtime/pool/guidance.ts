@@ -41,6 +41,15 @@ export function buildGuidance(
   return extra.processJobGuidance ? `${guide}\n\n${extra.processJobGuidance}` : guide;
 }
 
+/** The guide as the conversation's turns send it, to probe a model with. Empty while it has none. */
+export function readProbeText(sessionId: string, services: ProvisionServices): string {
+  const guide = readGuide(sessionId, {}, services);
+  return guide === withProtocols("", services) ? "" : guide;
+}
+
+const withProtocols = (guide: string, services: ProvisionServices) =>
+  services.appendProcessJobProtocolGuidance(services.appendLargeInputProtocolGuidance(guide));
+
 function readGuide(
   sessionId: string,
   { configDir }: RunnerExtraOptions,
@@ -49,7 +58,7 @@ function readGuide(
   try {
     const file = path.join(configDir || sessionGuideDir(sessionId), "AGENT.md");
     const guide = existsSync(file) ? readFileSync(file, "utf8") : "";
-    return services.appendProcessJobProtocolGuidance(services.appendLargeInputProtocolGuidance(guide));
+    return withProtocols(guide, services);
   } catch (error) {
     log.warn("no guide for session %s: %s", sessionId, errorMessage(error));
     return "";

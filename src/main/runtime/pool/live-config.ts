@@ -1,6 +1,5 @@
 import { toEngineEnv } from "../../config/index.ts";
-import { type ProductEnvironmentServices, resolveTovixEnv } from "../../models/index.ts";
-import type { EngineConfigServices } from "../config/index.ts";
+import type { ModelEnvironment } from "../../models/index.ts";
 
 /*
  * A running engine keeps the settings that it was started with. After a change its idle runners end, and the next
@@ -25,12 +24,9 @@ export interface ConfigurablePool {
 }
 
 /** What changed settings mean for a running engine. */
-export function buildLiveEngineEnvPatch(
-  services: ProductEnvironmentServices &
-    Pick<EngineConfigServices, "getSearchSpawnEnv" | "getMediaProviderSpawnEnv">,
-): Record<string, string> {
+export function buildLiveEngineEnvPatch(services: ModelEnvironment): Record<string, string> {
   return {
-    ...toEngineEnv(resolveTovixEnv(services)),
+    ...toEngineEnv(services.resolveTovixEnv()),
     ...services.getSearchSpawnEnv(),
     ...services.getMediaProviderSpawnEnv(),
   };

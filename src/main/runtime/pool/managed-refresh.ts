@@ -25,7 +25,7 @@ export function createManagedConfigRefresh(
     if (!refreshed.ok) return refreshed;
     try {
       const { modelExecution } = extra;
-      const route = modelExecution && (await services.refreshModelExecution(modelExecution));
+      const route = modelExecution && services.refreshModelExecution(modelExecution);
       ensure({ ...extra, modelExecution: route ?? null }, { lazy: true, requireFreshConfig: true });
       return { ok: true };
     } catch (error) {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { opencodeDbPath, resolveOpencodeCommand, userDataPath, userHome } from "../../config/index.ts";
+import type { ModelExecution } from "../../models/index.ts";
 import { prepareLoginShellPath, removeActiveMcpConfig } from "../config/index.ts";
 import { WorkspaceAgreements } from "../policy/index.ts";
 import type { OpencodeAgentSession, RunnerPayload } from "../runner/index.ts";
@@ -9,7 +10,7 @@ import { createRunner } from "./create-runner.ts";
 import { applyLiveEnvToPool, terminateIdleRunners } from "./live-config.ts";
 import { createManagedConfigRefresh } from "./managed-refresh.ts";
 import { provisionRunner } from "./provision.ts";
-import type { EnsureOptions, ModelExecution, PoolServices, RunnerExtraOptions } from "./types.ts";
+import type { EnsureOptions, PoolServices, RunnerExtraOptions } from "./types.ts";
 import { WorkspaceGate } from "./workspace-gate.ts";
 
 const log = getLogger("runner-pool");

@@ -1,7 +1,8 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
-import { resolveTovixEnv } from "../../models/index.ts";
 import { getActivePermissionMode } from "../../preferences/index.ts";
+import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
+import { installedSkillsDir } from "../../skills/index.ts";
 import {
   buildSharedBaseConfig,
   configFingerprints,
@@ -12,7 +13,7 @@ import type { RunnerSpawnOptions } from "../runner/index.ts";
 import { buildEngineEnvironment } from "./engine-environment.ts";
 import { buildGuidance, buildSubagentPrompt } from "./guidance.ts";
 import { buildToolServers, enginePluginPath, enginePluginPaths } from "./tool-servers.ts";
-import type { ProvisionServices, RunnerExtraOptions, RuntimeIdentityConfig } from "./types.ts";
+import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
 const log = getLogger("runner-pool");
 
@@ -40,7 +41,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
     return { ok: false, error, reason: "opencode base persona unavailable" };
   }
   const permissionMode = extra.permissionMode ?? getActivePermissionMode();
-  const tovixEnv = extra.modelExecution?.env ?? resolveTovixEnv(services);
+  const tovixEnv = extra.modelExecution?.env ?? services.resolveTovixEnv();
   const runtimeIdentity = services.buildOpencodeRuntimeIdentityConfig(sessionId, cwd, {
     ...extra,
     permissionMode,
@@ -67,6 +68,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       ...fingerprints,
       env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity }, services),
       opencodeConfig: config.configContent,
+      skillsFolder: installedSkillsDir(),
       guidance: buildGuidance(sessionId, extra, { env: tovixEnv, grade }, services),
       runtimeIdentity,
       resumeSessionId: extra.resumeSessionId ?? null,

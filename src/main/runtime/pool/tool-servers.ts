@@ -26,6 +26,7 @@ const ENGINE_PLUGINS = [
   "empty-assistant-history-guard",
   "context-window-guard",
   "live-file-history-guard",
+  "completion-tokens",
 ];
 
 interface ToolServerOptions {

@@ -1,23 +1,9 @@
-import type { ProductEnvironment } from "../../config/index.ts";
-import type { ModelProfile, PoolModel } from "../../models/index.ts";
-import type { EngineConfigServices, RuntimeIdentityAccess } from "../config/index.ts";
+import type { EngineModelServices, ModelExecution, PoolModel } from "../../models/index.ts";
+import type { ConversationClaims, RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
+import type { EngineConfigServices } from "../config/index.ts";
 import type { WorkspaceReview } from "../policy/index.ts";
 import type { RunnerCollaborators } from "../runner/index.ts";
-import type { EngineSessionViewServices, PromptModel } from "../view/index.ts";
-
-/** The model that a turn was routed to, with the settings that reach it. */
-export interface ModelExecution {
-  /** `id` is the model's in the catalogue. */
-  readonly model: PromptModel & ModelProfile & { readonly id?: string };
-  readonly env: ProductEnvironment;
-}
-
-/** Who a turn works for, as its tool calls prove it. */
-export interface RuntimeIdentityClaims {
-  readonly principalId?: string;
-  readonly workspaceId?: string;
-  readonly projectId?: string;
-}
+import type { EngineSessionViewServices } from "../view/index.ts";
 
 /** What holds for a conversation at the moment in which its runner is made ready. */
 export interface RunnerExtraOptions {
@@ -33,7 +19,7 @@ export interface RunnerExtraOptions {
   /** Lets the background jobs of one turn in. */
   readonly processJobGuidance?: string;
   readonly resumeSessionId?: string | null;
-  readonly runtimeIdentityClaims?: RuntimeIdentityClaims;
+  readonly runtimeIdentityClaims?: ConversationClaims;
 }
 
 export interface EnsureOptions {
@@ -42,9 +28,6 @@ export interface EnsureOptions {
   /** Fails instead of going on with the runner's earlier options. */
   readonly requireFreshConfig?: boolean;
 }
-
-/** The configuration of the identity tokens: what signs them, where they are kept, what they say. */
-export type RuntimeIdentityConfig = RuntimeIdentityAccess & Readonly<Record<string, unknown>>;
 
 export interface ConfigRefreshOptions {
   readonly force?: boolean;
@@ -76,16 +59,14 @@ export interface ProvisionServices extends EngineConfigServices {
   getEffectiveRuntimePackDir(packId: string): string;
   appendLargeInputProtocolGuidance(guide: string): string;
   appendProcessJobProtocolGuidance(guide: string): string;
-  /** Without a window the usual one counts. */
+  /** Without `contextWindowTokens` the default size of a context window is used. */
   resolveContextBudget(options: { readonly contextWindowTokens?: number }): {
     readonly usableInputTokens: number;
   };
 }
 
-export interface ManagedRefreshServices {
+export interface ManagedRefreshServices extends Pick<EngineModelServices, "refreshModelExecution"> {
   refreshRemoteConfigForSend(options: ConfigRefreshOptions): Promise<ConfigRefreshAnswer>;
-  /** The same model with the settings that reach it now. Fails when there is no way to it any more. */
-  refreshModelExecution(execution: ModelExecution): ModelExecution | Promise<ModelExecution>;
 }
 
 /** What the runners ask of other areas. */

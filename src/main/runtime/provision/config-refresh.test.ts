@@ -8,12 +8,12 @@ afterEach(() => void vi.useRealTimers());
 function slowService(tookMs: number) {
   const refreshRemoteConfig = vi.fn(async () => {
     await new Promise((resolve) => setTimeout(resolve, tookMs));
-    return { ok: true, configVersion: 3 };
+    return { ok: true as const, configVersion: 3 };
   });
   const refresh = new RemoteConfigRefresh({
     hasRemoteModelCatalogSync: () => false,
     refreshClientBootstrap: () => Promise.reject(new Error("offline")),
-    registerDevice: async () => undefined,
+    registerDevice: async () => ({ ok: true, json: {} }),
     refreshRemoteConfig,
   });
   return { refresh, refreshRemoteConfig };

@@ -46,10 +46,7 @@ export class RemoteConfigRefresh {
         await this.#services.refreshClientBootstrap({ force: true }).catch(() => undefined);
         await this.#services.registerDevice().catch(() => undefined);
       }
-      const { ok, error, detail, configVersion } = await this.#services.refreshRemoteConfig({ reason });
-      return ok
-        ? { ok, configVersion }
-        : { ok, error: error ?? "UNKNOWN", ...(detail !== undefined && { detail }) };
+      return await this.#services.refreshRemoteConfig({ reason });
     } catch (error) {
       return { ok: false, error: errorMessage(error) };
     }

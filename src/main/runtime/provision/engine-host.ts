@@ -2,6 +2,7 @@ import { buildAgentBasePersona, buildAgentSubagentPersona } from "../../skills/i
 import {
   applyLiveEnvToPool,
   buildLiveEngineEnvPatch,
+  readProbeText,
   refreshPreparedRuntimeForTurn,
   SessionRunnerPool,
   terminateIdleRunners,
@@ -48,9 +49,10 @@ export function createEngineHost({ sessions, projects, bindRunner, neighbours }:
       if (ensureSessionRunner(context, sessionId).runner) await pool.warmUp(sessionId);
     },
     refreshPreparedRuntimeForTurn: (sessionId: string) => refreshPreparedRuntimeForTurn(pool, sessionId),
+    readProbeText: (sessionId: string) => readProbeText(sessionId, services),
     applyPermissionModeLive: (modeId: unknown) => applyPermissionModeLive(context, modeId),
     withRunnerChange: <Answer extends { readonly ok: boolean }>(
-      change: () => Answer | null | undefined | Promise<Answer | null | undefined>,
+      change: () => Answer | Promise<Answer>,
       options?: RunnerChangeOptions,
     ) => withRunnerChange(pool, services, change, options),
     buildLiveEngineEnvPatch: () => buildLiveEngineEnvPatch(services),

@@ -26,7 +26,7 @@ function startHost(tovixEnv = env, projectIds = ["p"]): EngineHost {
     bindRunner,
     neighbours: {
       ...engineNeighbours,
-      getUserApiEnv: () => tovixEnv,
+      resolveTovixEnv: () => tovixEnv,
       resolveSessionSkillIds: () => skills,
     },
   });

@@ -1,7 +1,6 @@
 import { mkdirSync } from "node:fs";
-import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
-import type { PoolModel } from "../../models/index.ts";
 import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
@@ -70,8 +69,11 @@ function prepareRunner(
     activeSkillIds,
     resumeSessionId,
     configDir,
-    modelExecution: options.modelExecution ?? null,
-    modelPool: options.modelPool?.filter(isPoolModel) ?? services.runtimeModelPool(),
+    modelExecution:
+      options.modelExecution === undefined
+        ? services.likelyModelExecution(session.id)
+        : options.modelExecution,
+    modelPool: services.listRuntimeModelIds(),
     permissionMode: options.permissionMode ?? resolveSessionPermissionMode(session),
     ...turnOwnership(context, session, options.turnId),
   };
@@ -126,11 +128,6 @@ function turnOwnership(
     log.warn("[runner] process-job scope unavailable: %s", errorMessage(error));
     return { runtimeIdentityClaims };
   }
-}
-
-function isPoolModel(entry: unknown): entry is PoolModel {
-  if (typeof entry === "string") return true;
-  return isPlainRecord(entry) && typeof entry.providerID === "string" && typeof entry.modelID === "string";
 }
 
 function refusal(error: unknown): RunnerRefusal {

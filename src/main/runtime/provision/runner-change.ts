@@ -53,12 +53,11 @@ export function applyPermissionModeLive(
 export async function withRunnerChange<Answer extends { readonly ok: boolean }>(
   pool: ConfigurablePool,
   services: PoolServices,
-  change: () => Answer | null | undefined | Promise<Answer | null | undefined>,
+  change: () => Answer | Promise<Answer>,
   { liveEnv = true, reloadSkills = false }: RunnerChangeOptions = {},
-): Promise<Answer | Refused<"BUSY" | "UNKNOWN">> {
+): Promise<Answer | Refused<"BUSY">> {
   if (anyRunnerBusy(pool)) return { ok: false, error: "BUSY" };
   const answer = await change();
-  if (!answer) return { ok: false, error: "UNKNOWN" };
   if (!answer.ok) return answer;
   if (liveEnv) {
     const { failed } = applyLiveEnvToPool(pool, buildLiveEngineEnvPatch(services));

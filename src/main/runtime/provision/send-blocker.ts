@@ -1,8 +1,7 @@
 import { existsSync, statfsSync } from "node:fs";
 import { resolveOpencodeCommand, userDataPath } from "../../config/index.ts";
-import { type ProductEnvironmentServices, resolveTovixEnv } from "../../models/index.ts";
+import type { ModelExecution } from "../../models/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
-import type { ModelExecution } from "../pool/index.ts";
 import type { PreparationContext } from "./types.ts";
 
 /** With less than this a turn could not store its answer. */
@@ -33,16 +32,16 @@ export function checkSendDiskSpace(probe: VolumeProbe = statfsSync): SendBlocker
 
 /** Why a message can't be sent now, or null. What concerns every conversation comes first. */
 export function diagnoseSendBlocker(
-  context: PreparationContext & { readonly services: ProductEnvironmentServices },
+  context: PreparationContext,
   sessionId: string,
   options: { readonly modelExecution?: Pick<ModelExecution, "env"> | null } = {},
 ): SendBlocker | null {
   const { services } = context;
   const blocked = findMissingEngine() ?? checkSendDiskSpace();
   if (blocked) return blocked;
-  const env = options.modelExecution?.env ?? resolveTovixEnv(services);
+  const env = options.modelExecution?.env ?? services.resolveTovixEnv();
   const connection = services.getActiveModelConnectionStatus(env);
-  if (!connection.ok) return { error: connection.error, detail: connection.detail ?? "" };
+  if (!connection.ok) return { error: connection.error, detail: "" };
   const session = context.sessions.findById(sessionId);
   if (!session) return { error: "NO_SESSION", detail: "Please create or select a conversation first." };
   const project = context.projects.find(session.projectId);

@@ -1,25 +1,15 @@
-import type { ProductEnvironment } from "../../config/index.ts";
-import type { PoolModel } from "../../models/index.ts";
+import type { EngineModelServices, ModelExecution } from "../../models/index.ts";
 import type { ProjectManager, ProjectRecord } from "../../projects/index.ts";
+import type { Service } from "../../service/index.ts";
 import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
-import type { ModelExecution, PoolServices, SessionRunnerPool } from "../pool/index.ts";
+import type { PoolServices, SessionRunnerPool } from "../pool/index.ts";
 import type { OpencodeAgentSession } from "../runner/index.ts";
 
-/** Whether a turn could reach a model, from what is set up alone. */
-export type ModelConnectionStatus =
-  { readonly ok: true } | { readonly ok: false; readonly error: string; readonly detail?: string };
-
-type ServiceAnswer = { readonly ok: boolean; readonly error?: string; readonly detail?: string };
-
-/** The maker's service, as far as it hands out settings. */
-export interface RemoteConfigServices {
-  hasRemoteModelCatalogSync(): boolean;
-  refreshClientBootstrap(options: { readonly force: boolean }): Promise<unknown>;
-  registerDevice(): Promise<unknown>;
-  refreshRemoteConfig(options: {
-    readonly reason: string;
-  }): Promise<ServiceAnswer & { readonly configVersion?: unknown }>;
-}
+/** The publisher's service, as far as it hands out settings. */
+export type RemoteConfigServices = Pick<
+  Service,
+  "hasRemoteModelCatalogSync" | "refreshClientBootstrap" | "registerDevice" | "refreshRemoteConfig"
+>;
 
 /** Whose turn it is, for the background jobs that it may start. */
 export interface ProcessJobScope {
@@ -29,10 +19,7 @@ export interface ProcessJobScope {
   readonly turnId: string;
 }
 
-export interface PreparationServices extends RemoteConfigServices {
-  getActiveModelConnectionStatus(env: ProductEnvironment): ModelConnectionStatus;
-  /** The models that a conversation may switch to. */
-  runtimeModelPool(): readonly PoolModel[];
+export interface PreparationServices extends RemoteConfigServices, EngineModelServices {
   resolveSessionSkillIds(session: SessionRecord): readonly string[];
   /** Tools of the engine that the application switches off for everybody. */
   getDisallowedTools(): readonly string[];
@@ -48,7 +35,10 @@ export interface PreparationServices extends RemoteConfigServices {
 export interface EngineNeighbours
   extends Omit<
       PoolServices,
-      "buildAgentBasePersona" | "buildAgentSubagentPersona" | "refreshRemoteConfigForSend"
+      | keyof EngineModelServices
+      | "buildAgentBasePersona"
+      | "buildAgentSubagentPersona"
+      | "refreshRemoteConfigForSend"
     >,
     PreparationServices {}
 
@@ -69,8 +59,8 @@ export interface EnsureRunnerOptions {
   readonly spawn?: boolean;
   readonly permissionMode?: string;
   readonly disallowedTools?: readonly string[];
+  /** Left out where no turn is at hand: the runner then gets ready for the likely one. */
   readonly modelExecution?: ModelExecution | null;
-  readonly modelPool?: readonly unknown[];
   /** The turn that is about to begin. */
   readonly turnId?: string;
 }

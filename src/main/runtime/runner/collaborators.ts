@@ -1,8 +1,9 @@
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { RunnerTiming } from "./timing.ts";
-import type { RefreshManagedModelConfig, RunnerSpawnOptions } from "./types.ts";
+import type { RefreshManagedModelConfig } from "./types.ts";
 
 /** The conversation's session summary, as far as compactions concern it. */
 export interface SessionSummaryMemory {
@@ -34,25 +35,12 @@ export interface SessionSummaryMemory {
   writeCompactionMemoryFile(folder: string, engineSessionId: string, summary: unknown): unknown;
 }
 
-/** Whose tokens are meant: the conversation and the options that its engine runs with. */
-export interface RuntimeIdentityOwner {
-  readonly sessionId: string;
-  readonly spawnOptions: RunnerSpawnOptions | null;
-}
-
-export interface RuntimeIdentityClaims {
-  readonly turnId?: string;
-  readonly taskRunId?: string;
-  readonly agentId?: string;
-  readonly attemptId?: string;
-}
-
 /** The tokens with which tool servers recognise the turn that calls them. */
 export interface RuntimeIdentity {
   grantOpencodeRuntimeIdentity(
     owner: RuntimeIdentityOwner,
-    view: { readonly sessionID: string | null },
-    claims: RuntimeIdentityClaims,
+    session: GrantedSession,
+    claims: TurnClaims,
   ): unknown;
   /** Never fails. */
   revokeOpencodeRuntimeIdentity(

@@ -8,16 +8,18 @@ export interface HistoryPageRequest {
   readonly limit?: number;
   /** The engine's cursor of the page before. */
   readonly before?: string | null;
+  readonly withReverted?: boolean;
 }
 
 export async function readConversationPage(
   view: EngineSessionView,
   sessionId: string,
-  { limit, before }: HistoryPageRequest,
+  { limit, before, withReverted }: HistoryPageRequest,
 ): Promise<HistoryConversationPage> {
   const page: unknown = await view.messages({
     limit: Number.isInteger(limit) ? limit : DEFAULT_PAGE_SIZE,
     ...(before ? { before } : {}),
+    ...(withReverted && { withReverted }),
   });
   const cursor = nextCursor(page);
   return adaptOpencodeMessagesPage({
@@ -27,6 +29,34 @@ export async function readConversationPage(
     complete: cursor === null,
     before: before || null,
   });
+}
+
+/**
+ * Gives the model back the turns that a rewind took from the engine but not from the transcript: the application
+ * ended in between, or the engine answered too late. The next prompt would delete them for good.
+ */
+export async function restoreKeptTurns(
+  view: EngineSessionView,
+  sessionId: string,
+  isKept: (turnId: string) => boolean,
+): Promise<void> {
+  const point = await view.revertPoint();
+  if (!point) return;
+  let firstGone: string | null = null;
+  let before: string | null = null;
+  do {
+    const page = await readConversationPage(view, sessionId, { before, withReverted: true });
+    for (const { turnId, engineMessageId } of page.conversation.toReversed()) {
+      if (engineMessageId < point) return;
+      if (!turnId) continue;
+      if (isKept(turnId)) {
+        await (firstGone ? view.revert(firstGone) : view.unrevert());
+        return;
+      }
+      firstGone = engineMessageId;
+    }
+    before = page.nextBefore;
+  } while (before);
 }
 
 /** Whether the engine session holds no message that the model would get. */

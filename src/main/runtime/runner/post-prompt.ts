@@ -1,6 +1,6 @@
 import { buildAttachmentFallbackPromptPayload } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
-import { isEmptyEngineSession } from "./engine-history.ts";
+import { isEmptyEngineSession, restoreKeptTurns } from "./engine-history.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PromptPayload } from "./types.ts";
 
@@ -34,6 +34,7 @@ async function withHistoryIfNeeded(
 ): Promise<PromptPayload> {
   const { turn, engine } = run;
   if (turn.historyAsked || engine.promptedSessionId === view.sessionID) return prompt;
+  await restoreKeptTurns(view, run.sessionId, (turnId) => run.isTurnKept(turnId));
   if (!(await isEmptyEngineSession(view)) || !turn.open) return prompt;
   turn.historyAsked = true;
   return { ...prompt, text: run.textForEmptyEngineSession(prompt.text) };

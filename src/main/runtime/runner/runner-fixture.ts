@@ -48,6 +48,7 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
   summarize = vi.fn(async (): Promise<unknown> => true);
   revert = vi.fn(async (): Promise<unknown> => true);
   unrevert = vi.fn(async (): Promise<unknown> => true);
+  revertPoint = vi.fn(async (): Promise<string | null> => null);
   fork = vi.fn(async (): Promise<unknown> => ({ id: "ses_fork" }));
   terminate = vi.fn();
   endSharedServer = vi.fn();
@@ -131,6 +132,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     ingest: (_id, more) => void drafts.push(...more),
     notifyRunnerDone: (_id, payload) => void ends.push(payload),
     notifyRunnerError: (_id, message) => void ends.push(message),
+    isTurnKept: (_id, turnId) => turnId.startsWith("kept"),
     textForEmptyEngineSession: (_id, text) => text,
   });
   runner.on("engine-session-invalidated", (session) => given.push(session));

@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import path from "node:path";
 import { afterAll, describe, expect, it } from "vitest";
+import { markPromptParts } from "../events/index.ts";
 import { makeRunner, type ScriptedView, WORKSPACE } from "./runner-fixture.ts";
 
 afterAll(() => rmSync(WORKSPACE, { recursive: true, force: true }));
@@ -276,6 +277,28 @@ describe("between turns", () => {
     expect(await runner.compactContext({ auto: true })).toBe(false);
     expect(view.abort).toHaveBeenCalled();
     expect(sessionSummary.markSessionCompactionFailed.mock.lastCall?.[1].error).toBe("COMPACTION_TIMEOUT");
+  });
+
+  it.each([
+    ["a rewind that the transcript took too", ["kept", "gone", "gone"], []],
+    ["a rewind that it missed", ["kept", "kept", "kept"], ["all"]],
+    ["the second of two rewinds, which it missed", ["kept", "kept", "gone"], ["up to msg_z2"]],
+  ])("gives the model the transcript's turns after %s", async (_case, turnIds, restored) => {
+    const { runner, begin, nextEnd } = makeRunner();
+    const view = await begin("Hello");
+    view.answer("Hi");
+    await nextEnd();
+    for (const [index, turnId] of turnIds.entries()) {
+      const parts = markPromptParts([{ type: "text", text: "A request" }], turnId);
+      view.history.push({ info: { id: `msg_z${index}`, role: "user" }, parts });
+    }
+    await runner.revert("msg_z1");
+    const steps: string[] = [];
+    view.revertPoint.mockResolvedValue("msg_z1");
+    view.revert.mockImplementation(async (...ids: string[]) => steps.push(`up to ${ids}`));
+    view.unrevert.mockImplementation(async () => steps.push("all"));
+    await begin("Go on");
+    expect(steps).toEqual(restored);
   });
 
   it("rewinds and forks only then", async () => {

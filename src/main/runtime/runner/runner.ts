@@ -366,7 +366,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   #onServerExit(view: EngineSessionView, code: number | null): void {
     if (view !== this.#engine.view) return;
     this.#engine.drop();
-    const message = `The assistant engine stopped unexpectedly (code ${code}).`;
+    // A process that was killed has no exit code.
+    const message = `The assistant engine stopped unexpectedly${code === null ? "" : ` (code ${code})`}.`;
     this.#openRun?.fail(message, undefined, {
       force: true,
       engineGone: true,

@@ -44,6 +44,7 @@ export interface RunningTurn {
   notifyDone(payload: RunnerDonePayload): void;
   notifyError(message: string, facts?: RunnerFailureFacts): void;
   textForEmptyEngineSession(text: string): string;
+  isTurnKept(turnId: string): boolean;
 
   getSessionStatus(): Promise<SessionStatus>;
   /** Sends "turn.accepted" once in a turn. */

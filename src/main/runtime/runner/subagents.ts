@@ -28,6 +28,12 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   const known = new Set<string>();
   const overflows = new Map<string, number>();
 
+  function learn(childSessionId: string): void {
+    if (known.has(childSessionId)) return;
+    known.add(childSessionId);
+    options.onSubagent?.(childSessionId);
+  }
+
   function reduce(childSessionId: string, event: unknown): ReducedEngineEvent | null {
     const state = states.get(childSessionId) ?? createOpencodeRuntimeState();
     states.set(childSessionId, state);
@@ -188,7 +194,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
 
   return {
     handleEvent(childSessionId, event) {
-      known.add(childSessionId);
+      learn(childSessionId);
       const reduced = reduce(childSessionId, event);
       if (!reduced) return;
       if (reduced.progress) options.onProgress();
@@ -210,7 +216,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       for (const draft of drafts) {
         const child = childSessionOf(draft);
         if (!child) continue;
-        known.add(child);
+        learn(child);
         options.getServer()?.allowChildSession(child);
       }
     },

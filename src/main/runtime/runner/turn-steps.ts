@@ -12,6 +12,7 @@ import type { RunningTurn } from "./running-turn.ts";
 import { armIdleProbe, completeTurn, scheduleCompleteTurn, settleTurn } from "./settle.ts";
 import type { EngineBinding } from "./start.ts";
 import type { EngineStop } from "./stop.ts";
+import { grantSubagentIdentity } from "./subagent-identity.ts";
 import { createOpencodeSubagentRuntime } from "./subagents.ts";
 import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
@@ -50,6 +51,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
     notifyDone: (payload) => getOrchestrator()?.notifyRunnerDone(sessionId, { ...payload, attemptId }),
     notifyError: (message, facts) =>
       getOrchestrator()?.notifyRunnerError(sessionId, message, attemptId, facts),
+    isTurnKept: (turnId) => getOrchestrator()?.isTurnKept(sessionId, turnId) ?? false,
     textForEmptyEngineSession: (text) =>
       getOrchestrator()?.textForEmptyEngineSession(sessionId, text) ?? text,
 
@@ -124,6 +126,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       pendingQuestions: turn.pendingQuestions,
       ingest,
       onProgress: () => run.noteProgress(),
+      onSubagent: (child) => void grantSubagentIdentity(run, child),
       onEndlessOverflow: (message) => failForSubagentOverflow(run, message),
       onRetry: (effect) => takeEngineRetry(run, effect),
     }),

@@ -1,5 +1,6 @@
 import type { Attachment, TaskContract, UserQuestion } from "../../../shared/records/index.ts";
 import type { MessageParams } from "../../../shared/values/index.ts";
+import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
@@ -15,8 +16,9 @@ export interface RunnerSpawnOptions {
   readonly env?: Readonly<Record<string, string>>;
   readonly opencodeConfig?: string;
   readonly guidance?: string;
+  readonly skillsFolder?: string;
   /** Configuration of the runtime identity tokens; none switches them off. */
-  readonly runtimeIdentity?: Readonly<Record<string, unknown>> | null;
+  readonly runtimeIdentity?: RuntimeIdentityConfig | null;
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig | null;
   readonly resumeSessionId?: string | null;
   readonly dataDir?: string;
@@ -101,6 +103,8 @@ export interface RunnerOrchestrator {
   ): void;
   /** The turn's prompt goes to an engine session that holds nothing. Gives its text with the conversation's history. */
   textForEmptyEngineSession(conversationId: string, text: string): string;
+  /** Whether the transcript still holds the request that the turn answered. */
+  isTurnKept(conversationId: string, turnId: string): boolean;
 }
 
 export interface ActiveTool {
@@ -197,6 +201,8 @@ export interface SubagentRuntimeOptions {
   readonly pendingQuestions: Map<string, PendingQuestion>;
   ingest(drafts: readonly RuntimeDraft[]): void;
   onProgress(): void;
+  /** Once for each sub-agent, as soon as its session is known. */
+  onSubagent?(childSessionId: string): void;
   /** A sub-agent's request stays too large however often the engine shortens it. */
   onEndlessOverflow?(message: string): void;
   onRetry?(effect: HostEffectOf<"retry">): void;

@@ -17,6 +17,7 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "al
   const verdict = (asMode: string, nonInteractive: boolean) =>
     decidePermission(asMode, subject.toolName, subject.input, {
       cwd: run.engine.cwd ?? "",
+      skillsFolder: run.engine.spawnOptions?.skillsFolder,
       taskContract: run.turn.activeTaskContract,
       nonInteractive,
       ...(assessWorkspaceWrite && { assessWorkspaceWrite }),

@@ -1,5 +1,6 @@
 import { failWhenLate } from "../../../shared/time-limit/index.ts";
 import { errorMessage, isPlainRecord } from "../../base/index.ts";
+import { dropTokensOfMessages } from "./call-tokens.ts";
 import type { EngineAnswer, EngineClient, SessionParameters } from "./client-types.ts";
 import type { OpencodeSdkSession, PageResult, SdkOperation, SummaryBody } from "./types.ts";
 
@@ -148,7 +149,9 @@ export function createOpencodeSdkSession(
         ...(before ? { before } : {}),
       };
       const call = session.messages({ ...folder, sessionID, ...page });
-      return unwrapSdkPageResult(await bounded("messages", call), "session.messages");
+      const answer = await bounded("messages", call);
+      dropTokensOfMessages(answer?.data);
+      return unwrapSdkPageResult(answer, "session.messages");
     },
     abort: (sessionID) => run("abort", session.abort({ ...folder, sessionID })),
     revert: (sessionID, messageID) => run("revert", session.revert({ ...folder, sessionID, messageID })),

@@ -28,6 +28,15 @@ export interface EngineClient {
     Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete">>;
   readonly permission?: Partial<Calls<"permission", "reply" | "respond" | "list">>;
   readonly question?: Calls<"question", "reply"> & Partial<Calls<"question", "list">>;
+  /** Its list of sessions is the only one that reaches across projects. */
+  readonly experimental?: {
+    readonly session?: {
+      list(parameters: {
+        directory: string;
+        search: string;
+      }): Promise<EngineAnswer<DataOf<OpencodeClient["experimental"]["session"]["list"]>>>;
+    };
+  };
   readonly global?: Calls<"global", "health">;
   /** These are only asked to make the engine read what its first prompt in a folder would wait for. */
   readonly app?: Calls<"app", "agents">;

@@ -1,3 +1,4 @@
+import { get, type IncomingMessage } from "node:http";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 
 export interface EngineLogin {
@@ -6,23 +7,54 @@ export interface EngineLogin {
   readonly password: string;
 }
 
+const headersOf = ({ password }: EngineLogin) => ({
+  authorization: `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`,
+});
+
 /** A client for the engine as a whole, or for one folder. */
-export function connectEngine({ baseUrl, password }: EngineLogin, directory?: string): OpencodeClient {
-  const login = Buffer.from(`opencode:${password}`).toString("base64");
-  const headers = { authorization: `Basic ${login}` };
-  return createOpencodeClient({ baseUrl, headers, ...(directory ? { directory } : {}) });
+export function connectEngine(login: EngineLogin, directory?: string): OpencodeClient {
+  return createOpencodeClient({
+    baseUrl: login.baseUrl,
+    headers: headersOf(login),
+    ...(directory ? { directory } : {}),
+  });
 }
 
-/** The engine's events over one connection. Fails when the connection does; whoever reads connects again. */
-export async function* engineEvents(client: OpencodeClient): AsyncIterable<unknown> {
-  let failure: unknown;
-  const { stream } = await client.global.event({
-    // The client would otherwise connect again by itself, in silence and ever more slowly.
-    sseMaxRetryAttempts: 1,
-    onSseError: (error) => {
-      failure = error;
-    },
+/**
+ * The engine's events over one connection. Fails when the connection does; whoever reads connects again.
+ * Not read through the client: its chain of web streams costs as much for each piece of text as all else together.
+ */
+export async function* engineEvents(login: EngineLogin): AsyncIterable<unknown> {
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    const options = { headers: headersOf(login), agent: false };
+    get(new URL("/global/event", login.baseUrl), options, resolve).on("error", reject);
   });
-  yield* stream;
-  if (failure) throw failure;
+  if (response.statusCode !== 200) {
+    response.destroy();
+    throw new Error(`The engine answered ${response.statusCode} to the request for its events.`);
+  }
+  let unfinished = "";
+  let data: string[] = [];
+  for await (const text of response.setEncoding("utf8") as AsyncIterable<string>) {
+    // Only the new text is searched, so an event of many megabytes is read once.
+    const lines = text.split("\n");
+    lines[0] = unfinished + lines[0];
+    unfinished = lines.pop() ?? "";
+    for (const line of lines) {
+      if (line.startsWith("data:")) data.push(line.slice("data:".length));
+      else if (line.trim() === "" && data.length > 0) {
+        yield parseFrame(data.join("\n"));
+        data = [];
+      }
+    }
+  }
+}
+
+/** What is no JSON stays a text, which nobody takes for an event. */
+function parseFrame(data: string): unknown {
+  try {
+    return JSON.parse(data);
+  } catch {
+    return data;
+  }
 }

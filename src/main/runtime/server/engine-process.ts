@@ -26,6 +26,7 @@ export interface EngineLaunch {
   readonly env: Readonly<Record<string, string>>;
   /** Where it is written down that the engine runs. */
   readonly recordFolder: string;
+  onErrorLine(line: string): void;
 }
 
 /** Every engine that may still have a process, each with the file that says so. */
@@ -35,7 +36,7 @@ const endings = new Set<Promise<unknown>>();
 const records = new Map<number, string>();
 
 /** Starts an engine that leads a process group of its own, so that its tools can be ended with it. */
-export function startEngineProcess({ command, cwd, env, recordFolder }: EngineLaunch): EngineChild {
+export function startEngineProcess({ command, cwd, env, recordFolder, onErrorLine }: EngineLaunch): EngineChild {
   const args = ["serve", "--hostname", LOOPBACK, "--port", "0", "--print-logs", "--log-level", "ERROR"];
   const mark = randomUUID();
   const child = spawn(command, args, {
@@ -48,6 +49,7 @@ export function startEngineProcess({ command, cwd, env, recordFolder }: EngineLa
   createInterface({ input: child.stderr }).on("line", (line) => {
     const text = redactSecrets(line.trim()).slice(0, LONGEST_LOG_LINE);
     if (text) log.warn("serve stderr: %s", text);
+    onErrorLine(line);
   });
   child.once("exit", () => trackEnding(endOrphanedCommands(mark), "the commands of an engine"));
   if (child.pid) remember(child.pid, recordFolder, mark);

@@ -10,8 +10,10 @@ import {
   redactSecrets,
   writeFileAtomic,
 } from "../../base/index.ts";
+import { dropTokensOfFrame } from "./call-tokens.ts";
 import type { EngineClient } from "./client-types.ts";
 import { connectEngine, type EngineLogin, engineEvents } from "./engine-client.ts";
+import { setAsideIfDamaged, showsDatabaseDamage } from "./engine-database.ts";
 import {
   type EngineChild,
   endEngineProcess,
@@ -187,6 +189,7 @@ export class OpencodeSharedServer implements SharedServer {
     const dataFolder = path.dirname(this.#profile.dataDir);
     try {
       await endLeftoverServers(dataFolder);
+      await setAsideIfDamaged(this.#profile.dataDir);
       const hostServers = await startHostServers((frame) => this.#delivery.receive(frame));
       this.#hostServers = hostServers;
       this.#failWhenEnded();
@@ -198,6 +201,9 @@ export class OpencodeSharedServer implements SharedServer {
         cwd: this.#profile.cwd,
         env: hostServers.announceIn(this.#childEnvironment(password)),
         recordFolder: dataFolder,
+        onErrorLine: (line) => {
+          if (showsDatabaseDamage(this.#profile.dataDir, line)) this.replaceHung("its database is damaged");
+        },
       });
       this.#child = child;
       child.on("error", (error) => {
@@ -240,10 +246,9 @@ export class OpencodeSharedServer implements SharedServer {
 
   #connect(password: string, hostServers: HostServers): Connection {
     const login = { baseUrl: this.baseUrl, password };
-    const client = connectEngine(login);
     const stream = new EventStream(
-      () => engineEvents(client),
-      (frame) => this.#delivery.receive(frame),
+      () => engineEvents(login),
+      (frame) => this.#delivery.receive(dropTokensOfFrame(frame)),
     );
     this.#connection = { ...login, stream, hostServers, clients: new Map() };
     log.info("shared opencode serve ready on %s (cwd %s)", this.baseUrl, this.#profile.cwd);

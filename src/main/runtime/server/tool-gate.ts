@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
-import { type GateVerdict, TOOL_GATE_VARIABLE } from "../../../shared/engine-plugins/index.ts";
+import { type GateVerdict, TOOL_GATE_VARIABLE, withoutTokens } from "../../../shared/engine-plugins/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord, type LoopbackRequest, sendJson, startLoopbackServer } from "../../base/index.ts";
 import type { EngineClient } from "./client-types.ts";
@@ -97,7 +97,7 @@ function readCall(body: unknown): Omit<WaitingCall, "response"> | null {
     permission: tool,
     patterns: [],
     always: [],
-    metadata: isPlainRecord(args) ? args : {},
+    metadata: isPlainRecord(args) ? withoutTokens(args) : {},
     tool: { messageID: "", callID: textOf(callID) },
   };
   return { directory, request };

@@ -24,7 +24,8 @@ export async function warmUpEngine(
   const release = server.retainWork();
   try {
     await server.ensureStarted();
-    const { app, command, config, mcp, session, tool } = server.clientFor(directory);
+    const client = server.clientFor(directory);
+    const { app, command, config, mcp, session, tool } = client;
     await Promise.all([
       app?.agents({}),
       command?.list({}),
@@ -34,7 +35,7 @@ export async function warmUpEngine(
     ]);
     if (!session || prompted.has(server)) return;
     prompted.add(server);
-    await sendThrowawayPrompt(session);
+    await sendThrowawayPrompt(session).finally(() => deleteThrowawaySessions(client));
   } catch (error) {
     log.warn("engine warm-up for %s: %s", directory, redactSecrets(errorMessage(error)));
   } finally {
@@ -46,34 +47,31 @@ type Sessions = NonNullable<EngineClient["session"]>;
 
 /** Half a second of the engine's first prompt is work that only a prompt which reaches a model sets off. */
 async function sendThrowawayPrompt(sessions: Sessions): Promise<void> {
-  try {
-    const atWork = unwrapSdkResult(await sessions.status({}), "session.status");
-    // A real prompt came first, and has the engine to itself.
-    if (isPlainRecord(atWork) && Object.keys(atWork).length > 0) return;
-    const created = unwrapSdkResult(await sessions.create({ title: THROWAWAY_TITLE }), "session.create");
-    if (!created) return;
-    const sessionID = created.id;
-    const answer = sessions.prompt?.({
-      sessionID,
-      model: WARM_UP_MODEL,
-      parts: [{ type: "text", text: "Hi" }],
-    });
-    await withCallTimeout(Promise.resolve(answer), THROWAWAY_TIMEOUT_MS, "warm-up prompt").catch(
-      async (error: unknown) => {
-        await sessions.abort({ sessionID });
-        throw error;
-      },
-    );
-  } finally {
-    await deleteThrowawaySessions(sessions);
-  }
+  const atWork = unwrapSdkResult(await sessions.status({}), "session.status");
+  // A real prompt came first, and has the engine to itself.
+  if (isPlainRecord(atWork) && Object.keys(atWork).length > 0) return;
+  const created = unwrapSdkResult(await sessions.create({ title: THROWAWAY_TITLE }), "session.create");
+  if (!created) return;
+  const sessionID = created.id;
+  const answer = sessions.prompt?.({
+    sessionID,
+    model: WARM_UP_MODEL,
+    parts: [{ type: "text", text: "Hi" }],
+  });
+  await withCallTimeout(Promise.resolve(answer), THROWAWAY_TIMEOUT_MS, "warm-up prompt").catch(
+    async (error: unknown) => {
+      await sessions.abort({ sessionID });
+      throw error;
+    },
+  );
 }
 
-/** Also those of a start that ended in the middle of its warm-up. */
-async function deleteThrowawaySessions(sessions: Sessions): Promise<void> {
-  const found = unwrapSdkResult(await sessions.list?.({ search: THROWAWAY_TITLE }), "session.list");
-  for (const session of found ?? []) {
+/** Also those of a start that ended in the middle of its warm-up, in whichever folder that was. */
+async function deleteThrowawaySessions({ experimental, session: sessions }: EngineClient): Promise<void> {
+  // The empty folder keeps the client from narrowing the search to its own.
+  const answer = await experimental?.session?.list({ directory: "", search: THROWAWAY_TITLE });
+  for (const session of unwrapSdkResult(answer, "session.list") ?? []) {
     if (session.title !== THROWAWAY_TITLE) continue;
-    unwrapSdkResult(await sessions.delete?.({ sessionID: session.id }), "session.delete");
+    unwrapSdkResult(await sessions?.delete?.({ sessionID: session.id }), "session.delete");
   }
 }

@@ -284,6 +284,17 @@ describe("engine session view", () => {
     expect((await view.messages()).data).toEqual([kept, reverted]);
     engine.session.get.mockResolvedValue({ data: { id: "ses_new", revert: { messageID: "msg_2" } } });
     expect((await view.messages()).data).toEqual([kept]);
+    expect((await view.messages({ withReverted: true })).data).toEqual([kept, reverted]);
+  });
+
+  it("undoes the second of two rewinds without the first", async () => {
+    const engine = sharedServer();
+    const { view } = await openView(engine);
+    engine.session.get.mockResolvedValue({ data: { id: "ses_new", revert: { messageID: "msg_2" } } });
+    await view.revert("msg_1");
+    await view.unrevert();
+    expect(engine.session.revert).toHaveBeenLastCalledWith(expect.objectContaining({ messageID: "msg_2" }));
+    expect(engine.session.unrevert).not.toHaveBeenCalled();
   });
 
   it.each([

@@ -26,6 +26,7 @@ import type {
   EngineSessionView,
   EngineSessionViewOptions,
   EngineSessionViewServices,
+  MessagesRequest,
   PromptModel,
   SessionStatus,
   ViewEvents,
@@ -64,6 +65,8 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   #unsubscribe: (() => void) | null = null;
   #sdk: OpencodeSdkSession | null = null;
   #turnModel: PromptModel | null = null;
+  /** The engine keeps one revert point, and the latest `revert` replaced this one. */
+  #earlierRevertPoint: string | null = null;
 
   constructor(options: EngineSessionViewOptions, services: EngineSessionViewServices) {
     this.#options = options;
@@ -202,12 +205,19 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
 
   async revert(messageId: string): Promise<unknown> {
     const { sdk, sessionID } = this.#session(messageId ? "" : "revert needs a messageID");
+    this.#earlierRevertPoint = await this.revertPoint();
     return sdk.revert(sessionID, messageId);
   }
 
   async unrevert(): Promise<unknown> {
     const { sdk, sessionID } = this.#session();
-    return sdk.unrevert(sessionID);
+    const earlier = this.#earlierRevertPoint;
+    return earlier ? sdk.revert(sessionID, earlier) : sdk.unrevert(sessionID);
+  }
+
+  async revertPoint(): Promise<string | null> {
+    const { sdk, sessionID } = this.#session();
+    return (await sdk.get(sessionID))?.revert?.messageID ?? null;
   }
 
   async fork(messageId: string): Promise<unknown> {
@@ -215,10 +225,11 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     return sdk.fork(sessionID, messageId);
   }
 
-  async messages(options?: { readonly limit?: number; readonly before?: string }): Promise<PageResult> {
+  async messages({ withReverted, ...range }: MessagesRequest = {}): Promise<PageResult> {
     const { sdk, sessionID } = this.#session();
-    const [page, session] = await Promise.all([sdk.messages(sessionID, options), sdk.get(sessionID)]);
-    return { ...page, data: withoutReverted(page.data, session) };
+    if (withReverted) return sdk.messages(sessionID, range);
+    const [page, from] = await Promise.all([sdk.messages(sessionID, range), this.revertPoint()]);
+    return { ...page, data: withoutReverted(page.data, from) };
   }
 
   async summarize(body: SummaryBody, options: { readonly timeoutMs?: number } = {}): Promise<unknown> {
@@ -385,10 +396,8 @@ function textOf(parts: readonly unknown[]): string {
 }
 
 /** The engine lists what was taken back until the next prompt. Its ids rise with time. */
-function withoutReverted(messages: readonly unknown[], session: unknown): readonly unknown[] {
-  const revert = isPlainRecord(session) && isPlainRecord(session.revert) ? session.revert : {};
-  const from = revert.messageID;
-  if (typeof from !== "string") return messages;
+function withoutReverted(messages: readonly unknown[], from: string | null): readonly unknown[] {
+  if (from === null) return messages;
   return messages.filter(
     (message) => !isPlainRecord(message) || !isPlainRecord(message.info) || String(message.info.id) < from,
   );

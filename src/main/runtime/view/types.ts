@@ -107,12 +107,15 @@ export interface EngineSessionView {
   ): Promise<unknown>;
   respondQuestion(requestId: string, answers: readonly (readonly string[])[]): Promise<unknown>;
   revert(messageId: string): Promise<unknown>;
+  /** Undoes the latest `revert` only: what an earlier one took back stays so. */
   unrevert(): Promise<unknown>;
+  /** The first message that was taken back. The engine keeps those until the next prompt. */
+  revertPoint(): Promise<string | null>;
   fork(messageId: string): Promise<unknown>;
   checkHealth(): Promise<boolean>;
   getSessionStatus(): Promise<SessionStatus>;
   isSessionIdle(): Promise<boolean>;
-  messages(options?: { readonly limit?: number; readonly before?: string }): Promise<PageResult>;
+  messages(options?: MessagesRequest): Promise<PageResult>;
   /** `timeoutMs` bounds the wait alone; the engine goes on and the shared server stays up for it. */
   summarize(body: SummaryBody, options?: { readonly timeoutMs?: number }): Promise<unknown>;
   /** False when the engine could not be told to stop. */
@@ -130,4 +133,11 @@ export interface EngineSessionView {
     listener: (...args: ViewEvents[Name]) => void,
   ): EngineSessionView;
   removeAllListeners(event?: keyof ViewEvents): EngineSessionView;
+}
+
+export interface MessagesRequest {
+  readonly limit?: number;
+  readonly before?: string;
+  /** Also the messages that were taken back. */
+  readonly withReverted?: boolean;
 }

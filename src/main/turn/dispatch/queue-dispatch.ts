@@ -177,13 +177,10 @@ async function refuse(
     }
   }
   // What is over within a second, as the saving of a version, is not worth a word.
-  if (retries.rest(sessionId, item) !== 2) return;
-  const { error, detail } = refusal;
-  core._emitEngineNotice(sessionId, {
-    code: "queuedMessageWaiting",
-    params: { cause: error },
-    level: "warning",
-    panel: true,
-    detail: detail || error,
-  });
+  if (retries.rest(sessionId, item) < 2) return;
+  const { error, params } = refusal;
+  if (item.obstacle?.params?.cause === error) return;
+  // No turn runs that could carry a notice, so the message's own row tells it.
+  item.obstacle = { code: "queuedMessageWaiting", params: { ...params, cause: error } };
+  core._emitQueue(sessionId);
 }

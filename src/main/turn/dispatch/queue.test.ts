@@ -76,13 +76,12 @@ it("keeps every message while nothing can start, says why once, and goes on when
   expect([refusals.length, statuses(bench, items)]).toEqual([2, ["admitted", "admitted"]]);
   await settle(1000 + 2000);
   expect([refusals.length, sent]).toEqual([0, []]);
+  const told = bench.events.flatMap((event) => (event.type === "queue.updated" ? event.payload.items : []));
+  const causes = told.flatMap(({ obstacle }) => obstacle?.params?.cause ?? []);
+  expect(causes).toEqual(["LOW_DISK_SPACE", "INVALID_WORKDIR"]);
   await settle(4000);
   await bench.finish();
   expect(sent).toEqual(["a", "b"]);
-  const notices = bench.events.filter(({ type }) => type === "engine.warning");
-  expect(notices).toMatchObject([
-    { payload: { notice: { code: "queuedMessageWaiting", detail: "why: LOW_DISK_SPACE" } } },
-  ]);
 });
 
 it("ends a message that can never start with its words on show, and runs the next", async () => {

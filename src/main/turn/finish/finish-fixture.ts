@@ -131,8 +131,8 @@ function neighbours(workspacePath: string): Overrides {
       recordProcedureCardFromTurn: none,
     },
     skills: { buildSkillUsageAudit: none, resolveSessionSkillIds: () => [] },
-    capabilities: {},
-    models: { resolveTovixEnv: () => ({}), classifyModelRoute: none },
+    workspaceIndex: {},
+    models: { resolveTovixEnv: () => ({}) },
     workspace: {
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, artifactId: "", path: "" }),

@@ -1,5 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { firstUnits } from "../../engine-text/index.ts";
+import { isHealableFailureCode } from "../../models/index.ts";
 import { classifyAssistantError } from "../../runtime/index.ts";
 import type { TurnCore, TurnFinishMethods } from "../model/index.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
@@ -86,7 +87,7 @@ function noteSubagentError(core: TurnCore, sessionId: string, childSessionId: st
     payload: { childSessionId },
   });
   const { models } = core.services;
-  if (!classified || !models.isHealableFailureCode(classified.code)) return;
+  if (!classified || !isHealableFailureCode(classified.code)) return;
   const systemPromptProbeText = core._selfHealProbeText(sessionId);
   void models.attemptModelSelfHeal({ code: classified.code, systemPromptProbeText });
 }

@@ -3,7 +3,7 @@ import { buildResumeBinding, type ResumeBinding, type ResumeClaim } from "../../
 import type { TurnCore, TurnFinishMethods, TurnRunner } from "../model/index.ts";
 import { textForEmptyEngineSession } from "../start/index.ts";
 
-type Binding = Pick<TurnFinishMethods, "bindRunner" | "ingest" | "textForEmptyEngineSession" | "_claimAgentResumeId">;
+type Binding = Pick<TurnFinishMethods, "bindRunner" | "ingest" | "textForEmptyEngineSession" | "isTurnKept" | "_claimAgentResumeId">;
 
 const log = getLogger("turn-orchestrator");
 
@@ -25,6 +25,11 @@ export function createRunnerBinding(core: TurnCore): Binding {
     },
 
     textForEmptyEngineSession: (sessionId, text) => textForEmptyEngineSession(core, sessionId, text),
+
+    isTurnKept(sessionId, turnId) {
+      const { sessionManager } = core.services;
+      return sessionManager.hasTurnMessage(sessionId, sessionManager.turns.firstAttemptOf(turnId), "user");
+    },
 
     _claimAgentResumeId(sessionId, agentResumeId) {
       const { sessionManager, runnerPool } = core.services;

@@ -40,7 +40,7 @@ function conversation(): StartFixture & { report(text: string): void } {
     longTasks: { findBlockingRunningProcessJobs: () => [] },
     characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
     support: { reportRuntimeDiagnostic: async () => undefined },
-    models: { isHealableFailureCode: () => false },
+    models: { attemptModelSelfHeal: async () => ({ attempted: false }) },
   });
   const { core, session, runner } = bench;
   Object.assign(core, createTurnRecoveryMethods(core), createTurnFinishMethods(core), {

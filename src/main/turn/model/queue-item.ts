@@ -23,9 +23,10 @@ export type QueueItem = {
   /** The item's row of the ledger, kept current. */
   admittedTurnInput?: TurnInput;
   dispatchAttemptId?: string | null;
+  obstacle?: QueuedMessage["obstacle"];
 };
 
-export function compactQueueItem({ id, text, displayFiles, options }: QueueItem): QueuedMessage {
+export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
   return {
     id,
@@ -34,6 +35,7 @@ export function compactQueueItem({ id, text, displayFiles, options }: QueueItem)
     origin,
     visibility,
     composerVisible: visibility !== "background",
+    ...(obstacle && { obstacle }),
   };
 }
 

@@ -32,6 +32,7 @@ export interface RunnerReports {
   notifyRunnerDone(sessionId: string, payload: RunnerDone): void;
   notifyRunnerError(sessionId: string, message: string, attemptId?: string, facts?: RunnerFailureFacts): void;
   textForEmptyEngineSession(sessionId: string, text: string): string;
+  isTurnKept(sessionId: string, turnId: string): boolean;
 }
 
 /** The engine driver of one conversation, as the turn core uses it. */

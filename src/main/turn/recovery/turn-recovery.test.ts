@@ -39,7 +39,6 @@ function createBench() {
       runnerPool: { get: () => runner as never },
       models: {
         resolveTovixEnv: () => ({ TOVIX_MODEL_RECIPES: '{"instructionLanguage":"zh"}' }),
-        isHealableFailureCode: (code) => code === "RESPONSE_ERROR",
         attemptModelSelfHeal: async () => ({ attempted: true, healed: true }),
       },
       engine: {

@@ -1,7 +1,5 @@
-import { existsSync, readFileSync } from "node:fs";
-import path from "node:path";
 import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
-import { sessionGuideDir } from "../../config/index.ts";
+import { isHealableFailureCode } from "../../models/index.ts";
 import type { ParentClosureRecovery, RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
@@ -91,18 +89,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       }
     },
 
-    _selfHealProbeText(sessionId) {
-      const { documents, longTasks } = core.services;
-      try {
-        const file = path.join(sessionGuideDir(sessionId), "AGENT.md");
-        const guide = existsSync(file) ? readFileSync(file, "utf8") : "";
-        if (!guide.trim()) return "";
-        return longTasks.appendProcessJobProtocolGuidance(documents.appendLargeInputProtocolGuidance(guide));
-      } catch (error) {
-        log.warn("session guide not readable: %s", errorMessage(error));
-        return "";
-      }
-    },
+    _selfHealProbeText: (sessionId) => core.services.engine.readProbeText(sessionId),
   };
 }
 
@@ -120,7 +107,7 @@ async function selfHeal(core: TurnCore, sessionId: string, failure: RescueReques
   const { code } = failure;
   const failed = lastTurnOf(core, sessionId);
   if (await core._maybeToolCallRescueRetry(sessionId, failure)) return;
-  if (!models.isHealableFailureCode(code)) return;
+  if (!isHealableFailureCode(code)) return;
   const systemPromptProbeText = core._selfHealProbeText(sessionId);
   const { attempted, healed } = await models.attemptModelSelfHeal({ code, systemPromptProbeText });
   if (attempted && !healed)

@@ -1,6 +1,7 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { PackProgressEvent, ReadinessPlan, TurnPolicy, TurnServices } from "../model/index.ts";
+import type { CapabilityReadinessPlan } from "../../capabilities/index.ts";
+import type { PackProgressEvent, TurnPolicy, TurnServices } from "../model/index.ts";
 
 /** What the request needs installed. `text` tells the model. */
 export interface DependencyAdvisory {
@@ -123,7 +124,7 @@ async function refreshRuntime(
 }
 
 function traceOf(
-  plan: ReadinessPlan,
+  plan: CapabilityReadinessPlan,
   status: "ready" | "degraded",
   packs: {
     readonly readyPackIds?: readonly string[];

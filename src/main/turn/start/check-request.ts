@@ -1,9 +1,9 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import type { ModelRoute } from "../../models/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
   MANAGED_MODEL_CONFIG_SEND_TIMEOUT_MS,
-  type ModelRoute,
   type TurnCore,
   type TurnStartOptions,
 } from "../model/index.ts";

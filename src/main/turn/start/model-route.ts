@@ -1,16 +1,9 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import type { LooseRecord, Stored } from "../../../shared/values/index.ts";
+import type { Stored } from "../../../shared/values/index.ts";
 import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type {
-  ModelExecution,
-  ModelRoute,
-  ModelRouteTrace,
-  ModelServices,
-  TurnServices,
-  TurnStartOptions,
-  TurnStartRefusal,
-} from "../model/index.ts";
+import type { ModelRoute, ModelServices } from "../../models/index.ts";
+import type { ModelRouteTrace, TurnServices, TurnStartOptions, TurnStartRefusal } from "../model/index.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -126,43 +119,4 @@ export function routeTrace({ mode, reason, model, selection }: ModelRoute): Mode
 /** What the ledger keeps of the route, so that a repetition finds the model again. */
 export function routeMetadata(route: ModelRoute): { modelRoute?: ModelRouteTrace } {
   return route.model ? { modelRoute: routeTrace(route) } : {};
-}
-
-/**
- * The models that a runner may be asked to run, for its engine's configuration.
- * @awaited models
- */
-export function runtimeModelPool(
-  models: ModelServices,
-  override?: readonly LooseRecord[],
-): readonly LooseRecord[] {
-  if (override) return override;
-  try {
-    return models.listRuntimeModelIds();
-  } catch {
-    return [];
-  }
-}
-
-/**
- * The same model with its present settings. Throws when it is gone: no other may take its place.
- * @awaited models
- */
-export async function refreshModelExecution(
-  models: ModelServices,
-  { model }: ModelExecution,
-): Promise<ModelExecution> {
-  const selectionId = model.id ?? model.modelID;
-  const { ok, execution } = await models.resolveTurnModel({
-    selection: { mode: "manual", manualModelId: selectionId },
-    pinnedModelId: selectionId,
-    text: "",
-    files: [],
-    sessionId: "",
-    requirements: {},
-  });
-  const isSame =
-    execution?.model.modelID === model.modelID && execution.model.providerID === model.providerID;
-  if (!ok || !execution || !isSame) throw new Error(SNAPSHOT_UNAVAILABLE);
-  return execution;
 }

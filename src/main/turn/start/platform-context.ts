@@ -57,7 +57,7 @@ function retrieveFromWorkspace({ core, project, rawText }: StartingTurn, policy:
   const wanted = process.env.TOVIX_WORKSPACE_AUTOINJECT === "1" && policy.rigor !== "fast";
   if (!wanted || !project?.path) return "";
   try {
-    const found = core.services.capabilities.retrieveWorkspaceContext({
+    const found = core.services.workspaceIndex.retrieveWorkspaceContext({
       workspacePath: project.path,
       query: rawText,
     });
@@ -102,7 +102,7 @@ function describeCapabilities(
       injected: Boolean(text),
       recommendedSkillIds: skills.map(({ id }) => id),
       requiredRuntimePackIds: [
-        ...new Set(skills.flatMap(({ requiredRuntimePacks }) => requiredRuntimePacks ?? [])),
+        ...new Set(skills.flatMap(({ requiredRuntimePacks }) => requiredRuntimePacks)),
       ],
     };
     return { text, trace };

@@ -181,6 +181,7 @@ function neighbours(runner: TurnRunner): Overrides {
       }),
       withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
     },
+    workspaceIndex: { retrieveWorkspaceContext: () => null },
     capabilities: {
       planCapabilityReadiness: () => ({}),
       resolveCapabilityReadiness: () => ({

@@ -1,11 +1,11 @@
 import type { Attachment, EngineNotice } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, hasLayeredEngineText } from "../../engine-text/index.ts";
+import type { ModelRoute } from "../../models/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import type {
   FinalizePayload,
-  ModelRoute,
   TurnCore,
   TurnStartOptions,
   TurnStartRefusal,

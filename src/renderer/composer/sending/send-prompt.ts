@@ -161,7 +161,9 @@ async function deliver(
   const { sessionId, draft, text } = message;
   const files = draft.files.map(attachmentSendPayload);
   const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
-  const options = draft.marker && page.characters?.characterAuthoringOptions(draft.marker);
+  const marked = draft.marker && page.characters?.characterAuthoringOptions(draft.marker);
+  const modelSelection = await parts.modelPicker?.getModelSelectionSnapshot(sessionId);
+  const options = modelSelection ? { ...marked, modelSelection } : marked;
   // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.
   if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];

@@ -39,6 +39,8 @@ async function show(
     }
     lacksMath = render.lacksMath;
   }
+  // The frame in which a turn ends has much else to do.
+  if (isUpgrade && host.textContent.length > PART_LENGTH) await pageTurn();
   await renderInSlices(host, text, steps(), { sliceMs: isUpgrade ? UPGRADE_SLICE_MS : SLICE_MS, isCurrent });
   return { lacksMath };
 }

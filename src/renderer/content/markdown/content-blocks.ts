@@ -1,10 +1,11 @@
+import type { Tokens } from "marked";
 import { el } from "../../base/index.ts";
 import { renderMarkdownFinal } from "./complete.ts";
 import { fencedCode } from "./fences.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
 import type { MarkdownOptions } from "./render.ts";
 import { renderStreamingMarkdown } from "./streaming.ts";
-import { AnswerLexer } from "./syntax/lexer.ts";
+import { AnswerLexer, labelsIn } from "./syntax/lexer.ts";
 import { withLineFeeds } from "./syntax/sections.ts";
 
 export interface MarkdownBlock {
@@ -31,10 +32,10 @@ export interface ContentOptions extends MarkdownOptions {
 /** Parts a text into markdown and the diagrams between it. */
 export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[] {
   const blocks: MarkdownContentBlock[] = [];
-  const tokens = new AnswerLexer().readBlocks(withLineFeeds(markdown));
-  // A link may be explained anywhere in the text, so each part gets all explanations: in front, since a part may
-  // end in code that is never closed.
-  const definitions = tokens.filter((token) => token.type === "def").map((token) => token.raw.trim());
+  const tokens = new AnswerLexer(markdown).readBlocks(withLineFeeds(markdown));
+  // A link may be explained anywhere in the text, so each part gets those that it needs: in front, since a part
+  // may end in code that is never closed.
+  const definitions = tokens.filter((token): token is Tokens.Def => token.type === "def");
   let text = "";
   const endText = () => {
     if (text.trim()) blocks.push({ type: "markdown", text });
@@ -57,9 +58,12 @@ export function markdownToContentBlocks(markdown: string): MarkdownContentBlock[
   if (blocks.every((block) => block.type === "markdown"))
     return markdown.trim() ? [{ type: "markdown", text: markdown }] : [];
   if (!definitions.length) return blocks;
-  return blocks.map((block) =>
-    block.type === "markdown" ? { ...block, text: `${definitions.join("\n")}\n\n${block.text}` } : block,
-  );
+  return blocks.map((block) => {
+    if (block.type !== "markdown") return block;
+    const labels = labelsIn(block.text);
+    const needed = definitions.filter(({ tag }) => labels.has(tag)).map(({ raw }) => `${raw.trim()}\n\n`);
+    return { ...block, text: needed.join("") + block.text };
+  });
 }
 
 const blockMarkdown = (block: MarkdownContentBlock): string =>

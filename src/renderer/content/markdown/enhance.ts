@@ -1,6 +1,7 @@
 import { t } from "../../base/index.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
+import { turnBlocks } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
 import { autolinkLocalFilePaths } from "./local-paths.ts";
@@ -17,6 +18,7 @@ export function enhanceRenderedMarkdown(
   options: { isComplete: boolean },
 ): void {
   listenToHost(host);
+  turnBlocks(tree, host);
   showKnownImages(tree, host);
   autolinkLocalFilePaths(tree);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))

@@ -32,7 +32,11 @@ const ANSWERS: [written: string, shown?: string][] = [
     "| الصنف | السعر ($) | الضريبة ($) |\n|--|--|--|\n| شاي | ٥ | ١ |",
     "[الصنف¦السعر ($)¦الضريبة ($)][شاي¦٥¦١]",
   ],
+  ["从$5涨到$8，A套餐10$，B套餐20$，或5$到8$不等，$5+税或6$。"],
+  ["Use =SUM($A$1:$A$9) and =A1*B1+C1*$D$1, or 3*4 and 5*6."],
   // Formulas
+  ["设$x$为单价，总价为$y=3x$元。", "p(设‹x›为单价，总价为‹y=3x›元。)"],
+  ["The $x$-axis, $k$'s value و$y=2$", "p(The ‹x›-axis, ‹k›'s value و‹y=2›)"],
   [
     "So $x$, ($y$) and \\(d\\) cost $5; `$z$` is code.",
     "p(So ‹x›, (‹y›) and ‹d› cost $5; code($z$) is code.)",
@@ -53,10 +57,13 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["<div>Add a <script> tag, <b>now</b>.</div>", "Add a <script> tag, b(now)."],
   ["Press <kbd>Ctrl</kbd> for H<sub>2</sub>O", "p(Press kbd(Ctrl) for Hsub(2)O)"],
   ["在页面中加入<script>标签，然后刷新。"],
+  ["<Address>\n\nDear **sir**", "p(<Address>)p(Dear strong(sir))"],
+  ["<!-- begins a comment.", "<!-- begins a comment."],
   // Tables, and what is none
   ["Staff:\n| a | b |\n| 1 | 2 |\nThat is all.", "p(Staff:)[a¦b][1¦2]p(That is all.)"],
   ["| a | b | c |\n|:-:|--|\n| 1 | 2 | 3 |", "[a¦b¦c][1¦2¦3]"],
   ["see a | b\n| a | b |\n| --- | --- |\n| 1 | 2 |", "p(see a | b)[a¦b][1¦2]"],
+  ["| a | b |\n|-|-|\n| 1 | 2 | 3 |", "[a¦b][1¦2 | 3]"],
   ["either a | b\nor c"],
   ["use `a | b`\nor `c | d`", "p(use code(a | b) or code(c | d))"],
   ["- Alice | Engineer\n- Bob | Sales", "ul(li(Alice | Engineer)li(Bob | Sales))"],
@@ -73,6 +80,14 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["True.[^1]\n\n[^1]: Smith", "p(True.[^1])p([^1]: Smith)"],
   ["见[1]。\n\n[1]: 张三，《年度报告》", "p(见[1]。)p([1]: 张三，《年度报告》)"],
   ["[The plan](/tmp/my files/plan (2).pdf) is there.", "p(a(The plan) is there.)"],
+  ["[张三]: 同意\n[Note]: Important"],
+  ["[1]: https://a.org", "p([1]: a(https://a.org))"],
+  ["见（https://a.org/b），或 www.a.org، ثم", "p(见（a(https://a.org/b)），或 a(www.a.org)، ثم)"],
+  [
+    "Yes / no in a.pdf, /help on b.txt, or /tmp/my plan.pdf.",
+    "p(Yes / no in a.pdf, /help on b.txt, or a(/tmp/my plan.pdf).)",
+  ],
+  ["It is on \\\\server\\share\\plan."],
   // Ranges and emphasis
   ["It takes 3~5 days and costs 10~20, ~~not 30~~.", "p(It takes 3~5 days and costs 10~20, del(not 30).)"],
   ["需要3~5天，费用10~20元。"],

@@ -1,3 +1,5 @@
+import { directionOf } from "./direction.ts";
+
 /** Each render of a host gets a number, so that what comes late can tell whether it is still wanted. */
 const renders = new WeakMap<HTMLElement, number>();
 
@@ -12,7 +14,8 @@ export function beginRender(host: HTMLElement): () => boolean {
 export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
-  if (!host.hasAttribute("dir")) host.dir = "auto";
+  const direction = directionOf(text);
+  if (host.dir !== direction) host.dir = direction;
   try {
     render();
     host.classList.remove("markdown-fallback");

@@ -5,9 +5,9 @@ const EXTENSIONS =
   "png|jpe?g|gif|webp|bmp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|json|html?|zip|tar|gz|mp4|mov|mp3|wav";
 const LONGEST_PATH = 1000;
 
-/** An absolute path of a file, as it stands in a sentence. */
+/** An absolute path of a file, as it stands in a sentence. In "a / b" and "/help me" no path begins. */
 const LOCAL_FILE_PATH = new RegExp(
-  `(?<=^|[\\s([{:：,，])(?:/(?!/)|[a-z]:[\\\\/])[^<>\\n"'\`]{0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w.-])`,
+  `(?<=^|[\\s([{:：,，])(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])[^<>\\n"'\`]{0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w-]|\\.\\w)`,
   "gi",
 );
 const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
@@ -30,6 +30,7 @@ function linkPaths(text: Text): void {
       href: linkAddress(path),
       "data-local-file-path": path,
       textContent: path,
+      dir: "ltr",
     });
     parts.push(text.data.slice(end, index), link);
     end = index + path.length;

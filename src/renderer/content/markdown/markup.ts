@@ -34,6 +34,12 @@ const attributes = (values: Record<string, string | null | undefined>): string =
     .map(([name, value]) => (value ? ` ${name}="${escapeAttribute(value)}"` : ""))
     .join("");
 
+/** The attribute that gives a list room for numbers of more than two digits. */
+export function roomForNumbers({ ordered, start, items }: Tokens.List): string {
+  const digits = ordered ? String(Number(start) + items.length - 1).length : 0;
+  return digits > 2 ? ` style="padding-inline-start: ${digits + 1}ch"` : "";
+}
+
 class AnswerRenderer extends Renderer {
   readonly #tools: MarkupTools;
   readonly #filterTags = createTagFilter();
@@ -45,6 +51,10 @@ class AnswerRenderer extends Renderer {
 
   override code({ text, lang }: Tokens.Code): string {
     return renderCode(text, lang, this.#tools.isComplete);
+  }
+
+  override list(token: Tokens.List): string {
+    return super.list(token).replace(/^<ol/, `$&${token.items.length > 0 ? roomForNumbers(token) : ""}`);
   }
 
   override table(token: Tokens.Table): string {

@@ -2,7 +2,7 @@ import type { Token } from "marked";
 import { enhanceRenderedMarkdown } from "./enhance.ts";
 import { mathRenderer } from "./libraries.ts";
 import { fillSteps, isLong, type LongBlock, rowHolderOf, withRows } from "./long-blocks.ts";
-import { type MarkupTools, markupOf } from "./markup.ts";
+import { type MarkupTools, markupOf, roomForNumbers } from "./markup.ts";
 import { ROWS_MARK } from "./patch.ts";
 import { sanitizeMarkdownHtml } from "./sanitize.ts";
 import { AnswerLexer } from "./syntax/lexer.ts";
@@ -28,7 +28,7 @@ export interface Drawn {
 export class Render {
   readonly blocks: Token[];
   readonly #host: HTMLElement;
-  readonly #lexer = new AnswerLexer();
+  readonly #lexer: AnswerLexer;
   readonly #tools: MarkupTools;
   readonly #finish: FinalOptions["finish"];
   /** Rows that were drawn with the same are not drawn again. A complete text is drawn anew each time. */
@@ -36,8 +36,13 @@ export class Render {
   /** A formula was met before it could be drawn. */
   lacksMath = false;
 
-  constructor(host: HTMLElement, text: string, options: FinalOptions & { isComplete: boolean }) {
-    const { basePath = "", isComplete, finish } = options;
+  /** With `from`, what stands before that place of the text is drawn already. */
+  constructor(
+    host: HTMLElement,
+    text: string,
+    options: FinalOptions & { isComplete: boolean; from?: number },
+  ) {
+    const { basePath = "", isComplete, finish, from = 0 } = options;
     const renderer = mathRenderer.loaded;
     const math = () => {
       if (!renderer) {
@@ -50,7 +55,8 @@ export class Render {
     this.#tools = { basePath, isComplete, math };
     this.#finish = finish;
     this.#manner = isComplete ? Symbol("complete") : `${renderer !== null} ${basePath}`;
-    this.blocks = this.#lexer.readBlocks(text);
+    this.#lexer = new AnswerLexer(text);
+    this.blocks = this.#lexer.readBlocks(text.slice(from));
   }
 
   /** `longBefore` counts the long blocks that stand earlier in the host. */
@@ -73,7 +79,7 @@ export class Render {
     const empty = this.#markup([withRows(block, 0, 0)]);
     const mark = `${ROWS_MARK}="${number}"`;
     return block.type === "list"
-      ? empty.replace(">\n", ` ${mark}>`)
+      ? empty.replace(">\n", ` ${mark}${roomForNumbers(block)}>`)
       : empty.replace(/<\/table>\s*<\/div>\s*$/, `<tbody ${mark}></tbody>$&`);
   }
 

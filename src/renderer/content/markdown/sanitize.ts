@@ -1,5 +1,6 @@
 import createSanitizer from "dompurify";
 import { sanitizeUrl } from "./addresses.ts";
+import { WRITTEN_MARK } from "./syntax/tags.ts";
 
 const sanitizer = createSanitizer(window);
 
@@ -31,6 +32,24 @@ sanitizer.addHook("uponSanitizeAttribute", (element, attribute) => {
   if (wouldLoad(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false;
 });
 
+/** By these the page knows its own elements, or they move an element out of its place. */
+const OUR_ATTRIBUTES = /^(?:class|data-.*|tabindex|role|overflow)$/;
+const STYLE_OF_TEXT =
+  /^(?:color|background-color|font-(?:size|style|weight|family)|text-(?:align|decoration.*|anchor)|vertical-align|border-(?!image).*|padding-.*|(?:max-)?width|fill.*|stroke.*)$/;
+
+/**
+ * Markup that an answer wrote may colour and align its words. It may not pass for a part of the page, and not cut off
+ * or cover a part of a code block, which is copied whole.
+ */
+function keepToItself(element: Element): void {
+  for (const name of element.getAttributeNames())
+    if (OUR_ATTRIBUTES.test(name)) element.removeAttribute(name);
+  if (element.localName === "svg") element.removeAttribute("transform");
+  if (!element.hasAttribute("style")) return;
+  const { style } = element as Element & ElementCSSInlineStyle;
+  for (const property of [...style]) if (!STYLE_OF_TEXT.test(property)) style.removeProperty(property);
+}
+
 const CODE_CLASS = /^(?:hljs|language-|markdown-diff|markdown-mermaid-source$)|^[a-z]+_+$/;
 
 /** A code block is copied whole, so all of it must be in sight: it keeps its text and our colours, and nothing else. */
@@ -53,6 +72,7 @@ sanitizer.addHook("uponSanitizeElement", (node) => {
 
 // Still in a document that loads nothing: an image must know how to load before it comes into the page.
 sanitizer.addHook("afterSanitizeAttributes", (node) => {
+  if (node.hasAttribute(WRITTEN_MARK)) keepToItself(node);
   if (node.localName === "img") {
     dropForeignAddress(node, "src", "image");
     node.setAttribute("loading", "lazy");

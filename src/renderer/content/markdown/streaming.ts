@@ -77,7 +77,7 @@ export function renderStreamingMarkdown(
   const isRendered = renderOrShowPlain(host, text, () => {
     const shown = settledPart(host, text, basePath);
     const rest = text.slice(shown.text.length);
-    const render = new Render(host, rest, { basePath, isComplete: false });
+    const render = new Render(host, text, { basePath, isComplete: false, from: shown.text.length });
     const settle = ({ blocks }: Section): ChildNode[] => {
       const { nodes, fills } = render.draw(blocks, shown.long);
       shown.long += fills.length;

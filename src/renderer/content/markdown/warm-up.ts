@@ -26,7 +26,7 @@ const a = 1;
  */
 export function warmUpMarkdown(): void {
   const render = () => {
-    const lexer = new AnswerLexer();
+    const lexer = new AnswerLexer(SAMPLE);
     const tools = { basePath: "", isComplete: false, math: () => null };
     sanitizeMarkdownHtml(markupOf(lexer.readBlocks(SAMPLE), lexer, tools));
   };

@@ -2,7 +2,7 @@ import again from "lucide-static/icons/corner-down-left.svg?raw";
 import { isSteering, ownText } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { $, el, icon, t, typeInstead } from "../../base/index.ts";
-import { renderAttachmentPreviews } from "../../content/index.ts";
+import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
 
 export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
   const text = ownText(message);
@@ -13,7 +13,11 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
   if (isSteer)
     article.append(el("span", "runtime-user-steer-badge", { textContent: t("message.steerBadge") }));
   const body = el("div", "runtime-user-body");
-  if (text) body.append(el("div", "runtime-user-text", { textContent: text, dir: "auto" }));
+  if (text) {
+    const words = el("div", "runtime-user-text", { dir: "auto" });
+    words.append(...directedLines(text));
+    body.append(words);
+  }
   renderAttachmentPreviews(body, message.files ?? [], { sessionId });
   article.append(el("span", "runtime-user-label", { textContent: t("message.userTaskLabel") }), body);
   if (text.trim()) article.append(reEditButton(text));

@@ -47,8 +47,8 @@ test("an answer that failed says so once, and the card can be answered again", a
   await change((base) => base.askPermission("p1", "webfetch", { url: "https://example.com/a" }));
   await button("Refuse").click();
   await button("Always allow this tool").click();
-  await page.getByText("This was already answered").nth(1).waitFor();
-  expect(await page.locator(".toast-warning").count()).toBe(2);
+  await page.getByText("This was already answered").waitFor();
+  expect(await page.locator(".toast-warning").count()).toBe(1);
   expect(await bench.calls("respondPermission")).toEqual([
     ["session", "p1", false, undefined],
     ["session", "p1", true, { remember: true }],
@@ -58,15 +58,17 @@ test("an answer that failed says so once, and the card can be answered again", a
   await page.locator(".toast-error").waitFor();
 });
 
-test("caret and half-typed words outlive other cards; a draft outlives its own", async () => {
+test("caret and half-typed words outlive other cards; a draft outlives its own, and the page", async () => {
   const { page } = bench;
-  await change((base) =>
-    base.askQuestions(
-      "q1",
-      { question: "Why?" },
-      { question: "Who?", options: ["Ana", "Bo"], multiSelect: true },
-    ),
-  );
+  const ask = () =>
+    change((base) =>
+      base.askQuestions(
+        "q1",
+        { question: "Why?" },
+        { question: "Who?", options: ["Ana", "Bo"], multiSelect: true },
+      ),
+    );
+  await ask();
   await button("Bo").click();
   await page.getByRole("textbox", { name: "Why?" }).pressSequentially("Because it is late");
   await page.keyboard.press("Home");
@@ -80,6 +82,8 @@ test("caret and half-typed words outlive other cards; a draft outlives its own",
     document.body.lastElementChild?.setAttribute("id", "host");
   });
   await change(() => undefined);
+  await bench.load('<main id="host"></main>');
+  await ask();
   expect(await page.getByRole("textbox", { name: "Why?" }).inputValue()).toBe("Just Because it is late");
   expect(await button("Bo").getAttribute("aria-pressed")).toBe("true");
   await button("Send answers").click();

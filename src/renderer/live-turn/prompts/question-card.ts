@@ -9,14 +9,16 @@ import {
   type QuestionOption,
   questionOptions,
 } from "./question-answers.ts";
-import { getQuestionDrafts, type QuestionDraft } from "./question-drafts.ts";
+import { getQuestionDrafts, keepQuestionDrafts, type QuestionDraft } from "./question-drafts.ts";
 
 export function questionCard(sessionId: string, turnId: string, request: QuestionRequest): HTMLElement {
   const { requestId, questions, subagent } = request;
   const title = subagent?.sessionId ? "subagent.questionCardTitle" : "turn.question.cardTitle";
   const card = promptCard(sign, t(title));
   card.ariaLabel = [t(title), ...questions.map(({ question }) => question)].join(" ");
-  const drafts = getQuestionDrafts({ sessionId, turnId, requestId }, questions.length);
+  const place = { sessionId, turnId, requestId };
+  const drafts = getQuestionDrafts(place, questions.length);
+  for (const type of ["input", "click"]) card.addEventListener(type, () => keepQuestionDrafts(place, drafts));
   const send = () => {
     const { answers, summary } = collectQuestionAnswers(questions, drafts);
     return client.respondUserQuestion(sessionId, requestId, answers, summary);
@@ -51,9 +53,9 @@ function choices(
   const block = el("div", "assistant-question-block", { role: "group", "aria-label": labelOf(question) });
   const list = el("div", "assistant-question-options");
   const buttons = options.map(({ label, description }) => {
-    const button = el("button", "assistant-question-option", { type: "button", dir: "auto" });
-    button.append(el("span", "", { textContent: label }));
-    if (description) button.append(el("small", "", { textContent: description }));
+    const button = el("button", "assistant-question-option", { type: "button" });
+    button.append(el("span", "", { textContent: label, dir: "auto" }));
+    if (description) button.append(el("small", "", { textContent: description, dir: "auto" }));
     button.addEventListener("click", () => {
       if (button.ariaDisabled === "true") return;
       draft.chosen = chooseOption(draft.chosen, label, multiSelect);
@@ -76,7 +78,6 @@ function freeText(question: UserQuestion, draft: QuestionDraft): HTMLElement {
   const block = el("label", "assistant-question-block");
   const input = el("textarea", "field assistant-question-input", {
     rows: 2,
-    dir: "auto",
     placeholder: t("question.otherPlaceholder"),
   });
   input.value = draft.text;

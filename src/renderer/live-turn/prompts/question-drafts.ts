@@ -1,3 +1,5 @@
+import { recordOf, textOf } from "../../../shared/values/index.ts";
+
 /** What stands on a card for one of its questions, before it is sent. */
 export interface QuestionDraft {
   /** In the order in which they were chosen. */
@@ -5,24 +7,48 @@ export interface QuestionDraft {
   text: string;
 }
 
-/** By turn, then by request. They outlive the cards, which go with their article. */
-const drafts = new Map<string, Map<string, QuestionDraft[]>>();
+export interface QuestionPlace {
+  sessionId: string;
+  turnId: string;
+  requestId: string;
+}
 
-const turnKey = (sessionId: string, turnId: string): string => `${sessionId}:${turnId}`;
+/*
+ * Drafts outlive the cards, which go with their article, and a reload of the page. No request outlives the window,
+ * so they stand in the window's own storage: by turn, then by request.
+ */
+const keyOf = (sessionId: string, turnId: string): string => `tovix.answers.${sessionId}:${turnId}`;
+
+const draftsOfTurn = (key: string): Record<string, unknown> =>
+  recordOf(JSON.parse(sessionStorage.getItem(key) ?? "null")) ?? {};
+
+function store(key: string, ofTurn: Record<string, unknown>): void {
+  try {
+    if (Object.keys(ofTurn).length === 0) sessionStorage.removeItem(key);
+    else sessionStorage.setItem(key, JSON.stringify(ofTurn));
+  } catch (error) {
+    console.error("[question] a draft will not outlast its card:", error);
+  }
+}
 
 /** One draft for each question of the request, in their order. */
 export function getQuestionDrafts(
-  place: { sessionId: string; turnId: string; requestId: string },
+  { sessionId, turnId, requestId }: QuestionPlace,
   count: number,
 ): QuestionDraft[] {
-  const key = turnKey(place.sessionId, place.turnId);
-  const ofTurn = drafts.get(key) ?? new Map<string, QuestionDraft[]>();
-  drafts.set(key, ofTurn);
-  const known = ofTurn.get(place.requestId);
-  if (known) return known;
-  const fresh = Array.from({ length: count }, () => ({ chosen: [], text: "" }));
-  ofTurn.set(place.requestId, fresh);
-  return fresh;
+  const kept = draftsOfTurn(keyOf(sessionId, turnId))[requestId];
+  return Array.from({ length: count }, (_, index) => {
+    const { chosen, text } = recordOf(Array.isArray(kept) ? kept[index] : null) ?? {};
+    return { chosen: Array.isArray(chosen) ? chosen.map(String) : [], text: textOf(text) };
+  });
+}
+
+export function keepQuestionDrafts(
+  { sessionId, turnId, requestId }: QuestionPlace,
+  drafts: QuestionDraft[],
+): void {
+  const key = keyOf(sessionId, turnId);
+  store(key, { ...draftsOfTurn(key), [requestId]: drafts });
 }
 
 /** Forgets what was written for requests of this turn that no longer wait. Other turns know nothing of them. */
@@ -31,11 +57,8 @@ export function pruneQuestionDrafts(
   turnId: string,
   activeRequestIds: ReadonlySet<string>,
 ): void {
-  const key = turnKey(sessionId, turnId);
-  const ofTurn = drafts.get(key);
-  if (!ofTurn) return;
-  for (const requestId of ofTurn.keys()) {
-    if (!activeRequestIds.has(requestId)) ofTurn.delete(requestId);
-  }
-  if (ofTurn.size === 0) drafts.delete(key);
+  const key = keyOf(sessionId, turnId);
+  const kept = Object.entries(draftsOfTurn(key));
+  const waiting = kept.filter(([requestId]) => activeRequestIds.has(requestId));
+  if (waiting.length < kept.length) store(key, Object.fromEntries(waiting));
 }

@@ -23,7 +23,7 @@ export function buildToolDurationSuffix(
   const end = status === "running" ? now : ts;
   if (!status || !TIMED.has(status) || typeof startTs !== "number" || typeof end !== "number") return "";
   const span = end - startTs;
-  return span >= SHORTEST_SHOWN_MS ? ` · ${(span / 1000).toFixed(1)}s` : "";
+  return span >= SHORTEST_SHOWN_MS ? ` · ${t("tool.seconds", { seconds: (span / 1000).toFixed(1) })}` : "";
 }
 
 /** How far a progress record says the work is, from 0 to 100; null when it doesn't say. */

@@ -6,11 +6,13 @@ import { mediaPage } from "./media/index.ts";
 import { modelPage } from "./model/index.ts";
 import { permissionPage } from "./permission/index.ts";
 import { searchPage } from "./search/index.ts";
+import { skillsPage } from "./skills/index.ts";
 
 /** In the order of the navigation column. The sheet first opens on the first. */
 export const SETTINGS_PAGES: readonly SettingsPage[] = [
   generalPage,
   modelPage,
+  skillsPage,
   permissionPage,
   searchPage,
   mediaPage,

@@ -16,6 +16,7 @@ export async function startSettings(more: Partial<SettingsSurroundings> = {}): P
   settings = initSettings({
     anySessionRunning: () => main.isRunning,
     onModelsChanged: () => told.push("models"),
+    onSkillsChanged: () => told.push("skills"),
     onPermissionChanged: () => told.push("permission"),
     ...more,
   });

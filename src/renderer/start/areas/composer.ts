@@ -20,7 +20,7 @@ export function wireComposer(page: Page): void {
       if (sessionId) renderConversation(sessionId, options);
     },
     refreshStateLight,
-    modelSetup: () => page.openModelSettings,
+    modelSetup: () => (page.settings ? () => page.settings?.openSettingsPage("model") : undefined),
     touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
     createSession: async (projectId) => page.tree?.createSession(projectId),
   });

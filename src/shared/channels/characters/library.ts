@@ -24,15 +24,57 @@ export interface OfficialCharacter {
   [field: string]: unknown;
 }
 
+interface CharacterReference {
+  entityId: string;
+  revisionId: string;
+}
+
 /** A card that was read but not taken over yet; the token stands for it until then. */
 export interface CharacterImportPreview {
   kind: "characterCard";
   previewToken: string;
-  expiresAt: string | number;
+  expiresAt: number;
+  format: "v1_json" | "v2_json" | "v3_json";
+  container: "json" | "png" | "apng";
   canonical: LooseRecord;
-  duplicates: unknown;
-  [field: string]: unknown;
+  compatibility: LooseRecord;
+  characterBook: { name: string; entryCount: number; supportedFields: number; inertFields: number } | null;
+  /** What the library has from the very same file, and what it has with the same content. */
+  duplicates: { exact: CharacterReference | null; canonical: CharacterReference | null };
 }
+
+export interface CharacterImport {
+  entity: CharacterEntity;
+  revision: LooseRecord;
+  duplicate: {
+    kind: "none" | "exact" | "canonical";
+    reused: boolean;
+    resolution: "created" | "reuse_existing" | "create_copy";
+  };
+  compatibility: LooseRecord;
+  /** Of a new character. */
+  characterBook?: (CharacterReference & { reused: boolean }) | null;
+  /** Of one that the library had from the same file. */
+  matchedSourceRevisionId?: string;
+}
+
+export interface CharacterExport {
+  /** The imported file byte for byte, or a V3 card that was built from the revision. */
+  mode: "original" | "canonical_v3";
+  fileName: string;
+  bytes: number;
+  maintenanceWarnings: readonly string[];
+  omittedExecutable: readonly string[];
+  lossReport: {
+    lossy: boolean;
+    /** JSON Pointers into the imported card. */
+    unpreserved: readonly string[];
+    entries: readonly { kind: string; lossy: boolean; path?: string }[];
+  };
+}
+
+/** The page offers such a file as an attachment instead. */
+type NotACard = Refusal<"NOT_A_CHARACTER_CARD"> & { fallback: "ordinary_attachment" };
 
 /** Personas and world books cross the connection as summaries, never with their content. */
 export interface ContextSummary {
@@ -63,18 +105,17 @@ export const characterLibraryMembers = {
   /** Without a path the user is asked for the card. */
   previewCharacterImport: callPacked<
     [options?: { sourcePath?: string } | null],
-    IpcResult<CharacterImportPreview> | Canceled
+    IpcResult<CharacterImportPreview> | NotACard | Canceled
   >("character:import-preview").as((options) =>
     options?.sourcePath ? [{ sourcePath: options.sourcePath }] : [],
   ),
   commitCharacterImport: callPacked<
     [request: { previewToken: string; duplicateResolution?: "create_copy" }],
-    IpcResult<{ entity: CharacterEntity; revision: LooseRecord; duplicate: unknown; compatibility: unknown }>
+    IpcResult<CharacterImport>
   >("character:import-commit").as(only("previewToken", "duplicateResolution")),
-  exportCharacter: callPacked<
-    [revisionId: string],
-    IpcResult<{ fileName: string; bytes: number }> | Canceled
-  >("character:export").as(packRevisionId),
+  exportCharacter: callPacked<[revisionId: string], IpcResult<CharacterExport> | Canceled>(
+    "character:export",
+  ).as(packRevisionId),
   listOfficialCharacters: call<IpcResult<{ characters: OfficialCharacter[] }>>("character:list-official"),
   getOfficialCharacter: callPacked<[officialId: string], IpcResult<{ character: OfficialCharacter }>>(
     "character:get-official",

@@ -10,10 +10,15 @@ export type Variables = ReadonlyMap<string, readonly string[]>;
 const VARIABLE = /\$(?:([a-z_]\w*)|\{([a-z_]\w*)([^{}]*)\})/i;
 const CHOICE = /\{([^{},]*(?:,[^{},]*)+)\}/;
 
+/** Substitutions that give a name and no path: a date, and a file's name with something added to it. */
+const PLAIN_NAME =
+  /\$\(date(?: -u)?(?: ['"]?\+%[^()$`;|&/\n]*)?\)|\$\(basename [^()`;|&\n]*\)(?=\.?[\p{L}\d_-])/gu;
+
 /** What the shell may make of a word. Wildcards stay as they are. */
 export function expandWord(word: string, variables: Variables): string[] {
   const written = word.replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME").replace(/^~[+-]/, UNKNOWN);
-  return expand(withoutSubstitutions(written.replaceAll("$(pwd)", `\${PWD}`)), variables);
+  const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, `%${UNKNOWN}`);
+  return expand(withoutSubstitutions(known), variables);
 }
 
 function expand(word: string, variables: Variables): string[] {

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { parseShellCommand, type ShellCall } from "../../../tools/index.ts";
-import { DESTRUCTIVE_BASH } from "../confirmed-actions.ts";
+import { isRiskyProgram } from "../confirmed-actions.ts";
 import { expandWord, UNKNOWN } from "./expansion.ts";
 import { readArguments } from "./options.ts";
 import {
@@ -45,17 +45,17 @@ const MAX_WORDS = 20_000;
 const MAX_FOLDERS = 64;
 const MAX_SCRIPT_DEPTH = 8;
 
-const RISKY_PROGRAMS = new Set(DESTRUCTIVE_BASH.map((pattern) => /^\w+/.exec(pattern)?.[0]));
 const DOWNLOADERS = ["curl", "wget"];
 const FOLDER_CHANGERS = ["cd", "pushd"];
+const FOLDER_LEAVERS = [...FOLDER_CHANGERS, "popd", "source", "."];
 const DECLARERS = ["export", "local", "declare", "readonly", "typeset", "env"];
 
 const isJudged = (program: string) =>
-  RISKY_PROGRAMS.has(program.split(".")[0]) || isKnownWriter(program) || FOLDER_CHANGERS.includes(program);
+  isRiskyProgram(program) || isKnownWriter(program) || FOLDER_CHANGERS.includes(program);
 
 /**
  * What a command line may do. Which branches run is not known, so every folder that it enters and every value
- * that it assigns counts for all that follows.
+ * that it assigns counts for all that follows. Only after `cd folder &&` is the folder certain.
  */
 export function readCommand(command: string, place: CommandPlace): CommandReading {
   const reading = new Reading(place);
@@ -72,6 +72,9 @@ class Reading implements CommandReading {
   /** Replaced at each change, so that a call keeps those of its moment. `PWD` holds the folders. */
   #variables: ReadonlyMap<string, readonly string[]>;
 
+  /** Where the shell is once a call has succeeded, for the calls of which that is certain. */
+  readonly #foldersAfter = new Map<ShellCall | null, readonly string[]>();
+
   constructor({ folder, home }: CommandPlace) {
     this.#variables = new Map([
       ["HOME", [home]],
@@ -85,7 +88,7 @@ class Reading implements CommandReading {
       for (const [index, call] of pipeline.entries()) {
         this.isUnreadable ||= depth > MAX_SCRIPT_DEPTH;
         if (this.isUnreadable) return;
-        this.#take(call, pipeline.slice(0, index), depth);
+        this.#takeInItsFolder(call, pipeline.slice(0, index), depth);
       }
     }
     if (complete) return;
@@ -93,6 +96,22 @@ class Reading implements CommandReading {
     const unquoted = command.replace(/["'`]|\$\{(?![^}]*\})/g, " ");
     if (unquoted === command) this.isUnreadable = true;
     else this.read(unquoted, depth + 1);
+  }
+
+  #takeInItsFolder(call: ShellCall, feeders: readonly ShellCall[], depth: number): void {
+    const possible = this.#variables.get("PWD") ?? [];
+    const certain = this.#foldersAfter.get(call.afterSuccessOf);
+    if (certain) this.#variables = new Map(this.#variables).set("PWD", certain);
+    const before = this.#variables;
+    const callsBefore = this.calls.length;
+    this.#take(call, feeders, depth);
+    if (certain) this.#add("PWD", possible);
+    const [program, target = "-", ...more] = call.words;
+    const moves = this.calls.slice(callsBefore).some((made) => FOLDER_LEAVERS.includes(made.program));
+    if (program === "cd" && !target.startsWith("-") && more.length === 0) {
+      const entered = pathsOf(target, before);
+      if (entered.length > 0 && entered.length <= MAX_FOLDERS) this.#foldersAfter.set(call, entered);
+    } else if (certain && !moves) this.#foldersAfter.set(call, certain);
   }
 
   #take(call: ShellCall, feeders: readonly ShellCall[], depth: number): void {

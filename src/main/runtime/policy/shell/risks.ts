@@ -1,8 +1,9 @@
 import path from "node:path";
 import { isFolderOrInside } from "../../../base/index.ts";
-import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH } from "../confirmed-actions.ts";
+import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
+import { programName } from "./starters.ts";
 import { foldersSearched } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
@@ -21,12 +22,14 @@ export function isDestructiveCommand({ calls, runsDownload }: CommandReading): b
 }
 
 const RAW_DISK = CATASTROPHIC_BASH.filter((pattern) => !pattern.startsWith("rm "));
+/** Writing to these changes no file. */
+export const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;
 const DISK_DEVICE = /^\/dev\/(?:[shv]d[a-z]|xvd[a-z]|nvme\d|mmcblk\d|r?disk|mapper\/)/;
 
 /** Nothing brings back what it destroys. The wipe of a single folder is not meant, wherever that folder is. */
 export function isCatastrophicCommand({ calls, touched }: CommandReading, home: string): boolean {
   const holdsHome = (target: string) =>
-    path.isAbsolute(target) && isFolderOrInside(target.replace(/\/(?:\.?\*+\/*)+$/, "/"), home);
+    path.isAbsolute(target) && isFolderOrInside(target.replace(/\/(?:\.?\?*\*+\/*)+$/, "/"), home);
   return (
     touched.some((target) => DISK_DEVICE.test(target)) ||
     calls.some(
@@ -38,12 +41,16 @@ export function isCatastrophicCommand({ calls, touched }: CommandReading, home: 
 /** The words that name folders which the call removes with all that is in them. */
 function wiped({ program, words }: ProgramCall): readonly string[] {
   if (program === "find") {
-    const tests = words.filter(
-      (word) => word.startsWith("-") && !/^-(?:mindepth|depth|xdev|type)$/.test(word),
+    const [first = "", second = ""] = words.slice(
+      words.findIndex((word) => word.startsWith("-") && !/^-(?:mindepth|depth|xdev|type|[HLP])$/.test(word)),
     );
-    return tests.join() === "-delete" ? foldersSearched(words) : [];
+    const removesAll = first === "-delete" || (first.startsWith("-exec") && programName(second) === "rm");
+    return removesAll ? foldersSearched(words) : [];
   }
   const given = readArguments(words);
+  if (program === "rsync") {
+    return given.options.some(({ name }) => name.startsWith("--del")) ? given.operands.slice(-1) : [];
+  }
   return program === "rm" && hasOption(given, "-r", "-R", "--recursive") ? given.operands : [];
 }
 
@@ -57,7 +64,9 @@ function spell(call: ProgramCall): string {
   if (["npm", "pnpm", "yarn"].includes(program)) {
     return given.operands.includes("publish") ? `${program} publish` : program;
   }
-  return [program, ...words.map((word) => word.replace(/[\s|]/g, "_"))].join(" ");
+  if (!isRiskyProgram(program)) return "";
+  const telling = words.filter((word) => !STREAMS.test(word.replace(/^of=/, "")));
+  return [program, ...telling.map((word) => word.replace(/[\s|]/g, "_"))].join(" ");
 }
 
 function spellGit(call: readonly string[]): string {

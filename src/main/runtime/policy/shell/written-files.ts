@@ -31,12 +31,14 @@ function editedInPlace(given: Arguments): readonly string[] {
 
 const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
   ...each("rm rmdir unlink shred tee sponge mkdir mkfifo chmod chown chgrp chattr trash", { operands: all }),
+  ...each("mogrify dos2unix unix2dos optipng jpegoptim rename wipefs blkdiscard", { operands: all }),
+  ["env", { into: list("-C --chdir") }],
   ...each("touch truncate", { withValue: list("-r --reference -s -d -t"), operands: all }),
   // A link to the outside would let the rest of the command write through it.
   ...each("mv ln", { into: TARGET_FOLDER, operands: all }),
   ...each("cp install", {
     into: TARGET_FOLDER,
-    withValue: list("-m -o -g"),
+    withValue: list("-m -o -g -S --suffix"),
     operands: (given) =>
       (hasOption(given, "-s", "-l", "--symbolic-link", "--link") ? all : destination)(given),
   }),
@@ -44,7 +46,7 @@ const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
     withValue: list("-e --exclude --include"),
     operands: (given) => (hasOption(given, "--remove-source-files") ? all : last)(given),
   }),
-  ...each("ffmpeg convert magick", { operands: last }),
+  ...each("convert magick pdfunite qpdf", { operands: last }),
   ...each("uniq split pdftotext", { operands: ({ operands }) => operands.slice(1).slice(-1) }),
   ...each("sed perl", { withValue: list("-e -f --expression"), operands: editedInPlace }),
   ...each("gzip gunzip bzip2 bunzip2 xz unxz zstd", {
@@ -58,7 +60,7 @@ const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
   ],
   ["wget", { into: [...OUTPUT, ...list("-O --output-document -P --directory-prefix -a")] }],
   // Their `-o` names no file.
-  ...each("grep egrep rg ps ls ssh set sh bash test [ lsblk jq", {}),
+  ...each("column grep egrep rg ps ls ssh set sh bash test [ lsblk jq", {}),
 ]);
 
 const OWN_READINGS = new Map([
@@ -66,6 +68,8 @@ const OWN_READINGS = new Map([
     "dd",
     (words: readonly string[]) => words.filter((word) => word.startsWith("of=")).map((word) => word.slice(3)),
   ],
+  ["ffmpeg", (words: readonly string[]) => (words.at(-2) === "-i" ? [] : last(readArguments(words)))],
+  ["pdftk", (words: readonly string[]) => words.filter((_, index) => words[index - 1] === "output")],
   ["tar", writtenByTar],
   ["git", writtenByGit],
   ["find", (words: readonly string[]) => (words.includes("-delete") ? foldersSearched(words) : [])],

@@ -13,7 +13,7 @@ const log = getLogger("turn-archive");
 const KEPT_BY_ENGINE = { canonicalSource: "opencode", tovixStorageRole: "metadata" } as const;
 
 export function createTurnArchive(services: TurnServices): TurnArchiving {
-  const index = new WorkspaceIndexUpkeep(services.capabilities);
+  const index = new WorkspaceIndexUpkeep(services.workspaceIndex);
   return {
     buildRecord: (state, type, payload) => buildTurnRecord(services, state, type, payload),
 

@@ -1,12 +1,12 @@
 import { realpathSync } from "node:fs";
 import path from "node:path";
-import type { CapabilityServices } from "../../model/index.ts";
+import type { WorkspaceIndexServices } from "../../model/index.ts";
 import { later } from "./later.ts";
 
 const RECONCILE_MS = 15 * 60_000;
 const LEAST_RECONCILE_MS = 60_000;
 
-type Index = Pick<CapabilityServices, "autoIndexChangedFiles" | "reconcileWorkspaceIndex">;
+type Index = Pick<WorkspaceIndexServices, "autoIndexChangedFiles" | "reconcileWorkspaceIndex">;
 
 /** Keeps the knowledge of a workspace current with what its turns change. Off unless it is asked for. */
 export class WorkspaceIndexUpkeep {

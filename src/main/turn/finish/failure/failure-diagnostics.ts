@@ -1,6 +1,7 @@
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../../base/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
+import { classifyModelRoute } from "../../../models/index.ts";
 import { classifyAssistantError, sanitizeError } from "../../../runtime/index.ts";
 import { RUNTIME_DIAGNOSTIC_TEXT_LIMIT, type TurnCore, type TurnFailure } from "../../model/index.ts";
 
@@ -93,7 +94,7 @@ function runnerDiagnostics(
 
 function activeModelRoute({ models }: TurnCore["services"]): LooseRecord | null {
   try {
-    return models.classifyModelRoute(models.resolveTovixEnv());
+    return classifyModelRoute(models.resolveTovixEnv());
   } catch {
     // The report is worth sending without it.
     return null;

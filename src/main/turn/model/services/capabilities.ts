@@ -1,13 +1,7 @@
-import type {
-  Attachment,
-  CharacterWorldsSnapshot,
-  IntentContract,
-  ToolRecord,
-} from "../../../../shared/records/index.ts";
+import type { Attachment, CharacterWorldsSnapshot, ToolRecord } from "../../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
-import type { TurnPolicy } from "../turn-policy.ts";
 
 export type PackProgressEvent = {
   readonly phase?: string;
@@ -17,51 +11,8 @@ export type PackProgressEvent = {
   readonly totalBytes?: number;
 };
 
-export type ReadinessPlan = {
-  readonly capabilityIds?: readonly string[];
-  readonly requiredPackIds?: readonly string[];
-  readonly enhancementPackIds?: readonly string[];
-  readonly fallbackCapabilityIds?: readonly string[];
-  readonly recommendedSkillIds?: readonly string[];
-  readonly source?: string;
-};
-
-type CapabilityQuestion = {
-  readonly text: string;
-  readonly files: readonly Attachment[];
-  readonly dependencyAdvisory: LooseRecord | null;
-  readonly turnPolicy: TurnPolicy;
-};
-
-/** Which abilities a request needs, and whether they are there. */
-export interface CapabilityServices {
-  planCapabilityReadiness(input: {
-    readonly text: string;
-    readonly files: readonly Attachment[];
-    readonly intentContract: IntentContract | null;
-    readonly turnPolicy: TurnPolicy;
-  }): ReadinessPlan;
-  resolveCapabilityReadiness(
-    plan: ReadinessPlan,
-    packs: {
-      readonly installedPackIds: ReadonlySet<string>;
-      readonly installingPackIds: ReadonlySet<string>;
-      readonly unavailablePackIds: ReadonlySet<string>;
-    },
-  ): {
-    readonly status: "degraded" | "preparing" | "ready";
-    readonly readyPackIds: readonly string[];
-    readonly missingRequiredPackIds: readonly string[];
-    readonly missingEnhancementPackIds: readonly string[];
-    readonly installingPackIds: readonly string[];
-    readonly unavailablePackIds: readonly string[];
-    readonly refreshRequired: boolean;
-  };
-  shouldInjectCapabilityContext(input: CapabilityQuestion): boolean;
-  compactCapabilityContext(input: CapabilityQuestion & { readonly maxChars: number }): string;
-  recommendSkillCapabilityGraph(
-    input: CapabilityQuestion & { readonly maxSkills: number },
-  ): readonly { readonly id: string; readonly requiredRuntimePacks?: readonly string[] }[];
+/** The index of a workspace's files. */
+export interface WorkspaceIndexServices {
   retrieveWorkspaceContext(input: {
     readonly workspacePath: string;
     readonly query: string;
@@ -117,7 +68,6 @@ export interface DocumentServices {
     readonly characterSnapshot: CharacterWorldsSnapshot | null;
     onProgress(event: PackProgressEvent): void;
   }): Promise<LegalKnowledgeReadiness>;
-  appendLargeInputProtocolGuidance(guide: string): string;
 }
 
 export interface AttachmentServices {

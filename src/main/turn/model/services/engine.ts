@@ -1,8 +1,8 @@
 import type { Attachment, EngineNotice } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { ModelExecution } from "../../../models/index.ts";
 import type { EnsuredRunner, RunnerRefusal } from "../../../runtime/index.ts";
 import type { TurnRunner } from "../runner.ts";
-import type { ModelExecution } from "./models.ts";
 
 /** A runner for a turn with what is known of its start, or why there is none. */
 export type RunnerOffer = { readonly runner: TurnRunner | null } & Partial<
@@ -34,7 +34,6 @@ export interface EngineServices {
       readonly disallowedTools?: readonly string[];
       readonly modelExecution?: ModelExecution | null;
       readonly turnId?: string;
-      readonly modelPool?: readonly LooseRecord[];
     },
   ): Promise<RunnerOffer>;
   /** Ends an idle runner, so that the next one finds newly installed abilities. */
@@ -60,4 +59,6 @@ export interface EngineServices {
   buildLiveEngineEnvPatch(): LooseRecord;
   applyLiveEnvToPool(patch: LooseRecord): unknown;
   terminateIdleRunners(): unknown;
+  /** The conversation's guide as its turns send it; empty without one. */
+  readProbeText(sessionId: string): string;
 }

@@ -1,20 +1,21 @@
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { LoopRounds } from "../../../base/index.ts";
+import type { CapabilityServices } from "../../../capabilities/index.ts";
+import type { ModelServices } from "../../../models/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
 import type {
   AttachmentServices,
-  CapabilityServices,
   DocumentServices,
   RuntimePackServices,
   SkillServices,
+  WorkspaceIndexServices,
 } from "./capabilities.ts";
 import type { ContextServices } from "./context.ts";
 import type { EngineServices } from "./engine.ts";
 import type { EventBus } from "./event-bus.ts";
 import type { EvidenceServices } from "./evidence.ts";
-import type { ModelServices } from "./models.ts";
 import type {
   CharacterWorldsServices,
   ExternalCommandServices,
@@ -32,7 +33,6 @@ export type * from "./context.ts";
 export type * from "./engine.ts";
 export type * from "./event-bus.ts";
 export type * from "./evidence.ts";
-export type * from "./models.ts";
 export type * from "./neighbours.ts";
 export type * from "./tasks.ts";
 export type * from "./workspace.ts";
@@ -53,6 +53,7 @@ export interface TurnServices {
   readonly evidence: EvidenceServices;
   readonly context: ContextServices;
   readonly capabilities: CapabilityServices;
+  readonly workspaceIndex: WorkspaceIndexServices;
   readonly runtimePacks: RuntimePackServices;
   readonly documents: DocumentServices;
   readonly attachments: AttachmentServices;

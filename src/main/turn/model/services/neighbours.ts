@@ -9,11 +9,11 @@ import type {
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { ModelExecution } from "../../../models/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
 import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
 import type { SendOptions } from "../turn-options.ts";
-import type { ModelExecution } from "./models.ts";
 
 export type HookOutcome = {
   readonly allow: boolean;
@@ -41,7 +41,6 @@ export interface ScheduleServices {
 }
 
 export interface LongTaskServices {
-  appendProcessJobProtocolGuidance(guide: string): string;
   findBlockingRunningProcessJobs(tools: readonly ToolRecord[]): readonly ProcessJob[];
   runningProcessJobNotice(jobs: readonly ProcessJob[]): string;
 }

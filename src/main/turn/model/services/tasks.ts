@@ -93,6 +93,7 @@ export interface ParentClosureRecovery {
   /** Before the end is recorded, so that a restart can resume it. */
   prepareParentClosureRecovery(sessionId: string, source: ParentClosureSource): unknown;
   resumePendingParentClosures(sessionId: string): Promise<unknown>;
+  /** Gets all conversations, at every start: find the pending ones with one query, and touch no other. */
   resumePendingParentClosuresForSessions(sessionIds: readonly string[]): Promise<unknown>;
 }
 

@@ -20,12 +20,15 @@ const PARENTHESES = between("\\\\\\(", "\\\\\\)", "");
 
 /** Money is written with dollars too: a formula stands apart from the words around it, and close to its dollars. */
 const ONE_DOLLAR =
-  /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?=[\s)\].,:;!?，。：；！？、）،؛؟*_]|$)/;
-const BEFORE_ONE_DOLLAR = /^[\s([:,：，。；、（،؛*_]?$/;
+  /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?=[\s)\].,:;!?，。：；！？、）،؛؟*_"'”’\p{sc=Han}\p{sc=Arabic}]|-\p{L}|$)/u;
+/** Chinese has no blanks between words, and Arabic joins "and" to the next one. */
+const BEFORE_ONE_DOLLAR = /^[\s([:,：，。；、（،؛*_"“\p{sc=Han}\p{sc=Arabic}]?$/u;
 
 const MATH_SIGN = /[\\^_={}+<>]/;
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const WORDS = /[a-z]{3}\s+[a-z]{2}|[a-z]{2}\s+[a-z]{3}|[\p{sc=Han}\p{sc=Arabic}]/iu;
+/** In a formula these stand in braces. */
+const UNSPACED_WORDS = /[\p{sc=Han}\p{sc=Arabic}，。；、]/u;
 
 const isProse = (text: string): boolean => !MATH_SIGN.test(text) && WORDS.test(text);
 
@@ -58,6 +61,7 @@ const NOTATIONS: Notation[] = [
     isMeant: (text, { before }) =>
       BEFORE_ONE_DOLLAR.test(before) &&
       !isProse(text) &&
+      !UNSPACED_WORDS.test(text.replace(/\{[^{}]*\}/g, "")) &&
       (MATH_SIGN.test(text) || !/^\d.*\s[a-z]{2}/i.test(text)),
   },
 ];

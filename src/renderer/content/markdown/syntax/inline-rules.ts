@@ -43,6 +43,18 @@ const tildes: InlineRule = {
   read: (rest) => (rest[0] === "~" && rest[1] !== "~" ? literal("~") : undefined),
 };
 
+const TIMES = /(?<=[\d)%])\*(?=[\dA-Z($])/g;
+
+/** As emphasis, `3*4 and 5*6` would read "34 and 56". */
+const products: InlineRule = {
+  concerns: (source) => source.search(TIMES) >= 0,
+  read: (rest, run) =>
+    rest[0] === "*" && (characterBefore(rest, run) + rest.slice(0, 2)).search(TIMES) === 1
+      ? literal("*")
+      : undefined,
+  mask: ({ masked }) => masked.replace(TIMES, "a"),
+};
+
 /** Scripts, and their punctuation, in which no blank stands where emphasis begins or ends. */
 const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Arabic}\u3001-\u303f\uff01-\uff65]`;
 const SIGN = String.raw`(?![*_~])[\p{P}\p{S}]`;
@@ -89,6 +101,14 @@ const spacedPaths: InlineRule = {
   },
 };
 
+const SHARE_START = /^\\\\(?=[\w.-]+\\[^\\\s\p{P}])/u;
+
+/** The two backslashes that a path on a file server begins with are no escape. */
+const sharePaths: InlineRule = {
+  concerns: (source) => source.includes("\\\\"),
+  read: (rest) => (SHARE_START.test(rest) ? literal("\\\\") : undefined),
+};
+
 const unclosedTags: InlineRule = {
   concerns: (source) => source.includes("<"),
   read(rest, { lexer }) {
@@ -100,7 +120,9 @@ const unclosedTags: InlineRule = {
 export const INLINE_RULES: readonly InlineRule[] = [
   formulas,
   tildes,
+  products,
   unspacedEmphasis,
   spacedPaths,
+  sharePaths,
   unclosedTags,
 ];

@@ -3,18 +3,52 @@ import { formulaBlockStart, readFormulaBlock } from "./formulas.ts";
 import { INLINE_RULES, type InlineRule, type InlineRun } from "./inline-rules.ts";
 import { beginsMarkupBlock } from "./tags.ts";
 
-/** A footnote, or a numbered source of one word, which any Chinese title is. As a definition it would not be shown. */
-const isSource = ({ tag, href }: Tokens.Def): boolean =>
-  tag.startsWith("^") || (/^\d+$/.test(tag) && !/^[a-z][a-z\d+.-]*:|^[#/]|\.[a-z]\w*(?:$|[/?#])/i.test(href));
+const ADDRESS = /^[a-z][a-z\d+.-]*:|^[#/]|\.[a-z]\w*(?:$|[/?#])/i;
+/** From a web address on, up to where Chinese or Arabic punctuation takes the sentence up again. */
+const BARE_ADDRESS =
+  /^(?:https?:\/\/|www\.)[^\s\u3001-\u3003\u3008-\u3011\uff01-\uff0f\uff1a-\uff1f“”‘’«»،؛؟]*/i;
 
-class BlockTokenizer extends Tokenizer {
+/** The labels that a text refers to, in the spelling of a definition's `tag`. */
+export function labelsIn(text: string): Set<string> {
+  const labels = [...text.matchAll(/\[((?:[^[\]\\]|\\.)+)\](:?)/g)].filter(
+    ({ 2: colon, index }) => !colon || !/(?:^|\n)[ >]*$/.test(text.slice(Math.max(0, index - 8), index)),
+  );
+  return new Set(labels.map(([, label = ""]) => label.trim().toLowerCase().replace(/\s+/g, " ")));
+}
+
+class AnswerTokenizer extends Tokenizer {
+  /** The whole answer, of which the lexer may be given only the end. */
+  readonly #answer: string;
+  #labels: Set<string> | undefined;
+
+  constructor(answer: string) {
+    super();
+    this.#answer = answer;
+  }
+
+  /**
+   * A definition is not shown. Footnotes, sources and lines such as `[Ana]: agreed` have its form, and so has any
+   * Chinese sentence after a label, since that is one word.
+   */
+  #isMeantToBeRead({ tag, href }: Tokens.Def): boolean {
+    const [isNumbered, isAddress] = [/^\d+$/.test(tag), ADDRESS.test(href)];
+    if (tag.startsWith("^") || (isNumbered && !isAddress)) return true;
+    if (isAddress && !isNumbered) return false;
+    this.#labels ??= labelsIn(this.#answer);
+    return !this.#labels.has(tag);
+  }
+
+  override url(source: string): Tokens.Link | undefined {
+    return super.url(BARE_ADDRESS.exec(source)?.[0] ?? source);
+  }
+
   override html(source: string): Tokens.HTML | undefined {
     return beginsMarkupBlock(source) ? super.html(source) : undefined;
   }
 
   override def(source: string): Tokens.Def | undefined {
     const definition = super.def(source);
-    return definition && !isSource(definition) ? definition : undefined;
+    return definition && !this.#isMeantToBeRead(definition) ? definition : undefined;
   }
 
   /** A line of a formula may be a lone "=" or "-". */
@@ -35,8 +69,8 @@ export class AnswerLexer extends Lexer {
   #run: InlineRun & { rules: InlineRule[] } = { lexer: this, source: "", masked: "", rules: [] };
   readonly #hooks = Object.assign(new Hooks(), { emStrongMask: (masked: string) => this.#mask(masked) });
 
-  constructor() {
-    super({ gfm: true, breaks: false, tokenizer: new BlockTokenizer() });
+  constructor(answer: string) {
+    super({ gfm: true, breaks: false, tokenizer: new AnswerTokenizer(answer) });
   }
 
   readBlocks(text: string): Token[] {

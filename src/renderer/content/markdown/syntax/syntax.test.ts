@@ -22,7 +22,7 @@ function markupOf(blocks: Token[], lexer: AnswerLexer): string {
 }
 
 function read(text: string): string {
-  const lexer = new AnswerLexer();
+  const lexer = new AnswerLexer(text);
   return markupOf(lexer.readBlocks(text), lexer);
 }
 
@@ -31,13 +31,15 @@ const TAGS_AS_TEXT = [
   163, 170, 171, 172, 173, 176, 178, 180, 181, 182, 187, 344, 476, 477, 494, 613, 614, 615, 616, 630, 631,
   642, 643,
 ];
+/** `5*6*78`, which we leave a product. */
+const PRODUCT = 356;
 
 test("the CommonMark examples are read as the parser reads them without our rules", () => {
   const changed = examples.filter(
     ({ markdown }) => read(markdown) !== marked.parse(markdown, { async: false }),
   );
   expect(examples.length).toBeGreaterThan(600);
-  expect(changed.map(({ number }) => number)).toEqual(TAGS_AS_TEXT);
+  expect(changed.map(({ number }) => number)).toEqual([...TAGS_AS_TEXT, PRODUCT].sort((a, b) => a - b));
 });
 
 test("what is settled of a growing example is read as it is in the whole", () => {
@@ -46,7 +48,7 @@ test("what is settled of a growing example is read as it is in the whole", () =>
     let [settled, markup] = [0, ""];
     for (let end = 1; end <= markdown.length; end += 1) {
       const rest = markdown.slice(settled, end);
-      const { length } = partText(rest, new AnswerLexer().readBlocks(rest), Infinity).settled;
+      const { length } = partText(rest, new AnswerLexer(rest).readBlocks(rest), Infinity).settled;
       markup += read(rest.slice(0, length));
       settled += length;
     }
@@ -69,14 +71,14 @@ test.each([
   ["not within an open element", "<details>\n\ntext\n\n", ""],
   ["after a tag that is spoken of", "Use a <div> here.\n\nb", "Use a <div> here.\n\n"],
 ])("a growing text is settled: %s", (_name, text, settled) => {
-  const parted = partText(text, new AnswerLexer().readBlocks(text), 1000);
+  const parted = partText(text, new AnswerLexer(text).readBlocks(text), 1000);
   expect(text.slice(0, parted.settled.length)).toBe(settled);
   expect(parted.settled.length + parted.open.length).toBe(text.length);
 });
 
 test("a long text is parted without loss", () => {
   const text = Array.from({ length: 40 }, (_, index) => `Part ${index}\n\n- a\n\n- b`).join("\n\n");
-  const blocks = new AnswerLexer().readBlocks(text);
+  const blocks = new AnswerLexer(text).readBlocks(text);
   expect(splitMarkdown(text, blocks, 100).length).toBeGreaterThan(3);
   expect(splitMarkdown(text, blocks, 100).flat()).toEqual(blocks);
 });

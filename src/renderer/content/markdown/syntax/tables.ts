@@ -28,9 +28,15 @@ function escapeInnerPipes(row: string): string {
 /** A row with more cells than the header would lose the last ones. */
 function repairRows(table: Tokens.Table): string {
   const isTooWide = (row: string) => cellsOf(row).length > table.header.length;
+  const joinLastCells = (row: string) => {
+    const cells = cellsOf(row);
+    const last = cells.splice(table.header.length - 1).filter((cell) => cell.trim());
+    return `|${[...cells, last.join("\\|")].join("|")}|`;
+  };
   return table.raw
     .split("\n")
     .map((row) => (isTooWide(row) ? escapeInnerPipes(row) : row))
+    .map((row) => (isTooWide(row) ? joinLastCells(row) : row))
     .join("\n");
 }
 

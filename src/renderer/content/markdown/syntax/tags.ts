@@ -23,16 +23,23 @@ const DRAWING_PARTS = new Set([
 const TAG_START = /<(\/?)([a-z][a-z\d-]*(?=[\s/>]|$))?/gi;
 const FIRST_TAG = /^ {0,3}<(\/?)([a-z][a-z\d-]*)/i;
 
+/** The name of an element. A word with a capital stands for something to fill in: `<Address>`. */
+const elementName = (written = ""): string =>
+  /^[A-Z][a-z]{2}/.test(written) ? written : written.toLowerCase();
+
+/** Stands on each element that an answer wrote itself, until the sanitizer has seen it. */
+export const WRITTEN_MARK = "data-written";
+
 /** Whether what the parser would take for a block of markup is one. */
 export function beginsMarkupBlock(source: string): boolean {
-  const name = FIRST_TAG.exec(source)?.[2]?.toLowerCase();
+  const name = elementName(FIRST_TAG.exec(source)?.[2]);
   return name ? MARKUP.has(name) || DRAWING_PARTS.has(name) : /^ {0,3}<!--/.test(source);
 }
 
 /** A tag in a sentence that nothing closes is spoken of, not used: "put it into a <table>". */
 export function isNeverClosed(source: string): boolean {
   const [, slash, written] = FIRST_TAG.exec(source) ?? [];
-  const name = written?.toLowerCase() ?? "";
+  const name = elementName(written);
   if (slash || !MARKUP.has(name) || WITHOUT_END.has(name)) return false;
   return !new RegExp(`</${name}\\s*>`, "i").test(source);
 }
@@ -45,13 +52,16 @@ export function createTagFilter(): (markup: string) => string {
   let drawings = 0;
   return (markup) =>
     markup.replace(TAG_START, (start, slash: string, written: string | undefined, index: number) => {
-      const name = written?.toLowerCase() ?? "";
+      const name = elementName(written);
       if (name === "svg" || name === "math") drawings = Math.max(0, drawings + (slash ? -1 : 1));
       const isMarkup =
         name === "input"
           ? /^[^<>]*checkbox/i.test(markup.slice(index + 1))
-          : MARKUP.has(name) || (drawings > 0 && DRAWING_PARTS.has(name)) || markup.startsWith("<!--", index);
-      return isMarkup ? start : `&lt;${start.slice(1)}`;
+          : MARKUP.has(name) || (drawings > 0 && DRAWING_PARTS.has(name));
+      if (isMarkup) return slash ? start : `${start} ${WRITTEN_MARK}="" `;
+      // A comment without an end would take the rest of the answer with it.
+      const isComment = markup.startsWith("<!--", index) && markup.lastIndexOf("-->") > index;
+      return isComment ? start : `&lt;${start.slice(1)}`;
     });
 }
 
@@ -59,7 +69,7 @@ export function createTagFilter(): (markup: string) => string {
 export function countOpened(markup: string): number {
   let opened = 0;
   for (const [, slash, written = ""] of markup.matchAll(TAG_START)) {
-    const name = written.toLowerCase();
+    const name = elementName(written);
     if (MARKUP.has(name) && !WITHOUT_END.has(name) && name !== "p") opened += slash ? -1 : 1;
   }
   return opened;

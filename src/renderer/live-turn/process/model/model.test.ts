@@ -71,6 +71,12 @@ test.each<[string, TimelineEntry[], string]>([
   expect(shown(turnOf(timeline))).toBe(expected);
 });
 
+test("a question that waits for the user is no tool that still runs", () => {
+  const timeline = [notice("toolProgress"), tool("q", "question", { status: "running" })];
+  const questions = new Map([["r1", { requestId: "r1", questions: [] }]]);
+  expect(shown(turnOf(timeline, { questions }))).not.toContain("toolProgress");
+});
+
 test("a finished turn shows nothing as running, its last plan, and all notices but signs of life", () => {
   const timeline = [
     thought("t", "streaming"),

@@ -55,9 +55,10 @@ function livenessOf(turn: LiveTurn, timeline: readonly TimelineEntry[]): (notice
   const newestStep = turn.timeline.findLastIndex((entry) =>
     entry.kind === "text" ? entry.text.trim() !== "" : shown.has(entry) && isStep(entry),
   );
-  const hasRunningTool = [...turn.tools.values()].some(
-    ({ id, status }) => status === "running" && !waitsForPermission(id, turn),
-  );
+  // A question, and the call of a sub-agent that asks one, wait for the user.
+  const hasRunningTool =
+    turn.questions.size === 0 &&
+    [...turn.tools.values()].some(({ id, status }) => status === "running" && !waitsForPermission(id, turn));
   return (notice) => {
     if (notice.code === "toolProgress") return hasRunningTool;
     return !MODEL_WAIT_CODES.has(notice.code) || turn.timeline.indexOf(notice, newestStep + 1) >= 0;

@@ -13,6 +13,7 @@ export const FIELD_AT_FAULT: Readonly<Record<string, FieldName>> = {
   MODEL_CERTIFICATE_REFUSED: "baseUrl",
   INVALID_API_KEY: "apiKey",
   MODEL_KEY_REFUSED: "apiKey",
+  API_KEY_OF_OTHER_HOST: "apiKey",
   API_KEY_LOCKED: "apiKey",
 };
 

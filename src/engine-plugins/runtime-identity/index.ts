@@ -1,0 +1,40 @@
+import type { Plugin } from "@opencode-ai/plugin";
+import { IDENTITY_ARGUMENT } from "../../shared/engine-plugins/index.ts";
+import { isPlainRecord } from "../../shared/values/index.ts";
+import { awaitLiveToken } from "../live-identity.ts";
+
+const UNAVAILABLE = "TOVIX_RUNTIME_IDENTITY_UNAVAILABLE";
+
+const isTovixBrokerTool = (tool: string) =>
+  tool.startsWith("tovix_tool_broker_") || tool.startsWith("tovix_tb_");
+
+const refusal = (reason: string) =>
+  Object.assign(new Error(`${UNAVAILABLE}: ${reason}`), { code: UNAVAILABLE });
+
+/**
+ * One tool broker serves all conversations of a folder, and a call says nothing of who makes it. So each call gets
+ * the live token of its engine session.
+ */
+export const RuntimeIdentityPlugin: Plugin = async () => ({
+  async "tool.execute.before"({ tool, sessionID }, output) {
+    if (process.env.TOVIX_RUNTIME_IDENTITY_V1 === "0" || !isTovixBrokerTool(tool)) return;
+    const token = await awaitLiveToken(sessionID);
+    if (!token) throw refusal("no active identity for this engine session");
+    if (!isPlainRecord(output)) throw refusal("tool argument envelope is missing");
+    if (!isPlainRecord(output.args)) output.args = {};
+    output.args[IDENTITY_ARGUMENT] = token;
+  },
+
+  // The engine keeps the arguments as they were sent, and would show them to the model's provider. Also while
+  // identity is switched off: the history may be older than the switch.
+  async "experimental.chat.messages.transform"(_input, { messages }) {
+    for (const { parts } of messages) {
+      for (const part of parts) {
+        if (part.type !== "tool" || !isPlainRecord(part.state.input)) continue;
+        if (!(IDENTITY_ARGUMENT in part.state.input)) continue;
+        const { [IDENTITY_ARGUMENT]: _token, ...input } = part.state.input;
+        part.state.input = input;
+      }
+    }
+  },
+});

@@ -1,0 +1,16 @@
+import { type CapabilityServices, createCapabilities } from "../../capabilities/index.ts";
+import { loadBundledRegistry } from "../../skills/index.ts";
+import type { Application } from "../application.ts";
+
+export type CapabilitiesArea = { readonly capabilities: CapabilityServices };
+
+export function wireCapabilities({ lifeCycle }: Application): CapabilitiesArea {
+  const capabilities = createCapabilities({ loadBundledRegistry });
+  // Else the first message would wait while the registry is read and the rules are compiled.
+  lifeCycle.when(
+    "windowOpen",
+    "capabilities",
+    () => void capabilities.planCapabilityReadiness({ text: "hello" }),
+  );
+  return { capabilities };
+}

@@ -1,0 +1,48 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { PROJECT_ROOT } from "../config/index.ts";
+import type { CapabilitySources, CatalogueSkill, SkillCapabilityNode } from "./types.ts";
+
+/** Trimmed, without empty ones and repeats. */
+export const cleanList = (items: readonly string[] = []): string[] => [
+  ...new Set(items.map((item) => item.trim()).filter(Boolean)),
+];
+
+const first = (count: number, items: readonly string[]) => cleanList(items).slice(0, count);
+
+/** A built-in skill has no copy in the catalogue. */
+function guidePathOf(id: string): string {
+  const within = (folder: string) => path.join(PROJECT_ROOT, "resources", folder, id, "SKILL.md");
+  return !existsSync(within("skills-catalog")) && existsSync(within("skills"))
+    ? within("skills")
+    : within("skills-catalog");
+}
+
+/** One node for each skill that says what it is for, in the registry's order. */
+export function buildSkillGraph(
+  skills: readonly CatalogueSkill[],
+  packs: CapabilitySources["packCatalogue"],
+): SkillCapabilityNode[] {
+  return skills.flatMap(({ id, category, capability }) => {
+    if (!id || !capability) return [];
+    return {
+      id,
+      category: category ?? "",
+      kind: capability.kind,
+      intents: first(5, capability.intents),
+      avoidIntents: first(3, capability.avoidIntents),
+      matchHints: first(16, capability.matchHints),
+      avoidHints: first(8, capability.avoidHints),
+      primaryTools: first(5, capability.primaryTools),
+      runtimeDependencies: first(5, capability.runtimeDependencies),
+      requiredRuntimePacks: packs?.runtimePackIdsForSkills([id]) ?? [],
+      inputModes: first(4, capability.inputModes),
+      outputModes: first(4, capability.outputModes),
+      risk: capability.risk,
+      verification: capability.verification,
+      failOpen:
+        first(4, capability.failure.recovery).join(", ") || "read guide and fall back to baseline tools",
+      guidePath: guidePathOf(id),
+    };
+  });
+}

@@ -1,0 +1,24 @@
+/* The tool broker: the workbench's own tools, for all conversations of one folder. */
+
+import { createCapabilities } from "../../capabilities/index.ts";
+import { createRuntimeIdentityRegistry, isRuntimeIdentityOff } from "../../runtime-identity/index.ts";
+import { loadBundledRegistry } from "../../skills/index.ts";
+import { serveOverStdio } from "../tool-server.ts";
+import { readStartUpContext } from "./context.ts";
+import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
+
+function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
+  const secret = process.env.TOVIX_RUNTIME_IDENTITY_SECRET?.trim();
+  const filePath = process.env.TOVIX_RUNTIME_IDENTITY_REGISTRY?.trim();
+  if (isRuntimeIdentityOff() || !secret || !filePath) return null;
+  const registry = createRuntimeIdentityRegistry({ filePath });
+  return { secret, isRevoked: ({ nonce }) => registry.isRevoked(nonce) };
+}
+
+await serveOverStdio("tool-broker-mcp", () =>
+  createToolBrokerMcpServer({
+    context: readStartUpContext(process.env.TOVIX_TOOL_BROKER_CONTEXT),
+    registryDeps: { capabilities: createCapabilities({ loadBundledRegistry }) },
+    runtimeIdentity: identityOfEnvironment(),
+  }),
+);

@@ -1,0 +1,99 @@
+import { z } from "zod";
+import type { Capabilities } from "../../capabilities/index.ts";
+import { capabilityListTool, capabilityStatusTool } from "./capability-reports.ts";
+import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
+import { BROWSER_TOOL, MAIL_TOOLS } from "./described-tools.ts";
+import { intentContractTool } from "./intent-contract-tool.ts";
+
+interface LegalKnowledge {
+  search(request: { readonly query: string; readonly topK?: number | undefined }): unknown;
+}
+
+interface RuntimePackInstaller {
+  readonly PACK_SPECS: Readonly<
+    Record<string, Readonly<Record<"id" | "label" | "description" | "sizeEstimate", unknown>>>
+  >;
+  installedRuntimePackIds(): ReadonlySet<string>;
+  /** Answers at once; the install goes on in the background. */
+  startRuntimePackInstall(packId: string, options?: { readonly repair: true; readonly force: true }): unknown;
+}
+
+/** The tools of an area that is not handed in are not offered. */
+export interface BrokerDependencies {
+  readonly capabilities: Capabilities;
+  readonly legalKnowledgeManager?: LegalKnowledge;
+  readonly runtimePackInstaller?: RuntimePackInstaller;
+}
+
+const legalSearchTool = (knowledge: LegalKnowledge) =>
+  brokerTool({
+    name: "tovix_legal_search",
+    group: "legal-kb",
+    description:
+      "Search the authorized local China legal knowledge pack and return cited law/article evidence. Use this before legal conclusions; results include version, verification, and source metadata.",
+    inputSchema: {
+      query: z
+        .string()
+        .min(1)
+        .max(240)
+        .describe("legal issue, fact pattern, law title, or article to search"),
+      topK: z.int().min(1).max(20).optional().describe("maximum evidence results"),
+    },
+    annotations: { evidenceKind: "knowledge_base" },
+    handler: (request) => knowledge.search(request),
+  });
+
+const runtimePackTools = (installer: RuntimePackInstaller) => [
+  brokerTool({
+    name: "runtime_pack_list",
+    group: "runtime-packs",
+    description: "List optional Tovix dependency packs and their installed status.",
+    inputSchema: {},
+    handler() {
+      const installed = installer.installedRuntimePackIds();
+      const packs = Object.entries(installer.PACK_SPECS).map(
+        ([id, { label, description, sizeEstimate }]) => ({
+          ...{ id, label, description, sizeEstimate },
+          installed: installed.has(id),
+        }),
+      );
+      return { ok: true, packs };
+    },
+  }),
+  brokerTool({
+    name: "runtime_pack_install",
+    group: "runtime-packs",
+    description:
+      "Start installing or repairing an optional Tovix dependency pack as an observable background job. Use runtime_pack_list to observe progress; do not block this tool call waiting for large downloads or health checks.",
+    inputSchema: {
+      packId: z.string().describe("dependency pack id, for example pro-pdf"),
+      repair: z
+        .boolean()
+        .optional()
+        .describe("force reinstall/repair when the pack is recorded as installed but health checks fail"),
+    },
+    annotations: { destructiveHint: true, openWorldHint: true },
+    handler: ({ packId, repair }) =>
+      installer.startRuntimePackInstall(packId, repair ? { repair, force: true } : undefined),
+  }),
+];
+
+/** Every tool that the broker knows of, whoever may see it. */
+export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
+  const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
+  const reports = {
+    capabilities,
+    allTools: () => tools,
+    installedRuntimePackIds: () => runtimePackInstaller?.installedRuntimePackIds() ?? [],
+  };
+  const tools: readonly BrokerToolDefinition[] = [
+    intentContractTool,
+    ...(legalKnowledgeManager ? [legalSearchTool(legalKnowledgeManager)] : []),
+    capabilityListTool(reports),
+    capabilityStatusTool(reports),
+    ...MAIL_TOOLS,
+    ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
+    BROWSER_TOOL,
+  ];
+  return tools;
+}

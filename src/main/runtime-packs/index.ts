@@ -1,0 +1,1 @@
+export { ensureRuntimeNodeShim } from "./node-shim.ts";

@@ -1,0 +1,2 @@
+export * from "./installed-skills.ts";
+export * from "./state.ts";

@@ -1,0 +1,6 @@
+export * from "./bundled-registry.ts";
+export * from "./capability-contract.ts";
+export * from "./entry.ts";
+export * from "./presets.ts";
+export * from "./registry.ts";
+export { sha256Buffer } from "./revisions.ts";

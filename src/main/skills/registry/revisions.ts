@@ -1,0 +1,61 @@
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import type { LooseRecord, Stored } from "../../../shared/values/index.ts";
+import { compareCodeUnits, stableStringify } from "../../base/index.ts";
+
+export interface SkillFile {
+  /** With "/" on every system. */
+  readonly path: string;
+  readonly sizeBytes: number;
+  readonly sha256: string;
+}
+
+type Hashed = Record<"schemaVersion" | "publisher" | "categories" | "capabilities" | "remoteIndexes" | "skills", unknown>;
+
+const UNHASHED_NAMES = new Set([".DS_Store", "__pycache__", "node_modules", ".git"]);
+
+/** The canonical text of a value, as a registry's publisher computes it. */
+export const stable = (value: unknown): string => stableStringify(value, compareCodeUnits);
+
+export const sha256Buffer = (bytes: Uint8Array | string): string => createHash("sha256").update(bytes).digest("hex");
+
+/** When and where a registry was published takes no part. */
+export function registryRevision(registry: Stored<Hashed>): string {
+  const { schemaVersion = 1, publisher = "", categories = [], capabilities = {}, remoteIndexes = [], skills = [] } = registry;
+  return sha256Buffer(stable({ schemaVersion, publisher, categories, capabilities, remoteIndexes, skills }));
+}
+
+/** @awaited catalogue maintenance */
+export function entryRevision(entry: LooseRecord): string {
+  return sha256Buffer(stable(withoutStamps(entry)));
+}
+
+/**
+ * What a catalogue carries as an entry's `contentRevision`.
+ * @awaited catalogue maintenance
+ */
+export function skillContentRevision(
+  entry: LooseRecord,
+  skillMarkdown = "",
+  manifest: LooseRecord | null = null,
+  files: readonly SkillFile[] = [],
+): string {
+  const content = { entry: withoutStamps(entry), skillMarkdown: skillMarkdown.replaceAll("\r\n", "\n"), manifest, files };
+  return sha256Buffer(stable(content));
+}
+
+/** @awaited catalogue maintenance */
+export function skillDirectoryFiles(skillDir: string): SkillFile[] {
+  const below = (relative: string): SkillFile[] =>
+    readdirSync(path.join(skillDir, relative), { withFileTypes: true }).flatMap((entry) => {
+      const name = path.posix.join(relative, entry.name);
+      if (UNHASHED_NAMES.has(entry.name)) return [];
+      if (!entry.isFile()) return entry.isDirectory() ? below(name) : [];
+      const bytes = readFileSync(path.join(skillDir, name));
+      return [{ path: name, sizeBytes: bytes.length, sha256: sha256Buffer(bytes) }];
+    });
+  return below("").sort((left, right) => left.path.localeCompare(right.path, "en"));
+}
+
+const withoutStamps = (entry: LooseRecord) => ({ ...entry, contentRevision: undefined, fetchedAt: undefined });
