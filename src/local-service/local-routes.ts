@@ -1,3 +1,5 @@
+import { readJsonFile } from "../main/base/index.ts";
+import { bundledRegistryPath } from "../main/config/index.ts";
 import { fieldsOf, type LooseRecord } from "../shared/values/index.ts";
 import { type Reply, type RouteRequest, type Routes, success } from "./routes.ts";
 
@@ -12,9 +14,15 @@ export const LOCAL_CONFIG = {
 export const LOCAL_ROUTES: Routes = {
   "GET /health": () => success(),
   "GET /api/client/bootstrap": (request) => policyReply(request, { account: false, accountLogin: false }),
+  "GET /api/skills/registry": shippedSkillRegistry,
   "POST /api/devices/register": () => success(),
   "POST /api/client/config": (request) => configReply(request, { effectiveConfig: LOCAL_CONFIG }),
 };
+
+function shippedSkillRegistry(): Reply {
+  const read = readJsonFile(bundledRegistryPath() ?? "");
+  return success(fieldsOf(read.state === "ok" && read.value));
+}
 
 export function policyReply({ baseUrl }: RouteRequest, features: Record<string, boolean>): Reply {
   return success({

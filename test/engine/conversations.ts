@@ -165,6 +165,7 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
     ingest: (_id, more) => drafts.push(...more),
     notifyRunnerDone: (_id, payload) => ends.push(payload),
     notifyRunnerError: (_id, message) => ends.push(message),
+    isTurnKept: () => false,
     textForEmptyEngineSession: (_id, text) => (ends.length > 0 ? `${HISTORY}${text}` : text),
   });
   runner.on("agent-resume-id", (engineSessionId) => resumeIds.push(engineSessionId));

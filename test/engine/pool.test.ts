@@ -46,6 +46,7 @@ function bindRunner(runner: OpencodeAgentSession): void {
     ingest: () => undefined,
     notifyRunnerDone: (_sessionId, payload) => ends.push(payload),
     notifyRunnerError: (_sessionId, message) => ends.push(message),
+    isTurnKept: () => false,
     textForEmptyEngineSession: (_id, text) => text,
   });
   runner.on("agent-resume-id", (engineSessionId) => sessions.setAgentResumeId(sessionId, engineSessionId));

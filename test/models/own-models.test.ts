@@ -60,6 +60,13 @@ test.skipIf(lacksKeyStore())(
       await app.page.getByText(`Answered by ${protocol}.`).first().waitFor();
     }
 
+    const movedTo = (url: string) => [{ status: 307, message: "", headers: { location: `${url}/messages` } }];
+    await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+    hosts.anthropic.reply(movedTo(hosts.anthropic.url), movedTo(ofSettingsFile.url));
+    await app.say("Where to?");
+    await app.page.locator(".assistant-turn-ending").waitFor();
+    expect([hosts.anthropic.turns().length, ofSettingsFile.turns().length]).toEqual([4, 0]);
+
     const [chat] = hosts.openai.turns();
     expect([chat?.body.max_tokens, chat?.body.max_completion_tokens]).toEqual([undefined, 16_384]);
     expect(JSON.stringify(hosts.anthropic.turns()[0]?.body)).toContain("Answered by openai.");

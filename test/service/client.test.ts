@@ -1,7 +1,9 @@
 import { writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { success } from "../../src/local-service/index.ts";
 import { Secrets } from "../../src/main/secrets/index.ts";
+import { listenOnLoopback } from "../../src/shell/loopback/index.ts";
 import { hangUp, refuse, SMS_CODE, tamper } from "../bench/service.ts";
 import { benchService, installation } from "./installation.ts";
 
@@ -32,6 +34,27 @@ test("without a service the local one answers: on this machine, without the key 
   const addresses = sent.mock.calls.map(([url]) => new URL(String(url)));
   expect(new Set(addresses.map(({ hostname }) => hostname))).toEqual(new Set(["127.0.0.1"]));
   expect((await fetch(new URL("/health", addresses[0]))).status).toBe(403);
+});
+
+test("a sign-in code follows no redirection", async () => {
+  const other = await benchService();
+  const login = "/api/auth/sms/login";
+  const front = await listenOnLoopback(
+    createServer((_request, response) => response.writeHead(307, { location: other.url + login }).end()),
+  );
+  onTestFinished(front.close);
+  const service = installation().start({
+    ...other.env,
+    TOVIX_SERVICE_API_BASE_URL: `http://127.0.0.1:${front.port}`,
+  });
+  const answer = await service.serviceFetch(login, {
+    method: "POST",
+    body: JSON.stringify({ code: SMS_CODE }),
+  });
+  expect([answer, other.asked(login)]).toEqual([
+    { ok: false, error: "SERVICE_REQUEST_FAILED", status: 307 },
+    [],
+  ]);
 });
 
 test("what one service handed out is not taken for another's, nor sent to it", async () => {

@@ -104,7 +104,10 @@ async function endWithError(moment: keyof typeof FATAL_TITLES, error: unknown): 
     // SQLite calls a full disk an "I/O error" when it opens a database.
     const failure = storageFailureOf(error);
     const cannotWrite = failure === "DISK_FULL" || failure === "STORAGE_UNAVAILABLE";
-    await showFatal(FATAL_TITLES[moment][locale], cannotWrite ? `${CANNOT_WRITE[locale]}\n\n${reason}` : reason);
+    await showFatal(
+      FATAL_TITLES[moment][locale],
+      cannotWrite ? `${CANNOT_WRITE[locale]}\n\n${reason}` : reason,
+    );
   } finally {
     process.exit(1);
   }

@@ -16,6 +16,7 @@ import { wireProjects } from "./areas/projects.ts";
 import { wireSecrets } from "./areas/secrets.ts";
 import { wireAccount, wireService } from "./areas/service.ts";
 import { wireSessions } from "./areas/sessions.ts";
+import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
 import { wireTurns } from "./areas/turns.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 
@@ -37,11 +38,13 @@ function wireAreas(app: Application): void {
     .add(wireProjects)
     .add(wireSessions)
     .add(wireModels)
+    .add(wireSkills)
     .add(wireEngine)
     .add(wireModelSettings)
     .add(wireCapabilities)
     .add(wireTurns)
     .add(wireAccount)
+    .add(wireSkillSettings)
     .add(wireConversations)
     .add(wireWorkspaces)
     .add(wireFiles)

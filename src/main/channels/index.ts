@@ -11,6 +11,7 @@ export type * from "./message-routing.ts";
 export { type ModelChannelContext, registerModelChannels } from "./models.ts";
 export { publish, serve } from "./serve.ts";
 export { registerServiceChannels } from "./service.ts";
+export { registerSkillChannels } from "./skills.ts";
 export * from "./turn-control.ts";
 export * from "./turns.ts";
 export { registerWorkspaceChannels } from "./workspaces.ts";

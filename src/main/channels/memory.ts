@@ -7,7 +7,7 @@ import {
 } from "../../shared/channels/index.ts";
 import type { LooseRecord } from "../../shared/values/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
-import type { SkillServices } from "../turn/index.ts";
+import type { SkillServices } from "../skills/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, serve, text } from "./serve.ts";
 

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { EngineModelServices } from "../models/index.ts";
 import type { EngineNeighbours } from "../runtime/index.ts";
 import type { Service } from "../service/index.ts";
+import type { SkillServices } from "../skills/index.ts";
 
 const DEFAULT_CONTEXT_WINDOW = 120_000;
 const jobSecret = randomBytes(32).toString("hex");
@@ -12,6 +13,7 @@ const noEnv = () => ({});
 export const engineNeighbours: Omit<
   EngineNeighbours,
   | keyof Service
+  | keyof SkillServices
   | keyof EngineModelServices
   | `${string}RuntimeIdentity${string}`
   | "askAboutWorkspace"
@@ -27,8 +29,6 @@ export const engineNeighbours: Omit<
   getRuntimeEnvExtras: noEnv,
   bundledPacksRootCandidates: () => [],
   getEffectiveRuntimePackDir: () => "",
-  getDisallowedTools: () => ["WebSearch", "WebFetch"],
-  resolveSessionSkillIds: () => [],
 
   assembleCharacterWorldsBrokerBlock: noEnv,
   characterApplicationForTrace: () => ({ status: "native" }),
@@ -40,7 +40,6 @@ export const engineNeighbours: Omit<
   appendLargeInputProtocolGuidance: (guide) => guide,
   appendProcessJobProtocolGuidance: (guide) => guide,
   buildProcessJobTurnGuidance: () => "",
-  writeSessionAgentGuide: () => "",
   resolveContextBudget: ({ contextWindowTokens = DEFAULT_CONTEXT_WINDOW }) => ({
     usableInputTokens: Math.floor(contextWindowTokens * 0.8),
   }),

@@ -13,3 +13,4 @@ export {
   type SkillRegistry,
   type SkillRegistryEntry,
 } from "./registry/index.ts";
+export { SkillManager, type SkillServices } from "./skill-manager.ts";

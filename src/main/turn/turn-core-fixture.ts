@@ -1,9 +1,21 @@
+import type { SkillUsageAudit } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../shared/turn/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods, RuntimeEventBus } from "./events/index.ts";
 import type { TurnCore, TurnServices } from "./model/index.ts";
 
 const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null, contextSnapshot: null, subagents: [] };
+
+export const NO_SKILLS_CALLED_FOR: SkillUsageAudit = {
+  schemaVersion: 1,
+  mode: "advisory",
+  candidateCount: 0,
+  candidates: [],
+  guideReads: [],
+  usedSkillIds: [],
+  missingGuideReads: [],
+  ok: true,
+};
 
 type Given<Whole> = { readonly [Area in keyof Whole]?: Partial<Whole[Area]> };
 

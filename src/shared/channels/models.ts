@@ -151,7 +151,10 @@ export const modelMembers = {
         tlsSkipVerify?: boolean;
       },
     ],
-    IpcResult<ModelOverview, "BUSY" | "INVALID_BASE_URL" | "INVALID_API_KEY" | "API_KEY_OF_OTHER_HOST" | "KEY_STORE_UNAVAILABLE">
+    IpcResult<
+      ModelOverview,
+      "BUSY" | "INVALID_BASE_URL" | "INVALID_API_KEY" | "API_KEY_OF_OTHER_HOST" | "KEY_STORE_UNAVAILABLE"
+    >
   >("models:set-api-gateway", plain),
   diagnoseAndRestoreDefaultModel: call<IpcResult<RestoredDefaultModel, "BUSY">>(
     "models:diagnose-restore-default",

@@ -20,6 +20,7 @@ import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
+import type { SkillsArea } from "./skills.ts";
 
 /** Whether the agent engine was found when the application started. */
 export type AgentBootstrap =
@@ -37,7 +38,7 @@ export interface EngineArea {
 const log = getLogger("engine");
 
 export function wireEngine(
-  app: Application & ModelsArea & ProjectsArea & ServiceArea & SessionsArea,
+  app: Application & ModelsArea & ProjectsArea & ServiceArea & SessionsArea & SkillsArea,
 ): EngineArea {
   const { shell, lifeCycle, projects, sessions } = app;
   const agentBootstrap = findEngine();
@@ -53,6 +54,7 @@ export function wireEngine(
       ...engineNeighbours,
       ...app.service,
       ...app.models,
+      ...app.skills.services,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,
       revokeOpencodeRuntimeIdentity,

@@ -11,7 +11,6 @@ import { longTasks } from "../../pending/long-tasks.ts";
 import { externalCommands } from "../../pending/phone.ts";
 import { runtimePacks } from "../../pending/runtime-packs.ts";
 import { scheduleDrafts, schedules } from "../../pending/schedules.ts";
-import { skills } from "../../pending/skills.ts";
 import { support } from "../../pending/support.ts";
 import { tasks } from "../../pending/tasks.ts";
 import { usage } from "../../pending/usage.ts";
@@ -33,6 +32,7 @@ import type { EngineArea } from "./engine.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { SessionsArea } from "./sessions.ts";
+import type { SkillsArea } from "./skills.ts";
 
 export interface TurnsArea {
   readonly turns: Turns;
@@ -41,7 +41,13 @@ export interface TurnsArea {
   readonly fileChanges: TurnFileChanges;
 }
 
-type Needs = Application & CapabilitiesArea & ModelsArea & ProjectsArea & SessionsArea & EngineArea;
+type Needs = Application &
+  SkillsArea &
+  CapabilitiesArea &
+  ModelsArea &
+  ProjectsArea &
+  SessionsArea &
+  EngineArea;
 
 export function wireTurns(app: Needs): TurnsArea {
   const { shell, lifeCycle, projects, sessions, engine } = app;
@@ -75,7 +81,7 @@ export function wireTurns(app: Needs): TurnsArea {
     workspaceIndex,
     runtimePacks,
     documents,
-    skills,
+    skills: app.skills.services,
     workspace: {
       ...workspace,
       captureBeforeSnapshot: (...call) => fileChanges.captureBeforeSnapshot(...call),

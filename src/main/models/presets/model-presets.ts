@@ -20,7 +20,14 @@ import {
 import type { PresetState, PresetStore } from "./preset-store.ts";
 import { mergedProviderCatalog } from "./provider-catalog.ts";
 import { DEFAULT_GATEWAY, type OwnConnection } from "./user-choice.ts";
-import { isLoopbackBaseUrl, maskApiKey, refused, validateApiKey, validateBaseUrl, wouldMoveKey } from "./validation.ts";
+import {
+  isLoopbackBaseUrl,
+  maskApiKey,
+  refused,
+  validateApiKey,
+  validateBaseUrl,
+  wouldMoveKey,
+} from "./validation.ts";
 
 export interface ApiGatewayInput {
   readonly mode: string;

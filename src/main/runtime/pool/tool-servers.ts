@@ -27,6 +27,7 @@ const ENGINE_PLUGINS = [
   "context-window-guard",
   "live-file-history-guard",
   "completion-tokens",
+  "key-redirects",
 ];
 
 interface ToolServerOptions {

@@ -1,7 +1,8 @@
 import type { EngineModelServices, ModelExecution } from "../../models/index.ts";
 import type { ProjectManager, ProjectRecord } from "../../projects/index.ts";
 import type { Service } from "../../service/index.ts";
-import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
+import type { SessionManager } from "../../sessions/index.ts";
+import type { SkillServices } from "../../skills/index.ts";
 import type { PoolServices, SessionRunnerPool } from "../pool/index.ts";
 import type { OpencodeAgentSession } from "../runner/index.ts";
 
@@ -19,12 +20,10 @@ export interface ProcessJobScope {
   readonly turnId: string;
 }
 
-export interface PreparationServices extends RemoteConfigServices, EngineModelServices {
-  resolveSessionSkillIds(session: SessionRecord): readonly string[];
-  /** Tools of the engine that the application switches off for everybody. */
-  getDisallowedTools(): readonly string[];
-  /** Answers the folder that holds the conversation's guide. */
-  writeSessionAgentGuide(sessionId: string, session: SessionRecord, workspacePath: string): string;
+export interface PreparationServices
+  extends Omit<SkillServices, "buildSkillUsageAudit">,
+    RemoteConfigServices,
+    EngineModelServices {
   buildProcessJobTurnGuidance(grant: { readonly secret: string; readonly scope: ProcessJobScope }): string;
 }
 

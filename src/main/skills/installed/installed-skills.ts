@@ -131,11 +131,15 @@ export class InstalledSkills {
   }
 
   /** What is stored on a conversation. Null when the selection is what the conversation would inherit anyway. */
-  normalizeSessionSkillSelection(ids: readonly string[] | null | undefined, projectId: string): string[] | null {
+  normalizeSessionSkillSelection(
+    ids: readonly string[] | null | undefined,
+    projectId: string,
+  ): string[] | null {
     if (!ids) return null;
     const selection = this.#installedAmong(ids);
     const inherited = this.resolveSessionSkillIds({ projectId });
-    const isInherited = selection.length === inherited.length && selection.every((id) => inherited.includes(id));
+    const isInherited =
+      selection.length === inherited.length && selection.every((id) => inherited.includes(id));
     return isInherited ? null : selection;
   }
 
@@ -144,7 +148,10 @@ export class InstalledSkills {
     const skills = this.#skills();
     return ids
       .flatMap((id) => skills.get(id) ?? [])
-      .map((skill) => ({ skill, priority: manifestGuide(skill.manifest, locale)?.priority ?? DEFAULT_GUIDE_PRIORITY }))
+      .map((skill) => ({
+        skill,
+        priority: manifestGuide(skill.manifest, locale)?.priority ?? DEFAULT_GUIDE_PRIORITY,
+      }))
       .sort((left, right) => left.priority - right.priority)
       .map(({ skill }) => skill);
   }

@@ -29,7 +29,10 @@ const entrySchema = z.looseObject({
 
 const stateSchema = z.looseObject({
   schemaVersion: z.literal(1),
-  skills: z.record(z.string(), entrySchema.catch(() => ({}))),
+  skills: z.record(
+    z.string(),
+    entrySchema.catch(() => ({})),
+  ),
   serviceRegistryUrl: text,
   registryCachedAt: text,
   meta: lenient(

@@ -31,7 +31,8 @@ export function applyPlaceholders(text: string, replacements: ReadonlyMap<string
   for (const [token, value] of replacements) {
     const pieces = result.split(token);
     const length = result.length + (pieces.length - 1) * (value.length - token.length);
-    if (length > text.length + MAX_GROWTH_CHARS) throw new RangeError("The placeholders make the text too long.");
+    if (length > text.length + MAX_GROWTH_CHARS)
+      throw new RangeError("The placeholders make the text too long.");
     result = pieces.join(value);
   }
   return result;

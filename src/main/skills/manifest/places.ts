@@ -32,5 +32,7 @@ export function resolveBundledCatalogDir(id: string): string | null {
 function bundledCatalogRoots(): string[] {
   const packaged = hostFacts()?.resourcesDir;
   const parents = packaged ? [path.join(packaged, "resources"), packaged] : [];
-  return [...parents, path.join(PROJECT_ROOT, "resources")].map((parent) => path.join(parent, "skills-catalog"));
+  return [...parents, path.join(PROJECT_ROOT, "resources")].map((parent) =>
+    path.join(parent, "skills-catalog"),
+  );
 }

@@ -29,7 +29,10 @@ export type SkillCapabilityContract = {
 };
 
 /** A whole contract of any block. `fallback` is a block too, or has an entry's `capabilityLayer` and `riskLevel`. */
-export function normalizeSkillCapabilityContract(raw: unknown, fallback: unknown = {}): SkillCapabilityContract {
+export function normalizeSkillCapabilityContract(
+  raw: unknown,
+  fallback: unknown = {},
+): SkillCapabilityContract {
   const [own, other] = [fieldsOf(raw), fieldsOf(fallback)];
   const nested = (block: string, field: string) => [own, other].map((of) => fieldsOf(of[block])[field]);
   const [ownLevel, otherLevel] = nested("risk", "level");
@@ -59,7 +62,9 @@ export function normalizeSkillCapabilityContract(raw: unknown, fallback: unknown
 }
 
 function firstOf<Value extends string>(allowed: readonly Value[], candidates: readonly unknown[]) {
-  return candidates.flatMap((candidate) => allowed.filter((value) => value === plainText(candidate).trim())).at(0);
+  return candidates
+    .flatMap((candidate) => allowed.filter((value) => value === plainText(candidate).trim()))
+    .at(0);
 }
 
 function firstList(candidates: readonly unknown[]): string[] {

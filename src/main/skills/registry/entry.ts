@@ -62,7 +62,8 @@ export function normalizeRegistryEntry(input: unknown, capabilityBlock?: unknown
   const { id } = raw;
   const text = (field: string) => plainText(raw[field]) || null;
   const latestVersion = text("latestVersion");
-  const source = raw.sourceType === "github" || isPlainRecord(raw.github) ? repositoryOf(raw) : packageOf(raw);
+  const source =
+    raw.sourceType === "github" || isPlainRecord(raw.github) ? repositoryOf(raw) : packageOf(raw);
   if (!isSkillId(id) || !latestVersion || !source) return null;
   const capabilityLayer = text("capabilityLayer") ?? "core";
   const riskLevel = text("riskLevel") ?? "low";
@@ -90,7 +91,10 @@ export function normalizeRegistryEntry(input: unknown, capabilityBlock?: unknown
     sourceKind: text("sourceKind"),
     contentRevision: text("contentRevision"),
     changelog_i18n: normalizeStringMap(raw.changelog_i18n),
-    capability: normalizeSkillCapabilityContract(capabilityBlock ?? raw.capability, { capabilityLayer, riskLevel }),
+    capability: normalizeSkillCapabilityContract(capabilityBlock ?? raw.capability, {
+      capabilityLayer,
+      riskLevel,
+    }),
     ...source,
   };
 }
@@ -106,7 +110,10 @@ function repositoryOf(raw: LooseRecord): RepositorySource | null {
   const given = fieldsOf(raw.github);
   const [repo, path, ref] = [plainText(given.repo), plainText(given.path), plainText(given.ref) || "main"];
   const isSafe =
-    /^[\w.-]+\/[\w.-]+$/.test(repo) && /^[\w./-]{1,128}$/.test(ref) && /^[^/]/.test(path) && !path.includes("..");
+    /^[\w.-]+\/[\w.-]+$/.test(repo) &&
+    /^[\w./-]{1,128}$/.test(ref) &&
+    /^[^/]/.test(path) &&
+    !path.includes("..");
   return isSafe ? { sourceType: "github", github: { repo, path, ref } } : null;
 }
 

@@ -31,7 +31,13 @@ const SKILL_PRESETS: readonly SkillPreset[] = [
   },
   {
     id: "dev-starter",
-    skillIds: ["tovix-coding-core", "tovix-app-builder", "tovix-code-repair", "tovix-ui-quality", "tovix-browser-qa"],
+    skillIds: [
+      "tovix-coding-core",
+      "tovix-app-builder",
+      "tovix-code-repair",
+      "tovix-ui-quality",
+      "tovix-browser-qa",
+    ],
   },
   {
     id: "creative-starter",
@@ -43,7 +49,9 @@ const SKILL_PRESETS: readonly SkillPreset[] = [
 /** From an earlier id of a preset to its present one. */
 const PRESET_ALIASES = new Map([["reliability", "dev-starter"]]);
 
-export const FEATURED_SKILL_IDS: readonly string[] = [...new Set(SKILL_PRESETS.flatMap(({ skillIds }) => skillIds))];
+export const FEATURED_SKILL_IDS: readonly string[] = [
+  ...new Set(SKILL_PRESETS.flatMap(({ skillIds }) => skillIds)),
+];
 
 export function getPresetById(id: string): SkillPreset | undefined {
   return SKILL_PRESETS.find((preset) => preset.id === (PRESET_ALIASES.get(id) ?? id));

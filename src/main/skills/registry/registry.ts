@@ -1,6 +1,11 @@
 import { fieldsOf, type LooseRecord, recordsOf } from "../../../shared/values/index.ts";
 import { plainText } from "../manifest/index.ts";
-import { normalizeRegistryEntry, normalizeStringMap, type SkillRegistryEntry, type TextsByLocale } from "./entry.ts";
+import {
+  normalizeRegistryEntry,
+  normalizeStringMap,
+  type SkillRegistryEntry,
+  type TextsByLocale,
+} from "./entry.ts";
 import { registryRevision } from "./revisions.ts";
 
 export interface RegistryCategory {
@@ -48,7 +53,9 @@ export function parseRegistryJson(content: unknown, origin: RegistryOrigin): Ski
     categories: mergeCategoryLists(document.categories),
     capabilities,
     remoteIndexes: recordsOf(document.remoteIndexes),
-    skills: recordsOf(document.skills).flatMap((raw) => normalizeRegistryEntry(raw, blocks.get(raw.id)) ?? []),
+    skills: recordsOf(document.skills).flatMap(
+      (raw) => normalizeRegistryEntry(raw, blocks.get(raw.id)) ?? [],
+    ),
   };
   return { ...origin, ...parsed, registryRevision: registryRevision(parsed) };
 }
@@ -63,7 +70,10 @@ export function findRegistryEntry(
 }
 
 /** The service's registry, filled up with the built-in one. Of two entries with one id the service's counts. */
-export function mergeRegistries(primary: SkillRegistry | null, bundled: SkillRegistry | null): SkillRegistry | null {
+export function mergeRegistries(
+  primary: SkillRegistry | null,
+  bundled: SkillRegistry | null,
+): SkillRegistry | null {
   if (!primary || !bundled?.skills.length) return primary ?? bundled;
   const categories = mergeCategoryLists(primary.categories, bundled.categories);
   if (primary.skills.length === 0) {
@@ -71,14 +81,18 @@ export function mergeRegistries(primary: SkillRegistry | null, bundled: SkillReg
     const publisher = primary.publisher || bundled.publisher;
     return { ...bundled, sourceUrl, fetchedAt, publisher, categories, bundledFallback: true };
   }
-  const skills = [...new Map([...bundled.skills, ...primary.skills].map((entry) => [entry.id, entry])).values()];
+  const skills = [
+    ...new Map([...bundled.skills, ...primary.skills].map((entry) => [entry.id, entry])).values(),
+  ];
   const indexes = [...primary.remoteIndexes, ...bundled.remoteIndexes];
   return {
     ...primary,
     skills,
     categories,
     capabilities: Object.fromEntries(skills.map(({ id, capability }) => [id, capability])),
-    remoteIndexes: indexes.filter(({ url }, at) => url && indexes.findIndex((index) => index.url === url) === at),
+    remoteIndexes: indexes.filter(
+      ({ url }, at) => url && indexes.findIndex((index) => index.url === url) === at,
+    ),
     bundledSupplement: bundled.skills.some(({ id }) => !findRegistryEntry(primary, id)),
     bundledFallback: false,
   };
@@ -87,9 +101,15 @@ export function mergeRegistries(primary: SkillRegistry | null, bundled: SkillReg
 /** Those that the registry declares, else those that its skills name. */
 export function categoriesForRegistry({ categories, skills }: SkillRegistry): readonly RegistryCategory[] {
   if (categories.length > 0) return categories;
-  const firstOfEach = skills.filter((entry) => skills.find(({ category }) => category === entry.category) === entry);
+  const firstOfEach = skills.filter(
+    (entry) => skills.find(({ category }) => category === entry.category) === entry,
+  );
   return mergeCategoryLists(
-    firstOfEach.map((entry) => ({ id: entry.category, label: entry.categoryLabel, label_i18n: entry.categoryLabel_i18n })),
+    firstOfEach.map((entry) => ({
+      id: entry.category,
+      label: entry.categoryLabel,
+      label_i18n: entry.categoryLabel_i18n,
+    })),
   );
 }
 
@@ -98,7 +118,12 @@ function mergeCategoryLists(...lists: unknown[]): RegistryCategory[] {
   const merged = new Map<string, RegistryCategory>();
   for (const raw of lists.flatMap(recordsOf)) {
     const id = plainText(raw.id);
-    if (id) merged.set(id, { id, label: plainText(raw.label) || id, label_i18n: normalizeStringMap(raw.label_i18n) });
+    if (id)
+      merged.set(id, {
+        id,
+        label: plainText(raw.label) || id,
+        label_i18n: normalizeStringMap(raw.label_i18n),
+      });
   }
   return [...merged.values()];
 }

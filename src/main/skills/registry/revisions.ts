@@ -11,18 +11,29 @@ export interface SkillFile {
   readonly sha256: string;
 }
 
-type Hashed = Record<"schemaVersion" | "publisher" | "categories" | "capabilities" | "remoteIndexes" | "skills", unknown>;
+type Hashed = Record<
+  "schemaVersion" | "publisher" | "categories" | "capabilities" | "remoteIndexes" | "skills",
+  unknown
+>;
 
 const UNHASHED_NAMES = new Set([".DS_Store", "__pycache__", "node_modules", ".git"]);
 
 /** The canonical text of a value, as a registry's publisher computes it. */
 export const stable = (value: unknown): string => stableStringify(value, compareCodeUnits);
 
-export const sha256Buffer = (bytes: Uint8Array | string): string => createHash("sha256").update(bytes).digest("hex");
+export const sha256Buffer = (bytes: Uint8Array | string): string =>
+  createHash("sha256").update(bytes).digest("hex");
 
 /** When and where a registry was published takes no part. */
 export function registryRevision(registry: Stored<Hashed>): string {
-  const { schemaVersion = 1, publisher = "", categories = [], capabilities = {}, remoteIndexes = [], skills = [] } = registry;
+  const {
+    schemaVersion = 1,
+    publisher = "",
+    categories = [],
+    capabilities = {},
+    remoteIndexes = [],
+    skills = [],
+  } = registry;
   return sha256Buffer(stable({ schemaVersion, publisher, categories, capabilities, remoteIndexes, skills }));
 }
 
@@ -41,7 +52,12 @@ export function skillContentRevision(
   manifest: LooseRecord | null = null,
   files: readonly SkillFile[] = [],
 ): string {
-  const content = { entry: withoutStamps(entry), skillMarkdown: skillMarkdown.replaceAll("\r\n", "\n"), manifest, files };
+  const content = {
+    entry: withoutStamps(entry),
+    skillMarkdown: skillMarkdown.replaceAll("\r\n", "\n"),
+    manifest,
+    files,
+  };
   return sha256Buffer(stable(content));
 }
 
@@ -58,4 +74,8 @@ export function skillDirectoryFiles(skillDir: string): SkillFile[] {
   return below("").sort((left, right) => left.path.localeCompare(right.path, "en"));
 }
 
-const withoutStamps = (entry: LooseRecord) => ({ ...entry, contentRevision: undefined, fetchedAt: undefined });
+const withoutStamps = (entry: LooseRecord) => ({
+  ...entry,
+  contentRevision: undefined,
+  fetchedAt: undefined,
+});

@@ -9,7 +9,7 @@ import {
   type TurnServices,
   type TurnState,
 } from "../model/index.ts";
-import { turnCoreFixture } from "../turn-core-fixture.ts";
+import { NO_SKILLS_CALLED_FOR, turnCoreFixture } from "../turn-core-fixture.ts";
 import { createTranscriptStore, createTurnArchive, createTurnFinishMethods } from "./index.ts";
 
 type Overrides = { readonly [Area in keyof TurnServices]?: Partial<TurnServices[Area]> };
@@ -130,7 +130,7 @@ function neighbours(workspacePath: string): Overrides {
       promoteMemoryProposalsFromRecord: none,
       recordProcedureCardFromTurn: none,
     },
-    skills: { buildSkillUsageAudit: none, resolveSessionSkillIds: () => [] },
+    skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR, resolveSessionSkillIds: () => [] },
     workspaceIndex: {},
     models: { resolveTovixEnv: () => ({}) },
     workspace: {

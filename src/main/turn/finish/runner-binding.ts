@@ -3,7 +3,10 @@ import { buildResumeBinding, type ResumeBinding, type ResumeClaim } from "../../
 import type { TurnCore, TurnFinishMethods, TurnRunner } from "../model/index.ts";
 import { textForEmptyEngineSession } from "../start/index.ts";
 
-type Binding = Pick<TurnFinishMethods, "bindRunner" | "ingest" | "textForEmptyEngineSession" | "isTurnKept" | "_claimAgentResumeId">;
+type Binding = Pick<
+  TurnFinishMethods,
+  "bindRunner" | "ingest" | "textForEmptyEngineSession" | "isTurnKept" | "_claimAgentResumeId"
+>;
 
 const log = getLogger("turn-orchestrator");
 

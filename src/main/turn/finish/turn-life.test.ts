@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { type StartFixture, startFixture } from "../start/start-fixture.ts";
+import { NO_SKILLS_CALLED_FOR } from "../turn-core-fixture.ts";
 import { createTranscriptStore, createTurnArchive, createTurnFinishMethods } from "./index.ts";
 
 const fixture = new SessionsFixture();
@@ -35,7 +36,7 @@ function conversation(): StartFixture & { report(text: string): void } {
       updateSessionSummaryFromRecord: none,
       promoteMemoryProposalsFromRecord: none,
     },
-    skills: { buildSkillUsageAudit: none },
+    skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR },
     workspace: { getDiffsForTurn: () => [] },
     longTasks: { findBlockingRunningProcessJobs: () => [] },
     characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },

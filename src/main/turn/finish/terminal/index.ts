@@ -1,2 +1,1 @@
-
 export { createTurnTerminalFinalizer } from "./turn-terminal-finalizer.ts";

@@ -1,4 +1,4 @@
-import type { Attachment, CharacterWorldsSnapshot, ToolRecord } from "../../../../shared/records/index.ts";
+import type { Attachment, CharacterWorldsSnapshot } from "../../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
@@ -76,14 +76,4 @@ export interface AttachmentServices {
     files: readonly Attachment[],
     displayFiles?: readonly Attachment[] | null,
   ): Attachment[];
-}
-
-export interface SkillServices {
-  buildSkillUsageAudit(input: {
-    readonly userText: string;
-    readonly session: SessionRecord | null;
-    readonly tools: readonly ToolRecord[];
-  }): LooseRecord | null;
-  resolveSessionSkillIds(session: SessionRecord): readonly string[];
-  writeSessionAgentGuide(sessionId: string, session: SessionRecord, workspacePath: string): void;
 }

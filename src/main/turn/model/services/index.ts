@@ -4,12 +4,12 @@ import type { CapabilityServices } from "../../../capabilities/index.ts";
 import type { ModelServices } from "../../../models/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
+import type { SkillServices } from "../../../skills/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
 import type {
   AttachmentServices,
   DocumentServices,
   RuntimePackServices,
-  SkillServices,
   WorkspaceIndexServices,
 } from "./capabilities.ts";
 import type { ContextServices } from "./context.ts";

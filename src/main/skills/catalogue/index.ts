@@ -1,0 +1,2 @@
+export { Registries, type RegistryService } from "./registries.ts";
+export { isInstallable, listAvailableSkills, listSkillsForSessionPublic, listSkillsPublic } from "./views.ts";
