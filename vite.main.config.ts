@@ -52,6 +52,7 @@ export default defineConfig({
   plugins: [
     // The engine loads a plug-in by its path, and has none of our packages.
     oneFileEach("engine-plugins", "src/engine-plugins"),
+    oneFileEach("hooks", "src/engine-plugins/command-hooks"),
     // The engine starts them for each folder that it opens, and one file loads several times faster than hundreds.
     oneFileEach("tool-servers", "src/main/mcp"),
   ],

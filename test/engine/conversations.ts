@@ -157,7 +157,7 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
       grantOpencodeRuntimeIdentity: () => "",
       revokeOpencodeRuntimeIdentity: () => false,
     },
-    observePublicHook: () => undefined,
+    hooks: { observe: () => undefined },
     characterApplicationForTrace: () => ({ status: "native" }),
     timing,
   });

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { removeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { SMS_CODE, startService, tamper } from "../bench/service.ts";
+import { gate } from "./installation.ts";
 
 const CONFIG = "/api/client/config";
 
@@ -30,6 +31,7 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   expect(await signIn()).toMatchObject({ ok: true, modelConfigError: "CONFIG_SIGNATURE_INVALID" });
   expect(await models()).toContain("Account model");
 
+  await app.page.getByText("Signed in", { exact: true }).first().waitFor();
   await app.client("setCurrentOrganizationId", "org-1");
   gateway.reply("Hello from the account's model.");
   await app.say("Hello?");
@@ -42,7 +44,26 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   database.close();
   expect(owners).toEqual([expect.stringMatching(/^profile:account:/)]);
 
+  const at = (selector: string) => app.page.locator(selector);
+  const answer = gate();
+  await at("#interruptBtn").waitFor({ state: "hidden" });
+  gateway.reply([{ until: answer.opened }, { text: "The last answer." }]);
+  await app.say("Take your time.");
+  await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(2);
+  await app.say("For this account only.");
+  await app.page.getByRole("button", { name: "Send when it is done" }).click();
+  await app.page.getByText("Waiting: 1").waitFor();
+  const waiting = app.page.getByText("For this account only.");
+  await waiting.waitFor();
+
+  // Not by the page's button, like a sign-in that the service ends.
   expect(await app.client("logoutAccount")).toEqual({ ok: true });
+  await waiting.waitFor({ state: "hidden" });
+  await app.page.getByText("Not signed in").first().waitFor();
+  answer.open();
+  await app.page.getByText("The last answer.").first().waitFor();
+  await at("#interruptBtn").waitFor({ state: "hidden" });
+  expect(gateway.turns()).toHaveLength(2);
   expect(await app.client("getAccountStatus")).toMatchObject({ loggedIn: false });
   expect(await models()).not.toContain("Account model");
   const reasons = () => service.asked(CONFIG).map(({ body }) => body);

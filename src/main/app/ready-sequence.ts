@@ -6,6 +6,7 @@ import { wireConversations } from "./areas/conversations.ts";
 import { wireEngine } from "./areas/engine.ts";
 import { wireFiles } from "./areas/files.ts";
 import { wireHealth } from "./areas/health.ts";
+import { wireHooks } from "./areas/hooks.ts";
 import { wireMedia } from "./areas/media.ts";
 import { wireMemory } from "./areas/memory.ts";
 import { wireMigration } from "./areas/migration.ts";
@@ -39,6 +40,7 @@ function wireAreas(app: Application): void {
     .add(wireSessions)
     .add(wireModels)
     .add(wireSkills)
+    .add(wireHooks)
     .add(wireEngine)
     .add(wireModelSettings)
     .add(wireCapabilities)

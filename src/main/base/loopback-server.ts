@@ -26,6 +26,10 @@ export interface LoopbackServerOptions {
   /** For the log. */
   readonly name: string;
   readonly maxBodyBytes: number;
+  /** Callers send tokens of their own in place of the secret, and `answer` checks them. */
+  readonly checksOwnTokens?: true;
+  /** For a body that is no JSON (400) or too large (413). Without it the answer is the status alone. */
+  refuseBody?(response: ServerResponse, status: 400 | 413): void;
   /** Gets only requests that passed all checks, and may take as long as it likes. A failure answers 500. */
   answer(request: LoopbackRequest, response: ServerResponse): void | Promise<void>;
 }
@@ -42,7 +46,9 @@ export interface LoopbackServer {
 export async function startLoopbackServer(options: LoopbackServerOptions): Promise<LoopbackServer> {
   const secret = makeSecret();
   const server = createServer((request, response) => {
-    if (!mayEnter(request, secret)) return turnAway(response, 403);
+    const isKnown =
+      options.checksOwnTokens || isSameSecret(request.headers.authorization ?? "", `Bearer ${secret}`);
+    if (!isKnown || !isFromProgram(request)) return turnAway(response, 403);
     serve(options, request, response).catch((error: unknown) => {
       log.warn("%s: %s", options.name, redactSecrets(errorMessage(error)));
       if (response.headersSent) response.destroy();
@@ -58,16 +64,12 @@ export function sendJson(response: ServerResponse, value: unknown, status = 200)
 }
 
 /** Only browsers send an `Origin`, and another `Host` means that a foreign name was pointed at this address. */
-function mayEnter({ headers, socket }: IncomingMessage, secret: string): boolean {
-  return (
-    headers.host === `${LOOPBACK}:${socket.localPort}` &&
-    headers.origin === undefined &&
-    isSameSecret(headers.authorization ?? "", `Bearer ${secret}`)
-  );
+function isFromProgram({ headers, socket }: IncomingMessage): boolean {
+  return headers.host === `${LOOPBACK}:${socket.localPort}` && headers.origin === undefined;
 }
 
 async function serve(
-  { maxBodyBytes, answer }: LoopbackServerOptions,
+  { maxBodyBytes, answer, refuseBody = turnAway }: LoopbackServerOptions,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -76,13 +78,13 @@ async function serve(
     if (!response.writableFinished) hangUp.abort();
   });
   const text = await readBody(request, maxBodyBytes);
-  if (text === null) return turnAway(response, 413);
+  if (text === null) return refuseBody(response, 413);
   let body: unknown;
   try {
     body = text ? JSON.parse(text) : undefined;
   } catch {
     // Not logged: the parser's message quotes the body.
-    return turnAway(response, 400);
+    return refuseBody(response, 400);
   }
   const url = new URL(`http://${request.headers.host}${request.url}`);
   await answer(

@@ -1,5 +1,6 @@
 import { assistantMembers, type PublicHook, type Refusal } from "../../shared/channels/index.ts";
 import type { RuntimeCheckpointService } from "../checkpoints/index.ts";
+import type { PublicHookConfigStore, PublicHookRuntime } from "../hooks/index.ts";
 import type {
   AgentTaskGraphStore,
   PublicHookAuditStore,
@@ -8,20 +9,6 @@ import type {
 } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, optionalInteger, record, refuseOnFailure, serve, text } from "./serve.ts";
-
-/** The programs that the user declared to watch, extend or refuse. */
-export interface PublicHookRuntime {
-  list(): PublicHook[];
-  /** Gives the hook in its full form. Throws with a code for a declaration that can't stand. */
-  register(declaration: Readonly<Record<string, unknown>>): PublicHook;
-  unregister(id: string): boolean;
-}
-
-/** Keeps them for the next start. */
-export interface PublicHookConfigStore {
-  upsert(hook: PublicHook): void;
-  remove(id: string): boolean;
-}
 
 export interface CheckpointRequest {
   readonly turnId?: string;
@@ -36,11 +23,10 @@ export interface AgentRuntimeChannelContext extends ChannelContext {
   /** Throws with the code that the channel answers. */
   createRuntimeCheckpointForSession(sessionId: string, request: CheckpointRequest): Promise<StoredCheckpoint>;
   readonly publicHookAuditStore: Pick<PublicHookAuditStore, "list">;
-  /** Null while hooks can't be declared. */
   readonly publicHooks: {
     readonly runtime: PublicHookRuntime;
     readonly config: PublicHookConfigStore;
-  } | null;
+  };
 }
 
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
@@ -135,29 +121,29 @@ function registerHookChannels(context: AgentRuntimeChannelContext): void {
     const audits = sessionId ? publicHookAuditStore.list(sessionId, limit) : [];
     return {
       ok: true,
-      hooks: publicHooks?.runtime.list() ?? [],
+      hooks: publicHooks.runtime.list(),
       audits: audits.map((audit) => ({ ...audit })),
     };
   });
   const declaration = fields({ hook: record.nullish().transform((hook) => hook ?? {}) });
   serve(shell.channels, members.upsertHook, [declaration]).with(({ hook }) => {
-    if (!publicHooks) return { ok: false, error: "PUBLIC_HOOKS_UNAVAILABLE" };
     return refuseOnFailure("PUBLIC_HOOK_INVALID", () => ({ ok: true, hook: replaceHook(publicHooks, hook) }));
   });
   serve(shell.channels, members.removeHook, [fields({ id: text })]).with(({ id }) => {
-    const removals = publicHooks ? [publicHooks.runtime.unregister(id), publicHooks.config.remove(id)] : [];
+    // The file first: a hook that can't be taken out of it stays in force.
+    const removals = [publicHooks.config.remove(id), publicHooks.runtime.unregister(id)];
     return { ok: true, removed: removals.includes(true) };
   });
 }
 
 /** The former hook stands again when the new one can't be registered or kept. */
 function replaceHook(
-  { runtime, config }: NonNullable<AgentRuntimeChannelContext["publicHooks"]>,
+  { runtime, config }: AgentRuntimeChannelContext["publicHooks"],
   declaration: Readonly<Record<string, unknown>>,
 ): PublicHook {
-  const former = runtime.list().find(({ id }) => id === String(declaration.id ?? ""));
+  const former = runtime.list().find(({ id }) => id === String(declaration.id ?? "").trim());
   if (former) runtime.unregister(former.id);
-  let registered: PublicHook | null = null;
+  let registered: ReturnType<PublicHookRuntime["register"]> | null = null;
   try {
     registered = runtime.register(declaration);
     config.upsert(registered);

@@ -8,7 +8,7 @@ const bench = new ConversationBench();
 
 function open() {
   const opened = bench.open();
-  const hooks = { run: vi.fn(async () => ({ allow: true })) };
+  const hooks = { observe: vi.fn() };
   registerConversationChannels({ ...opened.context, hooks, engineTexts });
   return { ...opened, hooks };
 }
@@ -48,7 +48,7 @@ test("the active workspace follows the conversation on show", async () => {
   const created = await bench.ask(members.createSession, "Report", "q");
   expect(created).toMatchObject({ ok: true, session: { title: "Report", projectId: "q" } });
   expect(projects.activeProjectId).toBe("q");
-  expect(hooks.run).toHaveBeenCalledWith("session.start", expect.objectContaining({ source: "desktop" }));
+  expect(hooks.observe).toHaveBeenCalledWith("session.start", expect.objectContaining({ source: "desktop" }));
   const other = sessions.create("p");
   await bench.ask(members.switchSession, other.id);
   expect(projects.activeProjectId).toBe("p");

@@ -2,15 +2,15 @@ import { z } from "zod";
 import { assistantMembers, type ConversationAnswer, type Refusal } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
+import type { HookServices } from "../hooks/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
 import { expandCommand, isSessionBusy, loadCommands } from "../runtime/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
-import type { HookServices } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, optionalInteger, serve, text, unread } from "./serve.ts";
 
 export interface ConversationChannelContext extends ChannelContext {
-  readonly hooks: Pick<HookServices, "run">;
+  readonly hooks: Pick<HookServices, "observe">;
   /** Tells the user's words from what was put around them for the engine. */
   readonly engineTexts: EngineTextReader;
 }
@@ -53,7 +53,7 @@ export function registerConversationChannels(context: ConversationChannelContext
     const project = projectId ? projects.find(projectId) : projects.getActive();
     if (!project) return { ok: false, error: "NO_PROJECT" };
     const session = inWorkspace(context, project.id, () => sessions.create(project.id, title));
-    announce(context, "session.start", { ...idsOf(session), source: "desktop" });
+    context.hooks.observe("session.start", { ...idsOf(session), source: "desktop" });
     return { ok: true, session: { id: session.id, title: session.title, projectId: session.projectId } };
   });
   serve(channels, members.switchSession, [text]).with((sessionId) => {
@@ -168,7 +168,7 @@ function deleteSession(context: ConversationChannelContext, sessionId: string) {
   if (result !== "OK") return { ok: false, error: result } as const;
   engine.pool.terminateSession(sessionId);
   turns.forgetConversation(sessionId);
-  announce(context, "session.end", { ...idsOf(session), reason: "deleted" });
+  context.hooks.observe("session.end", { ...idsOf(session), reason: "deleted" });
   return { ok: true } as const;
 }
 
@@ -180,19 +180,8 @@ async function archiveSession(context: ConversationChannelContext, sessionId: st
   const place = listed.indexOf(sessionId);
   sessions.archive(sessionId, listed[place - 1] ?? listed[place + 1] ?? null);
   await turns.withdraw(sessionId);
-  announce(context, "session.end", { ...idsOf(session), reason: "archived" });
+  context.hooks.observe("session.end", { ...idsOf(session), reason: "archived" });
   return { ok: true } as const;
-}
-
-/** For the user's own programs. They watch, and nothing waits for them. */
-function announce(
-  { hooks }: ConversationChannelContext,
-  event: string,
-  payload: Record<string, unknown>,
-): void {
-  hooks
-    .run(event, payload)
-    .catch((error) => log.warn("public %s hook failed open: %s", event, errorMessage(error)));
 }
 
 const idsOf = ({ id, projectId }: SessionRecord) => ({ sessionId: id, projectId });

@@ -15,9 +15,6 @@ export interface ServedTool<Fields extends z.ZodRawShape = z.ZodRawShape> {
   handler(args: z.infer<z.ZodObject<Fields>>, call: { readonly signal: AbortSignal }): unknown;
 }
 
-/** Gives a handler the types of its input fields. */
-export const defineTool = <Fields extends z.ZodRawShape>(tool: ServedTool<Fields>): ServedTool => tool;
-
 /** One text item: the value's JSON, or the value itself when it is a text. */
 export function asTextJson(value: unknown): CallToolResult {
   return {

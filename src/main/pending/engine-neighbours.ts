@@ -17,6 +17,8 @@ export const engineNeighbours: Omit<
   | keyof EngineModelServices
   | `${string}RuntimeIdentity${string}`
   | "askAboutWorkspace"
+  | "hooks"
+  | "getPublicHookEnv"
   | "prompt"
 > & {
   prompt: Pick<EngineNeighbours["prompt"], "normalizeRoleActivationContract">;
@@ -49,6 +51,5 @@ export const engineNeighbours: Omit<
     markSessionCompactionFailed: nothing,
     writeCompactionMemoryFile: nothing,
   },
-  observePublicHook: nothing,
   usage: { recordModelUsage: nothing, flush: async () => null },
 };

@@ -4,6 +4,7 @@ export * from "./events/index.ts";
 export * from "./policy/index.ts";
 export * from "./prompt/index.ts";
 export * from "./provision/index.ts";
+export { anyRunnerBusy } from "./provision/runner-change.ts";
 export * from "./runner/index.ts";
 export * from "./server/index.ts";
 export * from "./view/index.ts";

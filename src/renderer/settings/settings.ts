@@ -39,6 +39,8 @@ export function initSettings(surroundings: SettingsSurroundings): Settings {
   pageElement("settingsBtn", HTMLButtonElement).addEventListener("click", () => void openSettingsPage());
   pageElement("accountRow", HTMLElement).hidden = false;
   void policy.refreshAppPolicy().then(refreshAccountMenu);
+  // Also sent at each change of the user, which is how the page learns of a sign-in that the service ended.
+  client.onModelsChanged(() => void refreshAccountMenu());
   const preload = () =>
     void loadSheet().catch((error: unknown) => {
       sheet = null;

@@ -1,5 +1,8 @@
 /* What the main process and the plug-ins inside the engine agree on. */
 
+import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
+
+export * from "./hooks.ts";
 export * from "./identity.ts";
 
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
@@ -35,5 +38,6 @@ export function refusalText(message?: string): string {
 
 /** Whether the error of a tool call says that it was refused and never ran. The engine keeps nothing else of it. */
 export function isRefusalText(error: string): boolean {
+  if (error.startsWith(HOOK_DENIED)) return !error.endsWith(CALL_WAS_MADE);
   return error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
 }

@@ -1,7 +1,7 @@
 import { type ChannelContext, registerConversationChannels } from "../../channels/index.ts";
 import * as engineTexts from "../../engine-text/index.ts";
-import { hooks } from "../../pending/hooks.ts";
+import type { HooksArea } from "./hooks.ts";
 
-export function wireConversations(app: ChannelContext): void {
-  registerConversationChannels({ ...app, hooks, engineTexts });
+export function wireConversations(app: ChannelContext & HooksArea): void {
+  registerConversationChannels({ ...app, engineTexts });
 }

@@ -16,6 +16,7 @@ import {
 } from "../../runtime-identity/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
+import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { ServiceArea } from "./service.ts";
@@ -38,7 +39,7 @@ export interface EngineArea {
 const log = getLogger("engine");
 
 export function wireEngine(
-  app: Application & ModelsArea & ProjectsArea & ServiceArea & SessionsArea & SkillsArea,
+  app: Application & HooksArea & ModelsArea & ProjectsArea & ServiceArea & SessionsArea & SkillsArea,
 ): EngineArea {
   const { shell, lifeCycle, projects, sessions } = app;
   const agentBootstrap = findEngine();
@@ -54,6 +55,8 @@ export function wireEngine(
       ...engineNeighbours,
       ...app.service,
       ...app.models,
+      hooks: app.hooks,
+      getPublicHookEnv: app.getPublicHookEnv,
       ...app.skills.services,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,

@@ -6,7 +6,6 @@ import { characterWorlds } from "../../pending/character-worlds.ts";
 import { context } from "../../pending/context.ts";
 import { documents, runPreflight } from "../../pending/documents.ts";
 import { evidence } from "../../pending/evidence.ts";
-import { hooks } from "../../pending/hooks.ts";
 import { longTasks } from "../../pending/long-tasks.ts";
 import { externalCommands } from "../../pending/phone.ts";
 import { runtimePacks } from "../../pending/runtime-packs.ts";
@@ -29,6 +28,7 @@ import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
 import type { EngineArea } from "./engine.ts";
+import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { SessionsArea } from "./sessions.ts";
@@ -44,6 +44,7 @@ export interface TurnsArea {
 type Needs = Application &
   SkillsArea &
   CapabilitiesArea &
+  HooksArea &
   ModelsArea &
   ProjectsArea &
   SessionsArea &
@@ -58,6 +59,7 @@ export function wireTurns(app: Needs): TurnsArea {
   // Putting waiting messages back makes events already, before `createTurns` has answered.
   let standing: Turns | undefined;
   const eventBus = createEventBus(app, () => standing);
+  app.connectHooks(eventBus);
   const turns = createTurns({
     sessionManager: sessions,
     projectManager: projects,
@@ -88,7 +90,7 @@ export function wireTurns(app: Needs): TurnsArea {
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
     },
-    hooks,
+    hooks: app.hooks,
     schedules,
     longTasks,
     characterWorlds,

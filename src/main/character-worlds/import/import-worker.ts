@@ -6,13 +6,17 @@ import { jsonCardCandidate } from "../cards/index.ts";
 import { codeOf } from "../file-access/index.ts";
 import { MAX_CHARACTER_WORKER_RESULT_BYTES } from "../limits/index.ts";
 import { isPngSignature, parseCharacterCard } from "../png/index.ts";
+import { assertStorableWorldBook } from "../world-books/index.ts";
 import { boundedDetails, type ImportWorkerReply, ORDINARY_ATTACHMENT, outlineOf } from "./worker-protocol.ts";
 
 function parse(bytes: Uint8Array): object {
   const json = isPngSignature(bytes) ? null : jsonCardCandidate(bytes);
   if (json && !json.container) return ORDINARY_ATTACHMENT;
   try {
-    return outlineOf(parseCharacterCard(bytes));
+    const card = parseCharacterCard(bytes);
+    // A preview must not offer a card whose commit can only fail.
+    if (card.characterBook) assertStorableWorldBook(card.characterBook.canonical);
+    return outlineOf(card);
   } catch (error) {
     // Broken JSON that never looked like a card is just a file.
     if (codeOf(error) === "NOT_A_CHARACTER_CARD" || (json && !json.marked)) return ORDINARY_ATTACHMENT;

@@ -108,6 +108,14 @@ describe("the worker pool", () => {
   });
 
   it.each([
+    ["many entries", 5500, "", coded("WORLD_BOOK_LIMIT_EXCEEDED", { limitKind: "dataNodes" })],
+    ["text that is stored escaped", 5, "\u200b".repeat(300_000), coded("WORLD_BOOK_DATA_TOO_LARGE")],
+  ])("refuses a book of %s, which the library could not store", async (_, count, content, refusal) => {
+    const card = cardJson({ book: { entries: Array(count).fill({ content }) } });
+    await expect(setUp().parse(card)).rejects.toEqual(refusal);
+  });
+
+  it.each([
     ["throws", "throw new Error()", "IMPORT_WORKER_CRASH"],
     ["exits", "process.exit(0)", "IMPORT_WORKER_CRASH"],
     ["fills its heap", "for (const all = []; ; ) all.push(new Array(1e5).fill(0.5))", "IMPORT_WORKER_CRASH"],

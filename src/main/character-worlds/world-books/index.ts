@@ -3,7 +3,7 @@ export {
   type DecoratorReportItem,
 } from "./decorators.ts";
 export { assertAtMost } from "./errors.ts";
-export { assertWorldBookData } from "./guard.ts";
+export { assertStorableWorldBook, assertWorldBookData } from "./guard.ts";
 /** @awaited characters */
 export { type MergeUnit, mergeWorldBooks, SCOPE_PRECEDENCE } from "./merge.ts";
 export { DEFAULT_SCAN_DEPTH_MESSAGES, normalizeWorldBookCanonical } from "./model.ts";

@@ -11,12 +11,7 @@ const MAX_ESTIMATED_CHARS = 4_000_000;
 /** The character context cannot place these exactly and moves them to its end. */
 const SAFE_BEHAVIOR_POSITIONS: readonly unknown[] = ["at_depth", "outlet"];
 
-export type WorldBookSummary = ReturnType<typeof summarizeWorldBookEntity>;
-export type WorldBookDetail = ReturnType<typeof summarizeWorldBookDetail>;
-export type WorldBookRevisionSummary = ReturnType<typeof summarizeWorldBookRevision>;
-export type WorldBookRevisionMetadata = ReturnType<typeof summarizeRevisionMetadata>;
 export type WorldBookCompatibilitySummary = ReturnType<typeof summarizeCompatibilityReport>;
-export type WorldBookEntrySummary = ReturnType<typeof summarizeEntry>;
 
 const cut = (value: unknown, length = 128) => textOf(value).slice(0, length);
 const countOf = (value: unknown) =>

@@ -24,7 +24,7 @@ export function createRunner(
     runtimeIdentity: services,
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     workspaceAccessCheck: services.workspaceAccessCheck,
-    observePublicHook: (...observed) => services.observePublicHook(...observed),
+    hooks: services.hooks,
     characterApplicationForTrace: (...application) => services.characterApplicationForTrace(...application),
   });
 }

@@ -32,6 +32,7 @@ export function buildEngineEnvironment(
       TOVIX_RUNTIME_IDENTITY_V1: "1",
       TOVIX_RUNTIME_IDENTITY_REGISTRY: runtimeIdentity.registryPath,
     }),
+    ...services.getPublicHookEnv(),
     ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
     ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
     ...(registry && { npm_config_registry: registry }),

@@ -20,9 +20,6 @@ const log = getLogger("runner-pool");
  * what holds at that moment, and stays until its conversation ends or its settings change.
  */
 export class SessionRunnerPool {
-  /** Handed to every new runner. Set once the hooks run. */
-  publicHookRuntime: unknown = null;
-
   readonly #services: PoolServices;
   readonly #workspaces: WorkspaceGate;
   readonly #runners = new Map<string, OpencodeAgentSession>();
@@ -105,7 +102,6 @@ export class SessionRunnerPool {
 
   #create(sessionId: string): OpencodeAgentSession {
     const runner = createRunner(sessionId, this.#services, this.#workspaces);
-    runner.publicHookRuntime = this.publicHookRuntime;
     this.#runners.set(sessionId, runner);
     return runner;
   }

@@ -57,6 +57,8 @@ export interface ProvisionServices extends EngineConfigServices {
   assembleCharacterWorldsBrokerBlock(): Readonly<Record<string, unknown>>;
   /** Empty when the pack is not installed. */
   getEffectiveRuntimePackDir(packId: string): string;
+  /** How the engine's plug-in reaches the user's hooks. */
+  getPublicHookEnv(): Readonly<Record<string, string>>;
   appendLargeInputProtocolGuidance(guide: string): string;
   appendProcessJobProtocolGuidance(guide: string): string;
   /** Without `contextWindowTokens` the default size of a context window is used. */

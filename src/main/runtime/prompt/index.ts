@@ -1,4 +1,3 @@
-
 export { characterApplicationOf, characterBuildFailureApplication } from "./character-context.ts";
 
 export { buildDocumentFailureContext, buildVisionFailureContext } from "./preflight-texts.ts";

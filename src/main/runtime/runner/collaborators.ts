@@ -1,4 +1,5 @@
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
@@ -62,12 +63,7 @@ export interface RunnerCollaborators {
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
   readonly sessionSummary: SessionSummaryMemory;
   readonly runtimeIdentity: RuntimeIdentity;
-  /** Runs the hooks in the background. Never fails. */
-  observePublicHook(
-    runtime: unknown,
-    event: "compaction.after",
-    payload: Readonly<Record<string, unknown>>,
-  ): void;
+  readonly hooks: Pick<HookServices, "observe">;
   /** Without it, writes are judged by the permission mode alone. */
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
   /** For failures that the system's own access rules may explain. */

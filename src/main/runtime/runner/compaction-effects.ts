@@ -7,7 +7,7 @@ const log = getLogger("opencode-compaction-effects");
 
 /** The engine has shortened its context within the turn: the conversation's memory has to know. */
 export function handleOpencodeCompacted(
-  { collaborators, publicHookRuntime, sessionId, turn }: RunningTurn,
+  { collaborators, sessionId, turn }: RunningTurn,
   effect: HostEffectOf<"context_compacted">,
 ): void {
   const reason = effect.reason || "runtime_event";
@@ -23,7 +23,7 @@ export function handleOpencodeCompacted(
     log.warn("session compaction memory update failed: %s", failureText(error));
   }
   const turnId = turn.activeTaskContract?.turnId ?? "";
-  collaborators.observePublicHook(publicHookRuntime, "compaction.after", {
+  collaborators.hooks.observe("compaction.after", {
     sessionId,
     turnId,
     ...ids,

@@ -124,7 +124,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     refuseWorkspace,
     sessionSummary,
     runtimeIdentity,
-    observePublicHook: vi.fn(),
+    hooks: { observe: vi.fn() },
     characterApplicationForTrace: () => ({ status: "native" }),
     timing: TIMING,
   });

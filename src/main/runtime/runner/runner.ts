@@ -49,8 +49,6 @@ type Message = string | Pick<RunnerPayload, "text" | "files" | "allowImageFilePa
  */
 export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   readonly sessionId: string;
-  /** For the hook that follows a compaction; set by the runner pool. */
-  publicHookRuntime: unknown = null;
 
   readonly #collaborators: RunnerCollaborators;
   readonly #timing: RunnerTiming;
@@ -155,7 +153,6 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
       engine: this.#engine,
       stop: this.#stop,
       collaborators: this.#collaborators,
-      publicHookRuntime: this.publicHookRuntime,
       grants: this.#grants,
       getOrchestrator: () => this.#orchestrator,
       onEngineHung: (error) => this.#onEngineHung(error),

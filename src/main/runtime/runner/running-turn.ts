@@ -33,7 +33,6 @@ export interface RunningTurn {
   readonly timing: RunnerTiming;
   readonly engine: EngineBinding;
   readonly collaborators: RunnerCollaborators;
-  readonly publicHookRuntime: unknown;
   readonly grants: PermissionGrants;
   readonly liveness: TurnLiveness;
   readonly history: HistoryRecovery;

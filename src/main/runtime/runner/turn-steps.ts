@@ -26,7 +26,6 @@ export interface TurnSurroundings {
   readonly engine: EngineBinding;
   readonly stop: EngineStop;
   readonly collaborators: RunnerCollaborators;
-  readonly publicHookRuntime: unknown;
   readonly grants: PermissionGrants;
   getOrchestrator(): RunnerOrchestrator | null;
   /** The engine runs but no longer answers. */

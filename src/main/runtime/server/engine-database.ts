@@ -3,7 +3,8 @@ import { findDamage, setAsideDatabase } from "../../store/index.ts";
 import { enginesEnded } from "./engine-process.ts";
 
 const log = getLogger("opencode-shared-server");
-const DAMAGE_REPORT = /file is not a database|disk image is malformed|malformed database schema|SQLITE_CORRUPT/;
+const DAMAGE_REPORT =
+  /file is not a database|disk image is malformed|malformed database schema|SQLITE_CORRUPT/;
 /** The check reads the whole file, so a sound one is not read again for each line. */
 const CHECK_PAUSE_MS = 60_000;
 

@@ -36,7 +36,13 @@ const endings = new Set<Promise<unknown>>();
 const records = new Map<number, string>();
 
 /** Starts an engine that leads a process group of its own, so that its tools can be ended with it. */
-export function startEngineProcess({ command, cwd, env, recordFolder, onErrorLine }: EngineLaunch): EngineChild {
+export function startEngineProcess({
+  command,
+  cwd,
+  env,
+  recordFolder,
+  onErrorLine,
+}: EngineLaunch): EngineChild {
   const args = ["serve", "--hostname", LOOPBACK, "--port", "0", "--print-logs", "--log-level", "ERROR"];
   const mark = randomUUID();
   const child = spawn(command, args, {

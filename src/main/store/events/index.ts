@@ -1,4 +1,3 @@
-
 export type { AppendableEvent, StoredRuntimeEvent } from "./event-rows.ts";
 
 export type { ProjectedConversationItem } from "./projected-conversation.ts";

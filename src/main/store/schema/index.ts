@@ -1,3 +1,2 @@
-
 export { openMessageDatabase, openOrReplaceMessageDatabase } from "./message-database.ts";
 export { MIGRATIONS } from "./migrations.ts";

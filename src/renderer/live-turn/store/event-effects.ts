@@ -151,7 +151,12 @@ const EFFECTS: Effects = {
     turn.hooks.set(payload.requestId, payload);
   },
   "permission.resolved": (turn, { ts, payload }, session) => {
-    restartToolClock(turn, turn.permissions.get(payload.requestId)?.callId, ts);
+    const callId = turn.permissions.get(payload.requestId)?.callId;
+    restartToolClock(turn, callId, ts);
+    const tool = turn.tools.get(callId ?? "");
+    // A call whose card went away unanswered never ran, and the engine will not say so.
+    if (payload.cancelled && tool?.status === "running")
+      updateTool(turn, tool.id, { metadata: { ...tool.metadata, refused: true } }, ts);
     turn.permissions.delete(payload.requestId);
     // The end of a question may be reported under this name too.
     turn.questions.delete(payload.requestId);

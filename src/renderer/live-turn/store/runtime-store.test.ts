@@ -195,6 +195,14 @@ test("a turn that ended waits for no answer", () => {
   expect(store.getRuntimeSession("s").liveTurn?.questions.size).toBe(0);
 });
 
+test("a call whose card went away with the engine counts as not run", () => {
+  const { store, push, event } = createStoreBench();
+  push(event("turn.started"), event("tool.started", { id: "c", name: "bash" }));
+  push(event("permission.requested", { requestId: "p", callId: "c" }));
+  push(event("permission.resolved", { requestId: "p", cancelled: true }), event("turn.failed"));
+  expect(store.getRuntimeSession("s").liveTurn?.tools.get("c")?.metadata).toEqual({ refused: true });
+});
+
 test("a broken event or listener stops nobody else", () => {
   const errors = vi.spyOn(console, "error").mockReturnValue();
   const { store, push, event, frames } = createStoreBench();

@@ -1,12 +1,12 @@
 import { type ChannelContext, registerAgentRuntimeChannels } from "../../../channels/index.ts";
-import { hooks } from "../../../pending/hooks.ts";
 import { tasks } from "../../../pending/tasks.ts";
-import { AgentTaskGraphStore, PublicHookAuditStore, RuntimeCheckpointStore } from "../../../store/index.ts";
+import { AgentTaskGraphStore, RuntimeCheckpointStore } from "../../../store/index.ts";
+import type { HooksArea } from "../hooks.ts";
 import type { TurnsArea } from "../turns.ts";
 import { createRuntimeCheckpointForSession } from "./creation.ts";
 import { type CheckpointContext, createCheckpointService } from "./service.ts";
 
-export function wireCheckpoints(app: ChannelContext & TurnsArea): void {
+export function wireCheckpoints(app: ChannelContext & HooksArea & TurnsArea): void {
   const { db } = app.sessions.stores();
   const store = new RuntimeCheckpointStore(db);
   const graphs = new AgentTaskGraphStore(db);
@@ -14,7 +14,6 @@ export function wireCheckpoints(app: ChannelContext & TurnsArea): void {
     ...app,
     store,
     graphs,
-    hooks,
     tasks,
     getDiffsForTurn: (...turn) => app.fileChanges.getDiffsForTurn(...turn),
   };
@@ -26,7 +25,5 @@ export function wireCheckpoints(app: ChannelContext & TurnsArea): void {
     runtimeCheckpointService: service,
     createRuntimeCheckpointForSession: (sessionId, request) =>
       createRuntimeCheckpointForSession(context, service, sessionId, request),
-    publicHookAuditStore: new PublicHookAuditStore(db),
-    publicHooks: null,
   });
 }

@@ -5,6 +5,7 @@ import {
   type ForkedSession,
   RuntimeCheckpointService,
 } from "../../../checkpoints/index.ts";
+import type { HookServices } from "../../../hooks/index.ts";
 import type { EngineHost, HistoryConversationPage, OpencodeAgentSession } from "../../../runtime/index.ts";
 import {
   type AgentTaskGraph,
@@ -13,7 +14,7 @@ import {
   type RuntimeCheckpointStore,
   type StoredCheckpoint,
 } from "../../../store/index.ts";
-import type { EventBus, HookServices, TaskServices, WorkspaceServices } from "../../../turn/index.ts";
+import type { EventBus, TaskServices, WorkspaceServices } from "../../../turn/index.ts";
 import { AGENT_TASK_GRAPH, captureGraph } from "./creation.ts";
 
 export interface CheckpointContext

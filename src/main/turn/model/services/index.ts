@@ -1,6 +1,7 @@
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { LoopRounds } from "../../../base/index.ts";
 import type { CapabilityServices } from "../../../capabilities/index.ts";
+import type { HookServices } from "../../../hooks/index.ts";
 import type { ModelServices } from "../../../models/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
@@ -19,7 +20,6 @@ import type { EvidenceServices } from "./evidence.ts";
 import type {
   CharacterWorldsServices,
   ExternalCommandServices,
-  HookServices,
   LongTaskServices,
   ScheduleServices,
   SupportServices,
@@ -59,7 +59,7 @@ export interface TurnServices {
   readonly attachments: AttachmentServices;
   readonly skills: SkillServices;
   readonly workspace: WorkspaceServices;
-  readonly hooks: HookServices;
+  readonly hooks: Pick<HookServices, "run">;
   readonly schedules: ScheduleServices;
   readonly longTasks: LongTaskServices;
   readonly characterWorlds: CharacterWorldsServices;

@@ -15,18 +15,6 @@ import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../stor
 import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
 import type { SendOptions } from "../turn-options.ts";
 
-export type HookOutcome = {
-  readonly allow: boolean;
-  readonly reason?: string;
-  readonly contextAppend?: string;
-  readonly [field: string]: unknown;
-};
-
-/** Programs of the user that may watch, extend or refuse. */
-export interface HookServices {
-  run(event: string, payload: LooseRecord): Promise<HookOutcome>;
-}
-
 export interface ScheduleServices {
   canStartRun(runId: string): boolean;
   /** False when no queued run has that id. */

@@ -1,0 +1,92 @@
+import type { Plugin } from "@opencode-ai/plugin";
+import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { failOpen } from "../fail-open.ts";
+import { targetPaths, WRITE_TOOLS } from "../file-tools.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { isOff } from "../settings.ts";
+import { hasFailed } from "../tool-result.ts";
+import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
+
+const SWITCH = "TOVIX_LIVE_FILE_GUARD";
+const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
+const READ_TOOLS = ["read", "read_file"];
+const MAX_SESSIONS = 128;
+
+interface SessionState {
+  /** The fingerprint of each file after the session's last read or write of it. */
+  readonly freshReads: Map<string, string>;
+  /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
+  readonly beingWritten: Set<string>;
+}
+
+const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
+  freshReads: new Map(),
+  beingWritten: new Set(),
+}));
+
+const historicalMarker = (file: string) =>
+  `[tovix: historical snapshot omitted because ${file} has a live filesystem version; read the current file before editing]`;
+
+function refusal(file: string): Error {
+  const message = `${READ_REQUIRED}: ${file} exists and may have changed since its historical snapshot. Read the current file in this turn before editing it.`;
+  return Object.assign(new Error(message), { code: READ_REQUIRED });
+}
+
+/** Keeps the model from overwriting what the user has changed with what it remembers of a file. */
+export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
+  async "tool.execute.before"({ tool, sessionID }, { args }) {
+    if (isOff(SWITCH) || !WRITE_TOOLS.has(tool.toLowerCase())) return;
+    const { freshReads, beingWritten } = sessionState.use(sessionID);
+    const files = targetPaths(args, directory);
+    for (const file of files.filter((target) => !beingWritten.has(target))) {
+      const live = await liveFile(file);
+      if (live && freshReads.get(file) !== live.fingerprint) throw refusal(file);
+    }
+    for (const file of files) beingWritten.add(file);
+  },
+
+  "tool.execute.after": failOpen(async ({ tool, sessionID, args }, result) => {
+    const name = tool.toLowerCase();
+    if (isOff(SWITCH) || hasFailed(result) || !(WRITE_TOOLS.has(name) || READ_TOOLS.includes(name))) return;
+    const { freshReads, beingWritten } = sessionState.use(sessionID);
+    for (const file of targetPaths(args, directory)) {
+      const live = await liveFile(file);
+      if (live) freshReads.set(file, live.fingerprint);
+      beingWritten.delete(file);
+    }
+  }),
+
+  "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
+    if (isOff(SWITCH)) return;
+    const session = sessionState.use(messages.at(-1)?.info.sessionID ?? "default");
+    // The step is over; what is left belongs to calls that failed.
+    session.beingWritten.clear();
+    const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
+    const looks = new Map<string, Promise<LiveFile | null>>();
+    const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
+    for (const { tool, state } of calls) {
+      const name = tool.toLowerCase();
+      const bodyKeys = WRITE_TOOLS.get(name);
+      if (!bodyKeys) continue;
+      const written = name === "write" ? fieldsOf(state.input).content : undefined;
+      for (const file of targetPaths(state.input, directory)) {
+        const live = await look(file);
+        if (!live || !historicalMutationIsStale(written, live, session.freshReads.get(file))) continue;
+        state.input = sanitizeMutationInput(state.input, bodyKeys, file);
+        break;
+      }
+    }
+  }),
+});
+
+/** A whole file that was written can be compared. Any other change holds while the file is as the session last saw it. */
+function historicalMutationIsStale(written: unknown, live: LiveFile, lastSeen: string | undefined): boolean {
+  return typeof written === "string" && live.digest
+    ? digestOf(written) !== live.digest
+    : lastSeen !== live.fingerprint;
+}
+
+function sanitizeMutationInput(input: LooseRecord, bodyKeys: readonly string[], file: string): LooseRecord {
+  const bodies = bodyKeys.filter((key) => textOf(input[key]));
+  return { ...input, ...Object.fromEntries(bodies.map((key) => [key, historicalMarker(file)])) };
+}

@@ -1,0 +1,32 @@
+import { createHash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
+import { RecentlyUsed } from "../recently-used.ts";
+
+const MAX_HASH_BYTES = 8 * 1024 * 1024;
+
+export interface LiveFile {
+  readonly fingerprint: string;
+  /** Empty for a large file, which is judged by time and size alone. */
+  readonly digest: string;
+}
+
+/** By path. Every model call looks at every file that the conversation has written. */
+const digests = new RecentlyUsed(5000, () => ({ stamp: "", digest: "" }));
+
+export const digestOf = (content: string | Buffer) => createHash("sha256").update(content).digest("hex");
+
+/** Null for what is no regular file or cannot be read. */
+export async function liveFile(file: string): Promise<LiveFile | null> {
+  try {
+    const found = await stat(file);
+    if (!found.isFile()) return null;
+    const { mtimeMs, ctimeMs, size, ino } = found;
+    const stamp = `${mtimeMs}:${ctimeMs}:${size}:${ino}`;
+    const known = digests.use(file);
+    if (known.stamp !== stamp)
+      Object.assign(known, { stamp, digest: size > MAX_HASH_BYTES ? "" : digestOf(await readFile(file)) });
+    return { fingerprint: `${Math.floor(mtimeMs)}:${size}:${known.digest}`, digest: known.digest };
+  } catch {
+    return null;
+  }
+}

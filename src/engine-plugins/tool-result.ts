@@ -1,0 +1,24 @@
+/* The engine's own tools answer with `output`, tool servers with `content`. */
+
+import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../shared/values/index.ts";
+
+/** Null for a result that has neither form. */
+export function resultText(result: unknown): string | null {
+  if (typeof result === "string") return result;
+  const { output, content } = fieldsOf(result);
+  if (typeof output === "string") return output;
+  if (!Array.isArray(content)) return null;
+  return recordsOf(content)
+    .map((part) => (part.type === "text" ? textOf(part.text) : ""))
+    .join("");
+}
+
+export function appendNote(result: LooseRecord, note: string): void {
+  if (typeof result.output === "string") result.output += `\n\n${note}`;
+  else if (Array.isArray(result.content)) result.content.push({ type: "text", text: note });
+}
+
+export function hasFailed(result: unknown): boolean {
+  const { error, isError, status } = fieldsOf(result);
+  return Boolean(error || isError) || textOf(status).toLowerCase() === "error";
+}

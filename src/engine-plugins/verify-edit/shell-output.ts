@@ -1,0 +1,58 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { elementsOf } from "./elements.ts";
+import type { Wording } from "./findings.ts";
+import { extensionOf, MAGIC, readHead, startsWithAny } from "./structure.ts";
+import { checkSvgStructure } from "./svg.ts";
+
+const IMAGE_STARTS = [...MAGIC.png, ...MAGIC.jpg, ...MAGIC.gif, ...MAGIC.webp];
+const AUDIO_STARTS = [...MAGIC.mp3, ...MAGIC.wav, ...MAGIC.ogg];
+/** Begins only where a word begins: the end of an address or of `assets/logo.svg` is no file of its own. */
+const SVG_MENTION =
+  /(?<![\p{L}\p{N}_./\\:~*}-])(?:[a-z]:[\\/]|\/(?!\/)|\.\.?[\\/]|generated-assets[\\/])[^"'`<>\s|]{0,1024}?\.svg\b/giu;
+
+const isVideoHead = (head: string) =>
+  startsWithAny(head, [...MAGIC.webm, "RIFF"]) || head.startsWith("ftyp", 4);
+
+/** Checks the files that a command says it has made. Relative paths count from `folder`. */
+export async function checkShellOutput(output: string, folder: string, wording: Wording): Promise<string[]> {
+  const findings = await checkGeneratedMedia(output, folder, wording);
+  if (/\.svg\b/i.test(output)) findings.push(...(await checkGeneratedSvgMentions(output, folder)));
+  return [...new Set(findings)].filter(Boolean);
+}
+
+async function checkGeneratedMedia(output: string, folder: string, wording: Wording): Promise<string[]> {
+  const findings: string[] = [];
+  for (const { attributes, body } of elementsOf(output, "generated_media")) {
+    const type = /^\s+type="([^"]*)"/.exec(attributes)?.[1];
+    if (type === undefined) continue;
+    for (const [, written = ""] of body.matchAll(/<file\s+path="([^"]+)"/g)) {
+      const file = path.resolve(folder, written.replaceAll("&quot;", '"').replaceAll("&amp;", "&"));
+      findings.push(await checkMediaFile(file, type, wording));
+    }
+  }
+  return findings;
+}
+
+async function checkMediaFile(file: string, type: string, wording: Wording): Promise<string> {
+  if (!existsSync(file)) return wording.mediaMissing(file);
+  const head = await readHead(file);
+  if (!head) return head === null ? "" : wording.mediaEmpty(file);
+  if (type === "image" && extensionOf(file) === ".svg") return checkSvgStructure(file);
+  if (type === "image") return startsWithAny(head, IMAGE_STARTS) ? "" : wording.notImage(file);
+  if (type === "audio" || type === "speech")
+    return startsWithAny(head, AUDIO_STARTS) ? "" : wording.notAudio(file, type);
+  return type === "video" && !isVideoHead(head) ? wording.notVideo(file) : "";
+}
+
+async function checkGeneratedSvgMentions(output: string, folder: string): Promise<string[]> {
+  const findings: string[] = [];
+  for (const file of new Set(output.match(SVG_MENTION)?.map((mention) => path.resolve(folder, mention)))) {
+    findings.push(
+      existsSync(file)
+        ? await checkSvgStructure(file)
+        : `Bash output mentions generated SVG ${file} but the file does not exist. Generate it before declaring it.`,
+    );
+  }
+  return findings;
+}
