@@ -58,7 +58,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionSkillsBtn").click();
     await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
   },
-  "the skills page": (page) => openSettings(page, "skills", "#skillsAvailableList .skills-tree-row"),
+  "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
   "the account menu": (page) => page.locator("#accountMenuBtn").click(),
   "the general settings with an open list": async (page) => {
     await openSettings(page, "general", "#themeModeSelectCustomButton");

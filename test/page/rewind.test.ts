@@ -43,7 +43,13 @@ test("going back takes turns from the page, the store and the model, and leaves 
     await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
   };
   const edit = { filePath: path.join(workspace, "plan.txt"), oldString: "roses", newString: "tulips" };
-  gateway.reply("Hello.", "I will.", [{ tool: "edit", input: edit }], "Tulips it is.");
+  gateway.reply(
+    "Hello.",
+    "I will.",
+    [{ tool: "read", input: { filePath: edit.filePath } }],
+    [{ tool: "edit", input: edit }],
+    "Tulips it is.",
+  );
   await say("Good morning", "Hello.");
   await say("Remember the roses", "I will.");
   await say("Make it tulips", "Tulips it is.");

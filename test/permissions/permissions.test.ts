@@ -40,6 +40,7 @@ afterAll(async () => {
 });
 
 const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
+const read = (filePath: string): Step => ({ tool: "read", input: { filePath } });
 const write = (filePath: string): Step => ({ tool: "write", input: { filePath, content: "changed" } });
 const task: Step = {
   tool: "task",
@@ -72,7 +73,7 @@ async function answeredWith(text: string): Promise<void> {
 test("plan mode runs no command and writes no file, and the agent goes on", async () => {
   await useMode("plan");
   const lines = ["ls", "> notes.txt", "cd . > notes.txt", "export A=1 > notes.txt"];
-  gateway.reply([...lines.map(bash), write(inside)], "Here is my plan.");
+  gateway.reply([read(inside)], [...lines.map(bash), write(inside)], "Here is my plan.");
   await app.say("Plan it.");
   await answeredWith("Here is my plan.");
   expect(toolAnswers()).toEqual(Array(5).fill(expect.stringContaining("Plan mode is on")));
@@ -83,7 +84,13 @@ test("plan mode runs no command and writes no file, and the agent goes on", asyn
 });
 
 test("nor does a sub-agent in plan mode", async () => {
-  gateway.reply([task], [bash("> notes.txt"), write(inside)], "I could not.", "My helper could not.");
+  gateway.reply(
+    [task],
+    [read(inside)],
+    [bash("> notes.txt"), write(inside)],
+    "I could not.",
+    "My helper could not.",
+  );
   await app.say("Get help.");
   await answeredWith("My helper could not.");
   expect(toolAnswers(-2)).toEqual(Array(2).fill(expect.stringContaining("Plan mode is on")));
@@ -94,7 +101,7 @@ test.each([
   ["a command that publishes", () => bash("git push origin main")],
   ["a redirection", () => bash(`> ${outside}`)],
   ["a redirection through a link", () => bash("echo x > link/file.txt")],
-  ["the write tool through a link", () => write(path.join(workspace, "link", "file.txt"))],
+  ["the write tool through a link", () => write(path.join(workspace, "link", "new.txt"))],
 ])("asking first shows a card for %s, and a refusal is the model's answer", async (name, call) => {
   await useMode("ask");
   gateway.reply([{ text: "I will do it now." }, call()], `I left out ${name}.`);
@@ -105,6 +112,7 @@ test.each([
   await answeredWith(`I left out ${name}.`);
   expect(toolAnswers()).toEqual([expect.stringContaining("The user rejected permission")]);
   expect(contents()).toEqual(["kept", "kept"]);
+  expect(existsSync(path.join(path.dirname(outside), "new.txt"))).toBe(false);
   await expect.poll(refusedRows).toBe(1);
 });
 

@@ -6,7 +6,7 @@ import { isPlainRecord, readJsonFile } from "../base/index.ts";
 import { PROJECT_ROOT } from "../config/index.ts";
 import type { SessionRecord } from "./session-record.ts";
 
-/** What an engine session was opened for. It is resumed only while all of this still holds. */
+/** What an engine session was opened for. It is resumed only while the compared fields still hold. */
 export interface ResumeBinding {
   version: 1;
   resumeId: string;
@@ -20,12 +20,12 @@ export interface ResumeBinding {
   createdAt: string;
 }
 
+/** Not the skills: the guide goes with every prompt, and switching one must not cost the model its conversation. */
 const COMPARED_FIELDS = [
   "resumeId",
   "tovixSessionId",
   "projectId",
   "workspacePathHash",
-  "enabledSkillIdsHash",
   "firstUserMessageHash",
   "opencodeVersion",
 ] as const;

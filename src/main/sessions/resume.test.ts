@@ -79,9 +79,7 @@ it("resumes only what the engine session was opened for", () => {
   });
   expect(verifyResumeBinding(session, sameThings)).toEqual({ ok: true, reason: "binding_match" });
   const moreSkills = bindingOf(manager, session.id, "e1", { skills: ["a", "b", "c"] });
-  expect(verifyResumeBinding(session, moreSkills)).toMatchObject({
-    reason: "binding_enabledSkillIdsHash_mismatch",
-  });
+  expect(verifyResumeBinding(session, moreSkills).ok).toBe(true);
   const elsewhere = bindingOf(manager, session.id, "e1", { path: "/elsewhere" });
   expect(verifyResumeBinding(session, elsewhere)).toMatchObject({
     reason: "binding_workspacePathHash_mismatch",

@@ -163,7 +163,12 @@ test("the service's default skill is installed, survives being offline, and goes
   await publish({ "SKILL.md": "x" }, { defaultEligible: true });
   expect(await start().syncServiceSkillPackages()).toMatchObject({ ok: true, installed: ["notes"] });
   served = {};
-  expect(await start().checkRegistryUpdates()).toMatchObject({ ok: true, pruned: [], serviceCatalog: true });
+  expect(await start().checkRegistryUpdates()).toMatchObject({
+    ok: true,
+    pruned: [],
+    serviceCatalog: true,
+    serviceFailed: true,
+  });
   served[`${BASE}/api/skills/registry`] = JSON.stringify({ schemaVersion: 1, skills: [] });
   expect(await start().checkRegistryUpdates()).toMatchObject({ pruned: [] });
   await publish({}, { id: "other" });

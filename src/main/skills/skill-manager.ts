@@ -204,6 +204,7 @@ export class SkillManager {
       featuredSkillIds: [...FEATURED_SKILL_IDS],
       bundledCatalog: !serviceCatalog || registry.bundledSupplement === true,
       serviceCatalog,
+      serviceFailed: !fetched.ok && fetched.error !== "NO_SERVICE_URL",
     };
   }
 

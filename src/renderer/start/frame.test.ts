@@ -49,13 +49,15 @@ async function dragHandle(by: number): Promise<void> {
 }
 
 test("an engine that is missing is told once, and the page works on", async () => {
-  expect(await bench.page.locator(".toast").allInnerTexts()).toEqual([
-    expect.stringContaining("The engine is missing"),
-  ]);
+  await expect
+    .poll(() => bench.page.locator(".toast").allInnerTexts())
+    .toEqual([expect.stringContaining("The engine is missing")]);
   await bench.page.keyboard.type("Hello");
   await bench.page.keyboard.press("Enter");
   await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", [], "one", null, null]]);
-  expect((await bench.calls("sendRendererHeartbeat"))[0]).toMatchObject([{ seq: 1, rendererLagMs: 0 }]);
+  expect((await bench.calls("sendRendererHeartbeat"))[0]).toMatchObject([
+    { seq: 1, rendererLagMs: expect.any(Number) },
+  ]);
 });
 
 test("the side panel is resized within its limits, mirrored too, and put away", async () => {

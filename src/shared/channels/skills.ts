@@ -78,6 +78,8 @@ export interface SkillCatalog {
   /** Some or all of it is from the registry that ships. */
   bundledCatalog: boolean;
   serviceCatalog: boolean;
+  /** The service was asked and gave no catalogue: what is listed may be out of date. */
+  serviceFailed?: boolean;
 }
 
 export type PresetGuideStatus = "applied" | "dismissed" | "deferred";

@@ -31,3 +31,21 @@ export type Attachment = {
   uri?: string;
   mime?: string;
 };
+
+/** What the main process needs of an attachment, in the order in which it is stored. */
+export const ATTACHMENT_FIELDS = [
+  "id",
+  "name",
+  "path",
+  "sourcePath",
+  "staged",
+  "pathOnly",
+  "readable",
+  "kind",
+  "isDirectory",
+  "extension",
+  "type",
+  "size",
+  "isImage",
+  "dimensions",
+] as const satisfies readonly (keyof Attachment)[];

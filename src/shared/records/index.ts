@@ -1,4 +1,4 @@
-export type * from "./attachment.ts";
+export * from "./attachment.ts";
 export type * from "./message.ts";
 export type * from "./notices.ts";
 export type * from "./opaque.ts";

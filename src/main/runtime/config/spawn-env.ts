@@ -26,6 +26,12 @@ type Env = Record<string, string>;
 export const INHERIT_KEYS: readonly string[] = [
   ...["HOME", "USER", "LOGNAME", "SHELL", "TMPDIR", "LANG", "TZ"],
   "TOVIX_LOCALE",
+  // The switches and limits of our plug-ins.
+  ...["TOVIX_CONTEXT_GUARD", "TOVIX_CONTEXT_PART_MAX_CHARS", "TOVIX_EMPTY_ASSISTANT_HISTORY_GUARD"],
+  ...["TOVIX_FILEPART_COERCE", "TOVIX_FILEPART_TEXT_MAX_CHARS", "TOVIX_LIVE_FILE_GUARD"],
+  ...["TOVIX_LOOP_DETECT", "TOVIX_LOOP_NO_PROGRESS", "TOVIX_LOOP_PING_PONG", "TOVIX_SUBTASK_GUARD"],
+  ...["TOVIX_TOOL_OUTPUT_GUARD", "TOVIX_TOOL_OUTPUT_MAX_CHARS"],
+  ...["TOVIX_COMPACTION_AUTOCONTINUE", "TOVIX_SKIP_LINT_VERIFY"],
   ...["HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY", "ALL_PROXY"],
   ...["http_proxy", "https_proxy", "no_proxy", "all_proxy"],
   "SSH_AUTH_SOCK",

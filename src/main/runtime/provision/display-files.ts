@@ -1,22 +1,5 @@
-import type { Attachment } from "../../../shared/records/index.ts";
+import { ATTACHMENT_FIELDS, type Attachment } from "../../../shared/records/index.ts";
 
-/** In this order they are stored. */
-const FIELDS = [
-  "id",
-  "name",
-  "path",
-  "sourcePath",
-  "staged",
-  "pathOnly",
-  "readable",
-  "kind",
-  "isDirectory",
-  "extension",
-  "type",
-  "size",
-  "isImage",
-  "dimensions",
-] as const;
 /** An empty text says nothing here; the file itself knows better. */
 const FILLED_FIELDS = ["path", "sourcePath", "kind", "extension", "type", "dimensions"];
 const KEY_FIELDS = ["id", "path", "sourcePath", "name"] as const;
@@ -27,7 +10,7 @@ type Files = readonly (Attachment | null | undefined)[];
 export function fileMetadataFromPayload(files: Files): Attachment[] {
   return present(files).map((file) => ({
     ...Object.fromEntries(
-      FIELDS.filter((field) => file[field] !== undefined).map((field) => [field, file[field]]),
+      ATTACHMENT_FIELDS.filter((field) => file[field] !== undefined).map((field) => [field, file[field]]),
     ),
     thumbnail: file.thumbnail ?? null,
   }));

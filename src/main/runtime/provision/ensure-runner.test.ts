@@ -10,7 +10,9 @@ import { engineNeighbours } from "./neighbours-fixture.ts";
 const fixture = new SessionsFixture();
 const env = { TOVIX_API_BASE_URL: "http://127.0.0.1:1", TOVIX_API_KEY: "secret", TOVIX_MODEL: "chat-model" };
 
-let skills: string[];
+const skills = ["writing"];
+
+let folder: string;
 let host: EngineHost;
 let sessions: ReturnType<SessionsFixture["start"]>;
 let sessionId: string;
@@ -20,8 +22,7 @@ function startHost(tovixEnv = env, projectIds = ["p"]): EngineHost {
   return createEngineHost({
     sessions,
     projects: {
-      find: (id) =>
-        id && projectIds.includes(id) ? { id, name: "P", path: fixture.path("workspace") } : null,
+      find: (id) => (id && projectIds.includes(id) ? { id, name: "P", path: fixture.path(folder) } : null),
     },
     bindRunner,
     neighbours: {
@@ -36,7 +37,7 @@ beforeEach(() => {
   vi.stubEnv("OPENCODE_BIN", process.execPath);
   vi.stubEnv("TOVIX_HOME", fixture.folder);
   vi.stubEnv("SHELL", "");
-  skills = ["writing"];
+  folder = "workspace";
   mkdirSync(fixture.path("workspace"));
   sessions = fixture.start();
   sessionId = sessions.create("p").id;
@@ -62,9 +63,10 @@ test("a runner gets ready with its engine session and the conversation's own cho
   expect(bindRunner).toHaveBeenCalledWith(runner);
 });
 
-test("an engine session that was opened for other skills is given up, but never under a turn", async () => {
+test("an engine session that was opened for another folder is given up, but never under a turn", async () => {
   const { runner } = await prepareWithResume();
-  skills = ["drawing"];
+  folder = "elsewhere";
+  mkdirSync(fixture.path(folder));
   if (!runner) throw new Error("There is no runner.");
   const busy = vi.spyOn(runner, "busy", "get").mockReturnValue(true);
   const before = runner.spawnOptions;

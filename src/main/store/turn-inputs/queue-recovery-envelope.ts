@@ -1,3 +1,4 @@
+import { ATTACHMENT_FIELDS } from "../../../shared/records/index.ts";
 import {
   cloneBoundedRecord,
   deepFreeze,
@@ -27,23 +28,7 @@ const MAX_QUEUE_ITEM_ID_BYTES = 512;
 const MAX_FILE_REF_COUNT = 64;
 const MAX_FILE_REF_STRING_BYTES = 8_192;
 
-const FILE_REF_KEYS = [
-  "id",
-  "name",
-  "path",
-  "sourcePath",
-  "staged",
-  "pathOnly",
-  "readable",
-  "kind",
-  "isDirectory",
-  "extension",
-  "type",
-  "size",
-  "isImage",
-  "dimensions",
-  "capabilityId",
-];
+const FILE_REF_KEYS = [...ATTACHMENT_FIELDS, "capabilityId"];
 
 /** Limits of a turn (`permissionMode`, `disallowedTools`) wait with it, or it would run under wider rights. */
 const OPTION_KEYS = [

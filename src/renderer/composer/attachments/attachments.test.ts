@@ -156,13 +156,24 @@ test("a file on its way stays with its conversation, and the message waits for i
   const { page } = bench;
   await inPage(({ main, staged }) => {
     main.answers.pasteFile = (_bytes: unknown, name: string) =>
-      new Promise((resolve) => setTimeout(resolve, 150, { ok: true, file: staged(name) }));
+      new Promise((resolve) => {
+        addEventListener("test-arrival", () => resolve({ ok: true, file: staged(name) }), { once: true });
+        document.body.dataset.awaited = name;
+      });
   });
+  const arrive = async () => {
+    await page.locator("body[data-awaited]").waitFor({ state: "attached" });
+    await page.evaluate(() => {
+      delete document.body.dataset.awaited;
+      dispatchEvent(new Event("test-arrival"));
+    });
+  };
   await input().pressSequentially("See picture");
   await pasteData({});
   expect(await page.locator(".is-arriving").innerText()).toBe("image.png");
   await page.keyboard.press("Enter");
   await inPage(({ show }) => show("b"));
+  await arrive();
   await expect.poll(() => bench.calls("sendMessage")).toHaveLength(1);
   const [[text, files, sessionId] = []] = await bench.calls("sendMessage");
   expect([text, files, sessionId]).toMatchObject(["See picture", [{ name: "image.png" }], "a"]);
@@ -170,10 +181,11 @@ test("a file on its way stays with its conversation, and the message waits for i
 
   await pasteData({});
   await inPage(({ show }) => show("a"));
+  await arrive();
   await bench.settle();
   expect(await chips()).toEqual([]);
   await inPage(({ show }) => show("b"));
-  expect(await chips()).toEqual(["image.png"]);
+  await expect.poll(chips).toEqual(["image.png"]);
 });
 
 test("a file without a path is not sent when it is larger than the main process takes", async () => {

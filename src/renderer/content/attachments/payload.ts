@@ -1,26 +1,8 @@
-import type { SentFile, StagedFile } from "../../../shared/channels/index.ts";
-import type { Attachment } from "../../../shared/records/index.ts";
+import type { StagedFile } from "../../../shared/channels/index.ts";
+import { ATTACHMENT_FIELDS, type Attachment } from "../../../shared/records/index.ts";
 
 /** A file that waits in the composer. */
 export type PendingAttachment = StagedFile & Pick<Attachment, "dimensions" | "thumbnail">;
-
-/** What the main process needs of an attachment. Everything else stays in the page. */
-export const ATTACHMENT_FIELDS = [
-  "id",
-  "name",
-  "path",
-  "sourcePath",
-  "staged",
-  "pathOnly",
-  "readable",
-  "kind",
-  "isDirectory",
-  "extension",
-  "type",
-  "size",
-  "isImage",
-  "dimensions",
-] as const satisfies readonly (keyof SentFile)[];
 
 /** An attachment as it is sent with a message. */
 export function attachmentSendPayload<File extends Attachment>(

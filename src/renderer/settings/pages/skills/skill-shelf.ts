@@ -76,7 +76,8 @@ export class SkillShelf {
     if (!catalog) return;
     this.#checks.begin();
     this.#takeCatalog(catalog);
-    const { updatesCount, available } = catalog;
+    const { updatesCount, available, serviceFailed } = catalog;
+    if (serviceFailed) return void showToast(t("toast.skillsCheckFailed"), "error");
     const news = [
       updatesCount > 0 && t("skills.registryUpdates", { count: updatesCount }),
       available.length > 0 && t("skills.registryAvailable", { count: available.length }),

@@ -1,0 +1,89 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+let sessionId: string;
+let turns = 0;
+
+const at = (name: string) => path.join(app.folders.home, "Tovix Workbench", name);
+const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
+const read = (name: string): Step => ({ tool: "read", input: { filePath: at(name) } });
+const write = (name: string, content: string): Step => ({
+  tool: "write",
+  input: { filePath: at(name), content },
+});
+const newest = () => app.page.locator(".assistant-turn-article").last();
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  app = await startApplication({ gatewayUrl: gateway.url });
+  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  if (app) removeFolders(app.folders);
+});
+
+/** Runs a turn with one call a step, and answers what the model was told of the last call. */
+async function lastResultOf(...calls: Step[]): Promise<string> {
+  turns += 1;
+  gateway.reply(...calls.map((call) => [call]), `That was round ${turns}.`);
+  await app.say(`Round ${turns}, please.`);
+  await newest().getByText(`That was round ${turns}.`).first().waitFor({ timeout: 30_000 });
+  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  return String(gateway.turns().at(-1)?.body.messages.at(-1)?.content);
+}
+
+test.each([
+  ["denies", `console.log(JSON.stringify({ allow: false, reason: "Not on Fridays" }))`, "Not on Fridays"],
+  ["crashes", "process.exit(3)", "Security hook guard failed"],
+  ["hangs", "setInterval(() => {}, 1000)", "PUBLIC_HOOK_TIMEOUT"],
+])("a security hook that %s stops the call, and user and model are told", async (name, script, told) => {
+  const hook = {
+    ...{ id: "guard", event: "tool.before", type: "command", mode: "security", canMutate: true },
+    ...{ timeoutMs: name === "hangs" ? 500 : 20_000, config: { command: [process.execPath, "-e", script] } },
+  };
+  expect(
+    await app.page.evaluate((declared) => assistantClient.agentRuntime.upsertHook(declared), hook),
+  ).toMatchObject({ ok: true });
+  expect(await lastResultOf(bash("echo x > made.txt"))).toContain(told);
+  expect(existsSync(at("made.txt"))).toBe(false);
+  await expect.poll(() => newest().getByText("Refused, not run").count()).toBe(1);
+});
+
+test("without the hook the call runs, and its audit stays", async () => {
+  expect(await app.page.evaluate(() => assistantClient.agentRuntime.removeHook("guard"))).toMatchObject({
+    removed: true,
+  });
+  await lastResultOf(bash("echo x > made.txt"));
+  expect(existsSync(at("made.txt"))).toBe(true);
+  expect(
+    JSON.stringify(await app.page.evaluate((id) => assistantClient.agentRuntime.listHooks(id), sessionId)),
+  ).toContain("Not on Fridays");
+});
+
+test("a file that the user has changed is read again before it is overwritten", async () => {
+  await lastResultOf(write("letter.txt", "Dear Amal"));
+  writeFileSync(at("letter.txt"), "عزيزتي أمل");
+  expect(await lastResultOf(write("letter.txt", "Dear Li"))).toContain("TOVIX_LIVE_FILE_READ_REQUIRED");
+  expect(readFileSync(at("letter.txt"), "utf8")).toBe("عزيزتي أمل");
+  await lastResultOf(read("letter.txt"), write("letter.txt", "亲爱的李"));
+  expect(readFileSync(at("letter.txt"), "utf8")).toBe("亲爱的李");
+});
+
+test("the model hears of a broken file, of a loop and of where a flood of output went", async () => {
+  expect(await lastResultOf(write("sound.json", "{}"))).not.toContain("[verify]");
+  expect(await lastResultOf(write("broken.json", "{ oops"))).toContain("[verify]");
+  expect(await lastResultOf(bash("echo a"), bash("echo a"), bash("echo a"))).toContain("[loop]");
+  const flood = await lastResultOf(bash("head -c 40000 /dev/zero | tr '\\0' x"));
+  expect(flood.length).toBeLessThan(33_000);
+  const file = /Full output saved to (.+?) — /.exec(flood)?.[1] ?? "";
+  expect(readFileSync(file, "utf8").length).toBeGreaterThanOrEqual(40_000);
+});
