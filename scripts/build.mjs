@@ -4,7 +4,9 @@ import { pathToFileURL } from "node:url";
 import { ROOT, setUp } from "./setup.mjs";
 
 export const MAIN_PROGRAM = path.join(ROOT, "dist", "main", "main.js");
-const SOURCES = ["src", "resources", "package-lock.json", "vite.page.config.ts", "vite.main.config.ts"];
+/** The main process comes last: its file is what says that the whole build is up to date. */
+const SIDES = ["page", "sdk", "main"];
+const SOURCES = ["src", "resources", "package-lock.json", ...SIDES.map((side) => `vite.${side}.config.ts`)];
 
 function newestChange(target) {
   const stats = statSync(target);
@@ -15,7 +17,6 @@ function newestChange(target) {
   );
 }
 
-/** Builds "page" or "main". */
 export async function buildSide(side) {
   const { build } = await import("vite");
   await build({ configFile: path.join(ROOT, `vite.${side}.config.ts`), logLevel: "warn" });
@@ -24,9 +25,7 @@ export async function buildSide(side) {
 export async function buildIfStale() {
   const builtAt = existsSync(MAIN_PROGRAM) ? statSync(MAIN_PROGRAM).mtimeMs : 0;
   if (SOURCES.every((source) => newestChange(path.join(ROOT, source)) < builtAt)) return;
-  await buildSide("page");
-  // The main process comes last: its file is what says that the whole build is up to date.
-  await buildSide("main");
+  for (const side of SIDES) await buildSide(side);
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -6,13 +6,14 @@
  * Files never import each other in a circle (type-only imports do not count for circles, they vanish in the build).
  */
 export const MAIN_FLOORS = [
-  ["base", "config", "preferences", "secrets", "tools", "engine-text"],
+  ["base", "config", "preferences", "secrets", "tools", "engine-text", "words"],
   ["store"],
   [
     "projects",
     "sessions",
     "identity",
     "runtime-identity",
+    "process-jobs",
     "service",
     "documents",
     "media",
@@ -22,9 +23,7 @@ export const MAIN_FLOORS = [
   ],
   [
     "models",
-    "tasks",
     "evidence",
-    "context",
     "memory",
     "skills",
     "capabilities",
@@ -33,6 +32,7 @@ export const MAIN_FLOORS = [
     "mail",
     "hooks",
   ],
+  ["tasks", "context"],
   ["runtime"],
   ["turn", "conversation", "checkpoints"],
   ["schedules", "long-tasks", "connectors", "phone", "voice", "web-systems", "updates", "usage", "support"],
@@ -43,7 +43,7 @@ export const MAIN_FLOORS = [
 /** Within the ground floor these come first: everything else on it may use them. */
 export const GROUND_ORDER = [
   ["base", "config"],
-  ["tools", "engine-text", "secrets", "preferences"],
+  ["tools", "engine-text", "secrets", "preferences", "words"],
 ];
 
 export const PAGE_FLOORS = [
@@ -73,13 +73,15 @@ export const ROOMS = {
 };
 
 /** The tool servers in `main/mcp/` run as children of the engine, and may use this many floors. */
-export const TOOL_SERVER_FLOORS = 4;
+export const TOOL_SERVER_FLOORS = 5;
 
 /** Files beside an area's `index.ts` that others may import. */
 export const SIDE_ENTRANCES = [
   "src/shell/page/index.ts",
   // For main/base, which is loaded before the shell and by processes that have none.
   "src/shell/loopback/index.ts",
+  // For the runtime packs, which the tool broker loads too: the window's browser counts as one of them.
+  "src/shell/browser/find-browser.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
 ];

@@ -4,18 +4,10 @@
  */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import {
-  accessSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { layOutBundle } from "./bundle.mjs";
 
 export const ROOT = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
@@ -36,11 +28,29 @@ const SYSTEM_NEEDS = [
 /** The real servers that tests run against. Outside CI their tests are left out where they are missing. */
 const TEST_NEEDS = [
   {
+    what: "an office suite, media tools and a Chinese font for its tests",
+    packages: [
+      ...["libreoffice-writer", "libreoffice-calc", "libreoffice-impress"],
+      ...["poppler-utils", "ffmpeg", "fonts-noto-cjk"],
+    ],
+    has: () =>
+      process.platform !== "linux" ||
+      (["soffice", "pdftoppm", "ffmpeg"].every(onPath) &&
+        existsSync("/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc")),
+    advice: "Install LibreOffice, poppler-utils, ffmpeg and fonts-noto-cjk.",
+  },
+  {
     what: "a key store for its tests",
     packages: ["gnome-keyring", "dbus"],
     has: () =>
       process.platform !== "linux" || ["gnome-keyring-daemon", "dbus-daemon", "dbus-send"].every(onPath),
     advice: "Install gnome-keyring and dbus.",
+  },
+  {
+    what: "a search engine and certificates for its tests",
+    packages: ["searx", "openssl"],
+    has: () => process.platform !== "linux" || ["searx-run", "openssl"].every(onPath),
+    advice: "Install searx and openssl.",
   },
 ];
 
@@ -117,41 +127,11 @@ function installNodePackages() {
   writeFileSync(stampPath, fingerprint);
 }
 
-/** Processors without AVX2 need the engine's baseline build. */
-function enginePackage(platform) {
-  const names = [`opencode-${platform}-${process.arch}`];
-  if (platform === "linux" && process.arch === "x64") {
-    const flags = existsSync("/proc/cpuinfo") ? readFileSync("/proc/cpuinfo", "utf8") : "";
-    if (!/\bavx2\b/.test(flags)) names.unshift(`${names[0]}-baseline`);
-  }
-  return names.map((name) => path.join(ROOT, "node_modules", name)).find((folder) => existsSync(folder));
-}
-
-/** The application looks for its engine in a bundle folder, as an installed build has it. */
-function linkEngine() {
-  const platform = process.platform === "win32" ? "windows" : process.platform;
-  const name = process.platform === "win32" ? "opencode.exe" : "opencode";
-  const key =
-    process.platform === "win32"
-      ? "win32-x64"
-      : process.platform === "darwin"
-        ? `darwin-${process.arch}`
-        : "linux-x64";
-  const link = path.join(ROOT, "bundles", key, "opencode", "bin", name);
-  if (existsSync(link)) return;
-  const engine = enginePackage(platform);
-  if (!engine)
-    return console.error(`No agent engine is published for ${process.platform} on ${process.arch}.`);
-  mkdirSync(path.dirname(link), { recursive: true });
-  rmSync(link, { force: true });
-  symlinkSync(path.relative(path.dirname(link), path.join(engine, "bin", name)), link);
-}
-
 export function setUp() {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 9))
     fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
   installNodePackages();
   installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]);
-  linkEngine();
+  layOutBundle(ROOT);
 }

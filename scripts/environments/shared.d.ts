@@ -3,3 +3,9 @@ declare function clearTimeout(timer: unknown): void;
 declare class File {
   readonly name: string;
 }
+declare class URL {
+  static canParse(address: string): boolean;
+  constructor(address: string);
+  readonly hostname: string;
+  readonly protocol: string;
+}

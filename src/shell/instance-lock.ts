@@ -24,19 +24,27 @@ const SHOWN = "shown";
  */
 export async function acquireInstanceLock(userDataDir: string): Promise<InstanceLock | null> {
   const folder = path.resolve(userDataDir);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const deadline = Date.now() + PATIENCE_MS;
   for (;;) {
-    const dropLock = takeFileLock(path.join(folder, LOCK_FILE));
-    if (typeof dropLock === "function") return listenForLaunches(folder, dropLock);
-    // Its content means nothing. Emptied and not replaced: all who compete must lock the same file.
-    if (dropLock === "garbled") truncateSync(path.join(folder, LOCK_FILE));
+    const lock = await tryInstanceLock(folder);
+    if (lock) return lock;
     if ((await askToShow(folder)) === SHOWN) return null;
     if (Date.now() > deadline) {
       throw new Error(`Another process uses the data folder and does not answer: ${folder}`);
     }
     await pause(50);
   }
+}
+
+/** One attempt at the lock, which disturbs nobody. */
+export async function tryInstanceLock(userDataDir: string): Promise<InstanceLock | null> {
+  const folder = path.resolve(userDataDir);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const dropLock = takeFileLock(path.join(folder, LOCK_FILE));
+  if (typeof dropLock === "function") return listenForLaunches(folder, dropLock);
+  // Its content means nothing. Emptied and not replaced: all who compete must lock the same file.
+  if (dropLock === "garbled") truncateSync(path.join(folder, LOCK_FILE));
+  return null;
 }
 
 /** Whether another process holds the lock of a data folder. Changes nothing in it. */

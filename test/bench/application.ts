@@ -22,6 +22,8 @@ export interface ApplicationOptions {
   offersSkills?: boolean;
   /** The model gateway's address; without one the workbench has no model. */
   gatewayUrl?: string;
+  /** What else the settings file says of that model. */
+  modelSettings?: Record<string, string>;
   env?: Record<string, string>;
   /** Gives it a key store of its own, which ends with it. For one that outlives it, pass the `env` of `startKeyStore`. */
   keyStore?: boolean;
@@ -71,12 +73,13 @@ export function removeFolders(folders: ApplicationFolders): void {
   rmSync(folders.root, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }
 
-function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string): void {
+function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string, more = {}): void {
   const env = {
     TOVIX_API_BASE_URL: gatewayUrl,
     TOVIX_API_KEY: "test-key",
     TOVIX_MODEL: "scripted-model",
     TOVIX_OPENCODE_PROTOCOL: "openai",
+    ...more,
   };
   const settings = path.join(folders.userData, "tovix-config", "settings.json");
   mkdirSync(path.dirname(settings), { recursive: true });
@@ -102,6 +105,18 @@ function readDebugPort(folders: ApplicationFolders): string | null {
   }
 }
 
+/** Keeps an application, and whatever starts one, inside these folders. */
+export function applicationEnv(folders: ApplicationFolders): Record<string, string> {
+  return {
+    TOVIX_USER_DATA_DIR: folders.userData,
+    TOVIX_HOME: folders.home,
+    TOVIX_DOCUMENTS_DIR: folders.documents,
+    TOVIX_SHELL_HEADLESS: "1",
+    // Never the key store of whoever runs the tests.
+    DBUS_SESSION_BUS_ADDRESS: "disabled:",
+  };
+}
+
 export function spawnApplication(
   folders: ApplicationFolders,
   env: Record<string, string> = {},
@@ -111,12 +126,9 @@ export function spawnApplication(
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...process.env,
-      TOVIX_USER_DATA_DIR: folders.userData,
-      TOVIX_HOME: folders.home,
-      TOVIX_DOCUMENTS_DIR: folders.documents,
-      TOVIX_SHELL_HEADLESS: "1",
-      // Never the key store of whoever runs the tests.
-      DBUS_SESSION_BUS_ADDRESS: "disabled:",
+      // Any key for pictures would have memories sent to the embeddings service.
+      TOVIX_MEMORY_EMBEDDING: "0",
+      ...applicationEnv(folders),
       ...env,
     },
   });
@@ -165,7 +177,7 @@ async function attach(
 /** Starts the real application with a headless window, in folders of its own. */
 export async function startApplication(options: ApplicationOptions = {}): Promise<RunningApplication> {
   const folders = options.folders ?? makeFolders();
-  if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl);
+  if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl, options.modelSettings);
   if (!options.offersSkills) declineSkillOffer(folders);
   rmSync(debugPortFile(folders), { force: true });
   const keyStore = options.keyStore ? await startKeyStore() : null;

@@ -5,7 +5,8 @@ export interface AnswerWriter {
   text(piece: string): void;
   thinking(text: string): void;
   tool(name: string, input: unknown): void;
-  end(): void;
+  /** Only a streamed chat reports `promptTokens`. */
+  end(promptTokens?: number): void;
 }
 
 function writeEvent(response: ServerResponse, data: unknown, name?: string): void {
@@ -42,9 +43,9 @@ export function streamedChat(response: ServerResponse, model: string): AnswerWri
     text: (content) => chunk({ role: "assistant", content }),
     thinking: (text) => chunk({ reasoning_content: text }),
     tool: (name, input) => chunk({ tool_calls: [functionCall(name, input, toolCalls++)] }),
-    end() {
+    end(promptTokens = 100) {
       chunk({}, toolCalls ? "tool_calls" : "stop");
-      const usage = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
+      const usage = { prompt_tokens: promptTokens, completion_tokens: 20, total_tokens: promptTokens + 20 };
       writeEvent(response, { ...head, choices: [], usage });
       writeEvent(response, "[DONE]");
       response.end();

@@ -17,6 +17,8 @@ export type Step =
   | { tool: string; input: unknown }
   | { waitMs: number }
   | { until: Promise<unknown> }
+  /** Ends the answer, and says that its request was this long. */
+  | { promptTokens: number }
   | { breakOff: true }
   | { status: number; message: string; headers?: Record<string, string> };
 
@@ -49,6 +51,8 @@ export interface GatewayOptions {
   model?: string;
   /** Answers a request of a compatibility probe. Where it answers nothing, a model that can do everything does. */
   probe?: (request: ModelRequest) => Step[] | string | undefined;
+  /** Answers the judge of an answer's claims, who otherwise gets nonsense. */
+  judge?: (request: ModelRequest) => Step[] | string;
 }
 
 export interface ScriptedGateway {
@@ -58,6 +62,8 @@ export interface ScriptedGateway {
   turns(): ModelRequest[];
   /** Queues the answer to the next request of a turn. Without one the model says "Done.". */
   reply(...scripts: Script[]): void;
+  /** Answers all requests for titles and summaries from now on. */
+  replyAside(script: Script): void;
   /** Resolves with the next turn request that has not been waited for yet. */
   nextTurn(timeoutMs?: number): Promise<ModelRequest>;
   stop(): Promise<void>;
@@ -87,6 +93,7 @@ async function play(steps: Step[], response: ServerResponse, writer: AnswerWrite
     if ("waitMs" in step) await pause(step.waitMs);
     else if ("until" in step) await step.until;
     else if ("breakOff" in step) return void response.destroy();
+    else if ("promptTokens" in step) return writer.end(step.promptTokens);
     else if ("thinking" in step) writer.thinking(step.thinking);
     else if ("tool" in step) writer.tool(step.tool, step.input);
     else {
@@ -127,6 +134,7 @@ function probeAnswer(request: ModelRequest, { probe }: GatewayOptions): Step[] |
 /** A model gateway that answers as it is told and remembers what it was asked. */
 export async function startGateway(options: GatewayOptions = {}): Promise<ScriptedGateway> {
   const scripts: Script[] = [];
+  let aside: Script = "A title";
   const requests: ModelRequest[] = [];
   const arrivals: ModelRequest[] = [];
   const waiting: ((request: ModelRequest) => void)[] = [];
@@ -154,7 +162,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
         request.aborted = !response.writableFinished;
       });
       requests.push(request);
-      const otherAnswer = () => (isProbe ? probeAnswer(request, options) : "A title");
+      const judge = request.userText.startsWith("You are a strict evidence auditor")
+        ? options.judge
+        : undefined;
+      const otherAnswer = () => (isProbe ? probeAnswer(request, options) : (judge?.(request) ?? aside));
       let script: Script =
         refusalOf(request, options) ?? (isTurn ? (scripts.shift() ?? "Done.") : otherAnswer());
       if (typeof script === "function") script = script(request);
@@ -175,6 +186,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     requests,
     turns: () => requests.filter((request) => request.isTurn),
     reply: (...more) => scripts.push(...more),
+    replyAside(script) {
+      aside = script;
+    },
     nextTurn: (timeoutMs = 30_000) => {
       const arrived = arrivals.shift();
       if (arrived) return Promise.resolve(arrived);

@@ -77,6 +77,8 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
     devices: new Map<string, string>(),
     /** Refresh and access tokens that hold. */
     tokens: new Set<string>(),
+    /** The archives of the runtime packs that it offers, by pack id. */
+    packs: new Map<string, Uint8Array>(),
     accessSeconds: 3600,
     deviceConfig: { effectiveConfig: LOCAL_CONFIG } as Parameters<typeof configReply>[1],
     accountConfig: { effectiveConfig: accountConfig(gatewayUrl) } as Parameters<typeof configReply>[1],
@@ -119,12 +121,24 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
       state.tokens.has(textOf(headers.authorization).replace("Bearer ", ""))
         ? success({ organizations: [{ id: "org-1", name: "Acme" }] })
         : refusal("UNAUTHORIZED", 401),
+    "GET /api/runtime-packs/artifact": ({ url: asked, baseUrl }) => {
+      const id = asked.searchParams.get("pack") ?? "";
+      const bytes = state.packs.get(id);
+      if (!bytes) return refusal("RUNTIME_PACK_NOT_FOUND", 404);
+      const sha256 = createHash("sha256").update(bytes).digest("hex");
+      const address = `${baseUrl}/downloads/packs/${id}`;
+      return success({ artifact: { url: address, sha256, version: "1.0.0", size: bytes.length } });
+    },
+    "GET /downloads/packs/:id": ({ params }) => {
+      const bytes = state.packs.get(params.id ?? "");
+      return bytes ? { bytes, mediaType: "application/octet-stream" } : refusal("NOT_FOUND", 404);
+    },
     ...routes,
   };
 
   function refuseStranger(request: ServiceRequest): Reply | null {
     const { pathname } = request.url;
-    if (pathname === "/api/client/bootstrap") return null;
+    if (pathname === "/api/client/bootstrap" || pathname.startsWith("/downloads/")) return null;
     const header = (name: string) => textOf(request.headers[`x-tovix-${name}`]);
     const key =
       pathname === "/api/devices/register"

@@ -148,7 +148,6 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
       return view;
     },
     sessionSummary: {
-      readSessionSummary: () => null,
       markSessionCompacted: () => undefined,
       markSessionCompactionFailed: () => undefined,
       writeCompactionMemoryFile: () => "",

@@ -20,7 +20,10 @@ const newest = () => app.page.locator(".assistant-turn-article").last();
 
 beforeAll(async () => {
   gateway = await startGateway();
-  app = await startApplication({ gatewayUrl: gateway.url });
+  app = await startApplication({
+    gatewayUrl: gateway.url,
+    modelSettings: { TOVIX_CONTEXT_WINDOW_TOKENS: "200000" },
+  });
   sessionId = (await app.client("getFullState")).activeSessionId ?? "";
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
 });
@@ -36,7 +39,7 @@ async function lastResultOf(...calls: Step[]): Promise<string> {
   turns += 1;
   gateway.reply(...calls.map((call) => [call]), `That was round ${turns}.`);
   await app.say(`Round ${turns}, please.`);
-  await newest().getByText(`That was round ${turns}.`).first().waitFor({ timeout: 30_000 });
+  await newest().getByText(`That was round ${turns}.`).first().waitFor({ timeout: 80_000 });
   await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
   return String(gateway.turns().at(-1)?.body.messages.at(-1)?.content);
 }
@@ -86,4 +89,23 @@ test("the model hears of a broken file, of a loop and of where a flood of output
   expect(flood.length).toBeLessThan(33_000);
   const file = /Full output saved to (.+?) — /.exec(flood)?.[1] ?? "";
   expect(readFileSync(file, "utf8").length).toBeGreaterThanOrEqual(40_000);
+});
+
+test("a job that outgrows the window is compacted and finished, and the hooks hear of each step", async () => {
+  const heard = at("heard.txt");
+  const script = `const fs = require("fs");
+    fs.appendFileSync(process.argv[1], JSON.parse(fs.readFileSync(0, "utf8")).type + "\\n");
+    console.log(JSON.stringify({ contextAppend: "Keep the invoice number." }));`;
+  const events = ["turn.admitted", "tool.failed", "tool.after", "compaction.before", "turn.completed"];
+  for (const event of events) {
+    const config = { command: [process.execPath, "-e", script, heard] };
+    const hook = { id: event, event, type: "command", canMutate: event === "compaction.before", config };
+    await app.page.evaluate((declared) => assistantClient.agentRuntime.upsertHook(declared), hook);
+  }
+  gateway.reply([read("missing.txt")], [bash("echo one"), { promptTokens: 199_000 }]);
+  await lastResultOf(bash("echo two > finished.txt"));
+  expect(existsSync(at("finished.txt"))).toBe(true);
+  const summaries = gateway.requests.filter(({ isTurn }) => !isTurn);
+  expect(JSON.stringify(summaries.map(({ body }) => body))).toContain("Keep the invoice number.");
+  await expect.poll(() => new Set(readFileSync(heard, "utf8").trim().split("\n"))).toEqual(new Set(events));
 });

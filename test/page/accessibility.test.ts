@@ -53,6 +53,11 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.keyboard.press("Enter");
     await page.locator(".shell-dialog .empty").waitFor();
   },
+  "the scheduled tasks": async (page) => {
+    await page.locator("#scheduledTaskBtn").click();
+    await page.locator("[data-scheduled-example=weekly]").click();
+    await page.locator("#scheduledTaskPreview").waitFor(WAIT);
+  },
   "the model picker": (page) => page.locator("#modelSelectionBtn").click(),
   "the skills of a conversation": async (page) => {
     await page.locator("#sessionSkillsBtn").click();
@@ -71,8 +76,10 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#modelCatalogAddBtn").click();
   },
   "the settings of permissions": (page) => openSettings(page, "permission", "#permissionModeSelect"),
+  "the settings of programs": (page) => openSettings(page, "runtime", "#runtimePackList"),
   "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
   "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
+  "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),
   "the notice that no model is set up": async (page) => {

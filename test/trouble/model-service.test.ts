@@ -6,6 +6,7 @@ import { dropFile } from "../page/desk.ts";
 import { failing, Scene } from "./scene.ts";
 
 const scene = new Scene();
+const RESUME_NOTICE = "[Session Resume Notice]";
 const CONTEXT_LOST = "does not know the earlier messages";
 
 test("each failure is told by its status, asked no more often than the engine asks, and costs no context", async () => {
@@ -53,35 +54,34 @@ test("the reason for waiting shows at the engine's first retry, and goes with th
   await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor({ timeout: 40_000 });
 }, 120_000);
 
-test("a model that goes on without the earlier messages is never passed off as knowing them", async () => {
+test("a new engine session is given the earlier messages, once", async () => {
   const { gateway } = scene;
-  const expectTold = async (times: number) => {
-    expect(scene.known()).not.toContain("Ada");
-    expect(gateway.turns().at(-1)?.userText).toContain("earlier messages, which the user still sees");
-    await expect.poll(() => scene.text(CONTEXT_LOST).count()).toBe(times);
+  const expectTold = () => {
+    expect(gateway.turns().at(-1)?.userText).toContain("- User: My name is Ada\n- Assistant: Done.");
+    expect(scene.known().split(RESUME_NOTICE)).toHaveLength(2);
   };
   await scene.ask("My name is Ada", "Done.");
-  expect(await scene.text(CONTEXT_LOST).count()).toBe(0);
+  await scene.ask("Hello", "Done.");
+  expect(scene.known()).not.toContain(RESUME_NOTICE);
 
   // An update of the application.
   await scene.restart(() =>
     writeFileSync(path.join(scene.app.folders.userData, "engine-identity.json"), "{}"),
   );
   await scene.ask("Who am I?", "Done.");
-  await expectTold(1);
+  expectTold();
   await scene.ask("I am Ada", "Done.");
-  expect(await scene.text(CONTEXT_LOST).count()).toBe(1);
+  expect(scene.known().split(RESUME_NOTICE)).toHaveLength(2);
 
   // The engine has lost its database.
   await scene.restart(() => rmSync(scene.engineFolder, { recursive: true }));
   await scene.ask("And now?", "Done.");
-  await expectTold(2);
+  expectTold();
 
   // The engine shortens a context that is too large. Only when that doesn't help is it given up.
   const tooLarge = [{ status: 413, message: "No" }];
   gateway.reply(tooLarge, "Shortened.");
   await scene.ask("Ada asks for much", "Shortened.");
-  expect(await scene.text(CONTEXT_LOST).count()).toBe(2);
   let isTooLarge = true;
   gateway.reply(...Array.from({ length: 50 }, () => () => (isTooLarge ? tooLarge : "Small enough.")));
   const before = gateway.turns().length;
@@ -89,5 +89,6 @@ test("a model that goes on without the earlier messages is never passed off as k
   expect(gateway.turns().length - before).toBeLessThan(10);
   isTooLarge = false;
   await scene.ask("Something small", "Small enough.");
-  await expectTold(3);
+  expectTold();
+  expect(await scene.text(CONTEXT_LOST).count()).toBe(0);
 }, 180_000);

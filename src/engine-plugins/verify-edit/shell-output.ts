@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
 import { elementsOf } from "./elements.ts";
 import type { Wording } from "./findings.ts";
 import { extensionOf, MAGIC, readHead, startsWithAny } from "./structure.ts";
@@ -26,10 +27,8 @@ async function checkGeneratedMedia(output: string, folder: string, wording: Word
   for (const { attributes, body } of elementsOf(output, "generated_media")) {
     const type = /^\s+type="([^"]*)"/.exec(attributes)?.[1];
     if (type === undefined) continue;
-    for (const [, written = ""] of body.matchAll(/<file\s+path="([^"]+)"/g)) {
-      const file = path.resolve(folder, written.replaceAll("&quot;", '"').replaceAll("&amp;", "&"));
-      findings.push(await checkMediaFile(file, type, wording));
-    }
+    for (const file of generatedMediaPaths(body))
+      findings.push(await checkMediaFile(path.resolve(folder, file), type, wording));
   }
   return findings;
 }

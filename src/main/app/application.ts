@@ -7,6 +7,10 @@ export interface Application {
   readonly lifeCycle: LifeCycle;
   /** Null until the window has opened, and on macOS after it was closed. */
   getWindow(): ShellWindow | null;
+  /** Started for the headless runner, and nobody has asked for the window since. */
+  isWindowless(): boolean;
+  /** Stops all areas in order and ends the process. */
+  quit(): void;
 }
 
 /** The areas that stand so far. A wiring file that names one which comes after it does not compile. */

@@ -6,13 +6,13 @@ const sessions = {
   turns: { resolveTurnOwnerScope: () => ({ ownerScope: "now" }) },
 } as unknown as EventContextSources["sessions"];
 
-const noTask = { taskRun: null, taskCore: null, contextSnapshot: null, taskAdmission: null, subagents: [] };
+const noTask = { taskRun: null, taskCore: null, taskAdmission: null };
 
 test.each([
   [undefined, {}, { ownerScope: "now", projectId: "p" }],
   [
     { ownerScope: "then", dispatchAttemptId: "" },
-    { contextSnapshot: { taskId: "task" } },
+    { taskCore: { taskId: "task" } },
     { ownerScope: "then", projectId: "p", taskId: "task" },
   ],
   [
@@ -21,6 +21,6 @@ test.each([
     { ownerScope: "now", projectId: "p", taskId: "run", attemptId: "lead" },
   ],
 ])("the events of a turn %j with the task %j carry %j", (turn, task, context) => {
-  const tasks = { taskOfTurn: () => ({ ...noTask, ...task }) };
+  const tasks = { taskOfTurn: () => ({ ...noTask, ...task }) } as unknown as EventContextSources["tasks"];
   expect(readEventContext({ sessions, tasks, factsOfTurn: () => turn }, "s")).toEqual(context);
 });

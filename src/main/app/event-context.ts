@@ -1,8 +1,7 @@
 import type { EventContext } from "../../shared/runtime-events/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
-import { isPlainRecord } from "../base/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import type { TaskServices } from "../turn/index.ts";
+import type { TaskServices } from "../tasks/index.ts";
 
 export interface EventContextSources {
   readonly sessions: Pick<SessionManager, "findById"> & {
@@ -22,13 +21,12 @@ export function readEventContext(
   sessionId: string,
 ): EventContext {
   const { ownerScope, dispatchAttemptId } = factsOfTurn(sessionId) ?? {};
-  const { taskRun, contextSnapshot } = tasks.taskOfTurn(sessionId);
-  const resumeState = isPlainRecord(taskRun?.resumeState) ? taskRun.resumeState : {};
+  const { taskRun, taskCore } = tasks.taskOfTurn(sessionId);
   const facts = {
     ownerScope: ownerScope || sessions.turns.resolveTurnOwnerScope(sessionId).ownerScope,
     projectId: sessions.findById(sessionId)?.projectId,
-    taskId: taskRun?.id || contextSnapshot?.taskId,
-    attemptId: dispatchAttemptId || resumeState.leadAttemptId,
+    taskId: taskRun?.id || taskCore?.taskId,
+    attemptId: dispatchAttemptId || taskRun?.resumeState.leadAttemptId,
   };
   return Object.fromEntries(Object.entries(facts).filter(([, fact]) => typeof fact === "string" && fact));
 }

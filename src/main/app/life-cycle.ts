@@ -5,7 +5,9 @@ import { errorMessage, getLogger } from "../base/index.ts";
 export type StartPhase =
   /** All areas stand and the page's requests still wait: only what must come before the first of them. */
   | "wired"
-  /** The window is open and served: everything that it doesn't need. */
+  /** Turns may come, from the window or from an outside program that runs without one: what they need. */
+  | "working"
+  /** The window is open and served: everything that it doesn't need, and all work that starts by itself. */
   | "windowOpen";
 
 interface Step {
@@ -21,7 +23,7 @@ const log = getLogger("life-cycle");
 
 /** What the areas do while the application starts and when it ends. A step that fails is logged; the next runs. */
 export class LifeCycle {
-  readonly #starts: Record<StartPhase, Step[]> = { wired: [], windowOpen: [] };
+  readonly #starts: Record<StartPhase, Step[]> = { wired: [], working: [], windowOpen: [] };
   readonly #stops: Step[] = [];
   #stopping: Promise<void> | null = null;
 

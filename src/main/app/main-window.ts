@@ -19,14 +19,22 @@ export class MainWindow {
   current: ShellWindow | null = null;
   readonly #shell: DesktopShell;
   readonly #onClosed: () => void;
-  #focusWhenOpen = false;
+  #opening: Promise<void> | null = null;
 
   constructor(shell: DesktopShell, onClosed: () => void) {
     this.#shell = shell;
     this.#onClosed = onClosed;
   }
 
-  async open(): Promise<void> {
+  /** Callers during the opening join it. */
+  open(): Promise<void> {
+    this.#opening ??= this.#open().finally(() => {
+      this.#opening = null;
+    });
+    return this.#opening;
+  }
+
+  async #open(): Promise<void> {
     const window = await this.#shell.createWindow({
       ...mainWindowFrame(),
       minWidth: 1024,
@@ -41,12 +49,9 @@ export class MainWindow {
       if (this.current === window) this.current = null;
       this.#onClosed();
     });
-    if (this.#focusWhenOpen) this.focus();
   }
 
-  /** Shows the window that a second launch asks for, as soon as there is one. */
   focus(): void {
-    this.#focusWhenOpen = this.current === null;
     this.current?.focus().catch((error) => log.warn("focus failed: %s", error));
   }
 }

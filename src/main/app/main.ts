@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { CONTROL_FILE_NAME, WITHOUT_WINDOW_FLAG } from "../../shared/control/index.ts";
 import {
   acquireInstanceLock,
   type DesktopShell,
@@ -7,6 +8,7 @@ import {
   showFatal,
   standardFolders,
   startShell,
+  tryInstanceLock,
   WindowUnavailableError,
 } from "../../shell/index.ts";
 import { errorMessage, getLogger, redactSecrets, storageFailureOf } from "../base/index.ts";
@@ -35,6 +37,7 @@ const CANNOT_WRITE = {
 const lifeCycle = new LifeCycle();
 /** What the areas stand on, as far as the start has come. */
 const ground: { lock?: InstanceLock; shell?: DesktopShell } = {};
+let isWindowless = process.argv.includes(WITHOUT_WINDOW_FLAG);
 let shuttingDown: Promise<void> | undefined;
 
 /** The data folder keeps its name when the display name changes, so that stored data never moves. */
@@ -52,7 +55,9 @@ function bindFolders(): void {
 
 async function main(): Promise<void> {
   bindFolders();
-  const lock = await acquireInstanceLock(userDataPath());
+  // The headless runner reads there where to send its run, whichever process comes to hold the data folder.
+  if (isWindowless) await tellRunner({ controlFile: path.join(userDataPath(), CONTROL_FILE_NAME) });
+  const lock = await (isWindowless ? tryInstanceLock : acquireInstanceLock)(userDataPath());
   if (!lock) return;
   ground.lock = lock;
 
@@ -60,7 +65,7 @@ async function main(): Promise<void> {
     appName: APP_NAME,
     userDataDir: userDataPath(),
     pageDir: path.join(PROJECT_ROOT, "dist", "renderer"),
-    window: mainWindowFrame(),
+    ...(!isWindowless && { window: mainWindowFrame() }),
   });
   ground.shell = shell;
 
@@ -70,18 +75,26 @@ async function main(): Promise<void> {
   const window = new MainWindow(shell, () => {
     if (process.platform !== "darwin" && !lifeCycle.isStopping) quit();
   });
-  let isReady = false;
-  // On macOS the application outlives its window, and whoever opens it again gets a new one.
-  lock.onSecondLaunch(() => {
-    if (isReady && !window.current) window.open().catch((error) => log.error(error));
-    else window.focus();
-  });
-
   // Loaded only now, so that the browser starts beside it.
   const { runReadySequence } = await import("./ready-sequence.ts");
   if (lifeCycle.isStopping) return;
-  await runReadySequence({ shell, lifeCycle, getWindow: () => window.current }, () => window.open());
-  isReady = true;
+  const app = { shell, lifeCycle, getWindow: () => window.current, isWindowless: () => isWindowless, quit };
+  await runReadySequence(app, () => window.open());
+
+  // On macOS the application outlives its window, and for the headless runner it starts without one.
+  const show = async () => {
+    isWindowless = false;
+    if (window.current) window.focus();
+    else await window.open();
+    await lifeCycle.reach("windowOpen");
+  };
+  lock.onSecondLaunch(() => void show().catch((error) => void endWithError("start", error)));
+  if (!isWindowless) await lifeCycle.reach("windowOpen");
+}
+
+/** The headless runner that started this process may be gone by now. */
+function tellRunner(message: { controlFile: string } | { failure: string }): Promise<void> {
+  return new Promise((resolve) => (process.send ? process.send(message, () => resolve()) : resolve()));
 }
 
 function shutDown(): Promise<void> {
@@ -101,6 +114,8 @@ async function endWithError(moment: keyof typeof FATAL_TITLES, error: unknown): 
     await shutDown().catch((failure) => log.error(failure));
     const locale = readLocale();
     const reason = redactSecrets(errorMessage(error));
+    // Nobody would close a dialog.
+    if (isWindowless) return await tellRunner({ failure: reason });
     // SQLite calls a full disk an "I/O error" when it opens a database.
     const failure = storageFailureOf(error);
     const cannotWrite = failure === "DISK_FULL" || failure === "STORAGE_UNAVAILABLE";

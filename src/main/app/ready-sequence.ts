@@ -2,11 +2,17 @@ import { type Application, Wiring } from "./application.ts";
 import { wireCapabilities } from "./areas/capabilities.ts";
 import { wireCharacterWorlds } from "./areas/character-worlds.ts";
 import { wireCheckpoints } from "./areas/checkpoints/index.ts";
+import { wireControl } from "./areas/control.ts";
+import { wireContext } from "./areas/context.ts";
 import { wireConversations } from "./areas/conversations.ts";
+import { wireDocuments } from "./areas/documents.ts";
 import { wireEngine } from "./areas/engine.ts";
+import { wireEvidence } from "./areas/evidence.ts";
 import { wireFiles } from "./areas/files.ts";
+import { wireGeneratedMedia } from "./areas/generated-media.ts";
 import { wireHealth } from "./areas/health.ts";
 import { wireHooks } from "./areas/hooks.ts";
+import { wireLongTasks } from "./areas/long-tasks.ts";
 import { wireMedia } from "./areas/media.ts";
 import { wireMemory } from "./areas/memory.ts";
 import { wireMigration } from "./areas/migration.ts";
@@ -14,19 +20,23 @@ import { wireModelSettings, wireModels } from "./areas/models.ts";
 import { wireOverview } from "./areas/overview.ts";
 import { wirePendingAreas } from "./areas/pending.ts";
 import { wireProjects } from "./areas/projects.ts";
+import { wireRuntimePacks } from "./areas/runtime-packs.ts";
+import { wireScheduledRuns, wireSchedules } from "./areas/schedules.ts";
 import { wireSecrets } from "./areas/secrets.ts";
 import { wireAccount, wireService } from "./areas/service.ts";
 import { wireSessions } from "./areas/sessions.ts";
 import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
+import { wireTasks } from "./areas/tasks.ts";
 import { wireTurns } from "./areas/turns.ts";
+import { wireWorkspaceIndex } from "./areas/workspace-index.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 
 /** A wiring file that throws ends the start. What may fail without harm it hands to the life-cycle. */
 export async function runReadySequence(app: Application, openWindow: () => Promise<void>): Promise<void> {
   wireAreas(app);
-  const window = openWindow();
+  const window = app.isWindowless() ? null : openWindow();
   await Promise.all([window, app.lifeCycle.reach("wired").then(() => app.shell.channels.open())]);
-  await app.lifeCycle.reach("windowOpen");
+  await app.lifeCycle.reach("working");
 }
 
 /** One line an area, each after those that it needs. They stop in the reverse order. */
@@ -38,21 +48,32 @@ function wireAreas(app: Application): void {
     .add(wireService)
     .add(wireProjects)
     .add(wireSessions)
+    .add(wireWorkspaceIndex)
     .add(wireModels)
     .add(wireSkills)
+    .add(wireContext)
     .add(wireHooks)
     .add(wireEngine)
     .add(wireModelSettings)
     .add(wireCapabilities)
+    .add(wireRuntimePacks)
+    .add(wireDocuments)
+    .add(wireTasks)
+    .add(wireEvidence)
+    .add(wireSchedules)
     .add(wireTurns)
+    .add(wireScheduledRuns)
     .add(wireAccount)
     .add(wireSkillSettings)
     .add(wireConversations)
     .add(wireWorkspaces)
     .add(wireFiles)
+    .add(wireGeneratedMedia)
     .add(wireMemory)
     .add(wireCheckpoints)
     .add(wireCharacterWorlds)
+    .add(wireLongTasks)
+    .add(wireControl)
     .add(wireOverview)
     .add(wireHealth)
     .add(wirePendingAreas);

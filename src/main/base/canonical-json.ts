@@ -1,4 +1,4 @@
-import { isPlainRecord } from "./records.ts";
+import { compareCodeUnits, isPlainRecord } from "../../shared/values/index.ts";
 
 /** Signer and verifier must agree whatever the machine's language is, so the order's locale is named. */
 const keyOrder = new Intl.Collator("en", {
@@ -6,10 +6,6 @@ const keyOrder = new Intl.Collator("en", {
   caseFirst: "false",
   ignorePunctuation: false,
 });
-
-export function compareCodeUnits(left: string, right: string): number {
-  return left < right ? -1 : left > right ? 1 : 0;
-}
 
 function compareKeys(left: string, right: string): number {
   return keyOrder.compare(left, right) || compareCodeUnits(left, right);

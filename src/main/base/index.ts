@@ -1,4 +1,5 @@
 export * from "./canonical-json.ts";
+export * from "./download.ts";
 export * from "./files.ts";
 export * from "./fs-retry.ts";
 export * from "./json-document.ts";
@@ -9,8 +10,11 @@ export * from "./path-guard.ts";
 export * from "./process-tree.ts";
 export * from "./records.ts";
 export * from "./redact.ts";
+export * from "./secret-file.ts";
+export * from "./sha256.ts";
 export * from "./ship-ignore.ts";
 export * from "./signatures.ts";
 export * from "./startup-problems.ts";
 export * from "./storage-failure.ts";
+export * from "./work-folder.ts";
 export * from "./written-path.ts";

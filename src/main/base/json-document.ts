@@ -1,4 +1,4 @@
-import { linkSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, linkSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import { copyFileAtomic, readJsonFile, writeFileAtomic } from "./files.ts";
 import { getLogger } from "./logger.ts";
@@ -18,6 +18,8 @@ export interface JsonDocumentOptions<Value> {
    * write and costs no copy; "same" is a copy of the last write, for small files that change rarely.
    */
   backup?: "former" | "same";
+  /** For a file that is written with each turn and that a power cut may take: no write waits for the disk. */
+  isExpendable?: boolean;
   /** Content without anything to lose neither replaces the backup nor is taken from it. */
   isEmpty?(value: Value): boolean;
 }
@@ -100,13 +102,13 @@ export class JsonDocument<Value> {
   }
 
   write(value: Value): void {
-    const { mode, backup } = this.#options;
+    const { mode, backup, isExpendable = false } = this.#options;
     const file = this.#options.file();
     const text = JSON.stringify(value, null, 2);
     const hasFormer = this.#prepareToReplace(file);
     const beforeReplace = backup === "former" && hasFormer ? () => linkBackup(file) : undefined;
     try {
-      writeFileAtomic(file, text, { mode, beforeReplace });
+      writeFileAtomic(file, text, { mode, beforeReplace, isExpendable });
     } catch (error) {
       throw new StorageError(file, error);
     }
@@ -160,21 +162,18 @@ export function recordDocument(
   });
 }
 
+type CopyReason = "corrupt" | "guard-backup";
+
 export const backupOf = (file: string) => `${file}.bak`;
 
 /**
  * Keeps a copy of a file beside it, named `<file>.<reason>-<milliseconds>.json`, once for each content, however
  * often it is asked for. Null when there can be no copy.
  */
-export function keepCopy(file: string, reason: "corrupt" | "guard-backup"): string | null {
+export function keepCopy(file: string, reason: CopyReason): string | null {
   try {
     const content = readFileSync(file);
-    const folder = path.dirname(file);
-    const prefix = `${path.basename(file)}.${reason}-`;
-    const known = readdirSync(folder)
-      .filter((name) => name.startsWith(prefix) && name.endsWith(".json"))
-      .map((name) => path.join(folder, name))
-      .find((copy) => readFileSync(copy).equals(content));
+    const known = copiesOf(file, reason).find((copy) => readFileSync(copy).equals(content));
     if (known) return known;
     const copy = `${file}.${reason}-${Date.now()}.json`;
     copyFileAtomic(file, copy);
@@ -183,6 +182,16 @@ export function keepCopy(file: string, reason: "corrupt" | "guard-backup"): stri
     log.warn("no copy of %s: %s", file, errorMessage(error));
     return null;
   }
+}
+
+/** The copies that `keepCopy` has made of a file. */
+export function copiesOf(file: string, reason: CopyReason): string[] {
+  const folder = path.dirname(file);
+  const prefix = `${path.basename(file)}.${reason}-`;
+  const names = existsSync(folder) ? readdirSync(folder) : [];
+  return names
+    .filter((name) => name.startsWith(prefix) && name.endsWith(".json"))
+    .map((name) => path.join(folder, name));
 }
 
 /** The old file under a second name: the new content does not overwrite that file but takes its place. */

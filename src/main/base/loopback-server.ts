@@ -28,6 +28,10 @@ export interface LoopbackServerOptions {
   readonly maxBodyBytes: number;
   /** Callers send tokens of their own in place of the secret, and `answer` checks them. */
   readonly checksOwnTokens?: true;
+  /** In place of a secret made here. */
+  readonly token?: string;
+  /** For a caller without the secret (401), or a web page (403). Without it both get 403 and nothing else. */
+  refuseCaller?(response: ServerResponse, status: 401 | 403): void;
   /** For a body that is no JSON (400) or too large (413). Without it the answer is the status alone. */
   refuseBody?(response: ServerResponse, status: 400 | 413): void;
   /** Gets only requests that passed all checks, and may take as long as it likes. A failure answers 500. */
@@ -44,11 +48,12 @@ export interface LoopbackServer {
 
 /** A server for programs on this computer that were given its secret. Web pages get nothing from it. */
 export async function startLoopbackServer(options: LoopbackServerOptions): Promise<LoopbackServer> {
-  const secret = makeSecret();
+  const { token, refuseCaller = (response) => turnAway(response, 403) } = options;
+  const secret = token ?? makeSecret();
   const server = createServer((request, response) => {
-    const isKnown =
-      options.checksOwnTokens || isSameSecret(request.headers.authorization ?? "", `Bearer ${secret}`);
-    if (!isKnown || !isFromProgram(request)) return turnAway(response, 403);
+    const given = (request.headers.authorization ?? "").replace(/^bearer\s+/i, "");
+    if (!options.checksOwnTokens && !isSameSecret(given, secret)) return refuseCaller(response, 401);
+    if (!isFromProgram(request)) return refuseCaller(response, 403);
     serve(options, request, response).catch((error: unknown) => {
       log.warn("%s: %s", options.name, redactSecrets(errorMessage(error)));
       if (response.headersSent) response.destroy();
@@ -60,7 +65,9 @@ export async function startLoopbackServer(options: LoopbackServerOptions): Promi
 }
 
 export function sendJson(response: ServerResponse, value: unknown, status = 200): void {
-  response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(value));
+  const body = JSON.stringify(value);
+  const headers = { "Content-Type": "application/json", "Cache-Control": "no-store" };
+  response.writeHead(status, { ...headers, "Content-Length": Buffer.byteLength(body) }).end(body);
 }
 
 /** Only browsers send an `Origin`, and another `Host` means that a foreign name was pointed at this address. */

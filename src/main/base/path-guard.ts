@@ -39,3 +39,14 @@ export function resolveContainedPath(root: unknown, candidate: unknown): string 
 export function isWholeDisk(folder: string): boolean {
   return path.dirname(folder) === folder;
 }
+
+/** The absolute path with its links resolved, as far as it exists: the rest stays as it is written. */
+export function realPathOf(given: string): string {
+  const absolute = path.resolve(given);
+  try {
+    return realpathSync.native(absolute);
+  } catch {
+    if (isWholeDisk(absolute)) return absolute;
+    return path.join(realPathOf(path.dirname(absolute)), path.basename(absolute));
+  }
+}

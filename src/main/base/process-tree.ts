@@ -1,4 +1,5 @@
 import { execFile, spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { errorCode } from "./records.ts";
@@ -17,6 +18,10 @@ interface ListedProcess {
 export interface KillTreeOptions {
   /** How long the processes may end by themselves after they were asked; 0 ends them at once. */
   graceMs?: number;
+  /** With which they are asked. A name that the system does not know is thrown. */
+  signal?: string;
+  /** False leaves running what outlasts the grace. Windows cannot ask, and always forces. */
+  force?: boolean;
 }
 
 /**
@@ -25,7 +30,7 @@ export interface KillTreeOptions {
  */
 export async function killProcessTree(
   pid: number,
-  { graceMs = 2000 }: KillTreeOptions = {},
+  { graceMs = 2000, signal = "SIGTERM", force = true }: KillTreeOptions = {},
 ): Promise<boolean> {
   if (!isOwnableProcess(pid)) return false;
   if (process.platform === "win32") {
@@ -34,11 +39,13 @@ export async function killProcessTree(
   }
   const tree = treeTargets(pid, await listProcesses());
   if (graceMs > 0) {
-    signalAll(tree, "SIGTERM");
+    signalAll(tree, signal);
     if (await allEnd(tree, graceMs)) return true;
   }
-  signalAll(tree, "SIGKILL");
-  if (await allEnd(tree, AFTER_KILL_MS)) return true;
+  if (force) {
+    signalAll(tree, "SIGKILL");
+    if (await allEnd(tree, AFTER_KILL_MS)) return true;
+  }
   // An ended process whose parent has yet to take note of it still accepts signals; the listing knows better.
   const left = await listProcesses();
   return left.length > 0 && !left.some((one) => tree.includes(one.pid) || tree.includes(-one.group));
@@ -54,13 +61,25 @@ export function killProcessTreeNow(pid: number): void {
   }
 }
 
+/** Whether some process of this user has the id now. It need not be the one that had it before. */
+export const isPidInUse = (pid: number): boolean => Number.isSafeInteger(pid) && pid > 0 && reaches(pid, 0);
+
+/** On Linux: clock ticks from boot to the process's start. Throws when there is no such process. */
+export function processStartTicks(pid: number): string {
+  const status = readFileSync(`/proc/${pid}/stat`, "utf8");
+  // The program's name comes second and may hold blanks and brackets; the start is the 22nd field.
+  return status.slice(status.lastIndexOf(")") + 2).split(" ")[19] ?? "";
+}
+
 /** The negated ids 0 and 1 would name our own group and every process of the user. */
 function isOwnableProcess(pid: number): boolean {
   return Number.isSafeInteger(pid) && pid > 1 && pid !== process.pid;
 }
 
 function killTreeOnWindows(pid: number): void {
-  spawnSync("taskkill", ["/pid", String(pid), "/T", "/F"], { stdio: "ignore", windowsHide: true });
+  const args = ["/pid", String(pid), "/T", "/F"];
+  const { error } = spawnSync("taskkill", args, { stdio: "ignore", windowsHide: true });
+  if (error) reaches(pid, "SIGKILL");
 }
 
 /** Every process that runs; none when the system can't tell. */
@@ -106,11 +125,11 @@ async function allEnd(targets: readonly number[], withinMs: number): Promise<boo
 }
 
 /** False when nobody is left to receive the signal. */
-function signalAll(targets: readonly number[], signal: NodeJS.Signals | 0): boolean {
+function signalAll(targets: readonly number[], signal: string | 0): boolean {
   return targets.filter((target) => reaches(target, signal)).length > 0;
 }
 
-function reaches(target: number, signal: NodeJS.Signals | 0): boolean {
+function reaches(target: number, signal: string | 0): boolean {
   try {
     return process.kill(target, signal);
   } catch (error) {

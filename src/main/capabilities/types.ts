@@ -1,3 +1,5 @@
+import type { SkillCapabilityContract } from "../../shared/records/index.ts";
+
 export interface ReferencedFile {
   readonly name?: string | undefined;
   readonly path?: string | undefined;
@@ -22,21 +24,7 @@ export interface PlatformCapability {
   readonly failOpen: string;
 }
 
-interface SkillTraits {
-  readonly kind: string;
-  readonly intents: readonly string[];
-  readonly avoidIntents: readonly string[];
-  readonly matchHints: readonly string[];
-  readonly avoidHints: readonly string[];
-  readonly primaryTools: readonly string[];
-  readonly runtimeDependencies: readonly string[];
-  readonly inputModes: readonly string[];
-  readonly outputModes: readonly string[];
-  readonly risk: { readonly level: string; readonly confirmation: string };
-  readonly verification: { readonly required: boolean; readonly methods: readonly string[] };
-}
-
-export interface SkillCapabilityNode extends SkillTraits {
+export interface SkillCapabilityNode extends Omit<SkillCapabilityContract, "schemaVersion" | "failure"> {
   readonly id: string;
   readonly category: string;
   readonly requiredRuntimePacks: readonly string[];
@@ -48,7 +36,7 @@ export interface SkillCapabilityNode extends SkillTraits {
 export interface CatalogueSkill {
   readonly id: string;
   readonly category?: string | null;
-  readonly capability?: (SkillTraits & { readonly failure: { readonly recovery: readonly string[] } }) | null;
+  readonly capability?: SkillCapabilityContract | null;
 }
 
 export interface CapabilitySources {

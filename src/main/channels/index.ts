@@ -9,6 +9,8 @@ export { registerFileChannels } from "./files.ts";
 export * from "./memory.ts";
 export type * from "./message-routing.ts";
 export { type ModelChannelContext, registerModelChannels } from "./models.ts";
+export { registerRuntimePackChannels } from "./runtime-packs.ts";
+export { registerScheduledTaskHandlers } from "./scheduled-tasks.ts";
 export { publish, serve } from "./serve.ts";
 export { registerServiceChannels } from "./service.ts";
 export { registerSkillChannels } from "./skills.ts";

@@ -1,45 +1,23 @@
+import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
+import { MEMORY_CATEGORIES } from "../../shared/records/index.ts";
+import { readSessionSummary } from "../context/index.ts";
 import {
-  assistantMembers,
-  type LearnedConvention,
-  type MemoryPreferences,
-  type MemoryProposal,
-  type Refusal,
-} from "../../shared/channels/index.ts";
-import type { LooseRecord } from "../../shared/values/index.ts";
+  appendLearnedConvention,
+  approveMemoryProposal,
+  clearLearnedConventions,
+  dismissMemoryProposal,
+  listLearnedConventions,
+  listMemoryProposals,
+  readMemoryPreferences,
+  removeLearnedConvention,
+  setMemoryCategoryEnabled,
+} from "../memory/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SkillServices } from "../skills/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, serve, text } from "./serve.ts";
 
-/** What the agent remembers of a workspace, and the summary of one conversation. */
-export interface MemoryServices {
-  readonly MEMORY_CATEGORIES: readonly string[];
-  /** The stored line; null when there was nothing to store. */
-  appendLearnedConvention(projectId: string, text: string): string | null;
-  listLearnedConventions(projectId: string): LearnedConvention[];
-  /** Null when no entry has the key. */
-  removeLearnedConvention(projectId: string, key: string): { removed: number; key: string } | null;
-  clearLearnedConventions(projectId: string): boolean;
-  listMemoryProposals(projectId: string, options: { readonly includeDismissed: boolean }): MemoryProposal[];
-  /** Stores the text as a convention, once. Null when no proposal has the key. */
-  approveMemoryProposal(
-    projectId: string,
-    key: string,
-    by: { readonly approvedBy: string },
-  ): MemoryProposal | null;
-  dismissMemoryProposal(
-    projectId: string,
-    key: string,
-    by: { readonly dismissedBy: string },
-  ): MemoryProposal | null;
-  readMemoryPreferences(projectId: string): MemoryPreferences;
-  /** Null for an unknown category. */
-  setMemoryCategoryEnabled(projectId: string, kind: string, enabled: boolean): MemoryPreferences | null;
-  readSessionSummary(sessionId: string): LooseRecord | null;
-}
-
 export interface MemoryChannelContext extends ChannelContext {
-  readonly memory: MemoryServices;
   readonly skills: Pick<SkillServices, "writeSessionAgentGuide">;
 }
 
@@ -51,7 +29,7 @@ const keyed = fields({ sessionId: text, key: text });
 
 /** What the agent remembers. It belongs to the workspace; the page names it by one of its conversations. */
 export function registerMemoryChannels(context: MemoryChannelContext): void {
-  const { shell, projects, sessions, memory, skills } = context;
+  const { shell, projects, sessions, skills } = context;
   const { channels } = shell;
   const members = assistantMembers;
   const originOf = ({ id, projectId }: SessionRecord) => ({ sessionId: id, projectId });
@@ -66,7 +44,7 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
     const session = sessions.findById(request.sessionId);
     if (!session) return refused("NOT_FOUND");
     if (!session.projectId) return refused("NO_PROJECT");
-    if (!memory.appendLearnedConvention(session.projectId, request.text)) return refused("INVALID_PAYLOAD");
+    if (!appendLearnedConvention(session.projectId, request.text)) return refused("INVALID_PAYLOAD");
     refreshGuide(session);
     return { ok: true };
   });
@@ -77,10 +55,10 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
     return {
       ok: true,
       ...originOf(session),
-      learned: memory.listLearnedConventions(session.projectId),
-      proposals: memory.listMemoryProposals(session.projectId, { includeDismissed }),
-      preferences: memory.readMemoryPreferences(session.projectId),
-      categories: [...memory.MEMORY_CATEGORIES],
+      learned: listLearnedConventions(session.projectId),
+      proposals: listMemoryProposals(session.projectId, { includeDismissed }),
+      preferences: readMemoryPreferences(session.projectId),
+      categories: [...MEMORY_CATEGORIES],
     };
   });
   serve(channels, members.exportMemory, [conversation]).with(({ sessionId }) => {
@@ -91,9 +69,9 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
       ...originOf(session),
       exportedAt: new Date().toISOString(),
       memory: {
-        learned: memory.listLearnedConventions(session.projectId),
-        proposals: memory.listMemoryProposals(session.projectId, { includeDismissed: true }),
-        sessionSummary: memory.readSessionSummary(session.id),
+        learned: listLearnedConventions(session.projectId),
+        proposals: listMemoryProposals(session.projectId, { includeDismissed: true }),
+        sessionSummary: readSessionSummary(session.id),
       },
     };
   });
@@ -102,7 +80,7 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
     if (!kind) return refused("INVALID_PAYLOAD");
-    const preferences = memory.setMemoryCategoryEnabled(session.projectId, kind, enabled);
+    const preferences = setMemoryCategoryEnabled(session.projectId, kind, enabled);
     if (!preferences) return refused("INVALID_KIND");
     refreshGuide(session);
     return { ok: true, ...originOf(session), preferences };
@@ -112,7 +90,7 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
     if (!key) return refused("INVALID_PAYLOAD");
-    const removed = memory.removeLearnedConvention(session.projectId, key);
+    const removed = removeLearnedConvention(session.projectId, key);
     if (!removed) return refused("NOT_FOUND");
     refreshGuide(session);
     return { ok: true, ...originOf(session), removed };
@@ -120,7 +98,7 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
   serve(channels, members.clearLearnedMemory, [conversation]).with(({ sessionId }) => {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
-    memory.clearLearnedConventions(session.projectId);
+    clearLearnedConventions(session.projectId);
     refreshGuide(session);
     return { ok: true, ...originOf(session) };
   });
@@ -128,14 +106,14 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
   serve(channels, members.listMemoryProposals, [listing]).with(({ sessionId, includeDismissed }) => {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
-    const proposals = memory.listMemoryProposals(session.projectId, { includeDismissed });
+    const proposals = listMemoryProposals(session.projectId, { includeDismissed });
     return { ok: true, ...originOf(session), proposals };
   });
   serve(channels, members.approveMemoryProposal, [keyed]).with(({ sessionId, key }) => {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
     if (!key) return refused("INVALID_PAYLOAD");
-    const proposal = memory.approveMemoryProposal(session.projectId, key, { approvedBy: "user" });
+    const proposal = approveMemoryProposal(session.projectId, key, { approvedBy: "user" });
     if (!proposal) return refused("NOT_FOUND");
     refreshGuide(session);
     return { ok: true, ...originOf(session), proposal };
@@ -144,7 +122,7 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
     const session = sessions.findById(sessionId);
     if (!session) return refused("NO_SESSION");
     if (!key) return refused("INVALID_PAYLOAD");
-    const proposal = memory.dismissMemoryProposal(session.projectId, key, { dismissedBy: "user" });
+    const proposal = dismissMemoryProposal(session.projectId, key, { dismissedBy: "user" });
     return proposal ? { ok: true, ...originOf(session), proposal } : refused("NOT_FOUND");
   });
 }

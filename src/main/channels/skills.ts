@@ -43,7 +43,7 @@ export function registerSkillChannels({
     change(() => skills.restoreBundledSkill(id)),
   );
   serve(channels, members.checkSkillUpdates, []).with(() =>
-    anyRunnerBusy(engine.pool) ? BUSY : skills.checkRegistryUpdates(),
+    skills.checkRegistryUpdates(() => anyRunnerBusy(engine.pool)),
   );
   serve(channels, members.installSkill, [fields({ id: text, version: optionalText })]).with(
     ({ id, version }) => change(() => skills.installFromRegistry(id, version)),

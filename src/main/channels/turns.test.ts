@@ -58,7 +58,7 @@ test("a steer that needs a tool of its own becomes a turn of its own", async () 
 
 test("a request for a schedule is shown once and answered with a card", async () => {
   const draft = { title: "Reminder" } as ScheduledTaskDraft;
-  const { session, sessions, turns } = open(async () => ({ ok: true, draft }));
+  const { session, sessions, turns } = open(async () => ({ ok: true, draft, source: "model" }));
   expect(await send(session.id)).toMatchObject({ ok: true, scheduledDraft: true });
   expect(turns.completeLocalAssistantTurn).toHaveBeenCalledWith(
     session.id,

@@ -6,7 +6,8 @@ import {
   type RetryAnswer,
   type SendAnswer,
 } from "../../shared/channels/index.ts";
-import type { Attachment, ScheduledDraftCard, ScheduledTaskDraft } from "../../shared/records/index.ts";
+import type { Attachment, ScheduledDraftCard } from "../../shared/records/index.ts";
+import type { DraftRequest, DraftResult } from "../schedules/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SendOptions, SendResult } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -18,11 +19,7 @@ export interface ScheduleDrafts {
   /** By the words alone, at once. */
   looksLikeScheduledTaskIntent(text: string, files: readonly Attachment[]): boolean;
   /** Asks a model, which takes seconds. */
-  parseDraftSmart(request: {
-    readonly text: string;
-    readonly sessionId: string;
-    readonly projectId: string;
-  }): Promise<{ readonly ok: true; readonly draft: ScheduledTaskDraft; readonly source?: string } | Refusal>;
+  parseDraftSmart(request: DraftRequest): Promise<DraftResult>;
 }
 
 export interface TurnChannelContext extends ChannelContext {
@@ -168,7 +165,7 @@ async function offerScheduledTask(
     if (parsed.ok) {
       const scheduledDraft: ScheduledDraftCard = {
         status: "pending",
-        source: parsed.source || "model",
+        source: parsed.source,
         originalText: text,
         draft: parsed.draft,
         createdAt: new Date().toISOString(),

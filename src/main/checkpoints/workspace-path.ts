@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import path from "node:path";
-import { isInsideFolder, isWholeDisk } from "../base/index.ts";
+import { isInsideFolder, isWholeDisk, realPathOf } from "../base/index.ts";
 import { CodedError } from "../store/index.ts";
 
 const outside = (filePath: string): CodedError =>
@@ -21,7 +21,7 @@ export function relativeOwnedPath(workspacePath: string, filePath: string): stri
  * which is replaced or removed as one, never followed.
  */
 export function resolveOwnedPath(workspacePath: string, relativePath: string): string {
-  const root = realPathOf(path.resolve(workspacePath));
+  const root = realPathOf(workspacePath);
   const target = path.resolve(root, relativePath);
   const folder = realParentOf(target);
   const resolved = folder && path.join(folder, path.basename(target));
@@ -39,8 +39,4 @@ function realParentOf(target: string): string | null {
     folder = path.dirname(folder);
   }
   return existsSync(folder) ? path.join(realpathSync.native(folder), ...missing) : null;
-}
-
-function realPathOf(folder: string): string {
-  return existsSync(folder) ? realpathSync.native(folder) : folder;
 }

@@ -44,24 +44,21 @@ export function resolveSettingsEnvValue(
   keys: string | readonly string[],
   getRemoteRuntimeEnvSync: () => ProductEnvironment,
 ): string {
-  const layers: (() => Readonly<Record<string, unknown>>)[] = [
-    () => {
-      try {
-        return getRemoteRuntimeEnvSync();
-      } catch {
-        return {};
-      }
-    },
-    loadSettingsEnv,
-    readBundledSettingsEnv,
-    () => process.env,
-  ];
-  for (const layer of layers) {
-    const settings = layer();
-    for (const key of typeof keys === "string" ? [keys] : keys) {
-      const value = String(settings[key] ?? "").trim();
-      if (value) return value;
-    }
+  return settingIn(readSettingsLayers(getRemoteRuntimeEnvSync), typeof keys === "string" ? [keys] : keys);
+}
+
+type SettingsLayer = Readonly<Record<string, unknown>>;
+
+/** The strongest first. For settings that belong together, as a key and its address do. */
+export function readSettingsLayers(getRemoteRuntimeEnvSync: () => ProductEnvironment): SettingsLayer[] {
+  const own = [loadSettingsEnv(), readBundledSettingsEnv(), process.env];
+  try {
+    return [getRemoteRuntimeEnvSync(), ...own];
+  } catch {
+    return own;
   }
-  return "";
+}
+
+export function settingIn(layers: readonly SettingsLayer[], keys: readonly string[]): string {
+  return layers.flatMap((layer) => keys.map((key) => String(layer[key] ?? "").trim())).find(Boolean) ?? "";
 }

@@ -52,13 +52,29 @@ export function resolveOpencodeCommand(): string | null {
   return override && existsSync(override) ? override : findBundledOpencodeBinary();
 }
 
-/** The shipped folder with Python and office tools, or the empty text. */
-export function bundleRuntimeDir(): string {
-  for (const key of platformBundleKeys()) {
-    for (const root of bundleRoots()) {
-      const candidate = path.join(root, "bundles", key, "runtime");
-      if (existsSync(candidate)) return candidate;
-    }
-  }
-  return "";
+/** Where a folder of the platform bundle may lie, the best place first. */
+export function bundleFolderCandidates(name: "runtime" | "runtime-packs"): string[] {
+  return platformBundleKeys().flatMap((key) =>
+    bundleRoots().map((root) => path.join(root, "bundles", key, name)),
+  );
 }
+
+/** The shipped folder with Node.js and the libraries for the agent's scripts, or the empty text. */
+export function bundleRuntimeDir(): string {
+  return bundleFolderCandidates("runtime").find((candidate) => existsSync(candidate)) ?? "";
+}
+
+/** Where the programs of `src/skill-scripts/` are built to, each as `<name>.cjs`. */
+export const builtScriptsDir = () => path.join(PROJECT_ROOT, "dist", "skill-scripts");
+
+/** The platform bundle's own Node.js; empty when it brings none. */
+export function nodeBinaryPath(runtimeDir: string): string {
+  const name = process.platform === "win32" ? "node.exe" : "node";
+  const candidates = [path.join(runtimeDir, "node", "bin", name), path.join(runtimeDir, "node", name)];
+  return candidates.find((candidate) => existsSync(candidate)) ?? "";
+}
+
+export const bundledNodeModulesDir = (runtimeDir: string) => path.join(runtimeDir, "web", "node_modules");
+
+/** The built script that reads the text of a document. */
+export const extractorScriptPath = () => path.join(PROJECT_ROOT, "dist", "main", "extract-document.js");

@@ -5,3 +5,17 @@ export function firstUnits(text: string, length: number): string {
     /[\ud800-\udbff]/.test(text.charAt(length - 1)) && /[\udc00-\udfff]/.test(text.charAt(length));
   return text.slice(0, Math.max(0, splitsPair ? length - 1 : length));
 }
+
+export function oneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** At most `limit` UTF-16 units, the last of which is "…" when something was left out. */
+export function cutWithMark(text: string, limit: number): string {
+  return text.length > limit ? `${firstUnits(text, limit - 1)}…` : text;
+}
+
+/** The text on one line of at most `limit` UTF-16 units. */
+export function shorten(text: string, limit: number): string {
+  return cutWithMark(oneLine(text), limit);
+}

@@ -1,8 +1,10 @@
+export { answerLanguage } from "./answer-language.ts";
 export * from "./cut-text.ts";
 export * from "./intent-relevance.ts";
 export { CONTINUATION_STARTS, isInternalRecoveryPromptText } from "./internal-turn.ts";
 export {
   addLayersToEngineText,
+  addTaskContractToEngineText,
   appendExtractedContext,
   buildLayeredEngineText,
   defuseLayerTags,
@@ -13,7 +15,10 @@ export {
   type LayeredEngineText,
   type LayerTitle,
   layerBlock,
+  layerBlockOf,
+  userRequestBlock,
 } from "./layers.ts";
+export * from "./leaked-tool-call.ts";
 export * from "./local-text.ts";
 export * from "./prompt-envelope.ts";
 export * from "./status-scaffold.ts";

@@ -33,15 +33,15 @@ const CLOSING_TAG = "</tovix_layer>";
 const openingTag = (title: LayerTitle): string => `<tovix_layer title="${title}">`;
 
 /**
- * Takes the force out of layer tags in a text that goes into a prompt, so that a document cannot end its own
- * layer and go on as the user. One more backslash each time keeps the change reversible.
+ * Takes the force out of layer and contract tags in a text that goes into a prompt, so that a document cannot end
+ * its own layer and go on as the user or the platform. One more backslash each time keeps the change reversible.
  */
 export function defuseLayerTags(text: string): string {
-  return text.replace(/<(\s*(?:\/\s*)?)(\\*)(?=tovix_layer)/gi, "<$1\\$2");
+  return text.replace(/<(\s*(?:\/\s*)?)(\\*)(?=tovix_(?:layer|task_contract))/gi, "<$1\\$2");
 }
 
 function restoreLayerTags(text: string): string {
-  return text.replace(/<(\s*(?:\/\s*)?)\\(\\*)(?=tovix_layer)/gi, "<$1$2");
+  return text.replace(/<(\s*(?:\/\s*)?)\\(\\*)(?=tovix_(?:layer|task_contract))/gi, "<$1$2");
 }
 
 /** One block with the given content, or "" without content. */
@@ -83,18 +83,26 @@ export function addLayersToEngineText(engineText: string, additions: LayerAdditi
     return buildLayeredEngineText({ ...additions, userText: existing });
   }
   return merges.reduce(
-    (text, [title, addition]) => (addition ? mergeIntoLayer(text, title, addition) : text),
+    (text, [title, addition]) => (addition ? mergeIntoLayer(text, title, defuseLayerTags(addition)) : text),
     existing,
   );
 }
 
-function mergeIntoLayer(text: string, title: LayerTitle, addition: string): string {
+/** The only way to contract tags that hold. The contract quotes the user, so the tags inside it are defused. */
+export function addTaskContractToEngineText(engineText: string, contract: string): string {
+  const isLayered = engineText.includes(openingTag(USER_LAYER));
+  const layered = isLayered ? engineText.trim() : buildLayeredEngineText({ userText: engineText });
+  const block = `<tovix_task_contract>\n${defuseLayerTags(contract)}\n</tovix_task_contract>`;
+  return mergeIntoLayer(layered, "execution_constraints", block);
+}
+
+function mergeIntoLayer(text: string, title: LayerTitle, safeAddition: string): string {
   const found = findBlock(text, title);
   if (found) {
-    const block = writeBlock(title, `${found.content.trim()}\n\n${defuseLayerTags(addition)}`);
+    const block = writeBlock(title, `${found.content.trim()}\n\n${safeAddition}`);
     return text.slice(0, found.start) + block + text.slice(found.end);
   }
-  const block = newBlock(title, addition);
+  const block = writeBlock(title, `${INTROS[title]}\n\n${safeAddition}`);
   const userStart = text.indexOf(openingTag(USER_LAYER));
   const before = text.slice(0, userStart).trimEnd();
   return [before, block, text.slice(userStart)].filter(Boolean).join("\n\n");
@@ -110,6 +118,14 @@ function findBlock(text: string, title: LayerTitle): { start: number; end: numbe
   if (contentEnd < 0) return null;
   return { start, end: contentEnd + closing.length, content: text.slice(contentStart, contentEnd) };
 }
+
+/** A layer as it stands in the text, with its tags; "" for a text without that layer. */
+export function layerBlockOf(text: string, title: LayerTitle): string {
+  const found = findBlock(text, title);
+  return found ? text.slice(found.start, found.end) : "";
+}
+
+export const userRequestBlock = (userText: string): string => newBlock(USER_LAYER, userText);
 
 /** Adds what was read from the user's attachments, under a label. */
 export function appendExtractedContext(

@@ -1,3 +1,5 @@
+import { answerLanguage } from "./answer-language.ts";
+
 /*
  * After the engine has shortened a long conversation, the model sometimes answers with its own hand-off notes
  * in place of, or in front of, the reply. They are told by their rigid form: a few known headings at the head.
@@ -113,10 +115,11 @@ export function scaffoldStreamGate(text: string): ScaffoldGateVerdict {
 
 /** Stands in for a reply that was nothing but notes, in the language of the user's message. */
 export function statusScaffoldNote(userText: string): string {
-  if (/\p{Script=Han}/u.test(userText)) {
+  const language = answerLanguage(userText);
+  if (language === "zh") {
     return "（该轮回复只输出了内部状态摘要、没有实际内容，已隐藏。请重新发送你的问题。）";
   }
-  if (/\p{Script=Arabic}/u.test(userText)) {
+  if (language === "ar") {
     return "(كان الرد مجرد ملخص حالة داخلية دون إجابة فعلية، لذا أُخفي. يُرجى إعادة إرسال سؤالك.)";
   }
   return "(That reply contained only an internal status summary and no actual answer, so it was hidden. Please resend your question.)";

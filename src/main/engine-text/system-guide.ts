@@ -5,6 +5,9 @@ import { intentOverlapScore, intentTokens } from "./intent-relevance.ts";
 const GUARDRAIL_SECTION_TITLE =
   /^(?:(?:Large Input|Process Job|Tool) Protocol(?!\w)|Execution Protocol \(lite support\)$|通用执行纪律|Universal Operating Discipline|انضباط التنفيذ)/i;
 
+/** Holds the token without which no job tool works. It is of use only whole, so it comes first among the others. */
+const JOB_SCOPE_TITLE = "Process Job Scope";
+
 export const TRUNCATION_NOTICE =
   "[System guide truncated by Tovix for this model's input limit. Use available tools and ask for narrower scope if a capability guide is missing.]";
 
@@ -35,7 +38,8 @@ export function truncateSystemGuidance(
   const { head, sections } = splitGuide(guide);
   const guardrails = sections.filter((section) => GUARDRAIL_SECTION_TITLE.test(section.title));
   const ordinary = sections.filter((section) => !guardrails.includes(section));
-  const ranked = rankByIntent(ordinary, options.intentText ?? "");
+  const byIntent = rankByIntent(ordinary, options.intentText ?? "");
+  const ranked = [...new Set([...ordinary.filter(({ title }) => title === JOB_SCOPE_TITLE), ...byIntent])];
   const protectedBodies = sections.length > 0 ? fitGuardrails(head, guardrails, ranked, limit) : null;
   if (!protectedBodies) return cutAfterHead(guide, limit);
   return addWhatFits(head, protectedBodies, ranked, limit);

@@ -1,4 +1,4 @@
-export { isArchiveFilePath } from "./archive-format.ts";
+export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters, isTextFile } from "./file-kinds.ts";
 export { getDimensions, getThumbnail } from "./images.ts";

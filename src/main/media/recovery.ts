@@ -3,7 +3,7 @@ import path from "node:path";
 import { workspaceOf } from "./allowed-roots.ts";
 import { mediaKindOf } from "./media-types.ts";
 
-const GENERATED_ASSETS = "generated-assets";
+export const GENERATED_ASSETS = "generated-assets";
 const GENERATED_NAME = /^(?:image|video|speech)-/i;
 const NAME_TIME = /(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z/;
 
@@ -71,7 +71,7 @@ function byNearness(one: Candidate, other: Candidate): number {
   );
 }
 
-function namesIn(folder: string): string[] {
+export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {

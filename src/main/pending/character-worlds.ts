@@ -1,9 +1,15 @@
 import type { ConversationRoles } from "../channels/index.ts";
+import type { CharacterSections } from "../context/index.ts";
 import type { SessionManagerOptions } from "../sessions/index.ts";
-import type { CharacterWorldsServices } from "../turn/index.ts";
+import type { CharacterWorldsServices, DocumentServices } from "../turn/index.ts";
 
 /** No conversation has a character. */
 export const currentSnapshot: SessionManagerOptions["currentSnapshot"] = () => null;
+
+export const characterSections: CharacterSections = {
+  characterWorldsSummarySection: () => null,
+  formatCharacterWorldsSummary: () => "",
+};
 
 const unavailable = (): never => {
   throw new Error("A conversation cannot be given a character or a scene yet.");
@@ -35,3 +41,9 @@ export const characterWorlds: CharacterWorldsServices = {
   advanceOnCompleted: () => undefined,
   attachDraftReceipts: ({ record }) => record,
 };
+
+/** Only the legal counsel, who is a character, needs the legal knowledge pack. */
+export const prepareLegalKnowledgeForTurn: DocumentServices["prepareLegalKnowledgeForTurn"] = async () => ({
+  required: false,
+  ready: true,
+});

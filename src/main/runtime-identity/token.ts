@@ -1,5 +1,6 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import { isPlainRecord } from "../../shared/values/index.ts";
+import { MIN_SECRET_BYTES } from "../base/index.ts";
 import {
   type ClaimOptions,
   claimText,
@@ -13,7 +14,6 @@ import { RuntimeIdentityError } from "./errors.ts";
 export const TOKEN_PREFIX = "tovixrt1";
 /** Every token of a turn is made out to this audience, also those that the hook bridge checks. */
 export const TOOL_BROKER_AUDIENCE = "tool-broker";
-export const MIN_SECRET_BYTES = 32;
 const CLOCK_SKEW_MS = 60_000;
 
 /** A text is the key as it stands; it is not decoded. */

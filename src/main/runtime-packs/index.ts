@@ -1,1 +1,13 @@
+export { resolveBundledRuntimeRoot } from "./base-runtime.ts";
+export { getBundledPythonEnv } from "./child-env.ts";
+export { checkDependencyHealth } from "./health/pack-health.ts";
+export { findWindowBrowser } from "./host-programs.ts";
+export { scheduleRuntimePackAutoRepair } from "./install/auto-repair.ts";
+export { runtimePackJob, serveInstallRequests, startRuntimePackInstall } from "./install/install-requests.ts";
+export { type InstallOptions, RuntimePackInstaller } from "./install/installer.ts";
+export { installedRuntimePackIds } from "./installed-packs.ts";
+export { getRuntimePackLocation, resetRuntimePackLocation, setRuntimePackLocation } from "./location.ts";
 export { ensureRuntimeNodeShim } from "./node-shim.ts";
+export { runtimeLocations } from "./runtime-locations.ts";
+export { PACK_SPECS, runtimePackIdsForSkills } from "./specs.ts";
+export { createRuntimePackServices, type PackProgressEvent, type RuntimePackServices } from "./turn-needs.ts";

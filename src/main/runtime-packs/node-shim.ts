@@ -1,15 +1,17 @@
 import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { isWindows } from "./folders.ts";
 
-const isWindows = process.platform === "win32";
+export const runtimeBinDir = () => userDataPath("runtime-bin");
 
 /**
  * The path of a launcher that runs scripts with the application's own Node.js. Installed skills name the launcher
  * and not the executable, so they go on working when the executable moves. Throws when it cannot be written.
  */
 export function ensureRuntimeNodeShim(): string {
-  const shim = userDataPath("runtime-bin", isWindows ? "node.cmd" : "node");
+  const shim = path.join(runtimeBinDir(), isWindows ? "node.cmd" : "node");
   const content = buildShimContent(process.execPath);
   if (!existsSync(shim) || readFileSync(shim, "utf8") !== content)
     writeFileAtomic(shim, content, { mode: 0o755 });

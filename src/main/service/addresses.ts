@@ -1,3 +1,4 @@
+import { isLoopbackUrl } from "../../shared/addresses/index.ts";
 import { fieldsOf, firstText, textOf } from "../../shared/values/index.ts";
 import type { AppEdition } from "../config/index.ts";
 
@@ -35,16 +36,12 @@ export function normalizeBaseUrl(value: unknown): string {
   return base;
 }
 
-export function isLoopback({ hostname }: URL): boolean {
-  return hostname === "localhost" || hostname === "[::1]" || /^127(?:\.\d+){3}$/.test(hostname);
-}
-
 /** Codes and tokens travel to a base, so plain http is for this machine only. Empty for any other. */
 export function secureBaseUrl(value: unknown): string {
   const base = normalizeBaseUrl(value);
   if (!URL.canParse(base)) return "";
   const url = new URL(base);
-  return url.protocol === "https:" || (url.protocol === "http:" && isLoopback(url)) ? base : "";
+  return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackUrl(base)) ? base : "";
 }
 
 /**

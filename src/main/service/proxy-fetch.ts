@@ -1,4 +1,4 @@
-import { isLoopback } from "./addresses.ts";
+import { isLoopbackUrl } from "../../shared/addresses/index.ts";
 import type { Fetch } from "./types.ts";
 
 const PROXY_VARIABLES = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"];
@@ -7,8 +7,7 @@ let proxies: Promise<unknown> | undefined;
 
 /** The standard fetch, through the proxy that the environment names. Requests to this machine never go through one. */
 export const proxyAwareFetch: Fetch = async (url, options) => {
-  if (isLoopback(new URL(url)) || !PROXY_VARIABLES.some((name) => process.env[name]))
-    return fetch(url, options);
+  if (isLoopbackUrl(url) || !PROXY_VARIABLES.some((name) => process.env[name])) return fetch(url, options);
   proxies ??= import("undici").then(({ EnvHttpProxyAgent }) => new EnvHttpProxyAgent());
   return fetch(url, { ...options, dispatcher: await proxies } as RequestInit);
 };

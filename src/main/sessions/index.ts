@@ -1,3 +1,4 @@
+export { defaultSessionTitle } from "./default-title.ts";
 export {
   ARTIFACT_SCHEMA_VERSION,
   type TurnResultBuilder,

@@ -55,6 +55,12 @@ export class SessionTurnInputs {
     );
   }
 
+  /** Whether the conversation's next turn would be admitted with a character. */
+  hasCharacter(sessionId: string): boolean {
+    const { ownerScope } = this.resolveTurnOwnerScope(sessionId);
+    return ownerScope !== null && this.#ledger().currentBinding(sessionId, ownerScope)?.mode === "character";
+  }
+
   /** Null for an unknown conversation; a refusal is thrown with its code. */
   admitTurnInput(sessionId: string, input: AdmissionInput): TurnInput | null {
     return this.#admit(sessionId, input, {});

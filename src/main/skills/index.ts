@@ -1,4 +1,3 @@
-export type { LearnedContext } from "./guide/index.ts";
 export { installedSkillsDir } from "./manifest/index.ts";
 export * from "./personas/index.ts";
 export { loadBundledRegistry } from "./registry/index.ts";

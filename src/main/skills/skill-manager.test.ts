@@ -48,7 +48,6 @@ function start(): SkillManager {
     },
     reportSkillEvent: async () => null,
     hasBundledRuntime: () => false,
-    hasSchedules: () => false,
   };
   return new SkillManager(neighbours as unknown as SkillNeighbours);
 }
@@ -172,7 +171,13 @@ test("the service's default skill is installed, survives being offline, and goes
   served[`${BASE}/api/skills/registry`] = JSON.stringify({ schemaVersion: 1, skills: [] });
   expect(await start().checkRegistryUpdates()).toMatchObject({ pruned: [] });
   await publish({}, { id: "other" });
-  expect(await start().checkRegistryUpdates()).toMatchObject({ pruned: ["notes"] });
+  const skills = start();
+  const duringTurn = await skills.checkRegistryUpdates(() => true);
+  expect(duringTurn).toMatchObject({
+    pruned: [],
+    available: expect.arrayContaining([expect.objectContaining({ id: "other" })]),
+  });
+  expect(await skills.checkRegistryUpdates()).toMatchObject({ pruned: ["notes"] });
   expect(existsSync(installedSkillDir("notes"))).toBe(false);
 });
 

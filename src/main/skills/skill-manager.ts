@@ -44,6 +44,7 @@ import {
   GUIDE_PRESET_ID,
   getPresetById,
   listPresetProgress,
+  type SkillRegistry,
   type SkillRegistryEntry,
 } from "./registry/index.ts";
 
@@ -84,6 +85,8 @@ export class SkillManager {
   readonly #registries: Registries;
   readonly #guides: AgentGuides;
   readonly #neighbours: SkillNeighbours;
+  /** What the service has dropped, until a check finds no turn running. */
+  readonly #droppedIds = new Set<string>();
   #isBootstrapped = false;
 
   constructor(neighbours: SkillNeighbours) {
@@ -173,22 +176,20 @@ export class SkillManager {
     return answer;
   }
 
-  /** Removes a skill only when the service that listed it answers now, and lists it no longer. */
-  async checkRegistryUpdates(): Promise<({ ok: true } & SkillCatalog) | Refusal> {
+  /** Removes a skill only when the service that listed it answers now and lists it no longer, and no turn runs. */
+  async checkRegistryUpdates(isTurnRunning = () => false): Promise<({ ok: true } & SkillCatalog) | Refusal> {
     const fetched = await this.#registries.fetchServiceRegistry();
     const registry = this.#registries.inForce();
     if (!registry) return { ...NOT_FOUND, detail: "Built-in skill directory not available" };
-    const pruned = (fetched.ok ? fetched.droppedIds : []).filter(
-      (id) => this.#installed.entry(id)?.source === "remote" && !findRegistryEntry(registry, id),
-    );
-    for (const id of pruned) this.#remove(id);
+    if (fetched.ok) for (const id of fetched.droppedIds) this.#droppedIds.add(id);
+    const pruned = fetched.ok && !isTurnRunning() ? this.#pruneDropped(registry) : [];
     const installed = pruned.length ? this.#changed().skills : this.listSkillsPublic();
     const updates = installed.filter(({ updateAvailable, canRestore }) => updateAvailable && !canRestore);
     const serviceCatalog = registry.sourceUrl !== BUNDLED_REGISTRY_SOURCE;
     return {
       ok: true,
       registryUrl: registry.sourceUrl,
-      publisher: registry.publisher,
+      publisher: resolveLocalized(registry, "publisher", getActiveLocale()) || registry.publisher,
       fetchedAt: registry.fetchedAt,
       installed,
       available: listAvailableSkills(this.#installed, registry),
@@ -268,6 +269,15 @@ export class SkillManager {
     if (enabled.length > 0) this.#switch(enabled, true);
     const [presets, { skills }] = [this.#listSkillPresetsPublic(), this.#changed()];
     return { ok: enabled.length > 0, presetId, installed, enabled, failed, presets, skills };
+  }
+
+  #pruneDropped(registry: SkillRegistry): string[] {
+    const pruned = [...this.#droppedIds].filter(
+      (id) => this.#installed.entry(id)?.source === "remote" && !findRegistryEntry(registry, id),
+    );
+    for (const id of pruned) this.#remove(id);
+    this.#droppedIds.clear();
+    return pruned;
   }
 
   #listSkillPresetsPublic() {

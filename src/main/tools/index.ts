@@ -1,5 +1,5 @@
+export { hasFailedExitCode } from "./exit-code.ts";
 export * from "./own-servers.ts";
-
 export * from "./shell-command.ts";
 export {
   isReplaySafeTool,

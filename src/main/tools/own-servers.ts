@@ -28,8 +28,16 @@ export const READ_ONLY_TOOLS: Readonly<Record<string, readonly string[]>> = {
     "tovix_capability_status",
     "runtime_pack_list",
   ],
-  tovix_file_intelligence: [],
-  tovix_process_jobs: [],
+  tovix_file_intelligence: [
+    "inspect_file",
+    "sample_file",
+    "extract_file_range",
+    "list_archive",
+    "read_archive_entry",
+    "index_path",
+    "query_index",
+  ],
+  tovix_process_jobs: ["job_status", "job_logs", "job_list"],
 };
 
 const keysOf = (server: string) => [server, SHORT_SERVER_KEYS[server] ?? []].flat();

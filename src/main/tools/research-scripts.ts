@@ -37,7 +37,9 @@ const DOES_MORE =
 export function commandExternalEvidenceKind(command: string): "web_search" | "web_fetch" | "" {
   if (DOES_MORE.test(command)) return "";
   const { pipelines, complete } = parseShellCommand(command);
-  const [run, ...filters] = (pipelines[0] ?? []).map((call) => call.words);
+  const calls = (pipelines[0] ?? []).map((call) => call.words);
+  // The scripts take their request on standard input.
+  const [run, ...filters] = calls.slice(/^(?:echo|printf)$/.test(calls[0]?.[0] ?? "") ? 1 : 0);
   if (!complete || pipelines.length !== 1 || !run || filters.length > 1) return "";
   if (!filters.every(([program = ""]) => FILTERS.has(program.toLowerCase()))) return "";
 

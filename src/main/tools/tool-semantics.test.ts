@@ -29,6 +29,8 @@ it.each([
 it.each([
   [`node ${SCRIPTS}/websearch.cjs "cats & dogs"`, "web_search", false],
   [`"/opt/node" '${SCRIPTS}/webfetch.cjs' https://a.example/?a=1 | head -50`, "web_fetch", false],
+  [`echo '{"query":"cats"}' | "/opt/node" "${SCRIPTS}/websearch.cjs"`, "web_search", false],
+  [`touch x | node ${SCRIPTS}/websearch.cjs`, "command", false],
   [`node ${SCRIPTS}/websearch.cjs cats > found.txt`, "command", false],
   [`node ${SCRIPTS}/websearch.cjs cats && ls`, "command", false],
   [`node ${SCRIPTS}/websearch.cjs cats & touch x`, "command", false],

@@ -4,7 +4,7 @@ import { MEDIA_PREVIEW_LABELS } from "../../shared/turn/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods, RuntimeEventBus } from "./events/index.ts";
 import type { TurnCore, TurnServices } from "./model/index.ts";
 
-const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null, contextSnapshot: null, subagents: [] };
+const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null };
 
 export const NO_SKILLS_CALLED_FOR: SkillUsageAudit = {
   schemaVersion: 1,
@@ -35,7 +35,7 @@ export function turnCoreFixture(
       loopRounds: { run: (work: () => unknown) => work() },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       ...given.services,
-      tasks: { taskOfTurn: () => NO_TASK, ...given.services?.tasks },
+      tasks: { taskOfTurn: () => NO_TASK, subagentsOf: () => [], ...given.services?.tasks },
     }),
     states: new Map(),
     dispatchRetryTimers: new Map(),
@@ -46,6 +46,8 @@ export function turnCoreFixture(
     recoveredQueueSessions: new Set(),
     taskRunRuntime: quiet(),
     subagentRuntime: quiet(),
+    parentClosures: quiet(),
+    contextCompactionRuntime: quiet(),
     _restorePendingTurnsIntoState: () => 0,
   };
   const core = only<TurnCore>("core", members);

@@ -23,7 +23,6 @@ afterEach(() => {
 function newCore(members: Partial<TurnCore> = {}) {
   return turnCoreFixture({
     services: {
-      tasks: { compactTaskRun: (taskRun) => taskRun },
       sessionManager: { tasks: { listTaskLifecycles: () => [] } } as never,
     },
     core: members,
@@ -140,15 +139,17 @@ it("keeps what the steps after an end still read, until the next turn starts", (
 
 it("puts the parts together, restores the conversations with open turns and starts nothing", async () => {
   const restored: string[] = [];
-  const resumed: unknown[] = [];
   const { core: stub } = turnCoreFixture();
   const services = {
     eventBus: stub.services.eventBus,
     sessionManager: {
-      iterateSessions: () => [{ id: "a" }, { id: "b" }],
       turns: { sessionsWithOpenTurns: () => ["b"] },
     },
-    tasks: { createTaskRunRuntime: () => ({}), createSubagentRuntimeProjection: () => ({}) },
+    tasks: {
+      createTaskRunRuntime: () => ({}),
+      createSubagentRuntimeProjection: () => ({}),
+      createParentClosureRecoveryRuntime: () => ({ close: () => undefined }),
+    },
     context: { createContextCompactionRuntime: () => ({}) },
     externalCommands: { createExternalCommandRuntime: () => ({}) },
     runnerPool: { get: () => null },
@@ -162,20 +163,12 @@ it("puts the parts together, restores the conversations with open turns and star
           restorePendingTurns: (id: string) => restored.push(id),
           _restorePendingTurnsIntoState: () => 0,
         };
-      if (name === "createTurnRecoveryMethods")
-        return {
-          _resumePendingParentClosures: async (ids: unknown) => {
-            resumed.push(ids);
-            throw new Error("fails open");
-          },
-        };
       return {};
     },
   });
   const orchestrator = createTurnOrchestrator(services, parts);
-  expect([restored, resumed]).toEqual([["b"], []]);
+  expect(restored).toEqual(["b"]);
   await vi.advanceTimersByTimeAsync(1000);
-  expect(resumed).toEqual([["a", "b"]]);
   expect(orchestrator._emit("a", "queue.updated", { items: [] })?.seq).toBe(1);
   await orchestrator.close();
   await vi.advanceTimersByTimeAsync(5000);

@@ -1,8 +1,8 @@
-import { errorMessage, getLogger } from "../base/index.ts";
 import { sessionsWithOpenTurns, stopTurnsForQuit } from "./dispatch/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
 import {
   factsOf,
+  isConversationFree,
   type LocalTurnMethods,
   newQueueId,
   queueDispatchOptions,
@@ -22,7 +22,9 @@ import {
   type TurnServices,
   type TurnStartMethods,
   type TurnSteerMethods,
+  taskTurnOf,
 } from "./model/index.ts";
+import { parentClosureHost } from "./recovery/index.ts";
 
 /**
  * What the folders of this area bring. A set of methods keeps the core and reads it when one of them is called:
@@ -52,19 +54,16 @@ export interface TurnOrchestrator extends TurnCore {
   close(): Promise<void>;
 }
 
-const log = getLogger("turn-orchestrator");
-
 export function createTurnOrchestrator(services: TurnServices, parts: TurnParts): TurnOrchestrator {
   const core = {} as TurnCore;
   Object.assign(core, createMethods(core, parts), createFields(core, services, parts));
-  const sessionIds = services.sessionManager.iterateSessions().map(({ id }) => id);
   // Puts waiting messages back without starting them: the caller does that once everything else is ready.
   for (const sessionId of sessionsWithOpenTurns(core)) core.restorePendingTurns(sessionId);
-  queueMicrotask(() => void resumeParentTasks(core, sessionIds));
   const stuckPhaseGuard = parts.startStuckPhaseGuard(core);
   return Object.assign(core, {
     close() {
       clearInterval(stuckPhaseGuard);
+      core.parentClosures.close();
       for (const timer of core.dispatchRetryTimers.values()) clearTimeout(timer);
       core.dispatchRetryTimers.clear();
       return stopTurnsForQuit(core);
@@ -89,7 +88,8 @@ function createMethods(core: TurnCore, parts: TurnParts): TurnMethods {
 }
 
 function createFields(core: TurnCore, services: TurnServices, parts: TurnParts): TurnCoreFields {
-  const { eventBus, tasks, context } = services;
+  const { tasks, context } = services;
+  const turnOf = (sessionId: string) => taskTurnOf(core._state(sessionId));
   return {
     services,
     transcriptStore: parts.createTranscriptStore(services),
@@ -104,17 +104,27 @@ function createFields(core: TurnCore, services: TurnServices, parts: TurnParts):
     dispatchLinearizationGate: { active: false, pending: [] },
     recoveredQueueSessions: new Set(),
     subagentRuntime: tasks.createSubagentRuntimeProjection({
-      factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
+      turnOf,
+      emitSubagent: (sessionId, subagent) => core._emit(sessionId, "subagent.event", { subagent }),
       emitEngineNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
       onEngineError: (...failure) => core._noteSubagentEngineError(...failure),
     }),
-    taskRunRuntime: tasks.createTaskRunRuntime({
-      factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
-      emitEvent: (sessionId, event) => eventBus.emit(sessionId, event),
-    }),
+    taskRunRuntime: tasks.createTaskRunRuntime(turnOf),
+    parentClosures: tasks.createParentClosureRecoveryRuntime(parentClosureHost(core)),
     externalCommandRuntime: createExternalCommands(core, services),
     contextCompactionRuntime: context.createContextCompactionRuntime({
-      emit: (...event) => core._emit(...event),
+      emitDecision: (sessionId, decision) =>
+        core._emit(sessionId, "context.compactionDecision", decision, { turnId: null }),
+      emitNotice(sessionId, notice) {
+        const state = core.states.get(sessionId);
+        if (state?.turnId) core._emitEngineNotice(sessionId, notice);
+        else if (state) core._emit(sessionId, "engine.notice", { notice }, { turnId: null });
+      },
+      findRunner: (sessionId) => services.runnerPool.get(sessionId),
+      isAtRest(sessionId) {
+        const state = core.states.get(sessionId);
+        return !core.isClosed && state !== undefined && isConversationFree(state) && state.queue.length === 0;
+      },
     }),
   };
 }
@@ -144,12 +154,4 @@ function createExternalCommands(core: TurnCore, { externalCommands, sessionManag
     emitQueue: (sessionId) => core._emitQueue(sessionId),
     dispatchNext: (sessionId) => void core._dispatchNext(sessionId),
   });
-}
-
-async function resumeParentTasks(core: TurnCore, sessionIds: readonly string[]): Promise<void> {
-  try {
-    await core._resumePendingParentClosures(sessionIds);
-  } catch (error) {
-    log.warn("unfinished parent tasks not resumed: %s", errorMessage(error));
-  }
 }

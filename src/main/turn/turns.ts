@@ -1,4 +1,5 @@
 import type { TurnFacts } from "../../shared/turn/index.ts";
+import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
 import {
   type BUSY,
   changeHistory,
@@ -6,8 +7,9 @@ import {
   rewindConversation,
   withdrawConversation,
 } from "./history/index.ts";
-import type { TurnCore, TurnServices } from "./model/index.ts";
-import { factsOf, isConversationFree } from "./model/index.ts";
+import type { AccessLimits, TurnCore, TurnServices } from "./model/index.ts";
+import { accessLimits, factsOf, isConversationFree } from "./model/index.ts";
+import { successorOf } from "./recovery/index.ts";
 import { createTurnOrchestrator, type TurnOrchestrator } from "./turn-orchestrator.ts";
 import { turnParts } from "./turn-parts.ts";
 
@@ -44,8 +46,18 @@ export interface Turns
     | "close"
   > {
   facts(sessionId: string): TurnFacts;
+  /** Continues the tasks that broke off just before the application's last end. They go before what waits. */
+  resumePendingParentClosures(): Promise<void>;
+  /** What an earlier turn was held to, also after a restart. A turn that continues it gets the same. */
+  limitsOf(sessionId: string, turnId: string): AccessLimits;
   /** A turn runs, ends or is about to start, or the history is being changed. */
   isAtWork(sessionId: string): boolean;
+  /** The turn runs or waits in the queue. */
+  isOpenTurn(sessionId: string, turnId: string): boolean;
+  /** Stops this turn or takes it out of the queue, and leaves all others alone. */
+  cancelTurn(sessionId: string, turnId: string): ReturnType<typeof cancelTurn>;
+  /** For a turn that has ended: the one that silently repeats or continues it. Waits until that is decided. */
+  successorOf(sessionId: string, turnId: string): Promise<string | null>;
   /** The conversations that are at work or have messages waiting. Reads none of the others. */
   busyConversations(): string[];
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
@@ -66,7 +78,15 @@ export function createTurns(services: TurnServices): Turns {
   return {
     ...core,
     facts: (sessionId) => factsOf(core._state(sessionId)),
+    resumePendingParentClosures: () => core.parentClosures.resumePendingParentClosures(),
+    limitsOf(sessionId, turnId) {
+      const metadata = services.sessionManager.turns.getTurnInputByTurnId(sessionId, turnId)?.metadata;
+      return accessLimits({ ...metadata?.queueRecovery?.options, ...metadata } as AccessLimits);
+    },
     isAtWork: (sessionId) => !isConversationFree(core._state(sessionId)),
+    isOpenTurn: (sessionId, turnId) => isOpenTurn(core, sessionId, turnId),
+    cancelTurn: (sessionId, turnId) => cancelTurn(core, sessionId, turnId),
+    successorOf: (sessionId, turnId) => successorOf(core, sessionId, turnId),
     busyConversations: () =>
       [...core.states]
         .filter(([, state]) => !isConversationFree(state) || state.queue.length > 0)

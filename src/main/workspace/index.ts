@@ -1,1 +1,9 @@
+export {
+  extractPath,
+  inspectPath,
+  listArchive,
+  readArchiveEntry,
+  samplePath,
+} from "./file-intelligence/index.ts";
+export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";

@@ -28,6 +28,9 @@ import { createMentionCompletion } from "./writing/mentions.ts";
 export interface Composer {
   /** Sends what the composer holds, as Enter does. */
   sendPrompt(): Promise<void>;
+  /** What is typed for the conversation on screen. Attached files are no part of it. */
+  readText(): string;
+  clearText(): void;
   /** For every change of whether the conversation on screen is busy. */
   refreshSendEnabled(): void;
   renderMessageQueue(sessionId: string | null, queue: readonly QueuedMessage[]): void;
@@ -77,6 +80,11 @@ export function initComposer(page: ComposerPage): Composer {
   return {
     sendPrompt,
     refreshSendEnabled: sendButton.refresh,
+    readText: () => input.value,
+    clearText() {
+      input.value = "";
+      input.dispatchEvent(new Event("input", { bubbles: true }));
+    },
     refreshModels: () => parts.modelPicker?.refreshModels(),
     refreshSkills: initSessionSkills(),
     renderMessageQueue: createMessageQueue(input),

@@ -8,15 +8,18 @@ export {
   type SwitchAnswer,
   updateTopbarTitles,
 } from "./chrome/index.ts";
-export { connectPageParts, NO_PAGE_PARTS, type PageParts, type ScheduledDraftAction } from "./page-parts.ts";
+export { connectPageParts, NO_PAGE_PARTS, type PageParts } from "./page-parts.ts";
 export { type ConversationArticles, initConversation } from "./start.ts";
 export {
+  formatScheduledTime,
   hideAllSessionMessages,
   refreshWorkbenchEmptyForActiveSession,
   removeSessionMessages,
   renderConversation,
+  scheduleInWords,
 } from "./view/index.ts";
 export {
+  focusSession,
   hasPendingUserQuestion,
   respondPendingUserQuestionFromComposer,
   syncComposerForActiveSession,

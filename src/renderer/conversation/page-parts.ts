@@ -19,9 +19,6 @@ export interface PageParts {
   updateProjectTreeChrome(): void;
   /** The strip with the running turn's plan. */
   renderLiveTaskStrip(turn: LiveTurn | null): void;
-  /** Makes the scheduled task that a draft proposes, or lets the agent do the work now instead. */
-  createScheduledDraftFromMessage: ScheduledDraftAction | null;
-  rejectScheduledDraftFromMessage: ScheduledDraftAction | null;
   /** A line that says which character speaks from here on. */
   appendSwitchNoticeArticle(
     list: HTMLElement,
@@ -32,13 +29,6 @@ export interface PageParts {
   /** Opens the diagnostics with a run of them; without it answers offer none. */
   openDiagnostics: (() => void) | null;
 }
-
-/** The button shows that the main process is at it. Without the action, a draft has no button for it. */
-export type ScheduledDraftAction = (
-  sessionId: string,
-  messageId: string,
-  button: HTMLButtonElement,
-) => unknown;
 
 const nothing = () => undefined;
 
@@ -52,8 +42,6 @@ export const NO_PAGE_PARTS: PageParts = {
   touchSessionUsage: nothing,
   updateProjectTreeChrome: nothing,
   renderLiveTaskStrip: nothing,
-  createScheduledDraftFromMessage: null,
-  rejectScheduledDraftFromMessage: null,
   appendSwitchNoticeArticle: nothing,
   openDiagnostics: null,
 };

@@ -8,7 +8,7 @@ export {
   onDiffEntriesChange,
 } from "./changes/index.ts";
 export * from "./model/index.ts";
-export { patchLiveToolClocks } from "./process/index.ts";
+export { patchLiveToolClocks, renderTodoItems } from "./process/index.ts";
 export { runtimeStore } from "./runtime.ts";
 export * from "./store/index.ts";
 export { endingAsText } from "./view/index.ts";

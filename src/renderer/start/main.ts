@@ -16,6 +16,7 @@ import { initDiffPanel } from "../live-turn/index.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { offerSkills, preloadSettings, wireSettings } from "./areas/settings.ts";
+import { wireTasks } from "./areas/tasks.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 import { initFindBar } from "./find-bar.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
@@ -33,6 +34,7 @@ const page: Page = {
   tree: null,
   composer: null,
   settings: null,
+  tasks: null,
   afterLanguageChange: [{ name: "page texts", run: applyDomI18n }],
 };
 
@@ -59,6 +61,7 @@ const start: Step[] = [
   { name: "panel width", run: initResizeHandles },
   { name: "workspaces", run: () => wireWorkspaces(page) },
   { name: "composer", run: () => wireComposer(page) },
+  { name: "tasks", run: () => wireTasks(page) },
   { name: "settings", run: () => wireSettings(page) },
   { name: "file changes", run: initDiffPanel },
   { name: "find bar", run: initFindBar },

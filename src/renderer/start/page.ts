@@ -1,7 +1,8 @@
 import { refusalSentence, showToast } from "../base/index.ts";
 import { type Composer, syncWorkbenchEmptyState } from "../composer/index.ts";
-import { connectPageParts, refreshState } from "../conversation/index.ts";
+import { connectPageParts, type PageParts, refreshState } from "../conversation/index.ts";
 import type { Settings } from "../settings/index.ts";
+import type { CompletionAlerts } from "../tasks/index.ts";
 import type { ProjectTree } from "../workspaces/index.ts";
 import { pendingPageParts } from "./pending.ts";
 import type { Step } from "./steps.ts";
@@ -11,6 +12,7 @@ export interface Page {
   tree: ProjectTree | null;
   composer: Composer | null;
   settings: Settings | null;
+  tasks: { readonly alerts: CompletionAlerts; renderLiveTaskStrip: PageParts["renderLiveTaskStrip"] } | null;
   /** What holds texts that no marked element shows is drawn again, in this order. */
   readonly afterLanguageChange: Step[];
 }
@@ -25,6 +27,7 @@ export function joinPageParts(page: Page): void {
     refreshSendEnabled: () => page.composer?.refreshSendEnabled(),
     renderMessageQueue: (...queue) => page.composer?.renderMessageQueue(...queue),
     refreshSessionPermissionSelect: () => page.composer?.refreshSessionPermissionSelect(),
+    renderLiveTaskStrip: (turn) => page.tasks?.renderLiveTaskStrip(turn),
     syncWorkbenchEmptyState,
   });
 }

@@ -9,6 +9,8 @@ export interface LearnedConvention {
   /** A date, or empty. */
   createdAt: string;
   line: number;
+  /** It came with a pack, and the user has not accepted it yet. Remembering its text does that. */
+  imported?: boolean;
 }
 
 /** Something that a turn suggests to remember. */
@@ -19,6 +21,10 @@ export interface MemoryProposal {
   status: "proposed" | "approved" | "dismissed";
   turnId?: string | null;
   createdAt?: string;
+  approvedAt?: string;
+  approvedBy?: string;
+  dismissedAt?: string;
+  dismissedBy?: string;
 }
 
 export interface MemoryPreferences {
@@ -30,6 +36,13 @@ export interface MemoryPreferences {
 interface Origin {
   sessionId: string;
   projectId: string | null;
+}
+
+export interface MemoryOverview extends Origin {
+  learned: LearnedConvention[];
+  proposals: MemoryProposal[];
+  preferences: MemoryPreferences;
+  categories: string[];
 }
 
 type ListOptions = { includeDismissed?: boolean; sessionId?: string };
@@ -47,18 +60,9 @@ export const memoryMembers = {
     [sessionId: string, text: string],
     IpcResult<object, "SESSION_ID_REQUIRED" | "INVALID_PAYLOAD" | "NOT_FOUND" | "NO_PROJECT">
   >("assistant:remember-convention").as((sessionId, text) => [{ sessionId, text }]),
-  listMemory: callPacked<
-    [sessionId: string, options?: ListOptions],
-    IpcResult<
-      Origin & {
-        learned: LearnedConvention[];
-        proposals: MemoryProposal[];
-        preferences: MemoryPreferences;
-        categories: string[];
-      },
-      "NO_SESSION"
-    >
-  >("assistant:memory:list").as(packListing),
+  listMemory: callPacked<[sessionId: string, options?: ListOptions], IpcResult<MemoryOverview, "NO_SESSION">>(
+    "assistant:memory:list",
+  ).as(packListing),
   exportMemory: callPacked<
     [sessionId: string],
     IpcResult<

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../values/index.ts";
+import type { Attachment } from "../records/index.ts";
 import { call, callPacked, plainOrEmpty, removablePush } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 
@@ -7,8 +7,15 @@ export interface RuntimePack {
   id: string;
   label: string;
   description: string;
+  sizeEstimate: string;
   installed: boolean;
-  [field: string]: unknown;
+  installing: boolean;
+  /** A Python pack where there is no Python runtime: it cannot be installed. */
+  needsPython: boolean;
+  /** "artifact" when it was downloaded, "bundled" when it ships, "system" for the machine's own program; else empty. */
+  source: string;
+  path: string;
+  version: string;
 }
 
 /** Where packs are stored. */
@@ -25,7 +32,38 @@ export interface RuntimePackProgress {
   error?: string;
   /** ISO 8601. */
   at: string;
-  [field: string]: unknown;
+  writtenBytes?: number;
+  totalBytes?: number;
+}
+
+export interface HealthCheck {
+  id: string;
+  ok: boolean;
+  status: "ok" | "failed" | "missing";
+  /** Of "missing" a code, of "failed" what the program said. */
+  error?: string;
+  path?: string;
+  /** The first line that the program printed. */
+  output?: string;
+  probe?: string;
+}
+
+export type PackHealth = Omit<HealthCheck, "status"> & {
+  status: HealthCheck["status"] | "unknown" | "not_installed";
+  checks?: readonly HealthCheck[];
+};
+
+export interface BaseRuntimeHealth {
+  ok: boolean;
+  root: string;
+  checks: HealthCheck[];
+  modules: (HealthCheck & { module: string; required: boolean })[];
+}
+
+export interface DependencyHealth {
+  ok: boolean;
+  base: BaseRuntimeHealth;
+  packs: PackHealth[];
 }
 
 export interface RuntimePackNeeds {
@@ -35,8 +73,10 @@ export interface RuntimePackNeeds {
 }
 
 /** A change ends the runners that rest, so that each conversation goes on with what is installed now. */
+export type RunnerRefresh = { terminated: string[]; error?: string };
+
 type Changed<Fields extends object = object> =
-  ({ ok: true; runnerRefresh: { terminated: string[]; error?: string } } & Fields) | Refusal;
+  ({ ok: true; runnerRefresh: RunnerRefresh } & Fields) | Refusal;
 
 type InstallRequest = { id: string; force?: boolean; repair?: boolean };
 
@@ -48,15 +88,16 @@ export const runtimePackMembers = {
     "runtime-packs:choose-location",
   ),
   resetRuntimePackLocation: call<Changed<RuntimePackLocation>>("runtime-packs:reset-location"),
-  checkRuntimePackAvailability: callPacked<[ids?: readonly string[]], IpcResult<LooseRecord>>(
-    "runtime-packs:availability",
-  ).as((ids = []) => [{ ids }]),
+  checkRuntimePackAvailability: callPacked<
+    [ids?: readonly string[]],
+    IpcResult<{ packs: { id: string; available: boolean; error?: string }[] }>
+  >("runtime-packs:availability").as((ids = []) => [{ ids }]),
   /** Without an id every pack is looked at; `ok` is true when all that is installed is healthy. */
-  checkRuntimePackHealth: callPacked<[id?: string], { ok: boolean; base: LooseRecord; packs: unknown }>(
-    "runtime-packs:health",
-  ).as((id) => [typeof id === "string" && id ? { id } : {}]),
+  checkRuntimePackHealth: callPacked<[id?: string], DependencyHealth>("runtime-packs:health").as((id) => [
+    typeof id === "string" && id ? { id } : {},
+  ]),
   preflightRuntimePacks: call<
-    [request?: { text?: string; files?: readonly unknown[] }],
+    [request?: { text?: string; files?: readonly Pick<Attachment, "name" | "path">[] }],
     RuntimePackNeeds & { ok?: true }
   >("runtime-packs:preflight", plainOrEmpty),
   installRuntimePack: callPacked<[idOrRequest: string | InstallRequest], Changed<{ path: string }>>(

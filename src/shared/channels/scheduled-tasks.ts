@@ -1,5 +1,10 @@
-import type { ConversationMessage, CreatedTask, Schedule, ScheduledTaskDraft } from "../records/index.ts";
-import type { LooseRecord } from "../values/index.ts";
+import type {
+  ConversationMessage,
+  CreatedTask,
+  ScheduledTask,
+  ScheduledTaskDraft,
+  ScheduledTaskRun,
+} from "../records/index.ts";
 import { call, callPacked, plainOrEmpty } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 import type { SendAnswer } from "./turns.ts";
@@ -10,25 +15,14 @@ export interface TaskScope {
   projectId?: string | null;
 }
 
-export interface ScheduledTask {
-  id: string;
-  title: string;
-  prompt: string;
-  schedule: Schedule;
-  scheduleText: string;
-  enabled: boolean;
-  status: string;
-  nextRunAt: string | null;
-  lastRun?: LooseRecord | null;
-  [field: string]: unknown;
-}
+export type ListedTask = ScheduledTask & { lastRun: ScheduledTaskRun | null };
 
-type ScopeError = "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
+type ScopeError = "SCHEDULER_UNAVAILABLE" | "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
 type CardChoice = { sessionId: string; projectId?: string; messageId: string };
 
 export const scheduledTaskMembers = {
   /** Null in a field lists all; a field left out means the active conversation's. */
-  listScheduledTasks: call<[filter?: TaskScope], IpcResult<{ tasks: ScheduledTask[] }, ScopeError>>(
+  listScheduledTasks: call<[filter?: TaskScope], IpcResult<{ tasks: ListedTask[] }, ScopeError>>(
     "scheduled-tasks:list",
     plainOrEmpty,
   ),
@@ -63,7 +57,7 @@ export const scheduledTaskMembers = {
   ]),
   runScheduledTaskNow: callPacked<
     [taskId: string, scope?: TaskScope],
-    IpcResult<{ queued: true; run: LooseRecord }>
+    IpcResult<{ queued: true; run: ScheduledTaskRun }>
   >("scheduled-tasks:run-now").as((taskId, scope) => [
     { taskId, sessionId: scope?.sessionId, projectId: scope?.projectId },
   ]),

@@ -5,6 +5,9 @@ import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 export * from "./hooks.ts";
 export * from "./identity.ts";
 
+/** Holds a value of its own for each engine process. Commands that inherit it are ended with that engine. */
+export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
+
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
 export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 

@@ -22,6 +22,8 @@ export type Attachment = {
   isImage?: boolean;
   isDirectory?: boolean;
   staged?: boolean;
+  /** Of a document that the user did not attach, but named in the message. */
+  source?: "workspace-document-mention";
   /** Never read or uploaded, only pointed to. */
   pathOnly?: boolean;
   readable?: boolean;

@@ -1,8 +1,18 @@
 export * from "./attachment.ts";
+export * from "./context.ts";
+export type * from "./evidence.ts";
+export type * from "./external-facts.ts";
+export * from "./intent-contract.ts";
+export type * from "./engine-limits.ts";
 export type * from "./message.ts";
 export type * from "./notices.ts";
 export type * from "./opaque.ts";
 export type * from "./scheduled-draft.ts";
+export * from "./scheduled-task.ts";
+export type * from "./skill-capability.ts";
+export type * from "./subagent-telemetry.ts";
+export type * from "./task-contract.ts";
+export type * from "./task-core.ts";
 export type * from "./tasks.ts";
 export type * from "./timeline-entries.ts";
 export type * from "./tools.ts";

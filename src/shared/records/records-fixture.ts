@@ -54,7 +54,7 @@ export const aDraftCard = (
   draft: {
     title: "",
     prompt: "",
-    schedule: {},
+    schedule: { type: "daily", hour: 9, minute: 0 },
     scheduleText: "",
     nextRunAt: null,
     permissionMode: "",

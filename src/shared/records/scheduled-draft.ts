@@ -1,12 +1,9 @@
-import type { LooseRecord } from "../values/index.ts";
-
-/** When a scheduled task is due; its fields depend on its kind. */
-export type Schedule = LooseRecord;
+import type { ScheduleSpec } from "./scheduled-task.ts";
 
 export type ScheduledTaskDraft = {
   title: string;
   prompt: string;
-  schedule: Schedule;
+  schedule: ScheduleSpec;
   scheduleText: string;
   /** ISO 8601, or null while nothing is due. */
   nextRunAt: string | null;

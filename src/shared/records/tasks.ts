@@ -1,35 +1,4 @@
 import type { LooseRecord } from "../values/index.ts";
-import type { VerificationPlan } from "./opaque.ts";
-
-/** What a task contract says of the turn, as far as turns and runners read it. */
-export type TaskContract = {
-  turnId?: string;
-  active?: boolean;
-  kind?: string;
-  taskType?: string;
-  categories?: string[];
-  workspaceProfile?: string;
-  workspaceSignals?: string[];
-  verificationStrategy?: unknown[];
-  intentContract?: IntentContract | null;
-  externalFactPolicy?: {
-    required?: boolean;
-    requiresFreshness?: boolean;
-    verificationPlan?: VerificationPlan | null;
-    [field: string]: unknown;
-  } | null;
-  sourceCoveragePolicy?: { required?: boolean; explicitTerms?: string[]; [field: string]: unknown } | null;
-  workspaceGroundingPolicy?: { required?: boolean; [field: string]: unknown } | null;
-  evidencePolicy?: { required?: boolean; [field: string]: unknown } | null;
-  priorSourceContentEvidence?: { sourceCount?: number; [field: string]: unknown } | null;
-  [field: string]: unknown;
-};
-
-export type IntentContract = {
-  relation?: string;
-  neededCapabilities?: string[];
-  [field: string]: unknown;
-};
 
 /** The task that a turn works on, in the form in which events, snapshots and stored turns carry it. */
 export type TaskRunSummary = {

@@ -37,7 +37,14 @@ export type SubagentRecord = {
   thinkingPreview?: string;
   phase?: string;
   phaseDetail?: string;
-  stats?: { runningTools?: number; doneTools?: number; nestedTasks?: number };
+  stats?: Partial<
+    Record<
+      "totalTools" | "runningTools" | "doneTools" | "failedTools" | "nestedTasks" | "pendingPrompts",
+      number
+    >
+  >;
+  /** The last error of its engine session. */
+  lastError?: { message: string; ts: number };
   pendingPermissions?: Partial<PermissionRequest>[];
   pendingQuestions?: Partial<QuestionRequest>[];
   startedAt?: number;
@@ -85,3 +92,12 @@ export type SubagentEventItem = { readonly ts: number } & (
     }
   | { readonly kind: "error"; readonly message: string }
 );
+
+/** A background job that still worked when its turn ended, as the turn's tools last reported it. */
+export type ProcessJob = {
+  readonly jobId: string;
+  readonly status: string;
+  readonly phase: string;
+  readonly progress: Readonly<Record<string, unknown>> | null;
+  readonly outputFiles: readonly string[];
+};

@@ -1,18 +1,19 @@
 import type { LooseRecord, MessageParams, TurnNote } from "../values/index.ts";
 import type { Attachment } from "./attachment.ts";
-import type { ProcessEventPayload, TurnNotice, UnknownEngineEvent } from "./notices.ts";
+import type { ContextScorecard } from "./context.ts";
 import type {
-  ContextScorecard,
-  EvidenceAssessment,
+  DocumentDeliveryAssessment,
   EvidenceGraph,
   EvidenceReplayBundle,
   EvidenceSummary,
-  SubagentTelemetry,
-  TaskContractSummary,
-  TaskCore,
-  WorkspaceVersionBaseline,
-} from "./opaque.ts";
+  EvidenceVerdict,
+} from "./evidence.ts";
+import type { ProcessEventPayload, TurnNotice, UnknownEngineEvent } from "./notices.ts";
+import type { WorkspaceVersionBaseline } from "./opaque.ts";
 import type { ScheduledDraftCard } from "./scheduled-draft.ts";
+import type { SubagentTelemetry } from "./subagent-telemetry.ts";
+import type { ArchivedTaskContract } from "./task-contract.ts";
+import type { TaskCore } from "./task-core.ts";
 import type { TaskRunSummary } from "./tasks.ts";
 import type { TimelineEntry } from "./timeline-entries.ts";
 import type { TokenUsage, ToolRecord } from "./tools.ts";
@@ -106,6 +107,7 @@ export type MemoryUsage = {
   count: number;
   mode?: string;
   truncated?: boolean;
+  scopes?: { session: number; workspace: number };
   items?: { label?: string; labelEn?: string; scope?: string; source?: string }[];
 };
 
@@ -122,8 +124,9 @@ export type TurnMeta = RecoveryMeta &
     resultFromCli?: boolean;
     toolsSummary?: { count: number };
     scheduledDraft?: ScheduledDraftCard;
-    taskContract?: TaskContractSummary | null;
-    taskCore?: TaskCore | null;
+    taskContract?: ArchivedTaskContract | null;
+    /** Only a part of it for a turn that ended while it was being prepared. */
+    taskCore?: Partial<TaskCore> | null;
     taskRun?: TaskRunSummary | null;
     turnPolicy?: TurnPolicySummary | null;
     engine?: EngineMeta | null;
@@ -150,7 +153,8 @@ export type RecoveryMeta = {
 /** What other areas make of a finished turn; null where one of them failed. */
 export type AssessmentsMeta = {
   evidenceSummary?: EvidenceSummary | null;
-  evidenceGate?: EvidenceAssessment | null;
+  evidenceGate?: EvidenceVerdict | null;
+  documentDelivery?: DocumentDeliveryAssessment | null;
   evidenceGraph?: EvidenceGraph | null;
   evidenceReplayBundle?: EvidenceReplayBundle | null;
   skillUsageAudit?: SkillUsageAudit | null;

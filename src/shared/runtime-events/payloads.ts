@@ -31,6 +31,8 @@ import type { RuntimeEventType, TaskRunEventType } from "./runtime-contract.ts";
 
 export type TurnStartedPayload = {
   text: string;
+  /** The text is the system's, or stands in the conversation already: no message of the user is made from it. */
+  unprompted?: boolean;
   files?: readonly Attachment[] | null;
   queueLength?: number;
   /** For diagnosis: what shaped the engine's text. */

@@ -1,5 +1,5 @@
 import type { LooseRecord } from "../values/index.ts";
-import { isPlainRecord, textOf } from "../values/index.ts";
+import { isPlainRecord, parseJson, textOf } from "../values/index.ts";
 import { readToolInput } from "./tool-input.ts";
 
 /** How a call that makes an image, a video or speech is called, in one language. */
@@ -131,11 +131,3 @@ function cut(text: string, max = PREVIEW_MAX): string {
 
 const firstText = (input: LooseRecord, keys: readonly string[]): string =>
   keys.map((key) => textOf(input[key])).find((text) => text.trim()) ?? "";
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -46,3 +46,17 @@ export function firstText(...values: unknown[]): string {
   for (const value of values) if (typeof value === "string" && value) return value;
   return "";
 }
+
+/** Undefined for anything but a JSON text. */
+export function parseJson(text: unknown): unknown {
+  try {
+    return JSON.parse(textOf(text));
+  } catch {
+    return undefined;
+  }
+}
+
+/** An order of texts that is the same in every locale. */
+export function compareCodeUnits(left: string, right: string): number {
+  return left < right ? -1 : left > right ? 1 : 0;
+}

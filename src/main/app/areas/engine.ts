@@ -1,7 +1,20 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { opencodeSharedDir, resolveOpencodeCommand } from "../../config/index.ts";
+import {
+  markSessionCompacted,
+  markSessionCompactionFailed,
+  resolveContextBudget,
+  writeCompactionMemoryFile,
+} from "../../context/index.ts";
+import { stageLargeInputText } from "../../documents/index.ts";
+import { assessWorkspaceWrite } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
 import { engineNeighbours } from "../../pending/engine-neighbours.ts";
+import {
+  appendProcessJobProtocolGuidance,
+  buildProcessJobTurnGuidance,
+  ensureLongTaskSecret,
+} from "../../process-jobs/index.ts";
 import {
   createEngineHost,
   type EngineHost,
@@ -14,6 +27,7 @@ import {
   grantOpencodeRuntimeIdentity,
   revokeOpencodeRuntimeIdentity,
 } from "../../runtime-identity/index.ts";
+import { runtimeLocations } from "../../runtime-packs/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
 import type { HooksArea } from "./hooks.ts";
@@ -55,14 +69,22 @@ export function wireEngine(
       ...engineNeighbours,
       ...app.service,
       ...app.models,
+      resolveContextBudget,
+      sessionSummary: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
       hooks: app.hooks,
       getPublicHookEnv: app.getPublicHookEnv,
       ...app.skills.services,
+      ...runtimeLocations,
+      stageLargeInputText,
+      assessWorkspaceWrite,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,
       revokeOpencodeRuntimeIdentity,
+      ensureLongTaskSecret,
+      appendProcessJobProtocolGuidance,
+      buildProcessJobTurnGuidance,
       prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
-      askAboutWorkspace: (review) => askAboutWorkspace(shell.dialogs, review),
+      askAboutWorkspace: async (review) => !app.isWindowless() && askAboutWorkspace(shell.dialogs, review),
     },
   });
   engine.pool.prepare();

@@ -1,11 +1,21 @@
-import { createLocalMedia, installBlobProtocol, installLocalMediaProtocol } from "../../media/index.ts";
-import { artifactRegistry } from "../../pending/workspace.ts";
+import {
+  createLocalMedia,
+  installBlobProtocol,
+  installLocalMediaProtocol,
+  recordArtifactAlias,
+  registerArtifactPath,
+  resolveArtifactReference,
+} from "../../media/index.ts";
 import type { Application } from "../application.ts";
 
 export type MediaArea = { readonly localMedia: ReturnType<typeof createLocalMedia> };
 
 export function wireMedia({ shell }: Application): MediaArea {
-  const localMedia = createLocalMedia(artifactRegistry);
+  const localMedia = createLocalMedia({
+    registerArtifactPath,
+    resolveArtifactReference,
+    recordArtifactAlias,
+  });
   installBlobProtocol(shell.schemes);
   installLocalMediaProtocol(shell.schemes, localMedia);
   return { localMedia };

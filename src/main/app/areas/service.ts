@@ -36,7 +36,7 @@ export function wireService(app: Application & SecretsArea): ServiceArea {
     legacyAliases,
   });
 
-  app.lifeCycle.when("windowOpen", "service", () => void introduceDevice(service));
+  app.lifeCycle.when("working", "service", () => void introduceDevice(service));
   return { service, identity: { accountStatus: service.accountStatus, getDeviceId } };
 }
 

@@ -2,11 +2,11 @@ import { assistantMembers } from "../../../shared/channels/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
+import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
 import { emptyStagingFolder } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
+import { registerArtifactPath } from "../../media/index.ts";
 import { currentSnapshot } from "../../pending/character-worlds.ts";
-import { clearSessionSummary } from "../../pending/memory.ts";
-import { workspace } from "../../pending/workspace.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
 import { SessionManager } from "../../sessions/index.ts";
 import { WorldBookCheckpointRows } from "../../store/index.ts";
@@ -29,11 +29,14 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
       clearSessionSummary,
       deleteWorldBookCheckpointsForSession: (ownerScope, id): number =>
         new WorldBookCheckpointRows(sessions.stores().db).deleteForSession(ownerScope, id),
-      discardEngineSessions: (going) => discarded.add(going),
+      discardEngineSessions(going) {
+        discarded.add(going);
+        removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
+      },
     },
     resolveOwnerScope: () => resolveCharacterOwnerScope(identity),
     currentSnapshot,
-    turnResults: createTurnResultBuilder(workspace),
+    turnResults: createTurnResultBuilder({ registerArtifactPath }),
   });
   sessions.load();
   const removed = sessions.gcOrphanEngineSessions();

@@ -1,8 +1,7 @@
 import { type ChannelContext, registerSkillChannels } from "../../channels/index.ts";
+import { buildLearnedSections } from "../../memory/index.ts";
 import { listSearchSettingsPublic } from "../../models/index.ts";
-import { learnedContext } from "../../pending/memory.ts";
-import { getRuntimeSummary } from "../../pending/runtime-packs.ts";
-import { hasSchedules } from "../../pending/schedules.ts";
+import { resolveBundledRuntimeRoot } from "../../runtime-packs/index.ts";
 import { SkillManager } from "../../skills/index.ts";
 import type { Application } from "../application.ts";
 import type { ModelsArea } from "./models.ts";
@@ -17,15 +16,14 @@ export function wireSkills({
 }: Application & ServiceArea & ModelsArea): SkillsArea {
   const skills = new SkillManager({
     ...service,
-    ...learnedContext,
-    hasSchedules,
-    hasBundledRuntime: () => getRuntimeSummary().available,
+    buildLearnedSections,
+    hasBundledRuntime: () => resolveBundledRuntimeRoot() !== null,
     listSearchSettingsPublic,
     listMediaProvidersPublic: () => media.listMediaProvidersPublic(),
     getEffectiveMediaProviderChoices: () => media.getEffectiveMediaProviderChoices(),
     getMediaProviderContracts: () => media.getMediaProviderContracts(),
   });
-  lifeCycle.when("windowOpen", "built-in skills", () => skills.bootstrapSkills());
+  lifeCycle.when("working", "built-in skills", () => skills.bootstrapSkills());
   return { skills };
 }
 

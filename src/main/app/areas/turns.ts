@@ -2,20 +2,18 @@ import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
 import { LoopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
-import { characterWorlds } from "../../pending/character-worlds.ts";
-import { context } from "../../pending/context.ts";
-import { documents, runPreflight } from "../../pending/documents.ts";
-import { evidence } from "../../pending/evidence.ts";
-import { longTasks } from "../../pending/long-tasks.ts";
+import {
+  mergeMentionedDocumentFiles,
+  persistDocumentQueryIndex,
+  resolveMentionedDocumentFiles,
+} from "../../documents/index.ts";
+import { registerArtifactPath } from "../../media/index.ts";
+import { characterWorlds, prepareLegalKnowledgeForTurn } from "../../pending/character-worlds.ts";
 import { externalCommands } from "../../pending/phone.ts";
-import { runtimePacks } from "../../pending/runtime-packs.ts";
-import { scheduleDrafts, schedules } from "../../pending/schedules.ts";
 import { support } from "../../pending/support.ts";
-import { tasks } from "../../pending/tasks.ts";
 import { usage } from "../../pending/usage.ts";
 import { router } from "../../pending/web-systems.ts";
 import { workspace } from "../../pending/workspace.ts";
-import { workspaceIndex } from "../../pending/workspace-index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
   buildDocumentFailureContext,
@@ -27,12 +25,19 @@ import { TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
+import type { ContextArea } from "./context.ts";
+import type { DocumentsArea } from "./documents.ts";
 import type { EngineArea } from "./engine.ts";
+import type { EvidenceArea } from "./evidence.ts";
 import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
+import type { RuntimePacksArea } from "./runtime-packs.ts";
+import type { SchedulesArea } from "./schedules.ts";
 import type { SessionsArea } from "./sessions.ts";
 import type { SkillsArea } from "./skills.ts";
+import type { TasksArea } from "./tasks.ts";
+import type { WorkspaceIndexArea } from "./workspace-index.ts";
 
 export interface TurnsArea {
   readonly turns: Turns;
@@ -43,11 +48,18 @@ export interface TurnsArea {
 
 type Needs = Application &
   SkillsArea &
+  TasksArea &
   CapabilitiesArea &
+  ContextArea &
+  DocumentsArea &
+  RuntimePacksArea &
+  EvidenceArea &
   HooksArea &
   ModelsArea &
   ProjectsArea &
+  SchedulesArea &
   SessionsArea &
+  WorkspaceIndexArea &
   EngineArea;
 
 export function wireTurns(app: Needs): TurnsArea {
@@ -60,6 +72,7 @@ export function wireTurns(app: Needs): TurnsArea {
   let standing: Turns | undefined;
   const eventBus = createEventBus(app, () => standing);
   app.connectHooks(eventBus);
+  app.connectTasks(eventBus);
   const turns = createTurns({
     sessionManager: sessions,
     projectManager: projects,
@@ -69,30 +82,31 @@ export function wireTurns(app: Needs): TurnsArea {
     mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS[getLocale()],
     engine: {
       ...engine,
-      runVisionPreflight: runPreflight,
-      runDocumentPreflight: runPreflight,
+      ...app.preflights,
       buildVisionFailureContext,
       buildDocumentFailureContext,
     },
     attachments: { mergeDisplayFileMetadata },
     models: app.models,
-    tasks,
-    evidence,
-    context,
+    tasks: app.tasks,
+    evidence: app.evidence,
+    context: app.context,
     capabilities: app.capabilities,
-    workspaceIndex,
-    runtimePacks,
-    documents,
+    workspaceIndex: app.workspaceIndex,
+    runtimePacks: app.runtimePacks,
+    documents: { persistDocumentQueryIndex, prepareLegalKnowledgeForTurn },
     skills: app.skills.services,
     workspace: {
       ...workspace,
+      resolveMentionedDocumentFiles,
+      mergeMentionedDocumentFiles,
+      registerArtifactPath,
       captureBeforeSnapshot: (...call) => fileChanges.captureBeforeSnapshot(...call),
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
     },
     hooks: app.hooks,
-    schedules,
-    longTasks,
+    schedules: app.schedules,
     characterWorlds,
     externalCommands,
     usage,
@@ -101,14 +115,16 @@ export function wireTurns(app: Needs): TurnsArea {
   standing = turns;
   app.followRunners((runner) => turns.bindRunner(runner));
 
-  registerSendChannels({ ...app, turns, router, scheduleDrafts });
+  registerSendChannels({ ...app, turns, router });
   registerTurnControlChannels({ ...app, turns });
-  lifeCycle.when("windowOpen", "waiting messages", () => turns.startRecoveredTurns());
+  lifeCycle.when("windowOpen", "waiting messages", async () => {
+    await Promise.all([turns.resumePendingParentClosures(), turns.startRecoveredTurns()]);
+  });
   lifeCycle.onStop("turns", () => turns.close());
   return { turns, eventBus, fileChanges };
 }
 
-function createEventBus({ shell, sessions, getWindow }: Needs, getTurns: () => Turns | undefined) {
+function createEventBus({ shell, sessions, tasks, getWindow }: Needs, getTurns: () => Turns | undefined) {
   const sources = { sessions, tasks, factsOfTurn: (sessionId: string) => getTurns()?.facts(sessionId) };
   return new RuntimeEventBus({
     hasWindow: () => getWindow() !== null,

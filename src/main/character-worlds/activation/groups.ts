@@ -1,4 +1,4 @@
-import { compareCodeUnits } from "../plain-data/index.ts";
+import { compareCodeUnits } from "../../../shared/values/index.ts";
 import { uniformInt } from "../random/index.ts";
 import { budgetError } from "./budget.ts";
 import type { ActivationCandidate, GroupRound, InclusionGroupDecision } from "./records.ts";

@@ -1,4 +1,5 @@
-import { codePointLength, compareCodeUnits, sha256Hex } from "../plain-data/index.ts";
+import { compareCodeUnits } from "../../../shared/values/index.ts";
+import { codePointLength, sha256Hex } from "../plain-data/index.ts";
 import { POSITION_ORDER } from "../world-books/index.ts";
 import type { ActivationCandidate, InsertionPlanEntry, OmissionReason } from "./records.ts";
 

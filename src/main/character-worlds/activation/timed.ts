@@ -1,5 +1,10 @@
-import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { compareCodeUnits } from "../plain-data/index.ts";
+import {
+  compareCodeUnits,
+  fieldsOf,
+  type LooseRecord,
+  recordsOf,
+  textOf,
+} from "../../../shared/values/index.ts";
 import type { WorldBookCheckpoint } from "../world-books/index.ts";
 import type { ActivationCandidate } from "./records.ts";
 

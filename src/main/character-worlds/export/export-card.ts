@@ -1,7 +1,6 @@
-import { fieldsOf, recordsOf } from "../../../shared/values/index.ts";
+import { compareCodeUnits, fieldsOf, recordsOf } from "../../../shared/values/index.ts";
 import { FIELD_DEFINITIONS } from "../cards/index.ts";
 import {
-  compareCodeUnits,
   escapePointerToken,
   executableKey,
   isJsonArray,

@@ -1,7 +1,6 @@
-import { fieldsOf, listOf, numberOf } from "../../../shared/values/index.ts";
+import { compareCodeUnits, fieldsOf, listOf, numberOf } from "../../../shared/values/index.ts";
 import { FIELD_DEFINITIONS } from "../cards/index.ts";
 import {
-  compareCodeUnits,
   escapePointerToken,
   type JsonObject,
   type JsonValue,

@@ -1,6 +1,6 @@
 import { type Dirent, existsSync, readdirSync } from "node:fs";
 import path from "node:path";
-import { compareCodeUnits } from "../plain-data/index.ts";
+import { compareCodeUnits } from "../../../shared/values/index.ts";
 
 export interface BlobFile {
   /** Shard and name: the order of the sweep. */

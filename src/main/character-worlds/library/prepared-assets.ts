@@ -1,4 +1,4 @@
-import { isPlainRecord } from "../../../shared/values/index.ts";
+import { compareCodeUnits, isPlainRecord } from "../../../shared/values/index.ts";
 import {
   CHARACTER_ASSET_LIMITS_VERSION,
   codedError,
@@ -8,7 +8,7 @@ import {
   MAX_CHARACTER_ASSET_PURPOSE_BYTES,
   MAX_CHARACTER_ASSET_TOTAL_BYTES,
 } from "../limits/index.ts";
-import { type AssetDescriptor, compareCodeUnits, sha256Hex, stableJson } from "../plain-data/index.ts";
+import { type AssetDescriptor, sha256Hex, stableJson } from "../plain-data/index.ts";
 
 export interface PreparedAsset extends AssetDescriptor {
   /** A copy: the caller's buffer may change, the hashed bytes must not. */

@@ -1,3 +1,4 @@
+import { compareCodeUnits } from "../../../shared/values/index.ts";
 import {
   cardError,
   type ImportLimitOverrides,
@@ -8,7 +9,7 @@ import { DocumentMeter, TEXT_LIMITS, type TextKind } from "./document-meter.ts";
 import { exactInteger } from "./json-number.ts";
 import { DANGEROUS_KEYS, deepFreeze, type JsonValue } from "./json-value.ts";
 import { CLOCK_INTERVAL, ParseBudget } from "./parse-budget.ts";
-import { compareCodeUnits, decodeStrictUtf8, withoutByteOrderMark } from "./text.ts";
+import { decodeStrictUtf8, withoutByteOrderMark } from "./text.ts";
 
 /** A number as the card spelled it. */
 export interface NumberLexeme {

@@ -8,11 +8,6 @@ export function codePointLength(text: string): number {
   return count;
 }
 
-/** The order of keys, pointers and ids: the same in every locale. */
-export function compareCodeUnits(left: string, right: string): number {
-  return left < right ? -1 : left > right ? 1 : 0;
-}
-
 const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
 /** Null when the bytes are not UTF-8. A byte order mark stays in the text. */

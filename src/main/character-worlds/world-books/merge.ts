@@ -1,5 +1,4 @@
-import { fieldsOf, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { compareCodeUnits } from "../plain-data/index.ts";
+import { compareCodeUnits, fieldsOf, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 export const SCOPE_PRECEDENCE: readonly string[] = ["chat", "persona", "character", "global"];
 

@@ -78,6 +78,7 @@ test("in plan mode a tool that changes something does not run", async () => {
   const runtimePackInstaller = {
     PACK_SPECS: {},
     installedRuntimePackIds: () => new Set<string>(),
+    runtimePackJob: () => null,
     startRuntimePackInstall,
   };
   const { call } = await broker({ more: { runtimePackInstaller } });

@@ -2,6 +2,13 @@
 
 import { createCapabilities } from "../../capabilities/index.ts";
 import { createRuntimeIdentityRegistry, isRuntimeIdentityOff } from "../../runtime-identity/index.ts";
+import {
+  installedRuntimePackIds,
+  PACK_SPECS,
+  runtimePackIdsForSkills,
+  runtimePackJob,
+  startRuntimePackInstall,
+} from "../../runtime-packs/index.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
 import { serveOverStdio } from "../tool-server.ts";
 import { readStartUpContext } from "./context.ts";
@@ -18,7 +25,13 @@ function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
 await serveOverStdio("tool-broker-mcp", () =>
   createToolBrokerMcpServer({
     context: readStartUpContext(process.env.TOVIX_TOOL_BROKER_CONTEXT),
-    registryDeps: { capabilities: createCapabilities({ loadBundledRegistry }) },
+    registryDeps: {
+      capabilities: createCapabilities({
+        loadBundledRegistry,
+        packCatalogue: { PACK_SPECS, runtimePackIdsForSkills },
+      }),
+      runtimePackInstaller: { PACK_SPECS, installedRuntimePackIds, runtimePackJob, startRuntimePackInstall },
+    },
     runtimeIdentity: identityOfEnvironment(),
   }),
 );

@@ -1,7 +1,15 @@
 import { z } from "zod";
+import {
+  INTENT_COMMIT_TOOL,
+  INTENT_ITEM_CHARS,
+  INTENT_OBJECTIVE_CHARS,
+  INTENT_LIST_LIMITS as LIMITS,
+  RISK_LEVELS,
+} from "../../../shared/records/index.ts";
 import { brokerTool } from "./definition.ts";
 
-const texts = (count: number, length = 500) => z.array(z.string().min(1).max(length)).max(count);
+const texts = (count: number, length = INTENT_ITEM_CHARS) =>
+  z.array(z.string().min(1).max(length)).max(count);
 
 const verificationPlan = z.object({
   externalFact: z
@@ -36,7 +44,7 @@ const verificationPlan = z.object({
 
 /** Changes nothing: the main process finds the answer among the turn's tool results, and decides. */
 export const intentContractTool = brokerTool({
-  name: "tovix_intent_contract_commit",
+  name: INTENT_COMMIT_TOOL,
   group: "task-contracts",
   description:
     "Commit one semantic refinement of the current turn's host-owned intent contract. Before answering an external factual request whose evidence gate is not already active, declare verificationPlan.externalFact=true. After finding primary sources, include authorityHosts and evidenceAnchorGroups when named conclusions require item-level support. The main process validates the candidate and preserves every baseline constraint.",
@@ -44,19 +52,19 @@ export const intentContractTool = brokerTool({
     objective: z
       .string()
       .min(1)
-      .max(1000)
+      .max(INTENT_OBJECTIVE_CHARS)
       .describe("the user's intended outcome, not a restatement of internal process"),
-    deliverables: texts(12).optional(),
-    successCriteria: texts(20).optional(),
-    assumptions: texts(12).optional(),
-    criticalUnknowns: texts(10)
+    deliverables: texts(LIMITS.deliverables).optional(),
+    successCriteria: texts(LIMITS.successCriteria).optional(),
+    assumptions: texts(LIMITS.assumptions).optional(),
+    criticalUnknowns: texts(LIMITS.criticalUnknowns)
       .optional()
       .describe(
         "unknowns that make useful progress impossible or an action materially unsafe; omit defaultable ambiguity in reversible research or analysis",
       ),
-    neededCapabilities: texts(16).optional(),
-    constraints: texts(20).optional(),
-    riskLevel: z.enum(["low", "medium", "high"]).optional(),
+    neededCapabilities: texts(LIMITS.neededCapabilities).optional(),
+    constraints: texts(LIMITS.constraints).optional(),
+    riskLevel: z.enum(RISK_LEVELS).optional(),
     verificationPlan: verificationPlan
       .optional()
       .describe(

@@ -14,7 +14,9 @@ interface RuntimePackInstaller {
     Record<string, Readonly<Record<"id" | "label" | "description" | "sizeEstimate", unknown>>>
   >;
   installedRuntimePackIds(): ReadonlySet<string>;
-  /** Answers at once; the install goes on in the background. */
+  /** How the pack's last install stands; null without one. */
+  runtimePackJob(packId: string): unknown;
+  /** The install goes on in the background. */
   startRuntimePackInstall(packId: string, options?: { readonly repair: true; readonly force: true }): unknown;
 }
 
@@ -55,6 +57,7 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
         ([id, { label, description, sizeEstimate }]) => ({
           ...{ id, label, description, sizeEstimate },
           installed: installed.has(id),
+          job: installer.runtimePackJob(id),
         }),
       );
       return { ok: true, packs };

@@ -1,5 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { bundledNodeModulesDir, nodeBinaryPath, userDataPath } from "../../config/index.ts";
+import { findWindowBrowser } from "../../runtime-packs/index.ts";
 import type { McpServerEntry } from "./types.ts";
 
 export interface BrowserRuntime {
@@ -8,19 +10,6 @@ export interface BrowserRuntime {
   readonly browsersPath: string;
   readonly source: "web-automation-pack" | "base-runtime";
 }
-
-/** The platform bundle's own Node.js; empty when it brings none. */
-export function nodeBinaryPath(bundleRuntimeDir: string): string {
-  const name = process.platform === "win32" ? "node.exe" : "node";
-  const candidates = [
-    path.join(bundleRuntimeDir, "node", "bin", name),
-    path.join(bundleRuntimeDir, "node", name),
-  ];
-  return candidates.find((candidate) => existsSync(candidate)) ?? "";
-}
-
-export const bundledNodeModulesDir = (bundleRuntimeDir: string) =>
-  path.join(bundleRuntimeDir, "web", "node_modules");
 
 export const bundledBrowsersDir = (bundleRuntimeDir: string) =>
   path.join(bundleRuntimeDir, "web", "browsers");
@@ -49,12 +38,21 @@ export function resolvePlaywrightRuntime(
   return { command, cliPath, browsersPath: bundledBrowsersDir(bundleRuntimeDir), source: "base-runtime" };
 }
 
-/** Without browsers of its own the server uses the Chrome that the user installed, never the user's profile. */
+/** Without browsers of its own the server uses the one that shows the window, never with the user's profile. */
 export function playwrightMcpServer({ command, cliPath, browsersPath }: BrowserRuntime): McpServerEntry {
   const hasBrowsers = existsSync(browsersPath);
+  const windowBrowser = hasBrowsers ? null : findWindowBrowser();
   return {
     command,
-    args: [cliPath, "--browser", hasBrowsers ? "chromium" : "chrome", "--headless", "--isolated"],
+    args: [
+      cliPath,
+      ...(windowBrowser ? ["--executable-path", windowBrowser] : ["--browser", "chromium"]),
+      ...["--headless", "--isolated"],
+      // Else its snapshots and logs pile up in the workspace.
+      ...["--output-dir", userDataPath("browser-output")],
+      // The sandbox refuses to start for root.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ],
     env: hasBrowsers ? { PLAYWRIGHT_BROWSERS_PATH: browsersPath } : {},
   };
 }

@@ -1,8 +1,8 @@
 import { isPlainRecord } from "../../base/index.ts";
-import type { ProductEnvironment } from "../../config/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
 import { SHELL_TOOLS } from "../policy/confirmed-actions.ts";
 import {
+  allowOnly,
   baseSharedPermission,
   denyTools,
   type PermissionRules,
@@ -31,7 +31,8 @@ export function buildSharedBaseConfig(
   options: SharedConfigOptions,
   services: ModelConfigServices,
 ): EngineConfigResult {
-  const permission = denyTools(baseSharedPermission(), options.disallowedTools);
+  const offered = allowOnly(baseSharedPermission(), options.engineLimits?.allowedTools);
+  const permission = denyTools(offered, options.disallowedTools);
   const { basePrompt: prompt, toolGatePath } = options;
   if (!toolGatePath) return buildDocument(options, services, { prompt, permission });
   const tools = SHELL_TOOLS.filter((tool) => permission[tool] === "ask");
@@ -82,7 +83,7 @@ function buildDocument(
   const document = {
     ...JSON.parse(resolved.configContent),
     small_model: `${model.providerID}/${tiers.haiku}`,
-    agent: agentSettings(env, `${model.providerID}/${tiers.subagent}`, prompt, options.subagentPrompt),
+    agent: agentSettings(options, `${model.providerID}/${tiers.subagent}`, prompt),
     ...(Object.keys(mcp).length && { mcp }),
     compaction: DEFAULT_COMPACTION,
     // Going back in a conversation would else write old contents over files that the user has changed since.
@@ -98,10 +99,9 @@ function buildDocument(
 }
 
 function agentSettings(
-  env: ProductEnvironment,
+  { tovixEnv: env = {}, subagentPrompt, engineLimits }: EngineConfigOptions,
   model: string,
   primaryPrompt: string | undefined,
-  subAgentPrompt: string | undefined,
 ): object {
   const persona = (text: string | undefined) => {
     const prompt = text?.trim();
@@ -109,15 +109,15 @@ function agentSettings(
   };
   const subAgent = {
     model,
-    ...persona(subAgentPrompt),
-    steps: stepBudget(env.TOVIX_OPENCODE_SUBAGENT_MAX_STEPS, SUB_AGENT_STEPS),
+    ...persona(subagentPrompt),
+    steps: engineLimits?.maxSteps ?? stepBudget(env.TOVIX_OPENCODE_SUBAGENT_MAX_STEPS, SUB_AGENT_STEPS),
   };
   // They summarize and name sessions. Unpinned, they would look for a model that nobody configured.
   const helper = { model };
   // The persona replaces the engine's own, which would treat every request as a coding task.
   const primary = {
     ...persona(primaryPrompt),
-    steps: stepBudget(env.TOVIX_OPENCODE_MAX_STEPS, PRIMARY_STEPS),
+    steps: engineLimits?.maxSteps ?? stepBudget(env.TOVIX_OPENCODE_MAX_STEPS, PRIMARY_STEPS),
   };
   return {
     general: subAgent,
@@ -139,12 +139,13 @@ export function translateMcpServers(servers: McpServerMap = {}): Record<string, 
   return Object.fromEntries(
     Object.entries(servers)
       .filter(([, entry]) => entry?.command)
-      .map(([key, { command, args, env }]) => [
+      .map(([key, { command, args, env, timeout }]) => [
         key,
         {
           type: "local",
           command: [command, ...(Array.isArray(args) ? args : [])],
           ...(isPlainRecord(env) && Object.keys(env).length && { environment: env }),
+          ...(timeout && { timeout }),
         },
       ]),
   );

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { ENGINE_SESSION_VARIABLE } from "../../../shared/generated-media/index.ts";
 import { writeFileAtomic } from "../../base/index.ts";
 
 /** The release whose plug-in types the engine would otherwise install from the network at its first session. */
@@ -28,7 +29,8 @@ const USER_ENVIRONMENT_PLUGIN = `export const UserEnvironment = async () => {
   }
   delete process.env.OPENCODE_SERVER_PASSWORD;
   return {
-    "shell.env": async (_call, output) => {
+    "shell.env": async (call, output) => {
+      output.env.${ENGINE_SESSION_VARIABLE} = call.sessionID;
       for (const name of Object.keys(process.env)) {
         if (name.startsWith("OPENCODE_") || name === "${USER_FOLDERS}") output.env[name] = undefined;
       }

@@ -14,6 +14,9 @@ export type PermissionRules = Record<string, Verdict | Record<string, Verdict>>;
 
 const READING_TOOLS = ["read", "grep", "glob", "list", "lsp", "webfetch", "websearch"];
 
+/** It runs the model's code in the browser server's own process, where no rule about files or commands reaches. */
+const NEVER_OFFERED = ["playwright_browser_run_code_unsafe"];
+
 const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Verdict> =>
   Object.fromEntries(names.map((name) => [name, verdict]));
 
@@ -59,13 +62,31 @@ function rulesOfMode(mode: PermissionModeId | undefined): PermissionRules {
   };
 }
 
+/** The engine has one rule for all tools that change a file, and reads none under their own names. */
+const EDITING_TOOLS = ["write", "patch", "apply_patch", "multiedit"];
+
 /** The engine names its own tools like we do, in lower case. */
+function ruleNamesOf(tools: readonly string[]): string[] {
+  return tools
+    .map((tool) => String(tool).toLowerCase())
+    .flatMap((name) => (EDITING_TOOLS.includes(name) ? [name, "edit"] : [name]));
+}
+
+/** Also denies the tools that no conversation gets. */
 export function denyTools(rules: PermissionRules, tools: readonly string[] = []): PermissionRules {
-  return {
-    ...rules,
-    ...rulesFor(
-      tools.map((tool) => String(tool).toLowerCase()),
-      "deny",
-    ),
-  };
+  const denied = rulesFor(ruleNamesOf([...NEVER_OFFERED, ...tools]), "deny");
+  // The last rule that matches counts, so a denial must not keep the place of the rule that it replaces.
+  const others = Object.entries(rules).filter(([name]) => !(name in denied));
+  return { ...Object.fromEntries(others), ...denied };
+}
+
+/** Denies every other tool. What the rules ask about is still asked about. */
+export function allowOnly(rules: PermissionRules, tools: readonly string[] | undefined): PermissionRules {
+  if (!tools) return rules;
+  const isServed = (name: string) => SERVER_TOOL_PREFIXES.some((prefix) => name.startsWith(prefix));
+  const kept = ruleNamesOf([...tools, "external_directory"])
+    // A pattern would stand for tools whose own rules it does not know.
+    .filter((name) => !/[*?]/.test(name))
+    .map((name) => [name, rules[name] ?? (isServed(name) ? "ask" : "allow")] as const);
+  return { "*": "deny", ...Object.fromEntries(kept) };
 }

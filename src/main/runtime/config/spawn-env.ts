@@ -3,7 +3,9 @@ import path from "node:path";
 import { rgPath } from "@vscode/ripgrep";
 import {
   agentBinDir,
+  bundledNodeModulesDir,
   bundleRuntimeDir,
+  nodeBinaryPath,
   opencodeSharedDir,
   type ProductEnvironment,
   toEngineEnv,
@@ -11,7 +13,7 @@ import {
   userHome,
 } from "../../config/index.ts";
 import { getLocale } from "../../preferences/index.ts";
-import { bundledBrowsersDir, bundledNodeModulesDir, nodeBinaryPath } from "./browser-runtime.ts";
+import { bundledBrowsersDir } from "./browser-runtime.ts";
 import { prepareEngineHome } from "./engine-home.ts";
 import {
   discoverHostExecutablePaths,

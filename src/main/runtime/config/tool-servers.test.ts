@@ -56,6 +56,7 @@ test("the list is written for its owner alone, the same for the same request, an
     command: process.execPath,
     args: [at("scripts", "process-jobs.js")],
     env: { TOVIX_LONG_TASK_DB: at("long-tasks.db"), TOVIX_PROCESS_JOBS_SCOPE_SECRET: "scope-secret" },
+    timeout: 180_000,
   });
   const text = readFileSync(activeMcpConfigPath(), "utf8");
   if (process.platform !== "win32") expect(statSync(activeMcpConfigPath()).mode & 0o777).toBe(0o600);
@@ -125,7 +126,9 @@ test("background jobs are offered without their database when their secret canno
   expect(listServers({}, { ensureLongTaskSecret }).tovix_process_jobs?.env).toEqual({});
 });
 
-test("the browser comes from the pack, else from the bundle, else it is the user's Chrome", () => {
+test("the browser comes from the pack, else from the bundle, else it is the window's", () => {
+  touch("browser");
+  vi.stubEnv("TOVIX_SHELL_BROWSER", at("browser"));
   const bundleRuntimeDir = at("runtime");
   const webAutomationPackDir = at("pack");
   const node = process.platform === "win32" ? "node.exe" : "node";
@@ -135,16 +138,15 @@ test("the browser comes from the pack, else from the bundle, else it is the user
   touch("runtime", "node", node);
   const request = { bundleRuntimeDir, webAutomationPackDir, brokerContext: {} };
   const servers = listServers(request);
-  expect(servers.playwright).toEqual({
-    command: at("runtime", "node", node),
-    args: [at("runtime", "web", ...cli), "--browser", "chrome", "--headless", "--isolated"],
-    env: {},
-  });
+  expect(servers.playwright).toMatchObject({ command: at("runtime", "node", node), env: {} });
+  expect(servers.playwright?.args.join(" ")).toContain(
+    `${at("runtime", "web", ...cli)} --executable-path ${at("browser")} --headless --isolated --output-dir`,
+  );
   expect(contextOf(servers).runtime).toEqual({ browserAvailable: true });
   touch("pack", ...cli);
   mkdirSync(at("pack", "browsers"));
   expect(listServers(request).playwright).toMatchObject({
-    args: [at("pack", ...cli), "--browser", "chromium", "--headless", "--isolated"],
+    args: expect.arrayContaining([at("pack", ...cli), "--browser", "chromium"]),
     env: { PLAYWRIGHT_BROWSERS_PATH: at("pack", "browsers") },
   });
 });

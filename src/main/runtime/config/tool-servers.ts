@@ -18,6 +18,8 @@ type Env = Readonly<Record<string, string>>;
 type OwnServer = (script: string, env: Env, args?: readonly string[]) => McpServerEntry | null;
 
 const MAX_KEY_LENGTH = 64;
+/** A start may wait two minutes for its job's health. A call that the engine gave up would read as a failed start. */
+const JOB_CALL_TIMEOUT_MS = 180_000;
 
 /** The tool-server list of the conversation that was made ready last. Only its writer reads it back. */
 export const activeMcpConfigPath = () => userDataPath("opencode-mcp.json");
@@ -122,7 +124,8 @@ function buildProcessJobsMcpEntry(
   } catch {
     // The server reports it to whoever starts a job.
   }
-  return ownServer("process-jobs", env);
+  const entry = ownServer("process-jobs", env);
+  return entry && { ...entry, timeout: JOB_CALL_TIMEOUT_MS };
 }
 
 /** Mail goes through the connector bridge; while that is down there is nothing to offer. */

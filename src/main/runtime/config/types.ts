@@ -1,3 +1,4 @@
+import type { EngineLimits } from "../../../shared/records/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
 import type {
   ModelConfigDiagnostics,
@@ -11,6 +12,8 @@ import type { PermissionModeId } from "../../preferences/index.ts";
 
 /** A tool server as the engine starts it. */
 export interface McpServerEntry {
+  /** How long the engine waits for a call, in ms. A minute without it. */
+  readonly timeout?: number;
   readonly command: string;
   readonly args: readonly string[];
   readonly env: Readonly<Record<string, string>>;
@@ -31,6 +34,7 @@ export interface EngineConfigOptions extends ModelConfigOptions {
   /** Folders for the engine's own skill registry. */
   readonly skillPaths?: readonly string[];
   readonly disallowedTools?: readonly string[];
+  readonly engineLimits?: EngineLimits | undefined;
   /** Persona of the engine's sub-agents. */
   readonly subagentPrompt?: string;
 }

@@ -31,7 +31,6 @@ export function normalizeRuntimeCapabilities(
 
 export const OPENCODE_RUNTIME_CAPABILITIES = normalizeRuntimeCapabilities(CAPABILITIES);
 
-/** @awaited context */
 export function capabilitiesForRuntime(runtime: string): RuntimeCapabilities {
   return runtime.toLowerCase() === "opencode"
     ? OPENCODE_RUNTIME_CAPABILITIES

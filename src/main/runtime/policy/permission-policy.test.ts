@@ -171,6 +171,15 @@ it.each([
   ["bash", {}, "deny ask ask"],
   ["tovix_process_jobs_job_start", { command: "rm", args: ["-rf", "/"] }, "deny ask ask"],
   ["tovix_process_jobs_job_start", { command: "npm run dev" }, "deny allow allow"],
+  ["tovix_pj_job_start", { command: "echo", args: ["; rm -rf /"] }, "deny allow allow"],
+  ["tovix_pj_job_start", { command: "echo", args: ["; rm -rf /"], shell: true }, "deny ask ask"],
+  ["tovix_pj_job_start", { command: "/", shell: "/sbin/mkfs.ext4" }, "deny ask ask"],
+  ["tovix_pj_job_start", { command: "rm -rf /", shell: "/bin/bash" }, "deny ask ask"],
+  ["tovix_pj_job_start", { command: "rm -rf $ALL", env: { ALL: "/" } }, "deny ask ask"],
+  ["tovix_pj_job_start", { command: "npm run dev", env: { PORT: "3000" } }, "deny allow allow"],
+  ["tovix_pj_job_start", { command: "echo hi", stdoutPath: "/etc/profile" }, "deny ask allow"],
+  ["tovix_pj_job_logs", { jobId: "one" }, "allow allow allow"],
+  ["tovix_pj_job_stop", { jobId: "one" }, "deny ask allow"],
 ])("judges %s %j by mode", (tool, input, verdicts) => {
   expect(inAllModes(tool, input)).toBe(verdicts);
 });

@@ -3,6 +3,7 @@ import path from "node:path";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { isChangingServerTool } from "../../tools/index.ts";
+import { commandLineOf } from "./command-line.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
@@ -70,18 +71,9 @@ function isInSkillsFolder(input: Input, { skillsFolder }: PermissionContext): bo
   return Boolean(skillsFolder) && path.isAbsolute(file) && !leavesWorkspace(file, skillsFolder ?? "");
 }
 
-/** Background jobs may take their arguments apart from the program. */
-function commandText(input: Input): string {
-  const command = readToolInput(input, "command").trim();
-  const args: unknown[] = Array.isArray(input.args) ? input.args : [];
-  return command && [command, ...args.map((argument) => quote(String(argument)))].join(" ");
-}
-
-const quote = (word: string) => `'${word.replaceAll("'", `'"'"'`)}'`;
-
 /** Null when there is none to be read. */
 function readCall(input: Input, cwd: string, home: string): CommandReading | null {
-  const command = commandText(input);
+  const command = commandLineOf(input);
   if (!command) return null;
   const given = input.workdir ?? input.cwd;
   const folder =

@@ -1,8 +1,8 @@
-import { realpathSync } from "node:fs";
 import {
   isPlainRecord,
   type JsonDocument,
   OWNER_ONLY,
+  realPathOf,
   recordDocument,
   stableStringify,
 } from "../../base/index.ts";
@@ -33,7 +33,7 @@ export class WorkspaceAgreements {
 
   /** Looks at the files anew each time. Ask before every start of the engine in a workspace. */
   review(folder: string): WorkspaceReview {
-    const workspace = realPath(folder);
+    const workspace = realPathOf(folder);
     const files = findForeignEngineFiles(workspace);
     if (!files.length) return { state: "clean", workspace, files, digests: {} };
     const digests = digestWithImports(files);
@@ -47,14 +47,6 @@ export class WorkspaceAgreements {
   /** Keeps the answer to a review: it holds for the files as they were when the user was asked. */
   answer({ workspace, digests }: WorkspaceReview, agreed: boolean): void {
     this.#answers.update((answers) => ({ ...answers, [workspace]: { agreed, digests } }));
-  }
-}
-
-function realPath(folder: string): string {
-  try {
-    return realpathSync.native(folder);
-  } catch {
-    return folder;
   }
 }
 

@@ -1,8 +1,8 @@
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
-import { type ProductEnvironment, userDataPath } from "../../config/index.ts";
+import type { ProductEnvironment } from "../../config/index.ts";
+import { compactionMemoryDir } from "../../context/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
-import { COMPACTION_MEMORY_DIRNAME } from "../runner/index.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -36,7 +36,7 @@ export function buildEngineEnvironment(
     ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
     ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
     ...(registry && { npm_config_registry: registry }),
-    TOVIX_COMPACTION_MEMORY_DIR: userDataPath(COMPACTION_MEMORY_DIRNAME),
+    TOVIX_COMPACTION_MEMORY_DIR: compactionMemoryDir(),
     ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
   };
 }

@@ -6,9 +6,16 @@ import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
 const log = getLogger("runner-pool");
 
+const LARGE_INPUT_PROTOCOL_MARKER = "## Large Input Protocol";
 const RECIPE_HEADING = "## Tool Protocol (model recipe)";
 const LITE_HEADING = "## Execution Protocol (lite support)";
 
+const LARGE_INPUT_LINES = [
+  "- Do not read or attach blindly the whole of a large file, a large folder, an unknown binary, a scanned document or any input likely to exceed the context.",
+  "- Use tovix_file_intelligence inspect_file first. Then choose by the user's goal and the tools available: sample_file, extract_file_range, index (index_path), query (query_index), or summarize piece by piece.",
+  "- State your coverage and cite source locations. Never claim full-file coverage from samples or partial ranges.",
+  "- If the file intelligence tools are unavailable or fail, go on with the ordinary tools and say what coverage was possible.",
+];
 const TOOL_CALL_LINES = [
   "- To use a tool, you MUST invoke it as a NATIVE structured function call through the tool-calling interface. Never describe or write the call as text, XML, or JSON inside your reply.",
   '- Example: to read a file, CALL the tool named read with arguments {"filePath": "/absolute/path"} via a function call — not by writing it out.',
@@ -48,7 +55,12 @@ export function readProbeText(sessionId: string, services: ProvisionServices): s
 }
 
 const withProtocols = (guide: string, services: ProvisionServices) =>
-  services.appendProcessJobProtocolGuidance(services.appendLargeInputProtocolGuidance(guide));
+  services.appendProcessJobProtocolGuidance(appendLargeInputProtocolGuidance(guide));
+
+function appendLargeInputProtocolGuidance(guide: string): string {
+  if (guide.includes(LARGE_INPUT_PROTOCOL_MARKER)) return guide.trim();
+  return `${guide.trim()}\n\n${section(LARGE_INPUT_PROTOCOL_MARKER, LARGE_INPUT_LINES)}`.trim();
+}
 
 function readGuide(
   sessionId: string,

@@ -119,6 +119,7 @@ function engineConfig(
       pluginPaths: enginePluginPaths(),
       // A weak model loses itself in sub-agents.
       disallowedTools: grade === "lite" ? [...new Set([...disallowed, "task"])] : disallowed,
+      engineLimits: extra.engineLimits,
       basePrompt,
       subagentPrompt: buildSubagentPrompt(services),
       ...(extra.modelPool && { modelPool: extra.modelPool }),

@@ -1,3 +1,4 @@
+import type { EngineLimits } from "../../../shared/records/index.ts";
 import type { EngineModelServices, ModelExecution, PoolModel } from "../../models/index.ts";
 import type { ConversationClaims, RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { EngineConfigServices } from "../config/index.ts";
@@ -14,6 +15,7 @@ export interface RunnerExtraOptions {
   readonly modelPool?: readonly PoolModel[];
   readonly activeSkillIds?: readonly string[];
   readonly disallowedTools?: readonly string[];
+  readonly engineLimits?: EngineLimits | undefined;
   /** The folder of the conversation's guide. */
   readonly configDir?: string;
   /** Lets the background jobs of one turn in. */
@@ -59,7 +61,6 @@ export interface ProvisionServices extends EngineConfigServices {
   getEffectiveRuntimePackDir(packId: string): string;
   /** How the engine's plug-in reaches the user's hooks. */
   getPublicHookEnv(): Readonly<Record<string, string>>;
-  appendLargeInputProtocolGuidance(guide: string): string;
   appendProcessJobProtocolGuidance(guide: string): string;
   /** Without `contextWindowTokens` the default size of a context window is used. */
   resolveContextBudget(options: { readonly contextWindowTokens?: number }): {

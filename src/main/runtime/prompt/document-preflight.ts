@@ -1,21 +1,18 @@
 import type { EngineNotice } from "../../../shared/records/index.ts";
+import type { DocumentTranslator, ExtractedDocuments } from "../../documents/index.ts";
+import { givenName } from "./attachment.ts";
 import {
   buildDocumentFailureContext,
   failureDetail,
   preflightNotice,
   progressNotice,
 } from "./preflight-texts.ts";
-import type {
-  DocumentEvidence,
-  DocumentPreflight,
-  DocumentTranslator,
-  ExtractedDocuments,
-} from "./preflight-types.ts";
+import type { DocumentEvidence, DocumentPreflight } from "./preflight-types.ts";
 import { sourceContentEvidence } from "./source-evidence.ts";
 import type { AttachmentRecord, PromptServices } from "./types.ts";
 
 /** The extractor leaves it where it has cut a document. */
-const CUT_DOCUMENT = /\[Content truncated, original length:/i;
+const CUT_DOCUMENT = /\[Content truncated[,:] /;
 
 export interface DocumentPreflightOptions extends Pick<PromptServices, "resolveLiveFilePath"> {
   readonly translator: DocumentTranslator;
@@ -33,8 +30,10 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   const sourceCount = files.filter((file) => translator.isExtractableDocumentFile(file)).length;
 
   emitNotice(preflightNotice("documentPreparing", "progress"));
+  const unread: string[] = [];
   const answer = await translator.extractDocuments(files, {
     onProgress: (event) => {
+      if (event.phase === "file-failed" && event.label) unread.push(event.label);
       if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));
     },
   });
@@ -43,7 +42,7 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     return { ok: true, text, files, documentEvidence, documentDegraded: sourceCount > 0 };
   }
   if (!answer.ok) {
-    emitNotice(preflightNotice("documentSkipped", "warning", "documentPreparing"));
+    emitNotice(skippedNotice(files.filter(translator.isExtractableDocumentFile).map(givenName)));
     return {
       ok: true,
       text: translator.buildEnrichedUserText(text, buildDocumentFailureContext(files, failureDetail(answer))),
@@ -54,9 +53,7 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   }
   const degraded = answer.degraded === true;
   emitNotice(
-    degraded
-      ? preflightNotice("documentSkipped", "warning", "documentPreparing")
-      : preflightNotice("documentReady", "info", "documentPreparing"),
+    degraded ? skippedNotice(unread) : preflightNotice("documentReady", "info", "documentPreparing"),
   );
   const extracted = new Set(answer.extractedPaths);
   const context = [answer.text, answer.documentIndexText].filter(Boolean).join("\n\n");
@@ -70,6 +67,11 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     documentDegraded: degraded,
   };
 }
+
+const skippedNotice = (names: readonly string[]): EngineNotice => ({
+  ...preflightNotice("documentSkipped", "warning", "documentPreparing"),
+  params: { names: names.join(", ") },
+});
 
 function extractionEvidence(answer: ExtractedDocuments | null, sourceCount: number): DocumentEvidence {
   const extractedPaths = answer?.extractedPaths ?? [];

@@ -1,9 +1,9 @@
 import path from "node:path";
 import type { EngineNotice } from "../../../shared/records/index.ts";
 import { redactSecrets } from "../../base/index.ts";
+import type { TranslationFailure, TranslationProgress } from "../../documents/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, givenPath } from "./attachment.ts";
-import type { TranslationFailure, TranslationProgress } from "./preflight-types.ts";
 import type { AttachmentRecord } from "./types.ts";
 
 /** Tells the model that the images were not read, so that it does not invent what they show. */

@@ -1,74 +1,8 @@
+import type { DocumentQueryIndex } from "../../../shared/document-query/index.ts";
 import type { AttachmentRecord } from "./types.ts";
 
-export interface TranslationProgress {
-  readonly phase?: string;
-  readonly label?: string;
-  readonly path?: string;
-  readonly processed?: number;
-  readonly total?: number;
-  readonly indexPolicy?: string;
-  readonly error?: string;
-}
-
-export interface TranslationFailure {
-  readonly ok: false;
-  readonly reason?: string;
-  readonly detail?: string;
-}
-
-export interface RecognizedImages {
-  readonly ok: true;
-  readonly text: string;
-  readonly keepOriginal?: boolean;
-  readonly sourceCount?: number;
-  readonly recognizedCount?: number;
-  readonly failedCount?: number;
-  readonly failedFiles?: readonly AttachmentRecord[];
-}
-
-/** Reads images for a model that can't. */
-export interface VisionTranslator {
-  hasVisionInputFiles(files: readonly AttachmentRecord[]): boolean;
-  /** Null when no image can be read. */
-  translateImages(
-    files: readonly AttachmentRecord[],
-    options: {
-      readonly userText: string;
-      readonly onProgress: (progress: TranslationProgress) => void;
-    },
-  ): Promise<RecognizedImages | TranslationFailure | null>;
-  buildEnrichedUserText(engineText: string, context: string): string;
-}
-
-export interface DocumentIndex {
-  readonly documents?: readonly unknown[];
-  readonly chunks?: readonly unknown[];
-}
-
-export interface ExtractedDocuments {
-  readonly ok: true;
-  readonly text: string;
-  readonly documentIndex?: DocumentIndex | null;
-  readonly documentIndexText?: string;
-  readonly extractedPaths?: readonly string[];
-  readonly keepOriginal?: boolean;
-  readonly degraded?: boolean;
-}
-
-/** Reads documents on this machine. */
-export interface DocumentTranslator {
-  /** Null when no document is left to extract. */
-  extractDocuments(
-    files: readonly AttachmentRecord[],
-    options: { readonly onProgress: (progress: TranslationProgress) => void },
-  ): Promise<ExtractedDocuments | TranslationFailure | null>;
-  hasDocumentInputFiles(files: readonly AttachmentRecord[]): boolean;
-  isExtractableDocumentFile(file: AttachmentRecord): boolean;
-  buildEnrichedUserText(engineText: string, context: string): string;
-}
-
 /** How much of the attached sources the turn has seen. The checks of the answer read it. */
-export interface SourceContentEvidence {
+export type SourceContentEvidence = {
   /** "image", "document", or what else a turn drew on. */
   readonly sourceType: string;
   readonly method: string;
@@ -80,14 +14,14 @@ export interface SourceContentEvidence {
   readonly extractedChars: number;
   readonly coverageLimited: boolean;
   readonly complete: boolean;
-}
+};
 
-export interface DocumentEvidence extends SourceContentEvidence {
-  readonly index: DocumentIndex | null;
-  readonly documents: readonly unknown[];
-  readonly chunks: readonly unknown[];
+export type DocumentEvidence = SourceContentEvidence & {
+  readonly index: DocumentQueryIndex | null;
+  readonly documents: DocumentQueryIndex["documents"];
+  readonly chunks: DocumentQueryIndex["chunks"];
   readonly extractedPaths: readonly string[];
-}
+};
 
 /** Always a success: what could not be read is said in the text, and the turn goes on. */
 export interface PreflightResult<File extends AttachmentRecord> {

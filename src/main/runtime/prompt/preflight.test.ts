@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { EngineNotice } from "../../../shared/records/index.ts";
+import type { DocumentTranslator, VisionTranslator } from "../../documents/index.ts";
 import {
   appendExtractedContext,
   extractLayerText,
   extractUserOriginalRequest,
 } from "../../engine-text/index.ts";
 import { runDocumentPreflight } from "./document-preflight.ts";
-import type { DocumentTranslator, VisionTranslator } from "./preflight-types.ts";
 import { runVisionPreflight, withoutVisionFiles } from "./vision-preflight.ts";
 
 const photos = [{ path: "/in/a.png" }, { path: "/in/b.JPG" }, { path: "/in/c.webp" }];
@@ -113,12 +113,13 @@ async function read(
 }
 
 test("an extracted document travels as text alone", async () => {
-  const index = { documents: ["d"], chunks: ["c"] };
+  const documents = [{ id: "doc1", label: "letter", path: letter.path, charLength: 8 }];
+  const index = { schemaVersion: 1, documents, chunks: [] };
   const extracted = { ok: true, extractedPaths: [letter.path], documentIndex: index } as const;
   const whole = await read({ ...extracted, text: "Dear Ada", documentIndexText: "1 chunk" });
   expect(whole.files).toEqual([{ path: "/in/a.png" }]);
   expect(whole.codes).toEqual(["documentPreparing", "workProgress", "documentReady"]);
-  expect(whole.documentEvidence).toMatchObject({ complete: true, documents: ["d"], chunks: ["c"] });
+  expect(whole.documentEvidence).toMatchObject({ complete: true, documents, index });
   expect(extractLayerText(whole.text, "extracted_attachments")).toBe(
     "Document extraction result:\nDear Ada\n\n1 chunk",
   );

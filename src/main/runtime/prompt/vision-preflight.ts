@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { EngineNotice } from "../../../shared/records/index.ts";
+import type { RecognizedImages, VisionTranslator } from "../../documents/index.ts";
 import { givenName, givenPath } from "./attachment.ts";
 import { RASTER_IMAGE_EXTENSIONS } from "./file-types.ts";
 import {
@@ -8,12 +9,7 @@ import {
   preflightNotice,
   progressNotice,
 } from "./preflight-texts.ts";
-import type {
-  RecognizedImages,
-  SourceContentEvidence,
-  VisionPreflight,
-  VisionTranslator,
-} from "./preflight-types.ts";
+import type { SourceContentEvidence, VisionPreflight } from "./preflight-types.ts";
 import { sourceContentEvidence } from "./source-evidence.ts";
 import type { AttachmentRecord } from "./types.ts";
 

@@ -66,6 +66,7 @@ function prepareRunner(
   const disallowedTools = [...services.getDisallowedTools(), ...(options.disallowedTools ?? [])];
   const extra: RunnerExtraOptions = {
     disallowedTools: [...new Set(disallowedTools)],
+    ...(options.engineLimits && { engineLimits: options.engineLimits }),
     activeSkillIds,
     resumeSessionId,
     configDir,

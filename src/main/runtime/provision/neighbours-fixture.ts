@@ -10,12 +10,10 @@ export const engineNeighbours: EngineNeighbours = {
   assembleCharacterWorldsBrokerBlock: () => ({ enabled: false }),
   characterApplicationForTrace: () => ({ status: "native" }),
   getEffectiveRuntimePackDir: () => "",
-  appendLargeInputProtocolGuidance: (guide) => guide,
   appendProcessJobProtocolGuidance: (guide) => guide,
   buildProcessJobTurnGuidance: ({ scope }) => `The pass of ${scope.turnId}.`,
   resolveContextBudget: () => ({ usableInputTokens: 0 }),
   sessionSummary: {
-    readSessionSummary: () => null,
     markSessionCompacted: () => undefined,
     markSessionCompactionFailed: () => undefined,
     writeCompactionMemoryFile: () => "",

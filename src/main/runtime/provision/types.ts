@@ -1,8 +1,10 @@
+import type { EngineLimits } from "../../../shared/records/index.ts";
 import type { EngineModelServices, ModelExecution } from "../../models/index.ts";
 import type { ProjectManager, ProjectRecord } from "../../projects/index.ts";
 import type { Service } from "../../service/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
 import type { SkillServices } from "../../skills/index.ts";
+import type { ProcessJobScope } from "../../store/index.ts";
 import type { PoolServices, SessionRunnerPool } from "../pool/index.ts";
 import type { OpencodeAgentSession } from "../runner/index.ts";
 
@@ -11,14 +13,6 @@ export type RemoteConfigServices = Pick<
   Service,
   "hasRemoteModelCatalogSync" | "refreshClientBootstrap" | "registerDevice" | "refreshRemoteConfig"
 >;
-
-/** Whose turn it is, for the background jobs that it may start. */
-export interface ProcessJobScope {
-  readonly ownerScope: string;
-  readonly sessionId: string;
-  readonly projectId: string;
-  readonly turnId: string;
-}
 
 export interface PreparationServices
   extends Omit<SkillServices, "buildSkillUsageAudit">,
@@ -58,6 +52,7 @@ export interface EnsureRunnerOptions {
   readonly spawn?: boolean;
   readonly permissionMode?: string;
   readonly disallowedTools?: readonly string[];
+  readonly engineLimits?: EngineLimits | undefined;
   /** Left out where no turn is at hand: the runner then gets ready for the likely one. */
   readonly modelExecution?: ModelExecution | null;
   /** The turn that is about to begin. */

@@ -1,4 +1,9 @@
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type {
+  markSessionCompacted,
+  markSessionCompactionFailed,
+  writeCompactionMemoryFile,
+} from "../../context/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
@@ -6,34 +11,11 @@ import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.
 import type { RunnerTiming } from "./timing.ts";
 import type { RefreshManagedModelConfig } from "./types.ts";
 
-/** The conversation's session summary, as far as compactions concern it. */
+/** The conversation's session summary, as far as compactions concern it. Each member may throw. */
 export interface SessionSummaryMemory {
-  /** Null when there is none. */
-  readSessionSummary(conversationId: string): unknown;
-  markSessionCompacted(
-    conversationId: string,
-    compaction: {
-      readonly runtime: "opencode";
-      readonly mode: "native";
-      readonly reason: string;
-      readonly engineSessionId?: string;
-      readonly summaryMessageId?: string;
-    },
-  ): unknown;
-  markSessionCompactionFailed(
-    conversationId: string,
-    failure: {
-      readonly runtime: "opencode";
-      readonly mode: "native";
-      readonly reason: string;
-      readonly providerID: string;
-      readonly modelID: string;
-      readonly code: string;
-      readonly error: string;
-    },
-  ): unknown;
-  /** Writes what the engine's compaction has to keep. Never fails. */
-  writeCompactionMemoryFile(folder: string, engineSessionId: string, summary: unknown): unknown;
+  readonly markSessionCompacted: typeof markSessionCompacted;
+  readonly markSessionCompactionFailed: typeof markSessionCompactionFailed;
+  readonly writeCompactionMemoryFile: typeof writeCompactionMemoryFile;
 }
 
 /** The tokens with which tool servers recognise the turn that calls them. */

@@ -22,7 +22,7 @@ export function handleOpencodeCompacted(
   } catch (error) {
     log.warn("session compaction memory update failed: %s", failureText(error));
   }
-  const turnId = turn.activeTaskContract?.turnId ?? "";
+  const turnId = turn.payload.turnId ?? "";
   collaborators.hooks.observe("compaction.after", {
     sessionId,
     turnId,

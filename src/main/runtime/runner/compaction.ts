@@ -1,6 +1,8 @@
 import { failWhenLate } from "../../../shared/time-limit/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
+import { isEmptyEngineSession } from "./engine-history.ts";
 import type { EngineBinding } from "./start.ts";
 import type { EngineStop } from "./stop.ts";
 import { compactionTimeoutMs } from "./timing.ts";
@@ -34,12 +36,17 @@ export async function compactEngineSession(
   const { providerID = "", modelID = "" } = body.modelID ? body : (engine.spawnOptions?.model ?? {});
   const marks = { runtime: "opencode", mode: "native", reason } as const;
   const timeoutMs = compactionTimeoutMs();
+  let engineSessionId = "";
   try {
     const view = await engine.ensureStarted();
+    engineSessionId = view.sessionID ?? "";
+    refreshCompactionMemory(collaborators, sessionId, view);
     try {
       // Told that this is automatic, the engine would go on with work of its own after the summary.
       const summary = { providerID, modelID, auto: false };
-      await failWhenLate(view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
+      // With a summary of nothing in it, a new engine session would no longer be given the conversation's history.
+      if (!(await isEmptyEngineSession(view)))
+        await failWhenLate(view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
     } catch (error) {
       // The next prompt must not queue behind a summary that nobody waits for any more.
       if (/TIMEOUT/.test(failureText(error))) await stop.end(view, null);
@@ -69,9 +76,20 @@ export async function compactEngineSession(
     return false;
   }
   record("session compaction memory update failed", () =>
-    collaborators.sessionSummary.markSessionCompacted(sessionId, marks),
+    collaborators.sessionSummary.markSessionCompacted(sessionId, { ...marks, engineSessionId }),
   );
   return true;
+}
+
+/** Gives the engine's next compaction the latest summary of the conversation. */
+export function refreshCompactionMemory(
+  { sessionSummary }: RunnerCollaborators,
+  sessionId: string,
+  view: EngineSessionView,
+): void {
+  record("compaction memory refresh failed", () =>
+    sessionSummary.writeCompactionMemoryFile(sessionId, view.sessionID ?? ""),
+  );
 }
 
 function record(failed: string, write: () => unknown): void {

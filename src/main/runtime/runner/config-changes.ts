@@ -10,9 +10,11 @@ export interface StartedWith {
 /**
  * - "models": other models or another gateway. The engine session can't go on with them.
  * - "credentials": the same models with renewed keys. The engine session goes on.
- * - "tools": other tool servers, or another folder.
+ * - "tools": other tool servers, another folder, or runtime packs that came or went while a turn ran.
  */
 export type ConfigChange = "models" | "credentials" | "tools" | null;
+
+const SEARCH_PATHS = ["PATH", "PYTHONPATH"];
 
 export function findConfigChange(
   running: StartedWith,
@@ -28,7 +30,8 @@ export function findConfigChange(
     const before = withoutCredentials(running.options.opencodeConfig);
     return before && before === withoutCredentials(next.options.opencodeConfig) ? "credentials" : "models";
   }
-  return changed("toolConfigFingerprint") || running.cwd !== next.cwd ? "tools" : null;
+  const packsChanged = SEARCH_PATHS.some((name) => running.options.env?.[name] !== next.options.env?.[name]);
+  return changed("toolConfigFingerprint") || running.cwd !== next.cwd || packsChanged ? "tools" : null;
 }
 
 /** Members of the provider section that say who asks, not which model answers. */

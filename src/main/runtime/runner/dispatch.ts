@@ -1,6 +1,5 @@
-import { userDataPath } from "../../config/index.ts";
-import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
+import { refreshCompactionMemory } from "./compaction.ts";
 import {
   armPromptAcceptanceCheck,
   armPromptDispatchPendingCheck,
@@ -10,16 +9,13 @@ import { postTurnPrompt } from "./post-prompt.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PromptPayload } from "./types.ts";
 
-/** The engine's compaction plug-in reads the same folder. */
-export const COMPACTION_MEMORY_DIRNAME = "opencode-compaction-memory";
-
 /** Brings the turn's prompt to the engine. The turn can end during each wait; then nothing more is sent. */
 export async function dispatchTurn(run: RunningTurn): Promise<void> {
   const { turn, engine } = run;
   try {
     const view = await engine.ensureStarted();
     if (!turn.open) return;
-    refreshCompactionMemory(run, view);
+    refreshCompactionMemory(run.collaborators, run.sessionId, view);
     armPromptDispatchPendingCheck(run);
     await postTurnPrompt(run, view, promptOf(run));
     turn.timers.clear("promptDispatchPending");
@@ -50,17 +46,4 @@ function promptOf(run: RunningTurn): PromptPayload {
       run.ingest([{ type: "character.application", source: "opencode", payload: receipt }]);
     },
   };
-}
-
-/** Gives a compaction within this turn the latest summary of the conversation. */
-function refreshCompactionMemory(run: RunningTurn, view: EngineSessionView): void {
-  if (!view.sessionID) return;
-  try {
-    const memory = run.collaborators.sessionSummary;
-    const summary = memory.readSessionSummary(run.sessionId);
-    if (!summary) return;
-    memory.writeCompactionMemoryFile(userDataPath(COMPACTION_MEMORY_DIRNAME), view.sessionID, summary);
-  } catch (error) {
-    log.warn("compaction memory refresh failed: %s", failureText(error));
-  }
 }

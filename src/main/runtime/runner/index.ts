@@ -1,7 +1,4 @@
 export type * from "./collaborators.ts";
-
-export { COMPACTION_MEMORY_DIRNAME } from "./dispatch.ts";
-
 export { normalizeRequiredTools } from "./required-tool-state.ts";
 export { OpencodeAgentSession } from "./runner.ts";
 export { type RunnerTiming, readRunnerTiming } from "./timing.ts";

@@ -34,8 +34,9 @@ const FILE_TOOLS = new Set(["edit", "write", "patch", "external_directory"]);
 function grantKey({ toolName, input }: PermissionSubject): string {
   const tool = toolName.toLowerCase();
   if (SHELL_TOOLS.includes(tool)) {
-    const { args, workdir, cwd } = input;
-    return JSON.stringify([tool, readToolInput(input, "command") || input, args, workdir, cwd]);
+    const { args, workdir, cwd, env, shell, stdoutPath, stderrPath } = input;
+    const how = [args, workdir, cwd, env, shell, stdoutPath, stderrPath];
+    return JSON.stringify([tool, readToolInput(input, "command") || input, ...how]);
   }
   if (FILE_TOOLS.has(tool)) return JSON.stringify([tool, readToolInput(input, "filePath") || input]);
   return tool;

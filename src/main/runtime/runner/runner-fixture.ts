@@ -105,7 +105,6 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
   const ends: (RunnerDonePayload | string)[] = [];
   const given: object[] = [];
   const sessionSummary = {
-    readSessionSummary: vi.fn((): unknown => null),
     markSessionCompacted: vi.fn(),
     markSessionCompactionFailed: vi.fn(),
     writeCompactionMemoryFile: vi.fn(),

@@ -277,6 +277,12 @@ describe("between turns", () => {
     expect(await runner.compactContext({ auto: true })).toBe(false);
     expect(view.abort).toHaveBeenCalled();
     expect(sessionSummary.markSessionCompactionFailed.mock.lastCall?.[1].error).toBe("COMPACTION_TIMEOUT");
+
+    // An empty engine session stays empty, so that the next prompt brings it the history.
+    view.summarize.mockClear();
+    view.history.length = 0;
+    expect(await runner.compactContext({ auto: true })).toBe(true);
+    expect(view.summarize).not.toHaveBeenCalled();
   });
 
   it.each([

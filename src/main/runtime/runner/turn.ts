@@ -40,6 +40,7 @@ export class Turn {
   readonly files: readonly Attachment[];
   readonly activeTaskContract: TaskContract | null;
   readonly nonInteractiveTurn: boolean;
+  readonly isUnattended: boolean;
   readonly timers = new TurnTimers();
 
   /** False from the moment at which the turn's end is decided. */
@@ -104,6 +105,7 @@ export class Turn {
     this.files = payload.files ?? [];
     this.activeTaskContract = payload.taskContract ?? null;
     this.nonInteractiveTurn = payload.nonInteractive === true;
+    this.isUnattended = payload.isUnattended === true;
   }
 
   /** True when the engine has shown any sign that it works on this turn's prompt. */

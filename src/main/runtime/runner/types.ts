@@ -41,6 +41,7 @@ export interface RunnerPayload {
   readonly trace?: { readonly characterContext?: unknown; readonly [more: string]: unknown };
   readonly taskContract?: TaskContract | null;
   readonly nonInteractive?: boolean;
+  readonly isUnattended?: boolean;
   readonly requiredSuccessfulTools?: unknown;
   readonly turnId?: string;
   readonly taskRunId?: string;

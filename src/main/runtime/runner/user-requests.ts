@@ -98,7 +98,20 @@ function askPermission(
   run.ingest([request]);
 }
 
+const UNATTENDED_ANSWER =
+  "Nobody can answer now. Choose what is safest and most sensible, and say in your answer what you assumed.";
+
+/** False when the question is the user's to answer. */
+function answerIfUnattended(run: RunningTurn, { requestId, questions }: HostEffectOf<"question">): boolean {
+  const { view } = run.engine;
+  if (!run.turn.isUnattended || !view) return false;
+  const answers = questions.map(() => [UNATTENDED_ANSWER]);
+  void deliver("question reply failed: %s", () => view.respondQuestion(requestId, answers));
+  return true;
+}
+
 export function takeQuestion(run: RunningTurn, effect: HostEffectOf<"question">): void {
+  if (answerIfUnattended(run, effect)) return;
   const { requestId, questions } = effect;
   const request: RuntimeDraft = {
     type: "user_question.requested",

@@ -2,6 +2,7 @@ import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
+import { ENGINE_MARK_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import {
   discard,
   errorMessage,
@@ -11,7 +12,7 @@ import {
   redactSecrets,
 } from "../../base/index.ts";
 import { recordServer } from "./leftovers.ts";
-import { ENGINE_MARK_VARIABLE, endOrphanedCommands } from "./orphaned-commands.ts";
+import { endOrphanedCommands } from "./orphaned-commands.ts";
 import { parseListeningPort } from "./profile.ts";
 
 const log = getLogger("opencode-shared-server");

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 import {
@@ -9,6 +9,7 @@ import {
   getLogger,
   isPlainRecord,
   killProcessTree,
+  processStartTicks,
   readJsonFile,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
@@ -67,11 +68,7 @@ async function endRecordedServer(file: string): Promise<void> {
 /** When a process started, as a text that only serves comparison; null when there is no such process. */
 async function processStart(pid: number): Promise<string | null> {
   try {
-    if (process.platform === "linux") {
-      const status = readFileSync(`/proc/${pid}/stat`, "utf8");
-      // The program's name comes second and may hold blanks; the start is the 22nd field.
-      return status.slice(status.lastIndexOf(")") + 2).split(" ")[19] ?? null;
-    }
+    if (process.platform === "linux") return processStartTicks(pid) || null;
     const [command, args]: [string, string[]] =
       process.platform === "win32"
         ? ["powershell", ["-NoProfile", "-Command", `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`]]

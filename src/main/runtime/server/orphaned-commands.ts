@@ -1,13 +1,11 @@
 import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { promisify } from "node:util";
+import { ENGINE_MARK_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { getLogger, killProcessTree } from "../../base/index.ts";
 
 const log = getLogger("opencode-shared-server");
 const run = promisify(execFile);
-
-/** Holds a value of its own for each engine process, which its commands inherit. */
-export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 
 /**
  * The engine gives each command a process group of its own, and once the engine is dead nothing but the mark in their

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../../base/index.ts";
 import type { ServeProfile } from "./types.ts";
 
 /** Names a folder of one conversation, so it must not tell profiles apart. */
@@ -6,10 +6,6 @@ const CONVERSATION_KEY = "CLAUDE_CONFIG_DIR";
 
 /** A port is complete only once something follows it: the line may arrive in pieces. */
 const LISTENING_LINE = /listening on\s+https?:\/\/([^\s:]+):(\d{2,5})(?=\D)/i;
-
-export function sha256Hex(text: string): string {
-  return createHash("sha256").update(text, "utf8").digest("hex");
-}
 
 export function normalizeProfileEnv(env: ServeProfile["env"]): Record<string, string> {
   const entries = Object.entries(env).filter(([key]) => key !== CONVERSATION_KEY);

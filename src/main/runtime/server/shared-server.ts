@@ -8,6 +8,7 @@ import {
   getLogger,
   OWNER_ONLY,
   redactSecrets,
+  sha256Hex,
   writeFileAtomic,
 } from "../../base/index.ts";
 import { dropTokensOfFrame } from "./call-tokens.ts";
@@ -24,7 +25,7 @@ import { EventDelivery } from "./event-delivery.ts";
 import { EventStream } from "./event-stream.ts";
 import { type HostServers, startHostServers } from "./host-servers.ts";
 import { endLeftoverServers } from "./leftovers.ts";
-import { normalizeProfileEnv, serveSignature, sha256Hex } from "./profile.ts";
+import { normalizeProfileEnv, serveSignature } from "./profile.ts";
 import type {
   EngineEventHandler,
   ServeProfile,

@@ -1,3 +1,4 @@
+import type { StagedInput } from "../../documents/index.ts";
 import type { CharacterApplicationReceipt, PromptServices } from "../prompt/index.ts";
 import type {
   EngineProcess,
@@ -62,11 +63,6 @@ export interface EngineSessionViewServices {
     readonly cwd: string;
     readonly grade?: string;
   }): StagedInput | Promise<StagedInput>;
-}
-
-export interface StagedInput {
-  readonly staged: boolean;
-  readonly text: string;
 }
 
 export interface ViewEvents {

@@ -198,6 +198,11 @@ export class SessionTaskStores {
       : [];
   }
 
+  /** Found without a visit to any conversation. */
+  sessionsWithOpenParentClosures(): string[] {
+    return this.#stores().recoveries.sessionsWithOpenParentClosures();
+  }
+
   #owner(sessionId: string, prepare?: (session: SessionRecord) => void): Owner | null {
     const session = this.#conversations.catalogue.find(sessionId);
     const ownerScope = session && this.#conversations.ownerScopeOf(session);

@@ -13,15 +13,12 @@ import { type ProviderSettings, readProviderContext } from "./providers.ts";
 import { buildSkillUsageAudit } from "./usage-audit.ts";
 
 /** What was learned about a workspace. It follows the guide, outside its budget. */
-export interface LearnedContext {
-  /** Changes whenever the sections would, with the size and time of the workspace's rule files too. */
-  contextSignature(projectId: string, workspacePath: string): string;
+interface LearnedContext {
   buildLearnedSections(projectId: string, workspacePath: string): string;
 }
 
 export interface GuideNeighbours extends ProviderSettings, LearnedContext {
   hasBundledRuntime(): boolean;
-  hasSchedules(): boolean;
 }
 
 /** The agent's standing instructions: who it is, how it works, which skills it has. */
@@ -46,7 +43,6 @@ export function createAgentGuides(installed: InstalledSkills, neighbours: GuideN
     locale: getActiveLocale(),
     providers: readProviderContext(neighbours),
     hasBundledRuntime: neighbours.hasBundledRuntime(),
-    hasSchedules: neighbours.hasSchedules(),
   });
 
   return {
@@ -66,15 +62,14 @@ export function createAgentGuides(installed: InstalledSkills, neighbours: GuideN
       const file = path.join(folder, "AGENT.md");
       const setting = readSetting();
       const ids = installed.resolveSessionSkillIds(session);
-      const learned = neighbours.contextSignature(session.projectId, workspacePath);
+      const learned = neighbours.buildLearnedSections(session.projectId, workspacePath);
       const signature = JSON.stringify([setting, ids.toSorted(), installed.revision, workspacePath, learned]);
       if (sessionGuideWriteCache.get(sessionId) === signature && existsSync(file)) return folder;
 
       mkdirSync(folder, { recursive: true });
       ensureSessionConfigBridge(folder);
       const guide = buildAgentGuideContent(installed.getSkillsForIds(ids), setting);
-      const sections = neighbours.buildLearnedSections(session.projectId, workspacePath);
-      writeFileAtomic(file, guide + sections, { isExpendable: true });
+      writeFileAtomic(file, guide + learned, { isExpendable: true });
       sessionGuideWriteCache.set(sessionId, signature);
       return folder;
     },

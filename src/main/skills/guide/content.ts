@@ -27,7 +27,6 @@ export interface GuideSetting {
   readonly locale: Locale;
   readonly providers: ProviderContext;
   readonly hasBundledRuntime: boolean;
-  readonly hasSchedules: boolean;
 }
 
 /** `skills` are in guide order. Entries of the index give way first, then the guide is cut from its end. */
@@ -48,7 +47,7 @@ export function buildAgentGuideContent(skills: readonly InstalledSkill[], settin
 }
 
 /** What stands before the first "## " survives every cut for a small model, so the gravest rules stand there. */
-function fixedSections({ locale, hasBundledRuntime, hasSchedules }: GuideSetting): string[] {
+function fixedSections({ locale, hasBundledRuntime }: GuideSetting): string[] {
   const texts = AGENT_GUIDE_I18N[locale];
   const head = [
     texts.identity,
@@ -61,13 +60,11 @@ function fixedSections({ locale, hasBundledRuntime, hasSchedules }: GuideSetting
     texts.nativeSkillBoundary,
   ];
   const faq = [texts.faqTrigger, texts.faqAnswer1, texts.faqAnswer2, texts.faqAnswer3, texts.faqAnswer4];
-  // The first fact says that scheduled tasks are supported.
-  const facts = texts.platformFacts.slice(hasSchedules ? 0 : 1);
   return [
     [`# ${texts.title}`, "", ...head].join("\n"),
     section(texts.disciplineTitle, texts.disciplineRules.map(bullet)),
     section(texts.faqTitle, faq),
-    section(texts.platformFactsTitle, facts.map(bullet)),
+    section(texts.platformFactsTitle, texts.platformFacts.map(bullet)),
     hasBundledRuntime ? section(texts.envTitle, texts.envNote) : "",
   ];
 }

@@ -27,10 +27,8 @@ const neighbours: GuideNeighbours = {
   listSearchSettingsPublic() {
     throw new Error("unreadable");
   },
-  contextSignature: () => "",
   buildLearnedSections: () => "\nLEARNED\n",
   hasBundledRuntime: () => false,
-  hasSchedules: () => false,
 };
 const session = { projectId: "p" };
 let folder: string;
@@ -56,7 +54,6 @@ function contentWith(id: string, count: number, manifest: Partial<InstalledSkill
     locale: "zh-CN",
     providers,
     hasBundledRuntime: true,
-    hasSchedules: true,
   });
 }
 
@@ -72,7 +69,8 @@ test("a conversation's guide holds the rules, lists its skills, and is written a
     "- Image generation: `pics` (Pictures) — BYOK\n  - request contract: seed: optional; default `0`",
   );
   expect(guide).toContain("- Video generation: not configured; available: `clips`");
-  expect(guide).not.toMatch(/Scheduled tasks are supported|Dependencies and Capability|Generate image with/);
+  expect(guide).not.toMatch(/Dependencies and Capability/);
+  expect(guide).toContain("Generate image with the current selected provider pics (Pictures)");
   expect(guide).toMatch(/\nLEARNED\n$/);
 
   const { ino } = statSync(write());

@@ -2,5 +2,4 @@ export {
   type AgentGuides,
   createAgentGuides,
   type GuideNeighbours,
-  type LearnedContext,
 } from "./agent-guides.ts";

@@ -28,8 +28,7 @@ export function skillIndexEntry(
   const meta = readSkillFrontmatter(skillDir);
   const pick = (texts: Readonly<Record<string, string | undefined>> | null | undefined) =>
     texts?.[locale] || texts?.[baseLocale(locale)];
-  // Without a script the skill cannot call a provider, whichever is selected.
-  const byProvider = manifest.entry ? mediaSkillIndexDescription(id, providers, locale) : "";
+  const byProvider = mediaSkillIndexDescription(id, providers, locale);
   const guidePath = path.join(skillDir, SKILL_MD_FILE);
   return {
     id,

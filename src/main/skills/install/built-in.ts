@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { entryOf, type InstalledSkills } from "../installed/index.ts";
 import { bundledSkillSource, installedSkillDir, MANIFEST_FILE, SKILL_MD_FILE } from "../manifest/index.ts";
+import { builtScriptsOf, refreshBuiltScripts } from "./built-scripts.ts";
 import { installedSkillMd, placeSkill, shippedFiles } from "./skill-folder.ts";
 
 /**
@@ -15,9 +16,9 @@ export function ensureBundledPresent(installed: InstalledSkills, { refresh }: { 
   const due = [...installed.shippedManifests().keys()].filter(
     (id) => !installed.readInstalledManifest(id) || (refresh && shouldRefreshBundledSkill(installed, id)),
   );
-  if (due.length === 0) return;
   try {
-    installSkillsFromSource(installed, due);
+    if (due.length > 0) installSkillsFromSource(installed, due);
+    if (refresh) refreshBuiltScripts(installed);
   } catch (error) {
     getLogger("skills").warn("built-in skills not installed: %s", errorMessage(error));
   }
@@ -60,7 +61,9 @@ function shouldRefreshBundledSkill(installed: InstalledSkills, id: string): bool
   };
   try {
     const names = shippedFiles(source);
-    return !existsSync(target) || !isDeepStrictEqual(names, shippedFiles(target)) || !names.every(isSame);
+    const scripts = builtScriptsOf(manifest);
+    const present = existsSync(target) ? shippedFiles(target).filter((name) => !scripts.includes(name)) : [];
+    return !isDeepStrictEqual(names, present) || !names.every(isSame);
   } catch {
     // A copy that cannot be read, or that holds a link to elsewhere, is not the one that ships.
     return true;

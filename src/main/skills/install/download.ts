@@ -1,8 +1,12 @@
-import { createHash } from "node:crypto";
-import { mkdir, open } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { recordsOf, textOf } from "../../../shared/values/index.ts";
-import { isShipIgnoredEntry } from "../../base/index.ts";
+import {
+  ARTIFACT_TOO_LARGE,
+  downloadArtifactToFile,
+  errorMessage,
+  isShipIgnoredEntry,
+} from "../../base/index.ts";
 import type { Service } from "../../service/index.ts";
 import type { RepositorySource } from "../registry/index.ts";
 import { invalidPackage } from "./refusal.ts";
@@ -10,7 +14,6 @@ import { MAX_SKILL_FILES, MAX_SKILLPACK_BYTES } from "./skill-folder.ts";
 
 export type Fetch = Service["proxyAwareFetch"];
 
-const DOWNLOAD_TIMEOUT_MS = 120_000;
 const FETCH_TIMEOUT_MS = 60_000;
 const HEADERS = { "User-Agent": "tovix-workbench" };
 
@@ -21,25 +24,13 @@ export async function downloadFile(
   file: string,
   maxBytes = MAX_SKILLPACK_BYTES,
 ): Promise<{ bytes: number; sha256: string }> {
-  const response = await fetch(address, {
-    headers: HEADERS,
-    signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
+  // To the download, a limit of 0 is none.
+  const options = { fetch, headers: HEADERS, maxBytes: Math.max(1, maxBytes) };
+  return await downloadArtifactToFile(address, file, options).catch((error) => {
+    throw errorMessage(error) === ARTIFACT_TOO_LARGE
+      ? invalidPackage("Skill package exceeds size limit")
+      : error;
   });
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  const hash = createHash("sha256");
-  let bytes = 0;
-  const handle = await open(file, "w");
-  try {
-    for await (const piece of response.body ?? []) {
-      bytes += piece.length;
-      if (bytes > maxBytes) throw invalidPackage("Skill package exceeds size limit");
-      hash.update(piece);
-      await handle.writeFile(piece);
-    }
-  } finally {
-    await handle.close();
-  }
-  return { bytes, sha256: hash.digest("hex") };
 }
 
 /** One request at a time. Links and submodules are left out. */

@@ -25,6 +25,7 @@ import {
   type SkillManifest,
   skillsCachePath,
 } from "../manifest/index.ts";
+import { placeBuiltScripts } from "./built-scripts.ts";
 import { invalidPackage } from "./refusal.ts";
 
 export const MAX_SKILLPACK_BYTES = 200 * 1024 * 1024;
@@ -83,6 +84,7 @@ export function placeSkill(source: string, manifest: SkillManifest, record: () =
   const [staged, backup] = [beside("import"), beside("backup")];
   try {
     copyDirRecursiveShipSafe(source, staged);
+    placeBuiltScripts(manifest, staged);
     writeFileSync(path.join(staged, SKILL_MD_FILE), installedSkillMd(source, manifest));
     writeFileSync(path.join(staged, MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`);
     if (existsSync(target)) renameSync(target, backup);

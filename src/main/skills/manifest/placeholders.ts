@@ -1,5 +1,5 @@
 import path from "node:path";
-import { findResource, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
+import { builtScriptsDir, userDataPath } from "../../config/index.ts";
 import { ensureRuntimeNodeShim } from "../../runtime-packs/index.ts";
 import type { SkillManifest } from "./manifest.ts";
 
@@ -15,10 +15,7 @@ export function buildReplacements(
     ["{{NODE_BIN}}", ensureRuntimeNodeShim()],
     ["{{SKILL_DIR}}", skillDir],
     ["{{USER_DATA}}", userDataPath()],
-    [
-      "{{RUNTIME_SCRIPTS_DIR}}",
-      findResource("runtime-scripts") ?? path.join(PROJECT_ROOT, "resources", "runtime-scripts"),
-    ],
+    ["{{RUNTIME_SCRIPTS_DIR}}", builtScriptsDir()],
   ]);
   for (const [token, relative] of Object.entries(manifest?.placeholders ?? {}))
     if (token && relative !== undefined) replacements.set(token, path.join(skillDir, relative));

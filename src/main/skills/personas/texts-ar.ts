@@ -57,10 +57,10 @@ export const ARABIC_GUIDE: AgentGuideTexts = {
   ],
   envTitle: "الاعتماديات وفحص القدرات (مهم)",
   envNote: [
-    "`python3` و`node` هما بيئتا التشغيل الأساسيتان للتطبيق. لا تفترض وجود أي مكتبة للمستندات أو الصور أو المتصفح أو الوسائط: افحص القدرة أولًا (استيراد في Python، أو العثور على وحدة Node، أو `command -v`).",
+    "`node` هو بيئة التشغيل الأساسية للتطبيق، ويستطيع نص `.cjs` أن يحمّل بـ `require` (لا بـ `import`) المكتبات docx, exceljs, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip. لا تفترض وجود Python أو أي مكتبة أو برنامج آخر: افحص أولًا (`require.resolve` و`command -v`).",
     "للجداول وملفات Word وPowerPoint وPDF والصور وأتمتة المتصفح والوسائط، افحص القدرة الحالية واستخدمها إذا نجح الفحص، وإلا فابحث عن حزمة اعتماديات مناسبة.",
-    "أداة Read المدمجة في المحرك ليست محللًا لملفات PDF أو Office. وعندما تجيب بعبارة «Unsupported Document» عن ملف PDF، فاستخدم استخراج المستندات الذي يجريه التطبيق قبل الإرسال، أو فهرس المستندات، أو استخراجًا حتميًا في Python بواسطة pdfplumber أو PyMuPDF أو RapidOCR أو مكتبات Office.",
-    "ثبّت القدرات القياسية الناقصة أو أصلحها عبر حزم الاعتماديات، ويفضَّل بأداتي `runtime_pack_list` و`runtime_pack_install`، وإلا فاقرأ دليل `tovix-runtime-packs` وشغّل نصه البرمجي. الحزم هي: معالجة المستندات (libreoffice وpro-pdf وpandoc)، ومعالجة الصور (pillow وopencv وrapidocr وrembg)، وأتمتة المتصفح (web-automation)، ومعالجة الوسائط (ffmpeg).",
+    'أداة Read المدمجة في المحرك ليست محللًا لملفات PDF أو Office. وعندما تجيب بعبارة «Unsupported Document» عن ملف PDF، فاستخدم استخراج المستندات الذي يجريه التطبيق قبل الإرسال، أو فهرس المستندات، أو `node "$TOVIX_EXTRACT_SCRIPT" FILE` الذي يقرأ PDF وملفات Office والمسوح.',
+    "ثبّت القدرات القياسية الناقصة أو أصلحها عبر حزم الاعتماديات، ويفضَّل بأداتي `runtime_pack_list` و`runtime_pack_install`، وإلا فاقرأ دليل `tovix-runtime-packs`. الحزم هي: معالجة المستندات (libreoffice وpro-pdf وpandoc)، ومعالجة الصور (pillow وopencv وrapidocr وrembg)، وأتمتة المتصفح (web-automation)، ومعالجة الوسائط (ffmpeg).",
     "لا تشغّل `pip install` أو `npm install` أو `playwright install` ارتجالًا أثناء المهام العادية: الحزم نواتج جاهزة مسبقًا من خدمة تنزيل Tovix ومتحقَّق منها بالمجموع الاختباري. وإذا لم توجد حزمة مناسبة فقل إن القدرة غير متوفرة.",
     "بعد تثبيت حزمة تابع المحادثة. ستجدها عمليات الأدوات اللاحقة عبر PATH أو PYTHONPATH أو NODE_PATH أو متغيرات بيئة مخصصة.",
   ],

@@ -59,10 +59,10 @@ export const ENGLISH_GUIDE: AgentGuideTexts = {
   ],
   envTitle: "Dependencies and Capability Probing (Important)",
   envNote: [
-    "`python3` and `node` are the application's base runtimes. Do not assume any document, image, browser or media library: probe a capability first (a Python import, a Node module resolution, `command -v`).",
+    "`node` is the application's base runtime. A `.cjs` script can `require` (not `import`) docx, exceljs, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip. Do not assume Python or any other library or program: probe first (`require.resolve`, `command -v`).",
     "For spreadsheets, Word and PowerPoint files, PDF, images, browser automation and media, probe the current capability and use it when the probe succeeds; otherwise look for a matching dependency pack.",
-    "The engine's built-in Read tool is no PDF or Office parser. When it answers \"Unsupported Document\" for a PDF, use the application's pre-send document extraction, the document index, or deterministic Python extraction with pdfplumber, PyMuPDF, RapidOCR or Office libraries.",
-    "Install or repair missing standard capabilities through the dependency packs, preferably with the `runtime_pack_list` and `runtime_pack_install` tools; otherwise read the `tovix-runtime-packs` guide and run its script. The packs are: document processing (libreoffice, pro-pdf, pandoc), image processing (pillow, opencv, rapidocr, rembg), browser automation (web-automation) and media processing (ffmpeg).",
+    'The engine\'s built-in Read tool is no PDF or Office parser. When it answers "Unsupported Document" for a PDF, use the application\'s pre-send document extraction, the document index, or `node "$TOVIX_EXTRACT_SCRIPT" FILE`, which reads PDF, Office files and scans.',
+    "Install or repair missing standard capabilities through the dependency packs, preferably with the `runtime_pack_list` and `runtime_pack_install` tools; otherwise read the `tovix-runtime-packs` guide. The packs are: document processing (libreoffice, pro-pdf, pandoc), image processing (pillow, opencv, rapidocr, rembg), browser automation (web-automation) and media processing (ffmpeg).",
     "Do not run ad-hoc `pip install`, `npm install` or `playwright install` during ordinary tasks: the packs are prebuilt, checksum-verified artifacts of the Tovix download service. When there is no matching pack, say that the capability is missing.",
     "After a pack is installed, go on with the conversation. Later tool processes find the pack through PATH, PYTHONPATH, NODE_PATH or dedicated environment variables.",
   ],

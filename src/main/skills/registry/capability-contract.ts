@@ -1,3 +1,4 @@
+import type { SkillCapabilityContract } from "../../../shared/records/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { plainText, uniqueStrings } from "../manifest/index.ts";
 
@@ -6,27 +7,6 @@ const KINDS = ["workflow", "quality", "tool", "connector", "runtime", "router"] 
 const RISK_LEVELS = ["low", "medium", "high"] as const;
 const CONFIRMATIONS = ["none", "before_mutation", "always"] as const;
 const CONFIRMATION_BY_RISK = { low: "none", medium: "before_mutation", high: "always" } as const;
-
-/** What a registry skill is for, as the capability broker reads it. The lists take any text. */
-export type SkillCapabilityContract = {
-  readonly schemaVersion: typeof CONTRACT_SCHEMA_VERSION;
-  readonly kind: (typeof KINDS)[number];
-  readonly intents: readonly string[];
-  readonly avoidIntents: readonly string[];
-  /** Phrases of a request that point to the skill. */
-  readonly matchHints: readonly string[];
-  readonly avoidHints: readonly string[];
-  readonly primaryTools: readonly string[];
-  readonly runtimeDependencies: readonly string[];
-  readonly inputModes: readonly string[];
-  readonly outputModes: readonly string[];
-  readonly risk: {
-    readonly level: (typeof RISK_LEVELS)[number];
-    readonly confirmation: (typeof CONFIRMATIONS)[number];
-  };
-  readonly verification: { readonly required: boolean; readonly methods: readonly string[] };
-  readonly failure: { readonly recovery: readonly string[] };
-};
 
 /** A whole contract of any block. `fallback` is a block too, or has an entry's `capabilityLayer` and `riskLevel`. */
 export function normalizeSkillCapabilityContract(

@@ -1,6 +1,8 @@
+import { isSecureAddress } from "../../../shared/addresses/index.ts";
+import type { SkillCapabilityContract } from "../../../shared/records/index.ts";
 import { fieldsOf, isPlainRecord, type LooseRecord, numberOf, textOf } from "../../../shared/values/index.ts";
 import { isSkillId, plainText } from "../manifest/index.ts";
-import { normalizeSkillCapabilityContract, type SkillCapabilityContract } from "./capability-contract.ts";
+import { normalizeSkillCapabilityContract } from "./capability-contract.ts";
 
 /** From a locale to a text. */
 export type TextsByLocale = Readonly<Record<string, string>> | null;
@@ -46,14 +48,9 @@ export type SkillRegistryEntry = (RepositorySource | PackageSource) & {
   readonly capability: SkillCapabilityContract;
 };
 
-const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
-
 /** A registry decides which code the agent runs, so plain http is for this machine only. */
 export function isValidRegistryUrl(value: unknown): boolean {
-  const address = textOf(value).trim();
-  if (!URL.canParse(address)) return false;
-  const { protocol, hostname } = new URL(address);
-  return protocol === "https:" || (protocol === "http:" && LOOPBACK_HOSTS.includes(hostname));
+  return isSecureAddress(textOf(value).trim());
 }
 
 /** Null for an entry without a valid id, a version or a source of a safe form. */

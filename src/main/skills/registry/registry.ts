@@ -19,6 +19,7 @@ export interface SkillRegistry {
   readonly schemaVersion: 1;
   readonly updatedAt: string | null;
   readonly publisher: string;
+  readonly publisher_i18n: TextsByLocale;
   readonly registryUrl: string | null;
   readonly categories: readonly RegistryCategory[];
   /** The blocks as they were published. Each entry has its own as a whole contract. */
@@ -49,6 +50,7 @@ export function parseRegistryJson(content: unknown, origin: RegistryOrigin): Ski
     schemaVersion: 1 as const,
     updatedAt: plainText(document.updatedAt) || null,
     publisher: plainText(document.publisher),
+    publisher_i18n: normalizeStringMap(document.publisher_i18n),
     registryUrl: plainText(document.registryUrl) || null,
     categories: mergeCategoryLists(document.categories),
     capabilities,
@@ -78,8 +80,8 @@ export function mergeRegistries(
   const categories = mergeCategoryLists(primary.categories, bundled.categories);
   if (primary.skills.length === 0) {
     const { sourceUrl, fetchedAt } = primary;
-    const publisher = primary.publisher || bundled.publisher;
-    return { ...bundled, sourceUrl, fetchedAt, publisher, categories, bundledFallback: true };
+    const { publisher, publisher_i18n } = primary.publisher ? primary : bundled;
+    return { ...bundled, sourceUrl, fetchedAt, publisher, publisher_i18n, categories, bundledFallback: true };
   }
   const skills = [
     ...new Map([...bundled.skills, ...primary.skills].map((entry) => [entry.id, entry])).values(),

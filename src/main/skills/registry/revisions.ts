@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
-import type { LooseRecord, Stored } from "../../../shared/values/index.ts";
-import { compareCodeUnits, stableStringify } from "../../base/index.ts";
+import { compareCodeUnits, type LooseRecord, type Stored } from "../../../shared/values/index.ts";
+import { stableStringify } from "../../base/index.ts";
 
 export interface SkillFile {
   /** With "/" on every system. */

@@ -17,6 +17,7 @@ import { foldRuntimeEvent, scheduledDraftOf, type TurnProjection } from "./turn-
 const FOLDED_FROM_STORE: ReadonlySet<string> = new Set([
   "process.event",
   "subagent.event",
+  "task.evidence.added",
   "task.liveness.updated",
   "task.step.progress",
   "tool.done",

@@ -135,7 +135,8 @@ function foldByType<Type extends RuntimeEventType>(
 
 function foldStart(projection: TurnProjection, event: FoldedEvent<"turn.started">): Partial<TurnProjection> {
   const startedAt = projection.startedAt ?? event.ts;
-  return { status: "running", startedAt, ...foldOwnMessage(projection, event.payload, startedAt) };
+  const message = event.payload.unprompted ? {} : foldOwnMessage(projection, event.payload, startedAt);
+  return { status: "running", startedAt, ...message };
 }
 
 function foldOwnMessage(

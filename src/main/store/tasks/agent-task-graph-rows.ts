@@ -1,5 +1,5 @@
 import type { Db } from "../db/index.ts";
-import type { AgentTask, AgentTaskAttempt, AgentTaskGraph } from "./agent-task-graph.ts";
+import type { AgentTask, AgentTaskAttempt, AgentTaskGraph, AgentTaskLease } from "./agent-task-graph.ts";
 import { CodedError } from "./coded-error.ts";
 
 /** Every access names its conversation: nobody learns of a graph outside their own. */
@@ -75,6 +75,31 @@ export function insertGraph(db: Db, graph: AgentTaskGraph): void {
 
 /** Replaces the stored graph, unless it changed since the expected revision was read. */
 export function saveGraph(db: Db, graph: AgentTaskGraph, expectedRevision: number): void {
+  saveGraphRow(db, graph, expectedRevision);
+  db.run("DELETE FROM agent_task_attempts WHERE graph_id = ?", graph.id);
+  db.run("DELETE FROM agent_task_edges WHERE graph_id = ?", graph.id);
+  db.run("DELETE FROM agent_tasks WHERE graph_id = ?", graph.id);
+  insertTasks(db, graph);
+}
+
+/** In place of `saveGraph`, where nothing but one lease has changed. */
+export function saveLease(
+  db: Db,
+  graph: AgentTaskGraph,
+  expectedRevision: number,
+  lease: AgentTaskLease,
+): void {
+  saveGraphRow(db, graph, expectedRevision);
+  db.run(
+    "UPDATE agent_tasks SET lease_expires_at = ?, updated_at = ? WHERE graph_id = ? AND id = ?",
+    lease.leaseExpiresAt,
+    graph.updatedAt,
+    graph.id,
+    lease.taskId,
+  );
+}
+
+function saveGraphRow(db: Db, graph: AgentTaskGraph, expectedRevision: number): void {
   const { changes } = db.run(
     `UPDATE agent_task_graphs SET status = ?, revision = ?, max_concurrency = ?, updated_at = ?
      WHERE id = ? AND session_id = ? AND revision = ?`,
@@ -87,10 +112,6 @@ export function saveGraph(db: Db, graph: AgentTaskGraph, expectedRevision: numbe
     expectedRevision,
   );
   if (changes !== 1) throw new CodedError("AGENT_GRAPH_REVISION_CONFLICT", graph.id);
-  db.run("DELETE FROM agent_task_attempts WHERE graph_id = ?", graph.id);
-  db.run("DELETE FROM agent_task_edges WHERE graph_id = ?", graph.id);
-  db.run("DELETE FROM agent_tasks WHERE graph_id = ?", graph.id);
-  insertTasks(db, graph);
 }
 
 /** All tasks come first, since an edge may name any of them. */

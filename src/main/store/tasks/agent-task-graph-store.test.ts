@@ -187,3 +187,13 @@ it("shows a graph and its mail to its own conversation only", () => {
   expect(() => store.sendMessage({ ...letter, ...foreign })).toThrow("AGENT_GRAPH_SCOPE_MISMATCH");
   expect(() => store.get("missing", "s")).toThrow("AGENT_GRAPH_NOT_FOUND");
 });
+
+it("starts a task that is added late by what became of its dependencies", () => {
+  for (const id of ["good", "bad", "open"]) add(id);
+  store.complete(claim("good"));
+  store.fail(claim("bad"));
+  add("free", { dependsOn: ["good"] });
+  add("waiting", { dependsOn: ["good", "open"] });
+  add("lost", { dependsOn: ["open", "bad"] });
+  expect(statuses()).toMatchObject({ free: "ready", waiting: "blocked", lost: "dependency_failed" });
+});

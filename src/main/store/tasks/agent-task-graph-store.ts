@@ -7,6 +7,7 @@ import {
   readGraph,
   readGraphRow,
   saveGraph,
+  saveLease,
 } from "./agent-task-graph-rows.ts";
 import {
   type AgentTaskClaimInput,
@@ -85,7 +86,7 @@ export class AgentTaskGraphStore {
   }
 
   renew(input: AgentTaskScope & AgentTaskWorker & { leaseMs?: number }): AgentTaskLease {
-    return this.#change(input, (graph) => renewAgentTaskLease(graph, input.taskId, input));
+    return this.#change(input, (graph) => renewAgentTaskLease(graph, input.taskId, input), saveLease);
   }
 
   complete(input: AgentTaskScope & AgentTaskWorker & { handoff?: string }): AgentTask {
@@ -206,12 +207,16 @@ export class AgentTaskGraphStore {
   }
 
   /** An operation that changed nothing left the revision alone, and then nothing is written. */
-  #change<Answer>(scope: AgentGraphScope, operation: (graph: AgentTaskGraph) => Answer): Answer {
+  #change<Answer>(
+    scope: AgentGraphScope,
+    operation: (graph: AgentTaskGraph) => Answer,
+    save: (db: Db, graph: AgentTaskGraph, revision: number, answer: Answer) => void = saveGraph,
+  ): Answer {
     return this.#db.transaction(() => {
       const graph = readGraph(this.#db, scope);
       const { revision } = graph;
       const answer = operation(graph);
-      if (graph.revision !== revision) saveGraph(this.#db, graph, revision);
+      if (graph.revision !== revision) save(this.#db, graph, revision, answer);
       return answer;
     })();
   }

@@ -113,7 +113,7 @@ export function addAgentTask(graph: AgentTaskGraph, input: NewAgentTask): AgentT
     agentId: checked(NAME, input.agentId || id, "agentId"),
     depth,
     dependsOn,
-    status: dependsOn.length > 0 ? "blocked" : "ready",
+    ...startOf(graph, dependsOn),
     replaySafe: input.replaySafe === true,
     maxAttempts,
     attemptCount: 0,
@@ -121,7 +121,6 @@ export function addAgentTask(graph: AgentTaskGraph, input: NewAgentTask): AgentT
     workerId: "",
     leaseExpiresAt: null,
     handoff: "",
-    error: "",
     createdAt: graph.updatedAt,
     updatedAt: graph.updatedAt,
     attempts: [],
@@ -274,6 +273,14 @@ function dependenciesOf(graph: AgentTaskGraph, taskId: string, given: readonly s
   const missing = ids.find((id) => !findTask(graph, id));
   if (missing !== undefined) throw refusal("AGENT_TASK_DEPENDENCY_NOT_FOUND", missing);
   return ids;
+}
+
+/** A task that is added late finds what became of its dependencies. */
+function startOf(graph: AgentTaskGraph, dependsOn: readonly string[]): Pick<AgentTask, "status" | "error"> {
+  const statuses = dependsOn.map((id) => findTask(graph, id)?.status);
+  if (statuses.includes("failed")) return { status: "cancelled", error: "dependency_failed" };
+  if (statuses.includes("cancelled")) return { status: "cancelled", error: "dependency_cancelled" };
+  return { status: statuses.every((status) => status === "completed") ? "ready" : "blocked", error: "" };
 }
 
 function hasFreePlace(graph: AgentTaskGraph): boolean {

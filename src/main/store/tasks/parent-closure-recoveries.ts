@@ -222,6 +222,16 @@ export class ParentClosureRecoveryStore {
       .map(toRecord);
   }
 
+  /** The conversations with a recovery that is not finished, whoever holds it. */
+  sessionsWithOpenParentClosures(): string[] {
+    return this.#db
+      .all<{ sessionId: string }>(
+        `SELECT DISTINCT session_id AS sessionId FROM parent_closure_recoveries
+         WHERE status IN ('prepared', 'claimed')`,
+      )
+      .map(({ sessionId }) => sessionId);
+  }
+
   /** The holder of a lapsed lease may still finish, as long as nobody else has claimed since. */
   #finishParentClosureRecovery(
     input: ParentClosureIdentity & { claimToken: string; now?: number },

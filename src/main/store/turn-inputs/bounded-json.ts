@@ -38,14 +38,6 @@ export function cloneBoundedRecord(value: unknown): JsonRecord | null {
   return isPlainRecord(copy) ? copy : null;
 }
 
-export function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? "");
-  } catch {
-    return undefined;
-  }
-}
-
 export function deepFreeze<Value>(value: Value): Value {
   if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
   for (const member of Object.values(value)) deepFreeze(member);

@@ -16,6 +16,7 @@ export {
   type QueueRecoveryEnvelope,
   type QueueRecoveryOption,
 } from "./queue-recovery-envelope.ts";
+export { MAX_TASK_CORE_BYTES } from "./rows.ts";
 export type { TaskCoreResult } from "./task-core.ts";
 export type { TerminalPatch, TerminalResult, TurnTerminalClaim } from "./terminal.ts";
 export {

@@ -30,7 +30,7 @@ const MAX_FILE_REF_STRING_BYTES = 8_192;
 
 const FILE_REF_KEYS = [...ATTACHMENT_FIELDS, "capabilityId"];
 
-/** Limits of a turn (`permissionMode`, `disallowedTools`) wait with it, or it would run under wider rights. */
+/** Limits of a turn (its mode, its tools, `engineLimits`) wait with it, or it would run under wider rights. */
 const OPTION_KEYS = [
   "engineText",
   "recordUser",
@@ -47,6 +47,7 @@ const OPTION_KEYS = [
   "nonInteractive",
   "permissionMode",
   "disallowedTools",
+  "engineLimits",
   "queueOrigin",
   "queueVisibility",
   "expectedArtifactPaths",

@@ -1,7 +1,8 @@
+import { parseJson } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { fallbackSnapshot, normalizeSnapshot, type TurnBinding } from "./binding-snapshot.ts";
-import { deepFreeze, fitsBytes, type JsonRecord, parseJson } from "./bounded-json.ts";
+import { deepFreeze, fitsBytes, type JsonRecord } from "./bounded-json.ts";
 import type { TurnDelivery, TurnInput, TurnInputStatus } from "./turn-input.ts";
 import { hydrateTurnMetadata } from "./turn-metadata.ts";
 

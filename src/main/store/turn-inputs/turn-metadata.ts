@@ -1,3 +1,4 @@
+import { parseJson } from "../../../shared/values/index.ts";
 import { fallbackSnapshot, normalizeSnapshot, type TurnBinding } from "./binding-snapshot.ts";
 import {
   cloneBoundedRecord,
@@ -5,7 +6,6 @@ import {
   fitsBytes,
   type JsonRecord,
   MAX_CHARACTER_BINDING_BYTES,
-  parseJson,
 } from "./bounded-json.ts";
 import { normalizeQueueRecoveryEnvelope, type QueueRecoveryEnvelope } from "./queue-recovery-envelope.ts";
 import type { TurnMetadata } from "./turn-input.ts";

@@ -1,4 +1,5 @@
 export { createTurnDispatchMethods } from "./durable-dispatch.ts";
+export { cancelTurn, isOpenTurn } from "./one-turn.ts";
 export { createTurnQueueDispatchMethods } from "./queue-dispatch.ts";
 export { createTurnQueueLifecycleMethods } from "./queue-lifecycle.ts";
 export { createTurnQueueRecoveryMethods, sessionsWithOpenTurns } from "./queue-recovery.ts";

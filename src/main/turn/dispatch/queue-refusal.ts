@@ -7,7 +7,7 @@ import {
 } from "../model/index.ts";
 
 /** Nothing that the user or time can do lets this very message start. */
-const FINAL_REFUSALS = ["NO_PROJECT", "INVALID_MODEL_SELECTION"];
+const FINAL_REFUSALS = ["NO_PROJECT", "INVALID_MODEL_SELECTION", "SCHEDULED_RUN_UNKNOWN"];
 
 /** How a message ends whose turn never began; null while it is worth another try. */
 export function endOfRefusedItem({ error, detail, cancelled }: TurnStartRefusal): {

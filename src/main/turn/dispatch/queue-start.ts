@@ -21,10 +21,15 @@ export async function startQueuedItem(
   const { options, displayFiles, admittedTurnInput } = item;
   if (options.localAssistant) return startLocalItem(core, session, item, selection);
 
-  if (options.scheduledTaskRunId && !schedules.canStartRun(options.scheduledTaskRunId))
-    return { ok: false, retry: true, error: "SCHEDULE_CAPACITY" };
+  const hasRoom = !options.scheduledTaskRunId || schedules.canStartRun(options.scheduledTaskRunId);
+  if (hasRoom === "unknown") return { ok: false, error: "SCHEDULED_RUN_UNKNOWN" };
+  if (!hasRoom) return { ok: false, retry: true, error: "SCHEDULE_CAPACITY" };
   const runner = runnerPool.get(sessionId);
-  if (runner?.isBusy()) return { ok: false, retry: true, error: "RUNNER_BUSY" };
+  if (runner?.isBusy()) {
+    // A compaction has its own time limit: its runner must not be taken for one that hangs.
+    const error = core.contextCompactionRuntime.isCompacting(sessionId) ? "CONTEXT_COMPACTING" : "RUNNER_BUSY";
+    return { ok: false, retry: true, error };
+  }
   if (options.reloadSkillsBeforeStart && runner?.isAlive()) {
     if (!(await runner.reloadSkills())) runnerPool.terminateSession(sessionId);
     if (core._state(sessionId).phase !== "idle") return { ok: false, retry: true, error: "TURN_START_BUSY" };

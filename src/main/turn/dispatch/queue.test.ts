@@ -166,6 +166,18 @@ it("replaces a runner that stays busy without a turn, after thirty tries", async
   expect([bench.terminateSession.mock.calls.length, bench.sent]).toEqual([1, ["a"]]);
 });
 
+it("waits for a compaction, however long it takes", async () => {
+  const bench = fixture.launch();
+  Object.assign(bench.core, { contextCompactionRuntime: { isCompacting: () => bench.runner.busy } });
+  bench.runner.busy = true;
+  bench.queue("a");
+  void bench.core._dispatchNext(bench.sessionId);
+  await settle(60_000);
+  bench.runner.busy = false;
+  await settle(80);
+  expect([bench.terminateSession.mock.calls.length, bench.sent]).toEqual([0, ["a"]]);
+});
+
 it("tries a scheduled run without a free place again when a turn ends elsewhere", async () => {
   const bench = fixture.launch();
   const { core, sessionId, sent } = bench;

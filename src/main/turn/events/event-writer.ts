@@ -19,6 +19,7 @@ const ENGINE_REPORTS: ReadonlySet<RuntimeEventType> = new Set<RuntimeEventType>(
   "assistant.message_stop",
   "process.event",
   "subagent.event",
+  "task.evidence.added",
   "task.liveness.updated",
   "task.step.progress",
   "todo.updated",

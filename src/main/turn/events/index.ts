@@ -1,5 +1,5 @@
 export { isTerminalType } from "./event-types.ts";
-
+export { hasPendingUserBlocks } from "./handlers/user-requests.ts";
 export * from "./progress-notices.ts";
 export * from "./runtime-event-bus.ts";
 export { createTurnRuntimeEventRouter } from "./runtime-event-router.ts";

@@ -1,4 +1,5 @@
-import type { PackProgressEvent, TurnStateMethods } from "../model/index.ts";
+import type { PackProgressEvent } from "../../runtime-packs/index.ts";
+import type { TurnStateMethods } from "../model/index.ts";
 
 /** A start that waits for a download says so: the user sees what it waits for, and it isn't taken for stuck. */
 type NoticeSink = Pick<TurnStateMethods, "_emitEngineNotice">;
@@ -15,6 +16,16 @@ export function emitRuntimePackProgress(
   sessionId: string,
   event: PackProgressEvent = {},
 ): void {
+  if (event.phase === "unavailable") {
+    const params = { program: event.detail ?? "" };
+    core._emitEngineNotice(sessionId, {
+      code: "runtimePackUnavailable",
+      level: "warning",
+      panel: true,
+      params,
+    });
+    return;
+  }
   core._emitEngineNotice(sessionId, {
     code: "workProgress",
     level: "progress",

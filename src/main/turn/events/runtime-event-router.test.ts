@@ -20,7 +20,9 @@ function newTurn({ buffered = false, running = true, core: members, workspace }:
   const { core, events } = turnCoreFixture({
     services: {
       evidence: { shouldBufferAssistantAnswer: () => buffered },
-      tasks: { applyToolTurnContractRefinement: () => null, buildTaskToolEvidence: () => ({}) },
+      tasks: {
+        applyToolTurnContractRefinement: () => ({ refinedIntent: null, externalFactActivated: false }),
+      },
       workspace: { captureBeforeSnapshot: () => undefined, emitDiffForTool: () => undefined, ...workspace },
     },
     ...(members && { core: members }),

@@ -6,6 +6,7 @@ import {
   setActivityLabel,
 } from "../../../shared/turn/index.ts";
 import { getLogger, storageFailureOf } from "../../base/index.ts";
+import { compactTaskRun } from "../../tasks/index.ts";
 import {
   compactQueueItem,
   createTurnState,
@@ -70,7 +71,7 @@ export function createTurnStateMethods(
       const { phase, turnId, queue, outcomeUnknownTurns } = state;
       const { eventBus, tasks } = core.services;
       const task = tasks.taskOfTurn(sessionId);
-      const taskRun = tasks.compactTaskRun(task.taskRun);
+      const taskRun = task.taskRun && compactTaskRun(task.taskRun);
       return {
         ok: true,
         sessionId,
@@ -82,7 +83,9 @@ export function createTurnStateMethods(
         queue: queue.map(compactQueueItem),
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
-        liveTurn: turnId ? { ...liveTurnOf(state, turnId, taskRun), subagents: [...task.subagents] } : null,
+        liveTurn: turnId
+          ? { ...liveTurnOf(state, turnId, taskRun), subagents: tasks.subagentsOf(sessionId) }
+          : null,
         taskRun,
         taskLifecycles: storedLifecycles(core, sessionId),
       };

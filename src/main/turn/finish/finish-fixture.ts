@@ -1,9 +1,10 @@
+import { evaluateContextOsScorecard } from "../../context/index.ts";
+import { EvidenceLedger } from "../../evidence/index.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import type { TurnInput } from "../../store/turn-inputs/index.ts";
 import {
   beginTurnState,
   type EnginePayload,
-  type EvidenceLedger,
   type RunnerDone,
   type TurnCore,
   type TurnServices,
@@ -50,7 +51,6 @@ export class FinishFixture extends SessionsFixture {
       contextCompactionRuntime: { scheduleBackgroundCompaction: () => undefined },
       restorePendingTurns: () => 0,
       _dispatchNext: async () => void followed.push("next"),
-      _prepareParentClosureRecovery: () => undefined,
       _rescueRetryNotice: () => "",
       _maybeToolCallRescueRetry: async (_: string, failure: unknown) => rescues.push(failure) > 0,
       _afterParentClosureTerminal: async () => {
@@ -110,21 +110,19 @@ function neighbours(workspacePath: string): Overrides {
     projectManager: { find: () => ({ id: "p", name: "p", path: workspacePath }) },
     runnerPool: { get: none, terminateSession: nothing },
     tasks: {
-      completeShortTurnLifecycle: nothing,
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,
-      buildSubagentTelemetry: none,
     },
     evidence: {
-      createEvidenceLedger: () => ({ summary: () => ({}) }) as unknown as EvidenceLedger,
+      createEvidenceLedger: () => new EvidenceLedger(),
       shouldBufferAssistantAnswer: () => false,
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
     },
     context: {
       collectLearnedSkillDrafts: () => [],
-      estimateTokensForText: () => ({ tokens: 1, source: "test" }),
-      evaluateContextOsScorecard: none,
+      estimateTokensForText: () => ({ tokens: 1, source: "estimated_provider_fallback" }),
+      evaluateContextOsScorecard,
       summarizeMemoryUsage: none,
       updateSessionSummaryFromRecord: none,
       promoteMemoryProposalsFromRecord: none,
@@ -135,10 +133,9 @@ function neighbours(workspacePath: string): Overrides {
     models: { resolveTovixEnv: () => ({}) },
     workspace: {
       getDiffsForTurn: () => [],
-      registerArtifactPath: () => ({ ok: false, artifactId: "", path: "" }),
+      registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },
     schedules: { completeRunById: () => true },
-    longTasks: { findBlockingRunningProcessJobs: () => [], runningProcessJobNotice: () => "It still runs." },
     characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
     support: { reportRuntimeDiagnostic: async () => undefined },
   };

@@ -1,5 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
-import type { AnswerJudgement, TurnRunner } from "../model/index.ts";
+import { type AnswerEvidenceResult, EvidenceLedger } from "../../evidence/index.ts";
+import { contractOf } from "../../tasks/contract/contract-fixture.ts";
+import type { TurnRunner } from "../model/index.ts";
 import { clearTurnState } from "../model/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 
@@ -23,6 +25,16 @@ describe("the end of a turn", () => {
     });
     await ended;
     expect(followed).toEqual(["closure", "next"]);
+  });
+
+  it("counts the cached tokens of its last step to the size of its prompt", async () => {
+    const { core, sessionId, state, run, done } = fixture.bench();
+    run("a");
+    const cached = { cache_read_input_tokens: 90_000, cache_creation_input_tokens: 500 };
+    state.usage = { input_tokens: 20, output_tokens: 5, ...cached };
+    await done({ code: 0, output: "Done." });
+    const { record } = core.services.sessionManager.getLastMessage(sessionId) ?? {};
+    expect(record?.meta?.engine?.estimatedPromptTokens).toBe(90_520);
   });
 
   it("happens once, whoever else reports one", async () => {
@@ -122,21 +134,21 @@ describe("the end of a turn", () => {
 
 describe("an answer that needs evidence", () => {
   function judged() {
-    let answer = (_: AnswerJudgement): void => undefined;
+    let answer = (_: AnswerEvidenceResult): void => undefined;
     const evaluateAnswerEvidenceWithJudge = () =>
-      new Promise<AnswerJudgement>((resolve) => {
+      new Promise<AnswerEvidenceResult>((resolve) => {
         answer = resolve;
       });
     const bench = fixture.bench({ evidence: { evaluateAnswerEvidenceWithJudge } });
     bench.run("a");
-    bench.state.taskContract = { evidencePolicy: { required: true } };
-    const judgement: AnswerJudgement = {
+    bench.state.taskContract = contractOf("Fix this code");
+    const judgement: AnswerEvidenceResult = {
       assistant: "Checked.",
-      assessment: { reason: "no_source" },
+      assessment: { ok: false, required: true, strongClaim: true, hasEvidence: false, reason: "no_source" },
       triggerVerifyRetry: false,
       triggerDocumentVerifyRetry: true,
       documentDelivery: null,
-      evidenceSummary: null,
+      evidenceSummary: new EvidenceLedger().summary(),
     };
     return { ...bench, judge: () => answer(judgement) };
   }
@@ -194,24 +206,19 @@ describe("a runner's report", () => {
   });
 
   it("of a complete answer doesn't complete a turn whose program still writes its files", async () => {
-    const { run, done, last } = fixture.bench({
-      longTasks: { findBlockingRunningProcessJobs: () => [{ jobId: "1" }] },
-    });
+    const { state, run, done, last } = fixture.bench();
     run("a");
+    const result = { jobId: "1", state: "running", outputFiles: ["film.mp4"] };
+    state.tools.set("call", { id: "call", name: "job_start", status: "done", result });
     await done();
     expect(last()).toMatchObject({ stalled: true, blockingProcessJobs: [{ jobId: "1" }] });
-    expect(last().assistant).toMatch(/^Done\.\n\nIt still runs\.\n\n---/);
+    expect(last().assistant).toMatch(/^Done\.\n\n后台任务 1 仍在运行.*\n\n---/);
   });
 
   it("ends the turn also when it can't be made sense of", async () => {
-    const { core, sessionId, state, run, types, followed } = fixture.bench({
-      longTasks: {
-        findBlockingRunningProcessJobs: () => {
-          throw new Error("odd");
-        },
-      },
-    });
+    const { core, sessionId, state, run, types, followed } = fixture.bench();
     run("a");
+    vi.spyOn(core, "_handleDone").mockRejectedValue(new Error("odd"));
     core.notifyRunnerDone(sessionId, { code: 0, output: "Done." });
     await vi.waitFor(() => expect(followed).toEqual(["next"]));
     expect([state.phase, types().at(-1)]).toEqual(["idle", "turn.failed"]);

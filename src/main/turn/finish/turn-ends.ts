@@ -1,5 +1,6 @@
 import type { TerminalEventType } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { findBlockingRunningProcessJobs, runningProcessJobNotice } from "../../process-jobs/index.ts";
 import { normalizeAssistantOutput, sanitizeError } from "../../runtime/index.ts";
 import type {
   FinalizePayload,
@@ -9,7 +10,7 @@ import type {
   TurnFinishMethods,
   TurnState,
 } from "../model/index.ts";
-import { captureParentClosureSource } from "./closure-source.ts";
+import { captureParentClosureSource } from "../recovery/index.ts";
 import { classifyRunnerError, classifyTurnFailure } from "./failure/classify-failure.ts";
 import { failureNotes, failureParams, stallNotes } from "./failure/ending-notes.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
@@ -54,13 +55,13 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       const output = normalizeAssistantOutput(payload.output || state.assistantText).text;
       const end = runnerEndOf(core, state, payload, output);
       const { type, failure } = end;
-      const source = captureParentClosureSource(state, core.services.tasks.taskOfTurn(sessionId), {
-        ...payload,
-        failed: type === "turn.failed",
-        stalled: type === "turn.stalled",
-        errorCode: failure?.code ?? "",
-      });
-      core._prepareParentClosureRecovery(sessionId, source);
+      const source = captureParentClosureSource(
+        core,
+        state,
+        closureEndOf(type, payload),
+        failure?.code ?? "",
+      );
+      core.parentClosures.prepareParentClosureRecovery(sessionId, source);
       const raw =
         collectFailureTextFromState(state) ||
         output ||
@@ -93,12 +94,8 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       const { turnId } = state;
       const failure = classifyRunnerError(message, facts);
       const { code: errorCode, category: errorCategory = "", retryable } = failure;
-      const source = captureParentClosureSource(state, core.services.tasks.taskOfTurn(sessionId), {
-        failed: true,
-        errorCode,
-        error: message,
-      });
-      core._prepareParentClosureRecovery(sessionId, source);
+      const source = captureParentClosureSource(core, state, "incomplete", errorCode);
+      core.parentClosures.prepareParentClosureRecovery(sessionId, source);
       reportModelFailureDiagnostic(core, sessionId, {
         source: "runner_error",
         turnId,
@@ -138,6 +135,11 @@ async function endAnyway(core: TurnCore, sessionId: string, error: unknown): Pro
   core._afterTurnFinalized(sessionId);
 }
 
+function closureEndOf(type: RunnerEnd["type"], { engineInterrupted }: RunnerDone) {
+  if (type === "turn.interrupted" || engineInterrupted) return "interrupted";
+  return type === "turn.completed" ? "completed" : "incomplete";
+}
+
 function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
   const assistant = output || state.assistantText;
   if (payload.interruptedByUser || payload.userInterrupted)
@@ -148,9 +150,7 @@ function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, outp
     return { type: "turn.stalled", payload: { stalled: true, assistant: text, notes }, failure: null };
   }
   const failure = classifyTurnFailure(payload, output, state);
-  return failure
-    ? failedEnd(core, state, payload, output, failure)
-    : finishedEnd(core, state, payload, assistant);
+  return failure ? failedEnd(core, state, payload, output, failure) : finishedEnd(state, payload, assistant);
 }
 
 function failedEnd(
@@ -181,14 +181,13 @@ function failedEnd(
 }
 
 /** A turn that left a program running whose files are still to come is not complete. */
-function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assistant: string): RunnerEnd {
-  const { longTasks } = core.services;
-  const blockingProcessJobs = longTasks.findBlockingRunningProcessJobs([...state.tools.values()]);
+function finishedEnd(state: TurnState, payload: RunnerDone, assistant: string): RunnerEnd {
+  const blockingProcessJobs = findBlockingRunningProcessJobs([...state.tools.values()]);
   if (blockingProcessJobs.length === 0) {
     const resultFromCli = payload.resultFromCli === true;
     return { type: "turn.completed", payload: { assistant, resultFromCli }, failure: null };
   }
-  const notice = longTasks.runningProcessJobNotice(blockingProcessJobs);
+  const notice = runningProcessJobNotice(blockingProcessJobs);
   const text = appendIncompleteTurnSummary([assistant, notice].filter(Boolean).join("\n\n"), state, payload);
   return {
     type: "turn.stalled",

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { evaluateContextOsScorecard } from "../../context/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { type StartFixture, startFixture } from "../start/start-fixture.ts";
@@ -13,16 +14,8 @@ function conversation(): StartFixture & { report(text: string): void } {
   const nothing = () => undefined;
   const bench = startFixture(fixture.start(), {
     tasks: {
-      completeShortTurnLifecycle: nothing,
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,
-      buildSubagentTelemetry: none,
-      createParentClosureRecoveryRuntime: () => ({
-        maybeParentClosureRecovery: async () => ({ attempted: false }),
-        prepareParentClosureRecovery: nothing,
-        resumePendingParentClosures: async () => undefined,
-        resumePendingParentClosuresForSessions: async () => undefined,
-      }),
     },
     evidence: {
       shouldBufferAssistantAnswer: () => false,
@@ -31,14 +24,13 @@ function conversation(): StartFixture & { report(text: string): void } {
     },
     context: {
       collectLearnedSkillDrafts: () => [],
-      evaluateContextOsScorecard: none,
+      evaluateContextOsScorecard,
       summarizeMemoryUsage: none,
       updateSessionSummaryFromRecord: none,
       promoteMemoryProposalsFromRecord: none,
     },
     skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR },
     workspace: { getDiffsForTurn: () => [] },
-    longTasks: { findBlockingRunningProcessJobs: () => [] },
     characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
     support: { reportRuntimeDiagnostic: async () => undefined },
     models: { attemptModelSelfHeal: async () => ({ attempted: false }) },

@@ -26,6 +26,7 @@ function open() {
     unrevert: vi.fn(async () => true),
   };
   const bench = fixture.launch({
+    context: { forgetSummarizedTurns: () => undefined } as never,
     engine: { ensureSessionRunner: async () => ({ runner: engine }) } as never,
   });
   const { core, sessionId } = bench;

@@ -88,7 +88,9 @@ async function firstEngineMessageOf(runner: TurnRunner, cut: Cut): Promise<strin
 }
 
 function cutTranscript(core: TurnCore, sessionId: string, cut: Cut): number {
-  const { sessionManager, eventBus } = core.services;
+  const { sessionManager, eventBus, context } = core.services;
+  // First: a summary that is lost in vain costs little, one that outlives its turns brings them back.
+  context.forgetSummarizedTurns(sessionId);
   const removed = sessionManager.deleteMessagesFromTurn(sessionId, cut.turnId);
   eventBus.forgetRecent(sessionId);
   const state = core._state(sessionId);

@@ -152,10 +152,17 @@ it("answers without the engine, at once or in its turn, under the id of an echoe
 });
 
 it("answers itself who it is, unless the engine was asked for", async () => {
-  const { send, sent } = setUp({ tasks: { localIdentityAssistantResponse: () => "I am the assistant" } });
-  expect(await send("who are you?")).toMatchObject({ localAssistant: true });
-  expect(await send("who are you?", { engineText: "Explain" })).toMatchObject({ ok: true });
-  expect(sent()).toEqual(["who are you?"]);
+  const { send, sent } = setUp();
+  expect(await send("你是谁")).toMatchObject({ localAssistant: true });
+  expect(await send("你是谁", { engineText: "Explain" })).toMatchObject({ ok: true });
+  expect(sent()).toEqual(["你是谁"]);
+});
+
+it("lets a character say who it is", async () => {
+  const { core, send, sent } = setUp();
+  core.services.sessionManager.turns.hasCharacter = () => true;
+  await send("你是谁");
+  expect(sent()).toEqual(["你是谁"]);
 });
 
 it("hands answers to the engine while it waits for them", async () => {

@@ -77,7 +77,7 @@ function startLocalTurn(
   const state = core._state(sessionId);
   beginTurnState(state, { turnId, options, modelRoute: null });
   initializeTurnEvidenceState(evidence, state);
-  core.taskRunRuntime.begin(sessionId, text, { displayFiles, localAssistant: true });
+  core.taskRunRuntime.begin(sessionId, text, { localAssistant: true });
   state.currentPayload = { rawText: text, text, files, displayFiles };
 
   const admitted = given ?? admitLocalTurn(core, session, state, options);
@@ -88,13 +88,14 @@ function startLocalTurn(
     taskContract: null,
     files,
     projectId: session.projectId,
-    capturedAt: state.startedAt,
+    characterSnapshot: state.characterWorldsSnapshot,
   });
   if (!captured.ok) return endWithoutTaskCore(core, sessionId, captured.reason);
 
   const userCommitted = options.recordUser === false ? null : commitLocalMessage(core, state);
   core._emit(sessionId, "turn.started", {
     text,
+    ...(options.recordUser === false && { unprompted: true }),
     queueLength: state.queue.length,
     engine: { localAssistant: true },
     taskContract: null,

@@ -1,6 +1,7 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
+import { localIdentityAssistantResponse } from "../../tasks/index.ts";
 import {
   isConversationFree,
   newTurnId,
@@ -28,7 +29,7 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
       if (!session) return NO_SESSION;
       const text = rawText.trim();
       if (!text && files.length === 0) return EMPTY;
-      const assistant = localAnswer(core, text, files, options);
+      const assistant = localAnswer(core, sessionId, text, files, options);
       if (assistant)
         return core.completeLocalAssistantTurn(sessionId, text, files, { ...options, assistant });
 
@@ -81,12 +82,15 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
 /** The fixed answer to who the assistant is; "" for messages that the engine must see. */
 function localAnswer(
   core: TurnCore,
+  sessionId: string,
   text: string,
   files: readonly Attachment[],
   { engineText, recovery, scheduledTaskRunId, localAssistant }: SendOptions,
 ): string {
   const isPlain = !files.length && !engineText && !recovery && !scheduledTaskRunId && !localAssistant;
-  return isPlain ? core.services.tasks.localIdentityAssistantResponse(text) : "";
+  const answer = isPlain ? localIdentityAssistantResponse(text) : "";
+  // A character says for itself who it is.
+  return answer && !core.services.sessionManager.turns.hasCharacter(sessionId) ? answer : "";
 }
 
 /** A runner that still ends a stopped turn would refuse the next one: that waits in the queue for it. */

@@ -4,26 +4,15 @@ import type {
   CapabilityReadiness,
   CharacterContext,
   CompactionDecision,
-  ContextMemoryItem,
+  ContextMemoryTrace,
   ContextSnapshot,
+  RecoveryContext,
   TaskContract,
 } from "../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import type { PromptModel } from "../../runtime/index.ts";
 import type { ModelRouteTrace } from "./records.ts";
 import type { TurnPolicy } from "./turn-policy.ts";
-
-export type ContextMemoryTrace = {
-  /** The memory has a text. It reaches the engine unless `deduped` says that the engine has it. */
-  readonly injected: boolean;
-  readonly items: readonly ContextMemoryItem[];
-  readonly skipped: readonly ContextMemoryItem[];
-  readonly diagnostics: LooseRecord | null;
-  readonly fingerprint: string;
-  readonly contextEpoch: number;
-  readonly deduped: boolean;
-  readonly totalChars: number;
-};
 
 /** What shaped the engine text. It is stored with the answer. */
 export type EnginePayloadTrace = {
@@ -45,7 +34,7 @@ export type EnginePayloadTrace = {
   modelRoute: ModelRouteTrace | null;
   characterContext?: LooseRecord;
   contextSnapshot?: ContextSnapshot;
-  recoveryContext?: LooseRecord;
+  recoveryContext?: RecoveryContext;
   preTurnCompaction?: CompactionDecision;
 };
 
@@ -64,6 +53,8 @@ export type EnginePayload = {
   taskContract: TaskContract | null;
   turnPolicy: TurnPolicy;
   nonInteractive: boolean;
+  /** Nobody is there to answer a question either. */
+  isUnattended?: boolean;
   requiredSuccessfulTools: string[];
   trace: EnginePayloadTrace;
   /** Set by the dispatch; the runner's reports name it, so a late one can't end the next turn. */

@@ -1,3 +1,4 @@
+export * from "./access-limits.ts";
 export type * from "./archive.ts";
 export type * from "./engine-payload.ts";
 export * from "./identifiers.ts";

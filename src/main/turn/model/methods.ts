@@ -17,10 +17,11 @@ import type {
   TurnDelivery,
   TurnInput,
 } from "../../store/index.ts";
+import type { ParentClosureSource } from "../../tasks/index.ts";
 import type { QueueItem } from "./queue-item.ts";
-import type { Finalize, ParentClosureSource, RescueRequest } from "./records.ts";
+import type { Finalize, RescueRequest } from "./records.ts";
 import type { RunnerDone, RunnerReports, TurnRunner } from "./runner.ts";
-import type { CharacterWorldsPolicy, EmitForTurn, ParentClosureResult } from "./services/index.ts";
+import type { CharacterWorldsPolicy, EmitForTurn } from "./services/index.ts";
 import type {
   LocalTurnOptions,
   QueueDispatchSelection,
@@ -278,9 +279,7 @@ export interface TurnRecoveryMethods {
       readonly selfHeal?: (sessionId: string, failure: RescueRequest | null | undefined) => Promise<void>;
       readonly afterFinalize?: (sessionId: string) => void;
     },
-  ): Promise<ParentClosureResult>;
-  _prepareParentClosureRecovery(sessionId: string, source: ParentClosureSource): unknown;
-  _resumePendingParentClosures(sessionIds: readonly string[]): Promise<unknown>;
+  ): Promise<void>;
   /** How often a turn that is itself a rescue was tried again. */
   _rescueRetryCount(sessionId: string): number;
   /** Text for the end of a failed answer; "" when there is nothing to say. */

@@ -67,6 +67,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     nonInteractive: options.nonInteractive === true,
     ...(options.permissionMode && { permissionMode: options.permissionMode }),
     ...(options.disallowedTools?.length && { disallowedTools: [...options.disallowedTools] }),
+    ...(options.engineLimits && { engineLimits: options.engineLimits }),
     queueOrigin:
       textOr(options.queueOrigin) ??
       (scheduledTaskId ? "scheduled_task" : localAssistant ? "local_assistant" : "user"),

@@ -1,20 +1,13 @@
 import type {
   Attachment,
-  DocumentDelivery,
+  DocumentDeliveryAssessment,
   EvidenceSummary,
-  TaskContract,
-  TaskCore,
-  TaskRunSummary,
   TerminalEventType,
   ToolRecord,
   VerificationPlan,
 } from "../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../shared/runtime-events/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import type { RunnerDonePayload } from "../../runtime/index.ts";
-
-/** The task run of a turn; the task runtime owns its inside. */
-export type TaskRun = TaskRunSummary & { id: string; leadAttemptId?: string | null };
 
 /** Names the model that a turn ran on, so that a repetition runs on the same. */
 export type ModelRouteTrace = {
@@ -48,7 +41,7 @@ export type RescueRequest = {
   readonly retryable?: boolean;
   readonly retried?: boolean;
   readonly supersedesTurnId?: string;
-  readonly documentDelivery?: DocumentDelivery | null;
+  readonly documentDelivery?: DocumentDeliveryAssessment | null;
   readonly evidenceReason?: string;
   readonly verificationPlan?: VerificationPlan | null;
   readonly evidenceSummary?: EvidenceSummary | null;
@@ -98,21 +91,3 @@ export type Finalize = (
   type: TerminalEventType,
   payload?: FinalizePayload,
 ) => Promise<void>;
-
-/** A detached copy of a turn's end, for continuing its parent task after the state was cleared. */
-export type ParentClosureSource = {
-  readonly taskContract: TaskContract | null;
-  readonly taskCore: TaskCore | null;
-  readonly objective: string;
-  readonly files: readonly Attachment[];
-  readonly payload: Partial<RunnerDonePayload> & Pick<TurnEndFacts, "failed" | "errorCode">;
-  readonly state: {
-    readonly turnId: string | null;
-    readonly enginePayload: { readonly rawText: string };
-    readonly tools: ReadonlyMap<string, ToolRecord>;
-    readonly pendingPermissions: ReadonlyMap<string, unknown>;
-    readonly pendingQuestions: ReadonlyMap<string, unknown>;
-    readonly pendingHooks: ReadonlyMap<string, unknown>;
-    readonly currentPayload: { readonly parentClosureRecovery: boolean };
-  };
-};

@@ -1,4 +1,5 @@
 import type { Attachment } from "../../../shared/records/index.ts";
+import type { CompactingRunner } from "../../context/index.ts";
 import type {
   HistoryConversationPage,
   PermissionDecision,
@@ -36,7 +37,7 @@ export interface RunnerReports {
 }
 
 /** The engine driver of one conversation, as the turn core uses it. */
-export interface TurnRunner {
+export interface TurnRunner extends CompactingRunner {
   readonly sessionId: string;
   readonly agentResumeId?: string | null;
   readonly lastSpawnError?: string | null;

@@ -1,4 +1,6 @@
+import type { ContextCompaction } from "../../context/index.ts";
 import type { RuntimeDraft } from "../../runtime/index.ts";
+import type { ParentClosureRecovery, SubagentProjection, TaskRunRuntime } from "../../tasks/index.ts";
 import type { Transcript, TurnArchiving } from "./archive.ts";
 import type {
   LocalTurnMethods,
@@ -13,13 +15,7 @@ import type {
   TurnStateMethods,
   TurnSteerMethods,
 } from "./methods.ts";
-import type {
-  ContextCompaction,
-  ExternalCommandRuntime,
-  SubagentProjection,
-  TaskRunRuntime,
-  TurnServices,
-} from "./services/index.ts";
+import type { ExternalCommandRuntime, TurnServices } from "./services/index.ts";
 import type { TurnState } from "./turn-state.ts";
 
 /** Lets one drain a key run at a time; `interrupt` refuses wakes up to a boundary. */
@@ -60,6 +56,7 @@ export interface TurnCoreFields {
   readonly recoveredQueueSessions: Set<string>;
   readonly subagentRuntime: SubagentProjection;
   readonly taskRunRuntime: TaskRunRuntime;
+  readonly parentClosures: ParentClosureRecovery;
   readonly externalCommandRuntime: ExternalCommandRuntime;
   readonly contextCompactionRuntime: ContextCompaction;
 }

@@ -1,10 +1,11 @@
 import type {
   Attachment,
+  EngineLimits,
   ExternalCommand,
   ScheduledDraftCard,
   TaskCore,
 } from "../../../shared/records/index.ts";
-import type { LooseRecord, MessageParams } from "../../../shared/values/index.ts";
+import type { LooseRecord, MessageParams, Stored } from "../../../shared/values/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import type { TurnRecovery } from "./records.ts";
 
@@ -44,7 +45,7 @@ export interface TurnStartOptions {
   readonly sourceTurnId?: string | null;
   /** The turn whose request this one makes again. All attempts at one request are rewound together. */
   readonly repeatedTurnId?: string | null;
-  readonly sourceTaskCore?: TaskCore | null;
+  readonly sourceTaskCore?: Stored<TaskCore> | null;
   readonly modelSelection?: LooseRecord | null;
   readonly displayFiles?: readonly Attachment[] | null;
   readonly dispatchAttemptId?: string | null;
@@ -55,6 +56,7 @@ export interface TurnStartOptions {
   readonly nonInteractive?: boolean;
   readonly permissionMode?: string;
   readonly disallowedTools?: readonly string[];
+  readonly engineLimits?: EngineLimits | undefined;
   readonly requiredSuccessfulTools?: readonly string[];
   readonly expectedArtifactPaths?: readonly string[];
   readonly documentDeliveryRecovery?: boolean;

@@ -1,7 +1,9 @@
 import { expect, it } from "vitest";
+import { PLAIN_TALK } from "../../tasks/index.ts";
 import { buildTurnPolicy } from "./index.ts";
 
-const ACTIVE = { active: true };
+const ACTIVE = { ...PLAIN_TALK, active: true };
+const COVERED = { ...PLAIN_TALK, sourceCoveragePolicy: { required: true, explicitTerms: [], policy: "" } };
 
 it.each([
   ["帮我全面检查一下项目里的问题", undefined, "coverage"],
@@ -9,10 +11,10 @@ it.each([
   ["what is the latest release", undefined, "grounded"],
   ["hello", undefined, "fast"],
   ["call me later", undefined, "fast"],
-  // Terms also match inside longer words.
-  ["call me later", ACTIVE, "coverage"],
+  ["call me later", ACTIVE, "grounded"],
+  ["translate all of it", ACTIVE, "coverage"],
   ["write a poem", ACTIVE, "grounded"],
-  ["write a poem", { sourceCoveragePolicy: { required: true } }, "grounded"],
+  ["write a poem", COVERED, "grounded"],
 ])("weighs %j with the contract %o as %s", (text, taskContract, rigor) => {
   expect(buildTurnPolicy({ text, ...(taskContract && { taskContract }) }).rigor).toBe(rigor);
 });

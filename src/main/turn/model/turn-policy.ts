@@ -1,12 +1,12 @@
-import type { TaskContract } from "../../../shared/records/index.ts";
-import type { LooseRecord } from "../../../shared/values/index.ts";
-import {
-  COVERAGE_ACTION_TERMS,
-  COVERAGE_PATTERNS,
-  COVERAGE_TERMS,
-  FRESHNESS_TERMS,
-  SOURCE_SCOPE_TERMS,
-} from "./turn-policy-terms.ts";
+import type {
+  EvidencePolicy,
+  SourceCoveragePolicy,
+  TaskContract,
+  WorkspaceGroundingPolicy,
+} from "../../../shared/records/index.ts";
+import { requestEdges, vocabulariesOf } from "../../words/index.ts";
+import EN from "./policy-words/en.json" with { type: "json" };
+import ZH from "./policy-words/zh.json" with { type: "json" };
 
 export type TurnRigor = "fast" | "grounded" | "coverage";
 
@@ -32,9 +32,9 @@ export type TurnPolicy = {
     readonly allowDowngrade: boolean;
     readonly allowAutoContinue: boolean;
   };
-  readonly sourceCoverage: NonNullable<TaskContract["sourceCoveragePolicy"]> | null;
-  readonly evidencePolicy: LooseRecord | null;
-  readonly workspaceGroundingPolicy: LooseRecord | null;
+  readonly sourceCoverage: SourceCoveragePolicy | null;
+  readonly evidencePolicy: EvidencePolicy | null;
+  readonly workspaceGroundingPolicy: WorkspaceGroundingPolicy | null;
 };
 
 type Budgets = Pick<TurnPolicy, "allowedClaimStrength" | "evidenceBudget" | "memoryBudget">;
@@ -67,16 +67,12 @@ const BUDGETS: Readonly<Record<TurnRigor, Budgets>> = {
   },
 };
 
-const holdsOneOf = (text: string, terms: readonly string[]): boolean =>
-  terms.some((term) => text.includes(term));
+const WORDS = vocabulariesOf(EN, ZH);
 
 /** Whether a request asks for everything there is, not for one thing. */
-export function hasBroadCoverageIntent(text: string): boolean {
-  const lower = text.toLowerCase();
-  return (
-    COVERAGE_PATTERNS.some((pattern) => pattern.test(lower)) ||
-    [COVERAGE_TERMS, COVERAGE_ACTION_TERMS, SOURCE_SCOPE_TERMS].every((terms) => holdsOneOf(lower, terms))
-  );
+function hasBroadCoverageIntent(text: string): boolean {
+  const { coverage, everything, inspection, sources } = WORDS;
+  return coverage.occursIn(text) || [everything, inspection, sources].every((words) => words.occursIn(text));
 }
 
 export function buildTurnPolicy({
@@ -86,13 +82,13 @@ export function buildTurnPolicy({
   readonly text?: string;
   readonly taskContract?: TaskContract | null;
 }): TurnPolicy {
-  const lower = text.toLowerCase();
+  const request = requestEdges(text);
   const active = taskContract?.active === true;
   const requiresFreshness =
-    taskContract?.externalFactPolicy?.requiresFreshness === true || holdsOneOf(lower, FRESHNESS_TERMS);
+    taskContract?.externalFactPolicy?.requiresFreshness === true || WORDS.freshness.occursIn(request);
   const needsSources = taskContract?.sourceCoveragePolicy?.required === true;
   const needsWorkspace = taskContract?.workspaceGroundingPolicy?.required === true;
-  const wantsCoverage = hasBroadCoverageIntent(text) || (active && holdsOneOf(lower, COVERAGE_TERMS));
+  const wantsCoverage = hasBroadCoverageIntent(request) || (active && WORDS.everything.occursIn(request));
   const wantsGrounds = active || wantsCoverage || requiresFreshness || needsSources || needsWorkspace;
   const rigor: TurnRigor = wantsCoverage ? "coverage" : wantsGrounds ? "grounded" : "fast";
   return {

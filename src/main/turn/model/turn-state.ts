@@ -16,11 +16,12 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../shared/turn/index.ts";
+import type { EvidenceLedger } from "../../evidence/index.ts";
 import type { TurnInput } from "../../store/index.ts";
+import type { TaskTurn } from "../../tasks/index.ts";
 import type { EnginePayload } from "./engine-payload.ts";
 import type { QueueItem } from "./queue-item.ts";
 import type { CurrentPayload, ModelRouteTrace, ScheduledTurn } from "./records.ts";
-import type { EvidenceLedger } from "./services/evidence.ts";
 import type { TurnStartOptions } from "./turn-options.ts";
 import type { TurnPolicy } from "./turn-policy.ts";
 
@@ -99,6 +100,8 @@ export interface LastingState {
   historyReservation: Promise<void> | null;
   /** Rises when the user stops, rewinds or archives: a silent retry that has waited is then no longer wanted. */
   withdrawals: number;
+  /** How many decisions about repeating or continuing the last turn are still open. */
+  openDecisions: number;
   /** Messages that were shown before anything was decided about them. Their rows are open, but not lost. */
   readonly echoedTurnIds: Set<string>;
   recoveryInFlight: Promise<void> | null;
@@ -175,6 +178,7 @@ export function createTurnState(sessionId: string): TurnState {
     startInFlight: null,
     historyReservation: null,
     withdrawals: 0,
+    openDecisions: 0,
     echoedTurnIds: new Set(),
     recoveryInFlight: null,
     dispatchBusyRetries: 0,
@@ -203,6 +207,17 @@ export function factsOf(state: TurnState): TurnFacts {
     scheduledRunId: state.scheduledTask?.runId ?? null,
     wasRescueAttempt: state.wasRescueAttempt,
   };
+}
+
+/** The facts, and what the tasks need besides. */
+export function taskTurnOf(state: TurnState): TaskTurn {
+  const { tools, taskContract, turnPolicy, scheduledTask } = state;
+  return Object.assign(factsOf(state), {
+    tools,
+    taskContract,
+    taskType: turnPolicy?.taskType ?? taskContract?.taskType ?? "",
+    scheduledTaskId: scheduledTask?.id ?? null,
+  });
 }
 
 /** No turn runs, ends or is about to start, and nobody changes the history. */

@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
-import { createTurnState, type EvidenceServices } from "../model/index.ts";
+import type { EvidenceServices } from "../../evidence/index.ts";
+import { createTurnState } from "../model/index.ts";
 import {
   applyInternalRecoveryLayer,
   buildEvidenceRecoveryContext,

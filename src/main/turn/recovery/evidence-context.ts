@@ -1,14 +1,9 @@
-import type { ToolRecord } from "../../../shared/records/index.ts";
+import type { EvidenceEvent, ToolRecord } from "../../../shared/records/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { firstUnits } from "../../engine-text/index.ts";
+import { type EvidenceServices, isResearch, toolResultText } from "../../evidence/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
-import type {
-  EvidenceEvent,
-  EvidenceRecoveryContext,
-  EvidenceServices,
-  TurnRecovery,
-  TurnState,
-} from "../model/index.ts";
+import type { EvidenceRecoveryContext, TurnRecovery, TurnState } from "../model/index.ts";
 
 const MODE = "evidence_verify_retry";
 
@@ -20,9 +15,6 @@ const MAX_QUERY_CHARS = 2_000;
 
 const CUT_MARK = "\n[truncated]";
 const CUT_RESERVE = 18;
-
-/** Evidence from outside the workspace, which costs a call to get again. */
-const EXTERNAL_KINDS = ["web_search", "web_fetch", "external_observation"];
 
 /** Null when the turn looked nothing up that its second pass could use. */
 export function buildEvidenceRecoveryContext(
@@ -37,7 +29,7 @@ export function buildEvidenceRecoveryContext(
     if (results.full) break;
     if (/^(?:failed|error)$/i.test(tool.status ?? "") || !isReplaySafeTool(tool)) continue;
     const event = evidence.normalizeToolEvidence(tool);
-    const result = event.success && isExternal(event) ? results.take(tool.result) : "";
+    const result = event.success && isResearch(event) ? results.take(tool.result) : "";
     if (!result) continue;
     tools.push({
       id: inheritedId(tools.length),
@@ -73,7 +65,7 @@ export function restoreEvidenceRecoveryContext(
   for (const tool of stored.slice(0, MAX_TOOLS)) {
     if (results.full) break;
     if (!isInheritedFrom(tool, sourceTurnId)) continue;
-    const result = isExternal(evidence.normalizeToolEvidence(tool)) ? results.take(tool.result) : "";
+    const result = isResearch(evidence.normalizeToolEvidence(tool)) ? results.take(tool.result) : "";
     if (result) tools.push({ ...tool, id: inheritedId(tools.length), status: "done", result });
   }
   return tools;
@@ -99,8 +91,6 @@ export function initializeTurnEvidenceState(
   return inherited;
 }
 
-const isExternal = ({ kind = "" }: EvidenceEvent): boolean => EXTERNAL_KINDS.includes(kind);
-
 const inheritedId = (position: number): string => `recovered_evidence_${position + 1}`;
 
 /** Cuts each result to its own limit, and all of them to what they share. */
@@ -113,7 +103,10 @@ class BoundedResults {
   }
 
   take(result: unknown): string {
-    const text = boundedText(resultText(result), Math.min(MAX_TOOL_CHARS, MAX_TOTAL_CHARS - this.totalChars));
+    const text = boundedText(
+      toolResultText(result),
+      Math.min(MAX_TOOL_CHARS, MAX_TOTAL_CHARS - this.totalChars),
+    );
     this.totalChars += text.length;
     if (text) this.#count += 1;
     return text;
@@ -124,24 +117,4 @@ class BoundedResults {
 export function boundedText(value: string, limit: number): string {
   const text = value.trim();
   return text.length <= limit ? text : firstUnits(text, Math.max(0, limit - CUT_RESERVE)) + CUT_MARK;
-}
-
-/** Tools answer with a text, with a record that holds one, or with a list of pieces. */
-function resultText(result: unknown): string {
-  if (typeof result === "string") return result;
-  if (!isPlainRecord(result)) return result === undefined || result === null ? "" : jsonText(result);
-  const { output, content } = result;
-  if (typeof output === "string") return output;
-  if (typeof content === "string") return content;
-  if (!Array.isArray(content)) return jsonText(result);
-  const pieces = content.map((piece) => (isPlainRecord(piece) ? piece.text : piece));
-  return pieces.filter((piece) => typeof piece === "string" && piece).join("\n");
-}
-
-function jsonText(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? "";
-  } catch {
-    return "";
-  }
 }

@@ -1,7 +1,13 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../store/index.ts";
-import { queueDispatchOptions, type SendOptions, type TurnCore, type TurnState } from "../model/index.ts";
+import {
+  accessLimits,
+  queueDispatchOptions,
+  type SendOptions,
+  type TurnCore,
+  type TurnState,
+} from "../model/index.ts";
 
 /** What a turn was asked, ready to be sent once more. */
 export interface RepeatedRequest {
@@ -66,11 +72,9 @@ export function requestOfTurn(
  * The limits and demands under which the turn ran. The run of a scheduled task is not among them: it is admitted
  * once, and has ended with its first turn.
  */
-function sameLimits(options: SendOptions): SendOptions {
-  const { permissionMode, disallowedTools } = options;
+export function sameLimits(options: SendOptions): SendOptions {
   return {
-    ...(permissionMode && { permissionMode }),
-    ...(disallowedTools && { disallowedTools }),
+    ...accessLimits(options),
     nonInteractive: options.nonInteractive === true,
     requiredSuccessfulTools: options.requiredSuccessfulTools ?? [],
     expectedArtifactPaths: options.expectedArtifactPaths ?? [],

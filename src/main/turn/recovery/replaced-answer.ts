@@ -1,5 +1,5 @@
 import { type MessageEnvelope, turnIdOf } from "../../store/index.ts";
-import type { SendResult, TurnCore } from "../model/index.ts";
+import type { SendResult, TurnCore, TurnState } from "../model/index.ts";
 
 type AnswerCore = Pick<TurnCore, "services" | "transcriptStore" | "_emit">;
 
@@ -26,4 +26,15 @@ export function replaceAnswer(
   if (!marked && services.sessionManager.getLastMessage(sessionId)?.id === answer.id)
     transcriptStore.removeLastAssistantMessage(sessionId);
   if (turnId) core._emit(sessionId, "assistant.supersedes", { supersedes: turnId }, { turnId });
+}
+
+/** These go over an answer that is worth keeping, should they fail or be stopped. */
+export const isSecondPass = (kind = ""): boolean =>
+  kind === "evidence_verify_retry" || kind === "document_verify_retry";
+
+/** Hides the answer that a completed second pass went over. */
+export function replaceFirstPass(core: AnswerCore, { sessionId, turnId, lastStartOptions }: TurnState): void {
+  const first = isSecondPass(lastStartOptions?.recovery?.kind) && lastStartOptions?.sourceTurnId;
+  if (first && core.transcriptStore.supersedeAssistantTurn(sessionId, first, turnId ?? ""))
+    core._emit(sessionId, "assistant.supersedes", { supersedes: first }, { turnId: first });
 }

@@ -1,22 +1,18 @@
 import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
-import type { ParentClosureRecovery, RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
+import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
 import { answerToReplace, replaceAnswer } from "./replaced-answer.ts";
 import { rescueFailedTurn } from "./rescue.ts";
 import { RescueAttempts } from "./rescue-attempts.ts";
+import { whileDeciding } from "./successor.ts";
 
 const log = getLogger("turn-recovery");
 
 /** Sends a request again: for the user, or silently after a failure that a second attempt plausibly mends. */
 export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
   const attempts = new RescueAttempts();
-  let parentClosures: ParentClosureRecovery | undefined;
-  const parentClosure = () => {
-    parentClosures ??= createParentClosures(core);
-    return parentClosures;
-  };
   return {
     async retryLastMessage(sessionId, options = {}) {
       if (!core.services.sessionManager.findById(sessionId)) return { ok: false, error: "NO_SESSION" };
@@ -33,7 +29,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
 
     async _maybeSelfHealAndRetry(sessionId, failure) {
       try {
-        if (failure) await selfHeal(core, sessionId, failure);
+        if (failure) await whileDeciding(core, sessionId, () => selfHeal(core, sessionId, failure));
       } catch (error) {
         log.warn("model self-heal failed open: %s", errorMessage(error));
       }
@@ -41,7 +37,10 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
 
     async _maybeToolCallRescueRetry(sessionId, failure) {
       try {
-        return failure ? await rescueFailedTurn(core, attempts, sessionId, failure) : false;
+        if (!failure) return false;
+        return await whileDeciding(core, sessionId, () =>
+          rescueFailedTurn(core, attempts, sessionId, failure),
+        );
       } catch (error) {
         log.warn("turn rescue failed open: %s", errorMessage(error));
         return false;
@@ -52,22 +51,17 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       const { selfHeal = core._maybeSelfHealAndRetry, afterFinalize = core._afterTurnFinalized } = steps;
       const ended = lastTurnOf(core, sessionId);
       try {
-        const closure = source
-          ? await parentClosure().maybeParentClosureRecovery(sessionId, source)
-          : { attempted: false };
+        const closure =
+          source &&
+          (await whileDeciding(core, sessionId, () =>
+            core.parentClosures.maybeParentClosureRecovery(sessionId, source),
+          ));
         const isWanted = isStillWanted(core, sessionId, ended);
-        if (!closure.attempted && steps.failed && isWanted) await selfHeal(sessionId, steps.failure);
-        return closure;
+        if (!closure?.attempted && steps.failed && isWanted) await selfHeal(sessionId, steps.failure);
       } finally {
         afterFinalize(sessionId);
       }
     },
-
-    _prepareParentClosureRecovery: (sessionId, source) =>
-      parentClosure().prepareParentClosureRecovery(sessionId, source),
-
-    _resumePendingParentClosures: (sessionIds) =>
-      parentClosure().resumePendingParentClosuresForSessions(sessionIds),
 
     _rescueRetryCount: (sessionId) => Math.max(1, attempts.rescueAttemptCount(sessionId)),
 
@@ -91,14 +85,6 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
 
     _selfHealProbeText: (sessionId) => core.services.engine.readProbeText(sessionId),
   };
-}
-
-function createParentClosures(core: TurnCore): ParentClosureRecovery {
-  return core.services.tasks.createParentClosureRecoveryRuntime({
-    emit: (...event) => core._emit(...event),
-    emitNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
-    sendUserMessage: (...message) => core.sendUserMessage(...message),
-  });
 }
 
 /** Rescues the turn, or finds out whether the active model has changed, and repeats the turn if it has. */

@@ -1,14 +1,16 @@
 import { defuseLayerTags } from "../../engine-text/index.ts";
+import { taskContractEventPayload } from "../../tasks/index.ts";
 import type { EnginePayload } from "../model/index.ts";
 import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 
 /** Tells everyone that the turn runs, and what shaped it. */
-export function announceTurn({ core, session, state }: StartingTurn, payload: EnginePayload): void {
+export function announceTurn({ core, session, state, options }: StartingTurn, payload: EnginePayload): void {
   const { trace, turnPolicy, rawText } = payload;
   const memory = trace.contextMemory;
   const { taskType, rigor, requiresFreshness, requiresSourceCoverage } = turnPolicy;
   core._emit(session.id, "turn.started", {
     text: rawText,
+    ...(options.recordUser === false && !options.repeatedTurnId && { unprompted: true }),
     queueLength: state.queue.length,
     engine: {
       textChanged: payload.text !== rawText,
@@ -35,7 +37,7 @@ export function announceTurn({ core, session, state }: StartingTurn, payload: En
       taskContract: trace.taskContract,
       ...(trace.preTurnCompaction && { preTurnCompaction: trace.preTurnCompaction }),
     },
-    taskContract: core.services.tasks.taskContractEventPayload(state.taskContract),
+    taskContract: state.taskContract && taskContractEventPayload(state.taskContract),
     turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
   });
 }

@@ -1,7 +1,8 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { CapabilityReadinessPlan } from "../../capabilities/index.ts";
-import type { PackProgressEvent, TurnPolicy, TurnServices } from "../model/index.ts";
+import type { PackProgressEvent } from "../../runtime-packs/index.ts";
+import type { TurnPolicy, TurnServices } from "../model/index.ts";
 
 /** What the request needs installed. `text` tells the model. */
 export interface DependencyAdvisory {
@@ -48,10 +49,8 @@ export function buildDependencyAdvisoryForTurn(
 ): DependencyAdvisory | null {
   try {
     const preflight = runtimePacks.preflightRuntimePacks({ text, files });
-    const advisory = preflight && runtimePacks.buildRuntimePackAdvisory(preflight);
-    if (!advisory) return null;
-    const { requiredPackIds = [], missingPackIds = [], installingPackIds = [] } = preflight;
-    return { text: advisory, requiredPackIds, missingPackIds, installingPackIds };
+    const advisory = runtimePacks.buildRuntimePackAdvisory(preflight);
+    return advisory ? { text: advisory, ...preflight } : null;
   } catch (error) {
     log.warn("runtime pack advisory failed open: %s", errorMessage(error));
     return null;
@@ -88,7 +87,7 @@ async function prepare(
 
   const prepared = await runtimePacks.prepare({ turnId, requiredPackIds: unresolved, onProgress });
   if (prepared.refreshRequired) {
-    const id = prepared.readyPackIds?.[0] ?? unresolved[0];
+    const id = prepared.readyPackIds?.[0] ?? unresolved[0] ?? "";
     const error = await refreshRuntime(services, sessionId, turnId, id);
     if (error) return { ...traceOf(plan, "degraded", { ...prepared, failedPackIds: unresolved }), error };
   }
@@ -100,7 +99,7 @@ async function refreshRuntime(
   { runtimePacks, engine }: Services,
   sessionId: string,
   turnId: string,
-  id: string | undefined,
+  id: string,
 ): Promise<string> {
   const publish = (phase: string, error?: string) =>
     runtimePacks.publishRuntimePackProgress({

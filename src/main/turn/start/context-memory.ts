@@ -1,6 +1,4 @@
-import type { ContextMemoryItem } from "../../../shared/records/index.ts";
-import { listOf, textOf } from "../../../shared/values/index.ts";
-import type { ContextMemory, ContextMemoryTrace, SessionSummaryRecord } from "../model/index.ts";
+import type { ContextMemory, ContextMemoryItem, ContextMemoryTrace } from "../../../shared/records/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
 
@@ -17,7 +15,6 @@ export interface EngineContinuity {
 }
 
 const PROJECT_MEMORY_MAX_CHARS = 1500;
-const MAX_SOURCE_POINTERS = 5;
 
 /** Kinds that tell of the task before, which a task of its own must not inherit. */
 const CONTINUITY_KINDS = ["session_summary", "evidence_gap", "compaction_state"];
@@ -47,59 +44,38 @@ export async function recallContextMemory(
       ? context.readProjectMemoryIndex(folder, { maxChars: PROJECT_MEMORY_MAX_CHARS })
       : null,
     workspaceDigest: folder ? context.buildWorkspaceDigest(folder) : "",
-    learnedConventions: folder ? context.readLearnedConventions(session.projectId) : "",
+    learnedConventions: folder ? context.readOwnConventions(session.projectId) : "",
     turnPolicy,
     includeSessionSummary: !isNewTask && !rehydrated && !shortFollowup,
     coldStart,
     shortFollowup,
   });
   mustBeCurrent(turn);
-  const deduped = !coldStart && !rehydrated && isKnown(memory, sessionSummary);
-  return { memory, trace: traceOf(memory, Number(sessionSummary?.contextEpoch) || 0, deduped) };
+  const isKnown = memory.text !== "" && memory.fingerprint === sessionSummary?.lastContextMemoryFingerprint;
+  const deduped = isKnown && !coldStart && !rehydrated;
+  return { memory, trace: traceOf(memory, sessionSummary?.contextEpoch ?? 0, deduped) };
 }
-
-const isKnown = ({ fingerprint }: ContextMemory, summary: SessionSummaryRecord | null): boolean =>
-  Boolean(fingerprint) && fingerprint === summary?.lastContextMemoryFingerprint;
 
 function traceOf(memory: ContextMemory, contextEpoch: number, deduped: boolean): ContextMemoryTrace {
-  return {
-    injected: Boolean(memory.text),
-    items: memory.items.map(itemTrace),
-    skipped: memory.skipped.map(skippedTrace),
-    diagnostics: memory.diagnostics ?? null,
-    fingerprint: memory.fingerprint || "",
-    contextEpoch,
-    deduped,
-    totalChars: memory.totalChars,
-  };
+  const { text, items, skipped, ...facts } = memory;
+  const chosen = { items: items.map(itemTrace), skipped: skipped.map(itemTrace) };
+  return { injected: text !== "", ...chosen, ...facts, contextEpoch, deduped };
 }
 
-const pointersOf = (item: ContextMemoryItem) => listOf(item.sourcePointers).slice(0, MAX_SOURCE_POINTERS);
-
+/** Without the text, which would be stored again with each turn. */
 function itemTrace(item: ContextMemoryItem): ContextMemoryItem {
+  const { id, kind, reason, trust, proof, sourceVersion, sourcePointers, size, skipReason } = item;
+  const ranking = { relevance: item.relevance, semanticRelevance: item.semanticRelevance };
   return {
-    id: item.id,
-    kind: item.kind,
-    reason: item.reason,
-    trust: item.trust ?? "unknown",
-    proof: Boolean(item.proof),
-    relevance: Number(item.relevance) || 0,
-    semanticRelevance: Number(item.semanticRelevance) || 0,
-    sourceVersion: textOf(item.sourceVersion),
-    sourcePointers: pointersOf(item),
-    size: item.size,
-  };
-}
-
-function skippedTrace(item: ContextMemoryItem): ContextMemoryItem {
-  return {
-    id: item.id,
-    kind: item.kind,
-    reason: item.reason,
-    skipReason: item.skipReason,
-    relevance: item.relevance,
-    sourceVersion: item.sourceVersion,
-    sourcePointers: pointersOf(item),
-    size: item.size,
+    id,
+    kind,
+    reason,
+    trust,
+    proof,
+    ...ranking,
+    sourceVersion,
+    sourcePointers,
+    size,
+    ...(skipReason && { skipReason }),
   };
 }

@@ -43,14 +43,7 @@ export async function dispatchTurn(
 
 function noteInjectedMemory({ core, session }: StartingTurn, { memory }: EngineInput): void {
   const { trace } = memory;
-  if (!trace.fingerprint || !trace.injected || trace.deduped) return;
-  const { context } = core.services;
-  context.markContextMemoryInjected(session.id, {
-    fingerprint: trace.fingerprint,
-    itemCount: trace.items.length,
-    totalChars: trace.totalChars,
-    explanation: context.explainContextMemory(trace),
-  });
+  if (trace.injected && !trace.deduped) core.services.context.markContextMemoryInjected(session.id, trace);
 }
 
 async function endRefusedDispatch(

@@ -1,7 +1,8 @@
 import { expect, it, vi } from "vitest";
+import { type ContextServices, emptySummary } from "../../context/index.ts";
 import { extractLayerText, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
-import type { ContextServices, TurnStartOptions } from "../model/index.ts";
+import type { TurnStartOptions } from "../model/index.ts";
 import { currentDateTimeLine } from "./clock-line.ts";
 import { startFixture } from "./start-fixture.ts";
 import { guardTurnStart } from "./start-guard.ts";
@@ -19,8 +20,14 @@ async function send(overrides: Parameters<typeof startFixture>[1], options: Turn
 }
 
 const memory = (text: string) => ({
-  buildContextMemoryAsync: async () => ({ items: [], skipped: [], text, fingerprint: "f", totalChars: 1 }),
-  explainContextMemory: () => ({}),
+  buildContextMemoryAsync: async () => ({
+    items: [],
+    skipped: [],
+    diagnostics: null,
+    text,
+    fingerprint: "f",
+    totalChars: 1,
+  }),
   markContextMemoryInjected: vi.fn(),
 });
 
@@ -31,7 +38,7 @@ it("reminds the engine of what it doesn't remember, and only of that", async () 
   expect(first.markContextMemoryInjected).toHaveBeenCalledTimes(1);
 
   const again = memory("The user likes tea.");
-  const readSessionSummary = () => ({ lastContextMemoryFingerprint: "f" });
+  const readSessionSummary = () => ({ ...emptySummary("s"), lastContextMemoryFingerprint: "f" });
   const known = await send({ context: { ...again, readSessionSummary } });
   expect(known.layer("platform_context")).not.toContain("likes tea");
   expect(known.payload.trace.contextMemory).toMatchObject({ injected: true, deduped: true });
@@ -45,8 +52,7 @@ it("keeps the task before out of a task of its own", async () => {
   await send({
     context: { buildContextMemoryAsync },
     tasks: {
-      buildTaskContract: () => ({ active: true, taskType: "code" }),
-      taskContractEventPayload: () => ({}),
+      buildTaskContract: () => ({ active: true, kind: "code", taskType: "code_change", categories: [] }),
     },
   });
   expect(buildContextMemoryAsync.mock.lastCall?.[0]).toMatchObject({

@@ -1,5 +1,6 @@
 import { addLayersToEngineText } from "../../engine-text/index.ts";
 import { normalizeRequiredTools } from "../../runtime/index.ts";
+import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
 import { compileCharacterContext } from "./character-context.ts";
@@ -9,7 +10,7 @@ import type { TurnAbilities } from "./plan-turn.ts";
 import { buildPlatformContext } from "./platform-context.ts";
 import type { ReadyRunner } from "./prepare-runner.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
-import { rehydrate } from "./rehydration.ts";
+import { hasHistory, rehydrate } from "./rehydration.ts";
 import { engineTextOfUser, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
 
@@ -46,6 +47,7 @@ export async function buildEngineInput(turn: StartingTurn, parts: EngineInputPar
     turnPolicy: intelligence.turnPolicy,
     nonInteractive:
       options.nonInteractive === true || state.wasRescueAttempt || state.documentDeliveryRecovery,
+    ...(options.nonInteractive && { isUnattended: true }),
     requiredSuccessfulTools: normalizeRequiredTools(options.requiredSuccessfulTools),
     trace: {
       ...trace,
@@ -68,23 +70,22 @@ async function buildEngineText(
   turn: StartingTurn,
   parts: EngineInputParts,
 ): Promise<{ text: string; trace: TextTrace; memory: TurnMemory }> {
-  const { core, options, state, rawText } = turn;
+  const { options, state, rawText } = turn;
   const { message, intelligence } = parts;
   const { taskContract, turnPolicy } = intelligence;
-  const { tasks } = core.services;
   const given = options.engineText?.trim() || message.text;
 
   const continued = continueConversation(turn, parts, given);
   const { rehydrated, shortFollowup } = continued;
   const coldStart = parts.ensured.coldStart === true;
   const memory = await recallContextMemory(turn, intelligence, { coldStart, rehydrated, shortFollowup });
-  const platform = buildPlatformContext(turn, { ...parts, memory });
+  const platform = await buildPlatformContext(turn, { ...parts, memory });
   let text = addLayersToEngineText(continued.text, { platformContext: platform.text });
 
-  const isolation = tasks.buildSubagentIsolationHint({ text: rawText, turnPolicy, taskContract });
+  const isolation = buildSubagentIsolationHint({ text: rawText, turnPolicy, taskContract });
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
-  text = tasks.withTaskContractPrefix(text, taskContract);
+  text = withTaskContractPrefix(text, taskContract);
 
   const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;
   const trace: TextTrace = {
@@ -111,10 +112,11 @@ function continueConversation(
   const { context } = core.services;
   const { committedMessages, sessionSummary: summary } = intelligence;
   const messages = committedMessages.filter((message) => message.turnId !== turnId);
-  const resumed = rehydrate(core, {
-    coldStart: ensured.coldStart === true,
+  const resumed = rehydrate(core, session.id, {
+    coldStart: ensured.coldStart === true && hasHistory({ messages, summary }, rawText),
     usedResume: ensured.usedResume === true,
-    session: { ...session, messages },
+    session,
+    messages,
     project,
     userText: given,
     summary,

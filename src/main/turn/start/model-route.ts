@@ -69,8 +69,7 @@ function readModelReceipt(
 
 function retainedTokens({ context }: Pick<TurnServices, "context">, sessionId: string): number {
   try {
-    const summary = context.readSessionSummary(sessionId);
-    return Math.max(0, Number(summary?.retainedContextTokens ?? summary?.lastEnginePromptTokens) || 0);
+    return context.readSessionSummary(sessionId)?.retainedContextTokens ?? 0;
   } catch {
     // Only a hint for the choice: a model with a smaller context still works, with more maintenance.
     return 0;

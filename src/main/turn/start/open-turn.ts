@@ -2,6 +2,7 @@ import { errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import {
+  accessLimits,
   beginTurnState,
   clearTurnState,
   factsOf,
@@ -73,7 +74,7 @@ export function bindAdmission(
   state.admittedTurnInput = admitted;
   state.admittedSeq = admitted.admittedSeq;
   state.characterWorldsSnapshot = core.services.characterWorlds.snapshotOfAdmission(admitted);
-  core.services.tasks.bindTurnAdmission(factsOf(state), admitted, startKind);
+  core.services.tasks.bindTurnAdmission(() => factsOf(state), admitted, startKind);
 }
 
 /** A message that the disk refuses goes back to its sender: no turn is left, whose failure would be kept without it. */
@@ -98,6 +99,7 @@ function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
       fromQueue: options.fromQueue === true,
       ...(options.recordUser === false && { recordUser: false }),
       ...routeMetadata(route),
+      ...accessLimits(options),
       scheduledTaskId: options.scheduledTaskId ?? null,
       scheduledTaskRunId: options.scheduledTaskRunId ?? null,
     },

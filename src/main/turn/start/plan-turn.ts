@@ -1,5 +1,6 @@
 import type { TaskCore } from "../../../shared/records/index.ts";
-import { recordOf } from "../../../shared/values/index.ts";
+import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
+import { shouldBeginTaskRunAtTurnStart } from "../../tasks/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "../events/index.ts";
 import { factsOf } from "../model/index.ts";
 import {
@@ -35,19 +36,10 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   }
 }
 
-/** What an earlier turn left for this one, unless it is another conversation's or another owner's. */
-export function trustedSourceTaskCore({ core, session, options, admitted }: StartingTurn): TaskCore | null {
-  const { sourceTaskCore } = options;
-  return sourceTaskCore
-    ? core.services.tasks.trustedSourceTaskCore(session.id, admitted.ownerScope, sourceTaskCore)
-    : null;
-}
-
 /** Works out what the turn must achieve and how thorough it must be, and follows it as a task if it is one. */
-export function planTurn(turn: StartingTurn, sourceTaskCore: TaskCore | null): TurnIntelligence {
-  const { core, session, project, rawText, files, displayFiles, state, turnId } = turn;
+export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | null): TurnIntelligence {
+  const { core, session, project, rawText, files, state, turnId } = turn;
   const { services, taskRunRuntime } = core;
-  const sourceContract = recordOf(sourceTaskCore?.contract);
   const intelligence = services.evidence.documentDeliveryTurnIntelligence(
     resolveTurnIntelligence(services, {
       session,
@@ -55,7 +47,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: TaskCore | null): T
       text: rawText,
       files,
       turnId,
-      previousIntentContract: recordOf(sourceContract?.intentContract),
+      previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
     }),
     state.documentDeliveryRecovery,
   );
@@ -64,20 +56,10 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: TaskCore | null): T
   state.taskContract = taskContract.active ? taskContract : null;
   state.turnPolicy = turnPolicy;
 
-  const { priorSourceContentEvidence: prior } = taskContract;
-  if (taskContract.taskType === "content_extraction" && prior) {
-    state.evidenceLedger?.recordSourceContentObservation({
-      sourceType: "conversation_context",
-      method: "prior_turn_source_context",
-      status: "available",
-      sourceCount: prior.sourceCount || 1,
-    });
-  }
+  state.evidenceLedger?.recordPriorSourceContent(taskContract);
   const { scheduledTask } = state;
-  if (services.tasks.shouldBeginTaskRunAtTurnStart({ taskContract, turnPolicy, scheduledTask })) {
-    const intentContract = taskContract.intentContract ?? null;
-    taskRunRuntime.begin(session.id, rawText, { displayFiles, scheduledTask, intentContract });
-  }
+  if (shouldBeginTaskRunAtTurnStart({ taskContract, turnPolicy, scheduledTask }))
+    taskRunRuntime.begin(session.id, rawText);
   return intelligence;
 }
 

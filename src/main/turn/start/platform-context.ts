@@ -4,7 +4,7 @@ import { currentDateTimeLine } from "./clock-line.ts";
 import type { TurnMemory } from "./context-memory.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
-import type { StartingTurn } from "./starting-turn.ts";
+import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
 
 export type CapabilityContextTrace = {
@@ -38,13 +38,16 @@ const NO_BROWSER =
   "inspection, state the evidence limitation, and do not claim browser verification.";
 
 /** What the application tells the model besides the user's words: the time, its memory, its abilities. */
-export function buildPlatformContext(turn: StartingTurn, input: PlatformContextInput): PlatformContext {
+export async function buildPlatformContext(
+  turn: StartingTurn,
+  input: PlatformContextInput,
+): Promise<PlatformContext> {
   const { abilities, memory, intelligence } = input;
   const capabilities = describeCapabilities(turn, input);
   const parts = [
     currentDateTimeLine(),
     memory.trace.deduped ? "" : memory.memory.text,
-    retrieveFromWorkspace(turn, intelligence.turnPolicy),
+    await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,
     limitationOf(abilities),
     capabilities.text,
@@ -53,19 +56,16 @@ export function buildPlatformContext(turn: StartingTurn, input: PlatformContextI
   return { text: parts.filter(Boolean).join("\n\n"), capabilityContext: capabilities.trace };
 }
 
-function retrieveFromWorkspace({ core, project, rawText }: StartingTurn, policy: TurnPolicy): string {
+async function retrieveFromWorkspace(turn: StartingTurn, policy: TurnPolicy): Promise<string> {
+  const { core, project, rawText: query } = turn;
   const wanted = process.env.TOVIX_WORKSPACE_AUTOINJECT === "1" && policy.rigor !== "fast";
   if (!wanted || !project?.path) return "";
-  try {
-    const found = core.services.workspaceIndex.retrieveWorkspaceContext({
-      workspacePath: project.path,
-      query: rawText,
-    });
-    return found?.text ?? "";
-  } catch (error) {
-    log.debug("workspace context not retrieved: %s", errorMessage(error));
-    return "";
-  }
+  const hits = await core.services.workspaceIndex.retrieveWorkspaceContext({
+    workspacePath: project.path,
+    query,
+  });
+  mustBeCurrent(turn);
+  return hits;
 }
 
 function limitationOf({ readiness }: TurnAbilities): string {

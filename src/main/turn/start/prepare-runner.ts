@@ -1,6 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { verifyRunnerResumeContinuity } from "../../sessions/index.ts";
-import type { RunnerOffer, TurnRunner } from "../model/index.ts";
+import { accessLimits, type RunnerOffer, type TurnRunner } from "../model/index.ts";
 import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
 
 export interface ReadyRunner extends RunnerOffer {
@@ -34,8 +34,7 @@ async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
     ? { runner: runnerPool.get(session.id) }
     : await engine.ensureSessionRunner(session.id, {
         spawn: options.spawnEngine !== false,
-        ...(options.permissionMode && { permissionMode: options.permissionMode }),
-        ...(options.disallowedTools && { disallowedTools: options.disallowedTools }),
+        ...accessLimits(options),
         modelExecution: route.execution ?? null,
         turnId,
       });

@@ -1,7 +1,7 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import { listOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { appendExtractedContext } from "../../engine-text/index.ts";
+import type { DocumentEvidence } from "../../runtime/index.ts";
 import type { Preflight, TurnPolicy } from "../model/index.ts";
 import { engineTextOfUser, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
 
@@ -57,23 +57,18 @@ async function readDocuments(turn: StartingTurn, { text, files }: ReadableMessag
   const detail = failureOf(answer, "DOCUMENT_FAILED");
   log.warn("documents not read: %s", detail);
   state.evidenceLedger?.recordDocumentExtraction({
-    index: null,
-    documents: [],
-    chunks: [],
-    extractedPaths: [],
+    sourceCount: files.filter(({ isImage }) => !isImage).length,
   });
   const context = engine.buildDocumentFailureContext(files, detail);
   return { text: appendExtractedContext(text, context, "Document extraction result"), files };
 }
 
-const failureOf = ({ detail, error }: Preflight, fallback: string): string =>
-  textOf(detail) || textOf(error) || fallback;
+const failureOf = ({ detail, error }: Preflight, fallback: string): string => detail || error || fallback;
 
 /** Lets later questions of the turn search the documents. */
-function keepDocumentIndex({ core, session, turnId }: StartingTurn, evidence: Record<string, unknown>): void {
-  const { index } = evidence;
+function keepDocumentIndex({ core, session, turnId }: StartingTurn, evidence: DocumentEvidence): void {
+  const { index, extractedPaths } = evidence;
   if (!index) return;
-  const extractedPaths = listOf(evidence.extractedPaths).map(String);
   try {
     core.services.documents.persistDocumentQueryIndex({
       sessionId: session.id,
@@ -93,12 +88,7 @@ export async function findWorkspaceCandidates(turn: StartingTurn, policy: TurnPo
   const wanted = policy.rigor === "coverage" || policy.requiresSourceCoverage;
   if (!project?.path || !wanted || terms.length === 0) return;
   const limit = policy.evidenceBudget.maxFilesToRead || 20;
-  let found: readonly unknown[] = [];
-  try {
-    found = await core.services.workspace.searchWorkspaceIndex(project.path, terms, { limit });
-  } catch (error) {
-    log.warn("workspace index not searched: %s", errorMessage(error));
-  }
+  const found = await core.services.workspaceIndex.searchWorkspaceIndex(project.path, terms, { limit });
   mustBeCurrent(turn);
   state.evidenceLedger?.addWorkspaceCandidates(found);
 }

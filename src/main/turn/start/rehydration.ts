@@ -1,9 +1,10 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
+import type { ContextServices } from "../../context/index.ts";
 import { addLayersToEngineText } from "../../engine-text/index.ts";
 import type { TurnCore } from "../model/index.ts";
 import { readHistory } from "./turn-intelligence.ts";
 
-type Question = Parameters<TurnCore["services"]["context"]["withSessionRehydratePrefix"]>[0];
+type Question = Parameters<ContextServices["withSessionRehydratePrefix"]>[0];
 
 const log = getLogger("turn-orchestrator");
 
@@ -12,12 +13,26 @@ const WITHOUT_HISTORY =
   "on them, say so and ask for what you need. Do not guess what they said.";
 
 /** The one way by which a conversation's stored history gets into an engine text. */
-export function rehydrate(core: TurnCore, question: Question): { text: string; rehydrated: boolean } {
-  const { id } = question.session;
+export function rehydrate(
+  core: TurnCore,
+  id: string,
+  question: Question,
+): { text: string; rehydrated: boolean } {
   const resumed = core.services.context.withSessionRehydratePrefix(question);
   core._state(id).legacyContextHydrated ||= resumed.legacyContextHydrated;
   if (resumed.rehydrated) core._emit(id, "session.hydrated", { source: "local-bootstrap" }, { turnId: null });
   return resumed;
+}
+
+/** Failed tries at the same request are no history, and neither is the summary that they left. */
+export function hasHistory(
+  { messages, summary }: Pick<Question, "messages" | "summary">,
+  request: string,
+): boolean {
+  if (messages.length === 0) return Boolean(summary?.lastAssistantResult);
+  return messages.some(({ role, content, failed }) =>
+    role === "user" ? content !== request : !failed && Boolean(content),
+  );
 }
 
 /**
@@ -32,16 +47,13 @@ export function textForEmptyEngineSession(core: TurnCore, sessionId: string, tex
   if (!session || !payload || payload.trace.rehydrated) return text;
   const { committedMessages, sessionSummary: summary } = readHistory(core.services, sessionId);
   const messages = committedMessages.filter(({ turnId }) => turnId !== state.turnId);
-  // Failed tries at this same request are no history.
-  const hasHistory = messages.some(({ role, content, failed }) =>
-    role === "user" ? content !== payload.rawText : !failed && Boolean(content),
-  );
-  if (!hasHistory && !summary) return text;
+  if (!hasHistory({ messages, summary }, payload.rawText)) return text;
   try {
-    const resumed = rehydrate(core, {
+    const resumed = rehydrate(core, sessionId, {
       coldStart: true,
       usedResume: false,
-      session: { ...session, messages },
+      session,
+      messages,
       project: projectManager.find(session.projectId),
       userText: text,
       summary,

@@ -1,6 +1,8 @@
-import type { Attachment } from "../../../shared/records/index.ts";
+import type { Attachment, TaskCore } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import { EvidenceLedger } from "../../evidence/index.ts";
 import type { SessionManager, SessionRecord } from "../../sessions/index.ts";
+import { PLAIN_TALK } from "../../tasks/index.ts";
 import {
   createRunCoordinator,
   createTurnDispatchMethods,
@@ -16,7 +18,6 @@ import {
 import {
   clearTurnState,
   type EnginePayload,
-  type EvidenceLedger,
   type TurnCore,
   type TurnRunner,
   type TurnServices,
@@ -76,7 +77,10 @@ export function startFixture(
         commitUserMessage: (id: string, message: { text: string; turnId: string }) =>
           sessionManager.pushMessageTo(id, "user", message.text, null, { turnId: message.turnId }),
       },
-      contextCompactionRuntime: { maybeCompactBeforeTurn: async () => null },
+      contextCompactionRuntime: {
+        isCompacting: () => false,
+        maybeCompactBeforeTurn: async () => ({ action: "skip", reason: "below_token_pressure" }),
+      },
       _afterTurnFinalized: (id: string) => void core._dispatchNext(id),
       _completeQueuedScheduledRun: () => undefined,
       _maybeSelfHealAndRetry: async () => undefined,
@@ -148,27 +152,22 @@ function neighbours(runner: TurnRunner): Overrides {
     },
     models: { resolveTurnModel: () => ({ ok: true, model: null }), activePresetSupportsVision: () => false },
     tasks: {
-      buildTaskContract: () => ({ active: false, taskType: "chat" }),
-      shouldBeginTaskRunAtTurnStart: () => false,
+      buildTaskContract: () => PLAIN_TALK,
       bindTurnAdmission: () => undefined,
-      captureAndPersistTaskCore: () => ({ ok: true, taskCore: null }),
-      buildSubagentIsolationHint: () => "",
-      withTaskContractPrefix: (text) => text,
-      taskContractEventPayload: () => null,
-      localIdentityAssistantResponse: () => "",
+      captureAndPersistTaskCore: () => ({ ok: true, taskCore: {} as TaskCore, recoveryContext: null }),
     },
     evidence: {
-      createEvidenceLedger: () =>
-        ({ recordTool: () => null, summary: () => ({}) }) as unknown as EvidenceLedger,
+      createEvidenceLedger: () => new EvidenceLedger(),
       documentDeliveryTurnIntelligence: (intelligence) => intelligence,
     },
     context: {
-      estimateTokensForText: () => ({ tokens: 1, source: "test" }),
+      estimateTokensForText: () => ({ tokens: 1, source: "estimated_provider_fallback" }),
       readSessionSummary: () => null,
-      readMemoryPreferences: () => ({ disabledKinds: [] }),
+      readMemoryPreferences: () => ({ schemaVersion: 1, disabledKinds: [] }),
       buildContextMemoryAsync: async () => ({
         items: [],
         skipped: [],
+        diagnostics: null,
         text: "",
         fingerprint: "",
         totalChars: 0,
@@ -181,7 +180,7 @@ function neighbours(runner: TurnRunner): Overrides {
       }),
       withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
     },
-    workspaceIndex: { retrieveWorkspaceContext: () => null },
+    workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {
       planCapabilityReadiness: () => ({}),
       resolveCapabilityReadiness: () => ({
@@ -198,7 +197,7 @@ function neighbours(runner: TurnRunner): Overrides {
     runtimePacks: {
       installedRuntimePackIds: () => new Set(),
       installingRuntimePackIds: () => new Set(),
-      preflightRuntimePacks: () => null,
+      preflightRuntimePacks: () => ({ requiredPackIds: [], missingPackIds: [], installingPackIds: [] }),
     },
     documents: { prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }) },
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },

@@ -1,4 +1,5 @@
 import type { TaskCore } from "../../../shared/records/index.ts";
+import type { Stored } from "../../../shared/values/index.ts";
 import type { EnginePayload, TurnRunner } from "../model/index.ts";
 import { factsOf, type TurnCore, type TurnStartRefusal } from "../model/index.ts";
 import type { EngineInput } from "./engine-input.ts";
@@ -15,23 +16,26 @@ export function captureTaskCore(
     readonly message: ReadableMessage;
     readonly abilities: TurnAbilities;
     readonly input: EngineInput;
-    readonly sourceTaskCore: TaskCore | null;
+    readonly sourceTaskCore: Stored<TaskCore> | null;
   },
 ): void {
-  const { core, session, state, startedAt } = turn;
+  const { core, session, state } = turn;
   const { message, abilities, input, sourceTaskCore } = given;
   const captured = core.services.tasks.captureAndPersistTaskCore(factsOf(state), {
     taskContract: state.taskContract,
-    contextMemory: input.memory.memory,
+    contextMemory: input.memory.trace,
     files: message.files,
     projectId: session.projectId,
     documentEvidence: state.evidenceLedger?.summary() ?? null,
+    characterSnapshot: state.characterWorldsSnapshot,
     characterContext: input.payload.characterContext ?? null,
     capabilityReadiness: abilities.readiness,
     sourceTaskCore,
-    capturedAt: startedAt,
   });
   if (!captured.ok) throw new StartEnded(endWithoutTaskCore(core, session.id, captured.reason));
+  const { trace } = input.payload;
+  trace.contextSnapshot = captured.taskCore.contextSnapshot;
+  if (captured.recoveryContext) trace.recoveryContext = captured.recoveryContext;
 }
 
 export function endWithoutTaskCore(core: TurnCore, sessionId: string, reason: string): TurnStartRefusal {
@@ -56,5 +60,5 @@ export async function compactBeforeTurn(
     snapshot,
   );
   mustBeCurrent(turn);
-  if (decision) payload.trace.preTurnCompaction = decision;
+  payload.trace.preTurnCompaction = decision;
 }

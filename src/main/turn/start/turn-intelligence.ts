@@ -1,21 +1,18 @@
-import type { Attachment, IntentContract, TaskContract } from "../../../shared/records/index.ts";
+import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import type { SessionMemorySummary } from "../../context/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { MessageEnvelope } from "../../store/index.ts";
-import {
-  buildTurnPolicy,
-  type SessionSummaryRecord,
-  type TurnPolicy,
-  type TurnServices,
-} from "../model/index.ts";
+import { PLAIN_TALK } from "../../tasks/index.ts";
+import { buildTurnPolicy, type TurnPolicy, type TurnServices } from "../model/index.ts";
 
 /** What a turn is about, and how thorough it must be. */
 export interface TurnIntelligence {
   readonly taskContract: TaskContract;
   readonly turnPolicy: TurnPolicy;
   readonly committedMessages: readonly MessageEnvelope[];
-  readonly sessionSummary: SessionSummaryRecord | null;
+  readonly sessionSummary: SessionMemorySummary | null;
   readonly continuitySource: "conversation" | "summary" | "current_turn" | "baseline";
   readonly error?: string;
 }
@@ -26,7 +23,8 @@ export interface TurnQuestion {
   readonly text: string;
   readonly files: readonly Attachment[];
   readonly turnId: string;
-  readonly previousIntentContract: IntentContract | null;
+  /** Of the task core that the turn repeats or continues, as it was stored. */
+  readonly previousIntentContract: unknown;
 }
 
 type History = Pick<TurnIntelligence, "committedMessages" | "sessionSummary">;
@@ -46,8 +44,7 @@ export function resolveTurnIntelligence(
     const taskContract = services.tasks.buildTaskContract({
       text,
       files,
-      session,
-      project,
+      projectPath: project?.path ?? "",
       messages: committedMessages.filter((message) => message.turnId !== turnId),
       previousIntentContract: question.previousIntentContract ?? lastIntentContract,
     });
@@ -65,13 +62,7 @@ export function resolveTurnIntelligence(
     log.warn("task contract failed open to baseline: %s", errorMessage(error));
     return {
       ...history,
-      taskContract: {
-        active: false,
-        kind: "general",
-        taskType: "general",
-        categories: [],
-        intentContract: null,
-      },
+      taskContract: PLAIN_TALK,
       turnPolicy: buildTurnPolicy({ text }),
       continuitySource: "baseline",
       error: errorMessage(error),

@@ -1,12 +1,13 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
+import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
 import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
 import { captureWorkspaceBaseline, commitUserMessage, openTurn } from "./open-turn.ts";
-import { planTurn, prepareAbilities, prepareLegalKnowledge, trustedSourceTaskCore } from "./plan-turn.ts";
+import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
 import { prepareRunner } from "./prepare-runner.ts";
 import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
 import { StartEnded } from "./starting-turn.ts";
@@ -39,7 +40,11 @@ async function startTurn(
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
 
-  const sourceTaskCore = trustedSourceTaskCore(turn);
+  const sourceTaskCore = trustedSourceTaskCore(
+    turn.session.id,
+    turn.admitted.ownerScope,
+    turn.options.sourceTaskCore,
+  );
   const intelligence = planTurn(turn, sourceTaskCore);
   const abilities = await prepareAbilities(turn, intelligence);
   const ensured = await prepareRunner(turn);

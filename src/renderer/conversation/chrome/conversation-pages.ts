@@ -33,7 +33,10 @@ const loadingOlder = new Set<string>();
 const integerOr = (value: unknown, other: number): number =>
   Number.isInteger(value) ? Number(value) : other;
 const messagesOf = (sessionId: string) => runtimeStore.getRuntimeSession(sessionId).committedMessages;
-const withNewest = (sessionId: string, { conversation }: ConversationPage): ConversationMessage[] =>
+const withNewest = (
+  sessionId: string,
+  { conversation }: Pick<ConversationPage, "conversation">,
+): ConversationMessage[] =>
   mergeLatestConversationPage(messagesOf(sessionId), conversation.map(hydrateBlobRefs));
 
 /**
@@ -69,6 +72,11 @@ export async function loadNewestPage(
       console.warn("[session] failed to refresh official conversation:", error),
     );
   return messages;
+}
+
+/** For the newest messages as a request's answer brings them. */
+export function takeNewestMessages(sessionId: string, conversation: ConversationMessage[]): void {
+  runtimeStore.syncCommittedMessages(sessionId, withNewest(sessionId, { conversation }));
 }
 
 /** Completes the page from the engine's history, if the engine runs anyway. */

@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
+import { scheduleInWords } from "./schedule-words.ts";
 
 /* What can be done with an answer, and what the card of a proposed schedule says. */
 
@@ -34,25 +35,12 @@ export function rewindActionTarget({ turnId, record }: ConversationMessage): Rew
   return id && engineMessageId ? { turnId: id, engineMessageId } : null;
 }
 
-/** "" for a value that is no date. */
-export function formatScheduledDraftDateTime(value: unknown): string {
-  const date = new Date(typeof value === "number" ? value : textOf(value));
-  if (!value || Number.isNaN(date.getTime())) return "";
-  const twoDigits = "2-digit" as const;
-  return date.toLocaleString(undefined, {
-    month: twoDigits,
-    day: twoDigits,
-    hour: twoDigits,
-    minute: twoDigits,
-  });
-}
-
 export interface ScheduledDraftPreview {
   messageId: string;
   created: boolean;
   rejected?: true;
-  rejecting?: true;
   title: string;
+  prompt: string;
   scheduleText: string;
   nextRunAt: string;
 }
@@ -63,9 +51,9 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     messageId: id || "",
     created: status === "created",
     ...(status === "rejected" && { rejected: true }),
-    ...(status === "rejecting" && { rejecting: true }),
     title: draft?.title ?? "",
-    scheduleText: draft?.scheduleText ?? "",
-    nextRunAt: draft?.nextRunAt || task?.nextRunAt || "",
+    prompt: draft?.prompt ?? "",
+    scheduleText: scheduleInWords(draft ?? {}),
+    nextRunAt: task?.nextRunAt || draft?.nextRunAt || "",
   };
 }

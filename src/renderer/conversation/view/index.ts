@@ -27,6 +27,7 @@ export {
   renderRuntimeSession,
   resumeLiveSessionUi,
 } from "./render-session.ts";
+export { formatScheduledTime, scheduleInWords } from "./schedule-words.ts";
 export {
   hasSessionView,
   hideAllSessionMessages,

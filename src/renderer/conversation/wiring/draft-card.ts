@@ -1,12 +1,12 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
-import { pageParts, type ScheduledDraftAction } from "../page-parts.ts";
 import {
-  formatScheduledDraftDateTime,
+  formatScheduledTime,
   messageListOf,
   type ScheduledDraftPreview,
   scheduledDraftPreviewModel,
 } from "../view/index.ts";
+import { createScheduledDraftFromMessage, rejectScheduledDraftFromMessage } from "./draft-actions.ts";
 
 /** Puts the card of a proposed schedule into its conversation, at the end or before an element. */
 export function appendScheduledDraftArticle(
@@ -43,7 +43,7 @@ function titleOf({ created, rejected }: ScheduledDraftPreview): string {
   return rejected ? "scheduled.cardRejectedTitle" : "scheduled.cardTitle";
 }
 
-function buildRows({ title, scheduleText, nextRunAt }: ScheduledDraftPreview): HTMLElement {
+function buildRows({ title, prompt, scheduleText, nextRunAt }: ScheduledDraftPreview): HTMLElement {
   const rows = el("div", "scheduled-draft-rows");
   const add = (label: string, value: HTMLElement) => {
     const row = el("div", "scheduled-draft-row");
@@ -52,32 +52,29 @@ function buildRows({ title, scheduleText, nextRunAt }: ScheduledDraftPreview): H
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add("scheduled.previewTitle", title ? own(title) : labelled("strong", "", "scheduled.untitled"));
+  if (prompt !== title) add("scheduled.previewPrompt", own(prompt));
   add("scheduled.previewSchedule", own(scheduleText));
-  add("scheduled.previewNextRun", own(formatScheduledDraftDateTime(nextRunAt)));
+  add("scheduled.previewNextRun", own(formatScheduledTime(nextRunAt)));
   add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
   return rows;
 }
 
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");
-  const { created, rejected, rejecting, messageId } = preview;
+  const { created, rejected, messageId } = preview;
   if (created || rejected) {
     actions.append(
       labelled("span", "scheduled-draft-pill", created ? "scheduled.created" : "scheduled.cardRejected"),
     );
     return actions;
   }
-  const add = (className: string, key: string, act: ScheduledDraftAction | null) => {
-    if (!act) return;
+  const add = (className: string, key: string, act: typeof createScheduledDraftFromMessage) => {
     const button = labelled("button", className, key);
     button.type = "button";
-    // While the request runs as a normal message, neither can be chosen.
-    button.disabled = Boolean(rejecting);
-    button.addEventListener("click", () => void act(sessionId, messageId, button));
+    button.addEventListener("click", () => void act({ sessionId, messageId, button }));
     actions.append(button);
   };
-  add("btn btn-main button-primary", "scheduled.cardCreate", pageParts.createScheduledDraftFromMessage);
-  const reject = rejecting ? "scheduled.cardRejecting" : "scheduled.cardReject";
-  add("btn button-secondary", reject, pageParts.rejectScheduledDraftFromMessage);
+  add("btn btn-main button-primary", "scheduled.cardCreate", createScheduledDraftFromMessage);
+  add("btn button-secondary", "scheduled.cardReject", rejectScheduledDraftFromMessage);
   return actions;
 }

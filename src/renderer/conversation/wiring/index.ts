@@ -5,5 +5,5 @@ export { appendArticleActions } from "./article-actions.ts";
 export { syncComposerForActiveSession } from "./composer-sync.ts";
 export { appendScheduledDraftArticle } from "./draft-card.ts";
 export { connectClocks, type LiveClocks } from "./heartbeat.ts";
-export { wireMessageIpc } from "./message-ipc.ts";
+export { focusSession, wireMessageIpc } from "./message-ipc.ts";
 export { hasPendingUserQuestion, respondPendingUserQuestionFromComposer } from "./user-question.ts";

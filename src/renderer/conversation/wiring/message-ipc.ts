@@ -4,7 +4,7 @@ import { client, showToast, store, t } from "../../base/index.ts";
 import { addDiffEntry, onDiffEntriesChange, runtimeStore } from "../../live-turn/index.ts";
 import { recountMessages } from "../chrome/conversation-pages.ts";
 import { applySessionSwitch } from "../chrome/session-switch.ts";
-import { refreshState } from "../chrome/state-refresh.ts";
+import { refreshState, refreshStateLight } from "../chrome/state-refresh.ts";
 import { pageParts } from "../page-parts.ts";
 import { hasSessionView, renderRuntimeForSession, renderRuntimeSession } from "../view/index.ts";
 import { syncComposerForActiveSession } from "./composer-sync.ts";
@@ -15,7 +15,7 @@ import { handleSelfHealRetryEvents } from "./self-heal-toasts.ts";
 /** Connects conversations to what the main process pushes. */
 export function wireMessageIpc(): void {
   client.onRuntimeEvents(receiveBatch);
-  client.onFocusSession(({ sessionId }) => void focusSessionFromNotification(sessionId));
+  client.onFocusSession(({ sessionId }) => void focusSession(sessionId));
   client.onFileDiff((diff) => addDiffEntry(diff.sessionId, diff));
   // What was pushed while the main process was out of reach is gone.
   client.onConnection((isConnected) => isConnected && void refreshState());
@@ -37,7 +37,12 @@ function receiveBatch(batch: RuntimeEventBatch): void {
   if (events.some(addsMessage)) void recountMessages(batch.sessionId);
   const begun = events.find(({ type }) => type === "turn.accepted" || type === "turn.started");
   if (begun?.sessionId) pageParts.touchSessionUsage(begun.sessionId, begun.ts);
+  // An outside program has made the conversation.
+  if (begun?.type === "turn.started" && !isListed(batch.sessionId)) void refreshStateLight();
 }
+
+const isListed = (sessionId: string) =>
+  store.get("projects").some(({ sessions }) => sessions.some(({ id }) => id === sessionId));
 
 let shownQueue: unknown;
 
@@ -55,12 +60,12 @@ function showRuntimeChange(): void {
   pageParts.updateSessionRunningIndicators();
 }
 
-async function focusSessionFromNotification(sessionId: string): Promise<void> {
+export async function focusSession(sessionId: string): Promise<void> {
   if (!sessionId) return;
   try {
     applySessionSwitch(await client.switchSession(sessionId), sessionId);
   } catch (error) {
-    console.error("[session] the conversation of a notification was not opened:", error);
+    console.error("[session] the conversation was not opened:", error);
     showToast(t("toast.switchSessionFailed"));
   }
 }

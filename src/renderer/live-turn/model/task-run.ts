@@ -67,9 +67,9 @@ export function taskRunAfter(
       updatedAt: ts,
     });
   if (!run) return null;
-  // The lists may still be those of the event or of the run before it.
-  if (payload.evidence) run.evidence = withLast(run.evidence, payload.evidence);
-  if (payload.risk) run.risks = withLast(run.risks, payload.risk);
+  // A whole run has the new entry already. The lists may still be those of the run before it.
+  if (payload.evidence && !payload.taskRun) run.evidence = withLast(run.evidence, payload.evidence);
+  if (payload.risk && !payload.taskRun) run.risks = withLast(run.risks, payload.risk);
   if (ENDS.has(type)) {
     run.status = payload.status || run.status || type.replace("task.", "");
     run.completionStatus = payload.completionStatus || run.completionStatus || run.status;

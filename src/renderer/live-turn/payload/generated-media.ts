@@ -1,3 +1,4 @@
+import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { GeneratedFile, GeneratedMediaBlock } from "../view/types.ts";
 
 /*
@@ -14,14 +15,6 @@ const MEDIA_EXT_TYPE: Readonly<Record<string, string>> = {
   ...Object.fromEntries(["mp3", "wav", "m4a", "aac", "ogg", "flac"].map((extension) => [extension, "audio"])),
 };
 
-const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
-  amp: "&",
-  lt: "<",
-  gt: ">",
-  quot: '"',
-  apos: "'",
-};
-
 const ATTRIBUTE = /(?<![\w:.-])([a-z_:-][\w:.-]*)\s*=\s*"([^"]*)"/gi;
 
 /** Paths of this kind stand in guides and examples, and no file is behind them. */
@@ -30,17 +23,6 @@ const PLACEHOLDERS = [
   /(?:^|\/)绝对路径\//,
   /(?:^|\/)(?:your|example|sample)-?path\//,
 ];
-
-export function decodeXmlAttribute(text: string): string {
-  return text.replace(
-    /&(?:(amp|lt|gt|quot|apos)|#(\d{1,7})|#x([\da-f]{1,6}));/gi,
-    (written, name, decimal, hex) => {
-      if (name) return NAMED_CHARACTERS[name] ?? written;
-      const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
-      return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : written;
-    },
-  );
-}
 
 function decodePercents(text: string): string {
   try {
@@ -71,9 +53,7 @@ function nextTag(text: string, name: string, from: number): Tag | null {
 }
 
 const parseAttributes = (text: string): ReadonlyMap<string, string> =>
-  new Map(
-    [...text.matchAll(ATTRIBUTE)].map(([, name = "", value = ""]) => [name, decodeXmlAttribute(value)]),
-  );
+  new Map([...text.matchAll(ATTRIBUTE)].map(([, name = "", value = ""]) => [name, decodeXml(value)]));
 
 function readFiles(body: string): GeneratedFile[] {
   const files: GeneratedFile[] = [];
@@ -91,7 +71,7 @@ function readFiles(body: string): GeneratedFile[] {
 function readTaskId(body: string): string {
   const [, afterOpening = ""] = body.split("<task_id>", 2);
   const end = afterOpening.indexOf("</task_id>");
-  return end < 0 ? "" : decodeXmlAttribute(afterOpening.slice(0, end)).trim();
+  return end < 0 ? "" : decodeXml(afterOpening.slice(0, end)).trim();
 }
 
 /** The groups of media that the markup in a text declares. */

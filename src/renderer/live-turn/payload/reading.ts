@@ -1,6 +1,6 @@
 import { readToolInput } from "../../../shared/turn/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import { isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import { isPlainRecord, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import type { GeneratedMediaBlock } from "../view/types.ts";
 import { collectGeneratedMedia, isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";
 
@@ -34,15 +34,6 @@ const GENERATED_FILE_EXTS =
 const WRITING_TOOLS = new Set(["write", "edit", "multiedit"]);
 
 const isObject = (value: unknown): value is ToolPayload => typeof value === "object" && value !== null;
-
-/** Undefined for a text that is no JSON, which no JSON text can mean. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 /** Null as long as nothing of the input is known. */
 export function parseToolInput({ input, partialJson }: ToolCallRecord): ToolPayload | null {

@@ -40,16 +40,17 @@ function renderRow(entry: SubagentEntry): HTMLElement {
   const head = el("div", "assistant-subagent-row-head");
   const title = `${subagentLabelForView(entry)} · ${subagentDescriptionForView(entry)}`;
   const statusText = subagentStatusTextForView(entry);
+  const current = isRunning ? currentTool(entry) : "";
   head.append(
     el("span", "assistant-subagent-title", { dir: "auto", title, textContent: title }),
     el("span", "assistant-subagent-status", { textContent: statusText }),
   );
   row.append(
     head,
-    ...phaseLine(entry, statusText),
+    ...phaseLine(entry, statusText, isRunning && !current ? (subagent?.phaseDetail ?? "") : ""),
     ...line("assistant-subagent-meta", subagentMetadataLineForView(entry)),
     ...line("assistant-subagent-stats", subagentStatsLineForView(entry)),
-    ...line("assistant-subagent-current", currentTool(entry)),
+    ...line("assistant-subagent-current", current),
     ...line("assistant-subagent-preview", isRunning ? (subagent?.textPreview ?? "") : ""),
   );
   const outcome = isRunning ? "" : unwrapped(normalizeToolResult(result)?.content ?? "");
@@ -70,9 +71,8 @@ const unwrapped = (outcome: string): string =>
   /<task_result>([\s\S]*)<\/task_result>/.exec(outcome)?.[1]?.trim() || outcome;
 
 /** What it is at, and with what. The status may say the first already. */
-function phaseLine({ status, subagent }: SubagentEntry, statusText: string): HTMLElement[] {
+function phaseLine({ status, subagent }: SubagentEntry, statusText: string, detail: string): HTMLElement[] {
   const label = subagentPhaseLabelForView(subagent, status);
-  const detail = (subagent?.phaseDetail ?? "").trim();
   const pieces = [
     ...(label === statusText ? [] : line("assistant-subagent-phase-label", label)),
     ...line("assistant-subagent-phase-detail", detail),
@@ -85,7 +85,7 @@ function phaseLine({ status, subagent }: SubagentEntry, statusText: string): HTM
 
 function currentTool(entry: SubagentEntry): string {
   const tool = subagentCurrentToolForView(entry);
-  if (!tool?.name) return "";
+  if (!tool?.name || tool.status !== "running") return "";
   return t("subagent.currentTool", { tool: tool.name, detail: toolPreview(tool) });
 }
 

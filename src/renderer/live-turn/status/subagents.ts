@@ -42,7 +42,9 @@ export function subagentPhaseLabelForView(
 ): string {
   const key = `subagent.phase.${subagent?.phase ?? ""}`;
   const phase = t(key);
-  if (phase !== key) return phase;
+  // One failed step makes the phase "failed" for good, also when the sub-agent goes on and succeeds.
+  const hasGoneOn = subagent?.phase === "failed" && ["running", "done", "completed"].includes(fallbackStatus);
+  if (phase !== key && !hasGoneOn) return phase;
   if (fallbackStatus === "running") return t("subagent.status.running");
   if (fallbackStatus === "failed") return t("subagent.status.failed");
   const isDone = fallbackStatus === "done" || fallbackStatus === "completed";

@@ -22,6 +22,8 @@ export interface TurnOutcome {
 
 export type TurnEndListener = (outcome: TurnOutcome) => void;
 
+const TASK_EVENT = /^(?:task|agent)\./;
+
 /** Takes one event into its conversation. Answers the turn's outcome when the event ended it. */
 export function applyRuntimeEvent(cached: CachedSession, event: RuntimeEvent): TurnOutcome | null {
   const { session } = cached;
@@ -38,6 +40,8 @@ export function applyRuntimeEvent(cached: CachedSession, event: RuntimeEvent): T
   if (cached.terminalTurns.has(turnId)) return null;
   if (isTerminalEvent(event)) return endTurn(cached, event, turnId);
   if (cached.recoveryTurns.has(turnId) || !isOfCurrentTurn(session, turnId)) return null;
+  // A task is written down before its turn starts, and the start may still be put off.
+  if (TASK_EVENT.test(event.type) && session.liveTurn?.turnId !== turnId) return null;
 
   const turn = ensureLiveTurn(session, turnId, event.ts);
   turn.updatedAt = event.ts;

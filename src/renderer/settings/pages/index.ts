@@ -3,8 +3,10 @@ import { aboutPage } from "./about/index.ts";
 import { accountPage } from "./account/index.ts";
 import { generalPage } from "./general/index.ts";
 import { mediaPage } from "./media/index.ts";
+import { memoryPage } from "./memory/index.ts";
 import { modelPage } from "./model/index.ts";
 import { permissionPage } from "./permission/index.ts";
+import { runtimePage } from "./runtime/index.ts";
 import { searchPage } from "./search/index.ts";
 import { skillsPage } from "./skills/index.ts";
 
@@ -12,10 +14,12 @@ import { skillsPage } from "./skills/index.ts";
 export const SETTINGS_PAGES: readonly SettingsPage[] = [
   generalPage,
   modelPage,
+  runtimePage,
   skillsPage,
   permissionPage,
   searchPage,
   mediaPage,
+  memoryPage,
   accountPage,
   aboutPage,
 ];

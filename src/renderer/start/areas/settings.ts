@@ -12,6 +12,7 @@ const OFFER_AFTER_MS = 400;
 export function wireSettings(page: Page): void {
   page.settings = initSettings({
     anySessionRunning: runtimeStore.anySessionRunning,
+    alerts: page.tasks?.alerts,
     onModelsChanged() {
       page.composer?.refreshModels();
       // The state says whether a message can be answered now.

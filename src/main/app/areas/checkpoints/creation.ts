@@ -1,6 +1,5 @@
 import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import type { ToolFacts } from "../../../../shared/turn/index.ts";
-import { textOf } from "../../../../shared/values/index.ts";
 import type { CheckpointRequest } from "../../../channels/index.ts";
 import type { CapturedComponent, RuntimeCheckpointService } from "../../../checkpoints/index.ts";
 import { isSessionBusy } from "../../../runtime/index.ts";
@@ -10,8 +9,8 @@ import {
   checkpointHash,
   type StoredCheckpoint,
 } from "../../../store/index.ts";
+import type { TaskRun } from "../../../tasks/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
-import type { TaskRun } from "../../../turn/index.ts";
 import type { CheckpointContext } from "./service.ts";
 
 export const AGENT_TASK_GRAPH = "agent_task_graph";
@@ -84,14 +83,13 @@ function noteOnLifecycle(
   const lifecycle = sessions.tasks.getTaskLifecycle(sessionId, turnId);
   if (!lifecycle) return;
   const { status, taskId, processJobId } = lifecycle;
-  const resumeState = taskRun?.resumeState ?? {};
   const answer = sessions.tasks.transitionTaskLifecycle(sessionId, {
     taskId,
     turnId,
     status,
     fromStatuses: [status],
     graphId: taskRun?.agentGraphId || lifecycle.graphId,
-    attemptId: textOf(resumeState.leadAttemptId) || lifecycle.attemptId,
+    attemptId: taskRun?.resumeState.leadAttemptId || lifecycle.attemptId,
     checkpointId,
     processJobId,
   });

@@ -14,7 +14,8 @@ import {
   type RuntimeCheckpointStore,
   type StoredCheckpoint,
 } from "../../../store/index.ts";
-import type { EventBus, TaskServices, WorkspaceServices } from "../../../turn/index.ts";
+import type { TaskServices } from "../../../tasks/index.ts";
+import type { EventBus, WorkspaceServices } from "../../../turn/index.ts";
 import { AGENT_TASK_GRAPH, captureGraph } from "./creation.ts";
 
 export interface CheckpointContext

@@ -53,14 +53,10 @@ export const TOOL_HANDLERS: DraftHandlers = {
       parentToolUseId,
       startedAt: now,
     });
-    core.taskRunRuntime.markProgress(sessionId, "tool_running", `Running ${name || "tool"}`, {
-      tool,
-      resumeState: { lastToolId: id, lastToolName: name || "unknown" },
-    });
-    core.subagentRuntime.scheduleWatch(sessionId, id, tool);
+    core.taskRunRuntime.markProgress(sessionId, "tool_running", `Running ${name || "tool"}`, { tool });
     if (name && Object.keys(input).length > 0) rememberFile(context, id, name, input);
     upsertTimelineTool(state, { ...tool, name: name || "unknown" }, core.services.mediaPreviewLabels(), now);
-    emitSubagent(context, tool);
+    core.subagentRuntime.syncFromTool(sessionId, tool);
     emit("tool.started", {
       id,
       name: name || "unknown",
@@ -106,11 +102,9 @@ export const TOOL_HANDLERS: DraftHandlers = {
       ...(startedAt && { durationMs: Math.max(0, now - startedAt) }),
     });
     learnFromTool(context, tool);
-    core.subagentRuntime.clearWatch(sessionId, id);
-    core.subagentRuntime.emitDoneNotice(sessionId, tool);
-    core.taskRunRuntime.addEvidence(sessionId, core.services.tasks.buildTaskToolEvidence(tool), { tool });
+    core.taskRunRuntime.addEvidence(sessionId, tool);
     upsertTimelineTool(state, tool, core.services.mediaPreviewLabels(), now);
-    emitSubagent(context, tool);
+    core.subagentRuntime.syncFromTool(sessionId, tool);
     const { metadata = {}, title = "" } = tool;
     emit("tool.done", { id, status, result: tool.result, metadata, title });
     core.services.workspace.emitDiffForTool(sessionId, id, state.turnId);
@@ -130,9 +124,11 @@ export const TOOL_HANDLERS: DraftHandlers = {
     emit("todo.updated", { id, todos });
   },
 
-  "subagent.event": (payload, { core, sessionId, emit }) => {
-    const update = core.subagentRuntime.applyEvent(sessionId, payload);
-    if (update) emit("subagent.event", { subagent: update.subagent });
+  "subagent.event": (payload, { core, sessionId, state }) => {
+    failOpen("evidence of a sub-agent not recorded: %s", () =>
+      state.evidenceLedger?.recordSubagentActivity(payload.events),
+    );
+    core.subagentRuntime.applyEvent(sessionId, payload);
   },
 };
 
@@ -160,18 +156,12 @@ function learnFromTool({ core, state }: DraftContext, tool: ToolRecord): void {
     () => state.evidenceLedger?.recordTool(tool) ?? null,
   );
   const taskContract = state.taskContract ?? state.pendingTaskContract;
+  if (!taskContract) return;
   const refinement = failOpen("runtime task contract refinement failed open: %s", () =>
-    core.services.tasks.applyToolTurnContractRefinement({
-      taskContract,
-      sessionId: state.sessionId,
+    core.services.tasks.applyToolTurnContractRefinement(state.sessionId, taskContract, {
       tool,
       evidenceEvent,
     }),
   );
   if (refinement?.externalFactActivated) state.taskContract = taskContract;
-}
-
-function emitSubagent({ core, sessionId, emit }: DraftContext, tool: ToolRecord): void {
-  const subagent = core.subagentRuntime.syncFromTool(sessionId, tool);
-  if (subagent) emit("subagent.event", { subagent });
 }

@@ -29,9 +29,12 @@ const asked =
 
 const answered =
   <Type extends AnswerType>(type: Type, ...pending: readonly PendingRequests[]) =>
-  (payload: RuntimeEventPayload<Type>, { state, emit }: DraftContext): void => {
+  (payload: RuntimeEventPayload<Type>, { core, sessionId, state, emit }: DraftContext): void => {
     for (const requests of pending) state[requests].delete(payload.requestId);
-    if (state.phase === "awaiting_user" && !hasPendingUserBlocks(state)) enterPhase(state, "streaming");
+    if (!hasPendingUserBlocks(state)) {
+      if (state.phase === "awaiting_user") enterPhase(state, "streaming");
+      core.taskRunRuntime.markUserAnswered(sessionId);
+    }
     emit(type, payload);
   };
 

@@ -46,7 +46,11 @@ function followUp(
   record: TurnRecord,
 ): void {
   const { context, workspace } = services;
-  attempt("[session-memory] update failed:", () => context.updateSessionSummaryFromRecord(sessionId, record));
+  // A conversation that was deleted during its turn must leave no file behind.
+  if (services.sessionManager.findById(sessionId))
+    attempt("[session-memory] update failed:", () =>
+      context.updateSessionSummaryFromRecord(sessionId, record),
+    );
   attempt("[auto-memory] proposal failed:", () => proposeMemory(services, sessionId, record));
 
   const workspacePath = workspaceFolderOf(services, sessionId);
@@ -64,7 +68,7 @@ function proposeMemory(services: TurnServices, sessionId: string, record: TurnRe
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
   const answer = projectId ? context.promoteMemoryProposalsFromRecord(projectId, record) : null;
-  if (!projectId || answer?.status !== "proposed" || !answer.proposal) return;
+  if (!projectId || answer?.status !== "proposed") return;
   eventBus.emit(sessionId, {
     type: "memory.proposal",
     turnId: record.turnId,

@@ -1,22 +1,14 @@
 import type { AssessmentsMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
+import { buildSubagentTelemetry } from "../../../tasks/index.ts";
 import type { TurnServices, TurnState } from "../../model/index.ts";
 
 const log = getLogger("turn-archive");
 
 /** What other areas make of the finished turn. Each sees what stands there already; one that fails adds null. */
 export function addAssessments(services: TurnServices, state: TurnState, record: TurnRecord): void {
-  const { skills, tasks, evidence, context, sessionManager } = services;
-  const meta: AssessmentsMeta = record.meta;
-  const assess = <Field extends keyof AssessmentsMeta>(field: Field, make: () => AssessmentsMeta[Field]) => {
-    meta[field] = null;
-    try {
-      meta[field] = make();
-    } catch (error) {
-      log.warn("%s of a finished turn left out: %s", field, errorMessage(error));
-    }
-    return meta[field];
-  };
+  const { skills, context, sessionManager } = services;
+  const assess = assessorOf(record.meta);
   assess("skillUsageAudit", () =>
     skills.buildSkillUsageAudit({
       userText: record.user?.text ?? "",
@@ -24,10 +16,9 @@ export function addAssessments(services: TurnServices, state: TurnState, record:
       tools: [...state.tools.values()],
     }),
   );
-  const telemetry = assess("subagentTelemetry", () => tasks.buildSubagentTelemetry(record));
-  assess("evidenceGraph", () => evidence.buildEvidenceGraph(record));
-  assess("evidenceReplayBundle", () => evidence.buildEvidenceReplayBundle(record));
-  assess("contextOsScorecard", () => context.evaluateContextOsScorecard(record));
+  const telemetry = assess("subagentTelemetry", () => buildSubagentTelemetry(record));
+  addEvidenceViews(services, record);
+  assess("contextOsScorecard", () => context.evaluateContextOsScorecard(record, state.enginePayload?.trace));
   assess("memoryUsage", () => context.summarizeMemoryUsage(state.enginePayload?.trace?.contextMemory));
 
   const breaches = Number(telemetry?.nestedTaskBreaches) || 0;
@@ -36,4 +27,22 @@ export function addAssessments(services: TurnServices, state: TurnState, record:
       "[subagent] depth-1 nesting cap BREACHED: %d subagent(s) spawned nested Task children",
       breaches,
     );
+}
+
+export function addEvidenceViews({ evidence }: TurnServices, record: TurnRecord): void {
+  const assess = assessorOf(record.meta);
+  assess("evidenceGraph", () => evidence.buildEvidenceGraph(record));
+  assess("evidenceReplayBundle", () => evidence.buildEvidenceReplayBundle(record));
+}
+
+function assessorOf(meta: AssessmentsMeta) {
+  return <Field extends keyof AssessmentsMeta>(field: Field, make: () => AssessmentsMeta[Field]) => {
+    meta[field] = null;
+    try {
+      meta[field] = make();
+    } catch (error) {
+      log.warn("%s of a finished turn left out: %s", field, errorMessage(error));
+    }
+    return meta[field];
+  };
 }

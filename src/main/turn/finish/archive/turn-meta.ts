@@ -1,15 +1,14 @@
 import type {
   EngineMeta,
   FailureMeta,
-  TaskContract,
-  TaskContractSummary,
   TaskCore,
   TurnMeta,
   TurnPolicySummary,
   TurnRecord,
 } from "../../../../shared/records/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
-import type { FinalizePayload, TaskOfTurn, TurnPolicy, TurnServices, TurnState } from "../../model/index.ts";
+import { archivedTaskContract, type TaskOfTurn } from "../../../tasks/index.ts";
+import type { FinalizePayload, TurnPolicy, TurnServices, TurnState } from "../../model/index.ts";
 import { jsonText } from "../failure/values.ts";
 
 const PREVIEW_CHARS = 1200;
@@ -33,7 +32,7 @@ export function turnMeta(services: TurnServices, turn: FinishedTurn): TurnMeta {
     ...(payload.notes?.length && { notes: payload.notes }),
     resultFromCli: Boolean(payload.resultFromCli),
     toolsSummary: { count: tools.length },
-    taskContract: state.taskContract && contractMeta(services, state.taskContract),
+    taskContract: state.taskContract && archivedTaskContract(state.taskContract),
     taskCore: taskCoreMeta(services.tasks.taskOfTurn(state.sessionId)),
     turnPolicy: state.turnPolicy && policyMeta(state.turnPolicy),
     evidenceSummary: state.evidenceLedger?.summary() ?? null,
@@ -55,42 +54,10 @@ function failureMeta(payload: FinalizePayload): FailureMeta {
   };
 }
 
-function contractMeta({ tasks }: TurnServices, contract: TaskContract): TaskContractSummary {
-  const { externalFactPolicy: policy, intentContract } = contract;
-  return {
-    active: true,
-    kind: contract.kind,
-    taskType: contract.taskType ?? "",
-    categories: contract.categories ?? [],
-    workspaceProfile: contract.workspaceProfile ?? "",
-    workspaceSignals: contract.workspaceSignals ?? [],
-    verificationStrategy: contract.verificationStrategy ?? [],
-    contentIntent: contract.contentIntent ?? null,
-    programIntent: contract.programIntent ?? null,
-    semanticIntent: contract.semanticIntent ?? null,
-    intentContract: intentContract ? tasks.compactIntentContract(intentContract) : null,
-    externalFact: policy?.required
-      ? {
-          reasonCodes: policy.reasonCodes ?? [],
-          requiresFreshness: Boolean(policy.requiresFreshness),
-          requiresSourceLinks: Boolean(policy.requiresSourceLinks),
-          researchProhibited: Boolean(policy.researchProhibited),
-          scopeClarificationRecommended: Boolean(policy.scopeClarificationRecommended),
-          scopeClarificationRequired: Boolean(policy.scopeClarificationRequired),
-          scopeDisclosureRequired: Boolean(policy.scopeDisclosureRequired),
-          verificationPlan: policy.verificationPlan ?? null,
-        }
-      : null,
-  };
-}
-
-function taskCoreMeta({ taskCore, contextSnapshot, taskAdmission }: TaskOfTurn): TaskCore | null {
-  if (taskCore) return taskCore;
-  if (contextSnapshot) {
-    const { schemaVersion, fingerprint, taskId, turnId } = contextSnapshot;
-    return { schemaVersion, fingerprint, taskId, turnId, admission: taskAdmission, contextSnapshot };
-  }
-  return taskAdmission && { schemaVersion: taskAdmission.schemaVersion, admission: taskAdmission };
+function taskCoreMeta({ taskCore, taskAdmission }: TaskOfTurn): Partial<TaskCore> | null {
+  return (
+    taskCore ?? (taskAdmission && { schemaVersion: taskAdmission.schemaVersion, admission: taskAdmission })
+  );
 }
 
 function policyMeta(policy: TurnPolicy): TurnPolicySummary {
@@ -117,7 +84,9 @@ function engineMeta(services: TurnServices, { state, record }: FinishedTurn): En
     const route = { provider: model?.providerID ?? "", model: model?.modelID ?? "" };
     return services.context.estimateTokensForText(estimated(), route);
   };
-  const prompt = estimate(usage?.input_tokens, () => text);
+  // The engine counts what the model took from its cache apart from the rest of the prompt.
+  const cached = (usage?.cache_read_input_tokens ?? 0) + (usage?.cache_creation_input_tokens ?? 0);
+  const prompt = estimate((usage?.input_tokens ?? 0) + cached, () => text);
   const output = estimate(usage?.output_tokens, () => outputText(record));
   return {
     textChanged,

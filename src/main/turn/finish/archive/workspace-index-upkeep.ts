@@ -1,12 +1,12 @@
-import { realpathSync } from "node:fs";
-import path from "node:path";
-import type { WorkspaceIndexServices } from "../../model/index.ts";
+import type { FileChange } from "../../../../shared/records/index.ts";
+import { realPathOf } from "../../../base/index.ts";
+import type { WorkspaceIndex } from "../../../workspace/index.ts";
 import { later } from "./later.ts";
 
 const RECONCILE_MS = 15 * 60_000;
 const LEAST_RECONCILE_MS = 60_000;
 
-type Index = Pick<WorkspaceIndexServices, "autoIndexChangedFiles" | "reconcileWorkspaceIndex">;
+type Index = Pick<WorkspaceIndex, "autoIndexChangedFiles" | "reconcileWorkspaceIndex">;
 
 /** Keeps the knowledge of a workspace current with what its turns change. Off unless it is asked for. */
 export class WorkspaceIndexUpkeep {
@@ -18,13 +18,13 @@ export class WorkspaceIndexUpkeep {
     this.#index = index;
   }
 
-  afterTurn(workspacePath: string, changes: readonly unknown[]): void {
+  afterTurn(workspacePath: string, changes: readonly FileChange[]): void {
     if (process.env.TOVIX_WORKSPACE_AUTOINDEX !== "1") return;
     if (changes.length > 0)
       later("[auto-index] workspace ingest failed:", () =>
         this.#index.autoIndexChangedFiles({ workspacePath, changes }),
       );
-    const key = realFolder(workspacePath);
+    const key = realPathOf(workspacePath);
     const now = Date.now();
     if (now - (this.#reconciledAt.get(key) ?? Number.NEGATIVE_INFINITY) < reconcileInterval()) return;
     this.#reconciledAt.set(key, now);
@@ -35,12 +35,4 @@ export class WorkspaceIndexUpkeep {
 function reconcileInterval(): number {
   const asked = Number(process.env.TOVIX_WORKSPACE_RECONCILE_MS || Number.NaN);
   return Math.max(LEAST_RECONCILE_MS, Number.isNaN(asked) ? RECONCILE_MS : asked);
-}
-
-function realFolder(folder: string): string {
-  try {
-    return realpathSync.native(folder);
-  } catch {
-    return path.resolve(folder);
-  }
 }

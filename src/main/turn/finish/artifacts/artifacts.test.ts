@@ -23,7 +23,7 @@ function write(name: string, ageMs = 0): string {
   return file;
 }
 
-const register = () => ({ ok: false, artifactId: "", path: "" });
+const register = () => ({ ok: false, error: "NOT_FOUND" }) as const;
 const found = (turn: FinishedTurn) =>
   buildTurnArtifacts({ workspacePath: folder, startedAt, ...turn }, register).map(
     ({ relativePath, source }) => `${relativePath} ${source}`,

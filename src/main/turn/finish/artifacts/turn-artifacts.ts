@@ -3,7 +3,7 @@ import { type Stats, statSync } from "node:fs";
 import path from "node:path";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { TOOL_INPUT_KEYS } from "../../../../shared/turn/index.ts";
-import { isFolderOrInside, isPlainRecord, withoutPercentCodes } from "../../../base/index.ts";
+import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } from "../../../base/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
 import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
@@ -87,7 +87,9 @@ class ArtifactSearch {
       );
   }
 
-  #isResult({ path: filePath, fileName }: TurnArtifact): boolean {
+  #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
+    // Drafts and rendered pages lie there. Only the answer can make one of them a result.
+    if (relativePath.split(/[/\\]/)[0] === WORK_FOLDER) return source.includes("assistant_text");
     if (this.#produced.has(filePath)) return true;
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }
@@ -140,7 +142,7 @@ class ArtifactSearch {
     if (!fileKind || !stats || stats.mtimeMs < since) return null;
     const { kind, mimeType } = fileKind;
     const facts = { kind, mimeType, bytes: stats.size, updatedAt: Math.round(stats.mtimeMs) };
-    const id = this.#registeredId(filePath, { ...facts, source }) || artifactId(filePath);
+    const id = this.#registeredId(filePath, { kind, mimeType, source }) || artifactId(filePath);
     return {
       id,
       artifactId: id,
@@ -153,7 +155,7 @@ class ArtifactSearch {
     };
   }
 
-  #registeredId(filePath: string, facts: Record<string, unknown>): string {
+  #registeredId(filePath: string, facts: Pick<TurnArtifact, "kind" | "mimeType" | "source">): string {
     if (!this.#workspacePath) return "";
     const registered = this.#register(filePath, { workspacePath: this.#workspacePath, ...facts });
     return registered.ok ? registered.artifactId : "";

@@ -1,7 +1,7 @@
+import { looksLikeLeakedToolCallText } from "../../../engine-text/index.ts";
 import { classifyAssistantError, type RunnerFailureFacts, sanitizeError } from "../../../runtime/index.ts";
 import type { RunnerDone, TurnFailure, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
-import { looksLikeLeakedToolCallText } from "./leaked-tool-call.ts";
 import { isText, joinLines } from "./values.ts";
 
 /** A report of the runner, with the answer that the user would get and the state of the turn. */

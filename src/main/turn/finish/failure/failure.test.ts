@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
 import { aUsage } from "../../../../shared/records/records-fixture.ts";
+import { looksLikeLeakedToolCallText } from "../../../engine-text/index.ts";
 import { beginTurnState, createTurnState, type RunnerDone, type TurnState } from "../../model/index.ts";
 import { classifyTurnFailure } from "./classify-failure.ts";
 import { compactDiagnosticValue } from "./failure-diagnostics.ts";
 import { appendIncompleteTurnSummary, compactToolResultPreview } from "./incomplete-summary.ts";
-import { looksLikeLeakedToolCallText } from "./leaked-tool-call.ts";
 
 let state: TurnState;
 

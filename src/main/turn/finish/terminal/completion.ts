@@ -1,6 +1,7 @@
 import type { TurnRecord } from "../../../../shared/records/index.ts";
 import { appendTimelineText, closeStreamingBlocks } from "../../../../shared/turn/index.ts";
-import type { AnswerJudgement } from "../../model/index.ts";
+import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
+import { compactTaskRun } from "../../../tasks/index.ts";
 import { factsOf } from "../../model/index.ts";
 import { MAX_TIMELINE } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
@@ -15,12 +16,11 @@ export function showBufferedAnswer({ core, state }: Ending, text: string, record
 
 /** Says how the task of the turn ended. True when its result was stored. */
 export function completeTask(
-  { core, sessionId, state, turnId, type, payload }: Ending,
+  { core, sessionId, state, type, payload }: Ending,
   record: TurnRecord,
-  judgement: AnswerJudgement | null,
+  judgement: AnswerEvidenceResult | null,
 ): boolean {
   const { tasks } = core.services;
-  tasks.completeShortTurnLifecycle(factsOf(state), type, payload);
   core.taskRunRuntime.complete(sessionId, type, {
     evidenceGateAssessment: judgement?.assessment ?? null,
     evidenceSummary: judgement ? judgement.evidenceSummary : (state.evidenceLedger?.summary() ?? null),
@@ -29,8 +29,8 @@ export function completeTask(
     outcomeUnknown: payload.errorCode === "DISPATCH_OUTCOME_UNKNOWN",
   });
   const { taskRun } = tasks.taskOfTurn(sessionId);
-  if (taskRun) record.meta.taskRun = tasks.compactTaskRun(taskRun);
-  return tasks.persistTerminalTaskResult({ sessionId, turnId, type, turn: factsOf(state) });
+  if (taskRun) record.meta.taskRun = compactTaskRun(taskRun);
+  return tasks.persistTerminalTaskResult(factsOf(state), type);
 }
 
 export interface ArchivedAnswer {

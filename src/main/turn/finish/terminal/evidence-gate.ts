@@ -1,8 +1,11 @@
 import type { TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
-import { recordOf } from "../../../../shared/values/index.ts";
-import type { AnswerJudgement, EvidenceRecoveryContext } from "../../model/index.ts";
+import { extractLayerText } from "../../../engine-text/index.ts";
+import { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "../../../evidence/index.ts";
+import { messageText } from "../../../store/index.ts";
+import type { EvidenceRecoveryContext } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
+import { addEvidenceViews } from "../archive/index.ts";
 import { type Ending, log } from "./ending.ts";
 
 /** Under the two minutes after which an end counts as stuck: a judge that hangs must not cost the user the answer. */
@@ -12,49 +15,55 @@ export const needsEvidence = ({ type, state }: Ending): boolean =>
   type === "turn.completed" && state.taskContract?.evidencePolicy?.required === true;
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
-export async function judgeAnswer(
-  { core, sessionId, state }: Ending,
-  text: string,
-  record: TurnRecord,
-): Promise<AnswerJudgement> {
+export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): Promise<AnswerEvidenceResult> {
+  const { core, sessionId, state } = ending;
+  const { evidence } = core.services;
   const { taskContract, turnPolicy, enginePayload, inheritedEvidenceTools, tools } = state;
-  const evidenceSummary = state.evidenceLedger?.summary() ?? null;
-  const judged = core.services.evidence.evaluateAnswerEvidenceWithJudge({
+  const ledger = state.evidenceLedger ?? evidence.createEvidenceLedger();
+  const request: AnswerRequest = {
     assistant: text,
     taskContract,
     turnPolicy,
-    evidenceSummary,
-    tools: [...inheritedEvidenceTools, ...tools.values()],
+    evidenceSummary: ledger.summary(),
+    tools: [...inheritedEvidenceTools, ...ledger.delegatedTools(), ...tools.values()],
     fileChangeCount: record.fileChanges.length,
-    userText: enginePayload?.rawText ?? "",
+    userText: wordsOfUser(ending),
+    attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
     inputFiles: enginePayload?.files ?? [],
     artifacts: record.artifacts,
     recoveryAttempt: state.wasRescueAttempt,
-  });
-  const unjudged = {
-    assistant: text,
-    assessment: null,
-    triggerVerifyRetry: false,
-    triggerDocumentVerifyRetry: false,
-    documentDelivery: null,
-    evidenceSummary,
   };
-  const judgement = await withinTime(judged, JUDGE_LIMIT_MS, () => {
+  return withinTime(evidence.evaluateAnswerEvidenceWithJudge(sessionId, request), JUDGE_LIMIT_MS, () => {
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);
-    return unjudged;
+    return asWritten(request);
   });
-  const { assessment, documentDelivery } = judgement;
-  return {
-    ...judgement,
-    documentDelivery: documentDelivery ?? recordOf(assessment?.documentDelivery),
-    evidenceSummary: judgement.evidenceSummary ?? evidenceSummary,
-  };
+}
+
+/** The prompt of a turn that checks documents again is ours, and need not be in the user's language. */
+function wordsOfUser({ core, sessionId, state }: Ending): string {
+  const asked = state.documentDeliveryRecovery && core.services.sessionManager.getLastUserMessage(sessionId);
+  return asked ? messageText(asked) : (state.enginePayload?.rawText ?? "");
+}
+
+export function recordJudgement({ core }: Ending, record: TurnRecord, judgement: AnswerEvidenceResult): void {
+  const { assistant, assessment, documentDelivery, evidenceSummary } = judgement;
+  record.assistantText = assistant;
+  Object.assign(
+    record.meta,
+    assessment && { evidenceGate: assessment },
+    documentDelivery && { documentDelivery },
+    {
+      evidenceSummary,
+    },
+  );
+  // They were drawn before there was a verdict, and show what it found.
+  if (assessment && (!assessment.ok || assessment.advisoryReasons)) addEvidenceViews(core.services, record);
 }
 
 /** Has the turn go over its answer once more, when the check asked for it. Called when the conversation is free. */
 export function retryUnverifiedAnswer(
   { core, sessionId, turnId }: Ending,
-  judgement: AnswerJudgement,
+  judgement: AnswerEvidenceResult,
   asked: {
     readonly userText: string;
     readonly verificationPlan: VerificationPlan | null;
@@ -68,7 +77,7 @@ export function retryUnverifiedAnswer(
     code: triggerDocumentVerifyRetry ? "DOCUMENT_DELIVERY_UNVERIFIED" : "EVIDENCE_UNVERIFIED",
     supersedesTurnId: turnId,
     documentDelivery: judgement.documentDelivery,
-    evidenceReason: typeof assessment?.reason === "string" ? assessment.reason : "",
+    evidenceReason: judgement.retryReason ?? assessment?.reason ?? "",
     evidenceSummary: judgement.evidenceSummary,
   });
 }

@@ -9,11 +9,23 @@ export function collectLearnedSkills({ core, sessionId, state }: Ending): void {
     const session = sessionManager.findById(sessionId);
     const workspacePath = workspaceFolderOf(core.services, sessionId);
     const projectId = session?.projectId ?? "";
-    if (context.collectLearnedSkillDrafts({ sessionId, projectId, workspacePath }).length === 0) return;
+    const learned = context.collectLearnedSkillDrafts({
+      projectId,
+      tools: [...state.tools.values()],
+      isOnlyTurn: () => [...core.states.values()].every((other) => other === state || !other.turnId),
+    });
+    if (learned.length === 0) return;
     if (session)
       attempt("learned skill guide refresh failed: %s", () =>
         skills.writeSessionAgentGuide(sessionId, session, workspacePath),
       );
-    appendTimelineNotice(state, { code: "learnedSkillDraft", level: "info", panel: true, done: true });
+    const params = { names: learned.map(({ name }) => name).join(", ") };
+    appendTimelineNotice(state, {
+      code: "learnedSkillDraft",
+      params,
+      level: "info",
+      panel: true,
+      done: true,
+    });
   });
 }

@@ -4,20 +4,13 @@ import { attempt, type Ending } from "./ending.ts";
 
 /** The turn's end as everyone sees it. Nothing more is said of the turn after this. */
 export function announceEnd(
-  { core, sessionId, state, turnId, type, payload }: Ending,
+  { core, sessionId, state, type, payload }: Ending,
   assistant: string,
   { record, messageId }: ArchivedAnswer,
   persisted: boolean,
 ): void {
   state.terminalEmitted = true;
-  core.services.tasks.markTerminalTaskResultDelivered({
-    sessionId,
-    turnId,
-    type,
-    messageId,
-    persisted,
-    turn: factsOf(state),
-  });
+  core.services.tasks.markTerminalTaskResultDelivered(factsOf(state), type, { messageId, persisted });
   try {
     const toolsSummary = { count: state.tools.size };
     core._emit(sessionId, type, { ...payload, assistant, record, messageId, toolsSummary });

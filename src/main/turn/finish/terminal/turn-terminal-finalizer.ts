@@ -9,9 +9,16 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
+import { replaceFirstPass } from "../../recovery/replaced-answer.ts";
 import { archiveAnswer, completeTask, showBufferedAnswer } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
-import { judgeAnswer, needsEvidence, recoveryContextOf, retryUnverifiedAnswer } from "./evidence-gate.ts";
+import {
+  judgeAnswer,
+  needsEvidence,
+  recordJudgement,
+  recoveryContextOf,
+  retryUnverifiedAnswer,
+} from "./evidence-gate.ts";
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
@@ -80,16 +87,7 @@ async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> 
     return;
   }
   const text = judgement?.assistant ?? answer.text;
-  if (judgement) {
-    const { assessment, documentDelivery, evidenceSummary } = judgement;
-    record.assistantText = text;
-    Object.assign(
-      record.meta,
-      assessment && { evidenceGate: assessment },
-      documentDelivery && { documentDelivery },
-      { evidenceSummary },
-    );
-  }
+  if (judgement) recordJudgement(ending, record, judgement);
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
   const userText = state.enginePayload?.rawText ?? "";
   const verificationPlan = state.taskContract?.externalFactPolicy?.verificationPlan ?? null;
@@ -97,6 +95,8 @@ async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> 
   showBufferedAnswer(ending, text, record);
   const isResultStored = completeTask(ending, record, judgement);
   const archived = archiveAnswer(ending, text, record);
+  if (type === "turn.completed" && archived.messageId)
+    attempt("the answer of the first pass stays on show: %s", () => replaceFirstPass(core, state));
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);

@@ -1,7 +1,12 @@
-import type { Attachment, EngineNotice } from "../../../../shared/records/index.ts";
+import type { Attachment, EngineLimits, EngineNotice } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { ModelExecution } from "../../../models/index.ts";
-import type { EnsuredRunner, RunnerRefusal } from "../../../runtime/index.ts";
+import type {
+  DocumentEvidence,
+  EnsuredRunner,
+  RunnerRefusal,
+  VisionPreflight,
+} from "../../../runtime/index.ts";
 import type { TurnRunner } from "../runner.ts";
 
 /** A runner for a turn with what is known of its start, or why there is none. */
@@ -13,9 +18,10 @@ export type Preflight = {
   readonly ok: boolean;
   readonly text: string;
   readonly files: readonly Attachment[];
-  readonly visionEvidence?: LooseRecord | null;
-  readonly documentEvidence?: LooseRecord | null;
-  readonly [field: string]: unknown;
+  readonly visionEvidence?: VisionPreflight<Attachment>["visionEvidence"];
+  readonly documentEvidence?: DocumentEvidence;
+  readonly error?: string;
+  readonly detail?: string;
 };
 
 type PreflightOptions = { emitNotice(notice: EngineNotice): void };
@@ -32,6 +38,7 @@ export interface EngineServices {
       readonly spawn: boolean;
       readonly permissionMode?: string;
       readonly disallowedTools?: readonly string[];
+      readonly engineLimits?: EngineLimits | undefined;
       readonly modelExecution?: ModelExecution | null;
       readonly turnId?: string;
     },

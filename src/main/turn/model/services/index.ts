@@ -1,40 +1,33 @@
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { LoopRounds } from "../../../base/index.ts";
 import type { CapabilityServices } from "../../../capabilities/index.ts";
+import type { ContextServices } from "../../../context/index.ts";
+import type { EvidenceServices } from "../../../evidence/index.ts";
 import type { HookServices } from "../../../hooks/index.ts";
 import type { ModelServices } from "../../../models/index.ts";
 import type { ProjectManager } from "../../../projects/index.ts";
+import type { RuntimePackServices } from "../../../runtime-packs/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { SkillServices } from "../../../skills/index.ts";
+import type { TaskServices } from "../../../tasks/index.ts";
+import type { WorkspaceIndex } from "../../../workspace/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
-import type {
-  AttachmentServices,
-  DocumentServices,
-  RuntimePackServices,
-  WorkspaceIndexServices,
-} from "./capabilities.ts";
-import type { ContextServices } from "./context.ts";
+import type { AttachmentServices, DocumentServices } from "./capabilities.ts";
 import type { EngineServices } from "./engine.ts";
 import type { EventBus } from "./event-bus.ts";
-import type { EvidenceServices } from "./evidence.ts";
 import type {
   CharacterWorldsServices,
   ExternalCommandServices,
-  LongTaskServices,
   ScheduleServices,
   SupportServices,
   UsageServices,
 } from "./neighbours.ts";
-import type { TaskServices } from "./tasks.ts";
 import type { WorkspaceServices } from "./workspace.ts";
 
 export type * from "./capabilities.ts";
-export type * from "./context.ts";
 export type * from "./engine.ts";
 export type * from "./event-bus.ts";
-export type * from "./evidence.ts";
 export type * from "./neighbours.ts";
-export type * from "./tasks.ts";
 export type * from "./workspace.ts";
 
 /** Everything outside this area that a turn meets. The composition root fills it in, once. */
@@ -53,7 +46,7 @@ export interface TurnServices {
   readonly evidence: EvidenceServices;
   readonly context: ContextServices;
   readonly capabilities: CapabilityServices;
-  readonly workspaceIndex: WorkspaceIndexServices;
+  readonly workspaceIndex: WorkspaceIndex;
   readonly runtimePacks: RuntimePackServices;
   readonly documents: DocumentServices;
   readonly attachments: AttachmentServices;
@@ -61,7 +54,6 @@ export interface TurnServices {
   readonly workspace: WorkspaceServices;
   readonly hooks: Pick<HookServices, "run">;
   readonly schedules: ScheduleServices;
-  readonly longTasks: LongTaskServices;
   readonly characterWorlds: CharacterWorldsServices;
   readonly externalCommands: ExternalCommandServices;
   readonly usage: UsageServices;

@@ -2,9 +2,7 @@ import type {
   Attachment,
   CharacterContext,
   CharacterWorldsSnapshot,
-  ProcessJob,
   TerminalEventType,
-  ToolRecord,
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
@@ -16,21 +14,16 @@ import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
 import type { SendOptions } from "../turn-options.ts";
 
 export interface ScheduleServices {
-  canStartRun(runId: string): boolean;
-  /** False when no queued run has that id. */
+  /** False while too many others run. "unknown" for a run that has ended or never was: waiting would not help. */
+  canStartRun(runId: string): boolean | "unknown";
   markRunStarted(
     runId: string,
     turnId: string,
     dispatchAttemptId: string | null,
     dispatchStartedAt: number | null,
-  ): boolean;
-  completeRunById(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): boolean;
-  completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): boolean;
-}
-
-export interface LongTaskServices {
-  findBlockingRunningProcessJobs(tools: readonly ToolRecord[]): readonly ProcessJob[];
-  runningProcessJobNotice(jobs: readonly ProcessJob[]): string;
+  ): void;
+  completeRunById(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
+  completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
 }
 
 export type CharacterWorldsPolicy =

@@ -5,6 +5,8 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
+import type { MentionedFiles } from "../../../documents/index.ts";
+import type { ArtifactAnswer, ArtifactDetails } from "../../../media/index.ts";
 import type { TurnStartRefusal } from "../turn-options.ts";
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
@@ -26,25 +28,10 @@ export interface WorkspaceServices {
     text: string,
     projectPath: string,
     existingFiles: readonly Attachment[],
-  ): Promise<MentionedFiles> | MentionedFiles;
+  ): Promise<MentionedFiles>;
   mergeMentionedDocumentFiles(
     files: readonly Attachment[],
     mentionedFiles: readonly Attachment[],
   ): Attachment[];
-  searchWorkspaceIndex(
-    rootPath: string,
-    terms: readonly string[],
-    options: { readonly limit: number },
-  ): Promise<readonly unknown[]> | readonly unknown[];
-  registerArtifactPath(
-    filePath: string,
-    facts: LooseRecord,
-  ): {
-    readonly ok: boolean;
-    readonly artifactId: string;
-    readonly path: string;
-    readonly currentPath?: string;
-  };
+  registerArtifactPath(filePath: string, details: ArtifactDetails): ArtifactAnswer;
 }
-
-export type MentionedFiles = { readonly files: readonly Attachment[]; readonly diagnostics?: unknown };

@@ -1,0 +1,70 @@
+import {
+  checked,
+  fetched,
+  policyOf,
+  researchContract,
+  summaryOf,
+} from "../src/main/evidence/evidence-fixture.ts";
+import { shouldBufferAssistantAnswer } from "../src/main/evidence/finalizer/hold-back.ts";
+import { type Figure, median, rounded } from "./figures.ts";
+
+const ROUNDS = 15;
+const PIECES = 100_000;
+const RANKING = "What are the top 10 companies?";
+
+const pages = (count: number, size: number) =>
+  Array.from({ length: count }, (_, page) => {
+    const line = (index: number) =>
+      `Company ${index} earned ${10_000 + index} last year, and much more is said of it here. `.repeat(4) +
+      `See https://site${page}.example/${index}\n`;
+    const text = Array.from({ length: size / line(0).length }, (_, index) => line(index)).join("");
+    return fetched(`https://site${page}.example/`, text);
+  });
+
+const answer = Array.from(
+  { length: 10 },
+  (_, index) => `${index + 1}. Company ${index}: ${10_000 + index} (https://site0.example/${index})`,
+).join("\n");
+
+async function usually(assistant: string, tools: ReturnType<typeof pages>): Promise<number> {
+  const turn = { userText: RANKING, assistant, tools, evidenceSummary: summaryOf(tools) };
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const start = performance.now();
+    await checked(turn);
+    times.push(performance.now() - start);
+  }
+  return median(times);
+}
+
+function askForEachPiece(): number {
+  const contract = researchContract(policyOf(RANKING));
+  const start = performance.now();
+  for (let piece = 0; piece < PIECES; piece += 1) shouldBufferAssistantAnswer(contract);
+  return ((performance.now() - start) / PIECES) * 1000;
+}
+
+/** What the evidence gates add to an answer that needs no judge. */
+export async function run(): Promise<Figure[]> {
+  const hostile: Figure[] = [];
+  for (const piece of ["a", "1", " ", "https://a.example/("]) {
+    const text = piece.repeat(100_000 / piece.length);
+    const tools = [...pages(1, 30_000), fetched("https://a.example", text)];
+    hostile.push({
+      name: `100 KB of "${piece}" in answer and page, ms`,
+      value: await usually(`${answer}\n${text}.`, tools),
+    });
+  }
+  return rounded(
+    [
+      {
+        name: "a ranking from five pages of 30 KB, ms (goal: under 50)",
+        value: await usually(answer, pages(5, 30_000)),
+      },
+      { name: "the same from 2 MB of pages, ms", value: await usually(answer, pages(20, 100_000)) },
+      ...hostile,
+      { name: "asking whether to hold a streamed piece back, µs", value: askForEachPiece() },
+    ],
+    2,
+  );
+}

@@ -1,0 +1,104 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { Plugin } from "@opencode-ai/plugin";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
+import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
+import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guard/index.ts";
+import { FilePartTextCoercionPlugin } from "./filepart-text-coercion/index.ts";
+import { SubtaskGuardPlugin } from "./subtask-guard/index.ts";
+
+type Handlers = Record<string, (input: object, output?: object) => Promise<void>>;
+
+/** Calls a handler as the engine does, and answers what it made of `output`. */
+async function load(plugin: Plugin) {
+  const handlers = (await plugin({} as never)) as Handlers;
+  return async <Output extends object>(point: string, input: object, output?: Output) => {
+    await handlers[point]?.(input, output);
+    return output;
+  };
+}
+
+const message = <Part>(role: string, ...parts: Part[]) => ({ info: { role }, parts });
+const text = (content: string) => ({ type: "text", text: content });
+const transform = async (plugin: Plugin, ...messages: object[]) =>
+  (await load(plugin))("experimental.chat.messages.transform", {}, { messages });
+
+test("a history over the budget is trimmed, and the user's newest request is not", async () => {
+  const outputs = Array.from({ length: 10 }, () => ({
+    type: "tool",
+    state: { output: "数".repeat(40_000) },
+  }));
+  const request = text("r".repeat(30_000));
+  const continuation = message("user", { ...text("Continue"), synthetic: true });
+  await transform(
+    ContextWindowGuardPlugin,
+    message("assistant", ...outputs),
+    message("user", request),
+    continuation,
+  );
+  expect(request.text).toHaveLength(30_000);
+  expect(outputs.map(({ state }) => state.output).join("").length).toBeLessThan(110_000);
+  expect(outputs[0]?.state.output).toContain("40000 chars; middle omitted");
+});
+
+test("what a model service would refuse in every later request becomes text", async () => {
+  const interrupted = message("assistant", { type: "reasoning", text: "Hm" });
+  await transform(EmptyAssistantHistoryGuardPlugin, interrupted);
+  expect(interrupted.parts.at(-1)).toMatchObject({
+    type: "text",
+    text: expect.stringContaining("no provider-visible"),
+  });
+
+  const file = (mime: string, url: string) => ({ type: "file", mime, url, filename: "a" });
+  const files = [
+    file("text/csv", "data:text/csv;base64,YSxi"),
+    file("text/csv", "data:,%"),
+    file("image/png", "data:,"),
+  ];
+  await transform(FilePartTextCoercionPlugin, message("user", ...files));
+  expect(files).toMatchObject([
+    { type: "text", text: expect.stringContaining("\na,b\n") },
+    { type: "text", text: expect.stringContaining("not inlined") },
+    { type: "file" },
+  ]);
+});
+
+test.each([
+  [" ", true],
+  ["Found it.", false],
+])("a sub-agent's result %j is doubted: %s", async (result, isDoubted) => {
+  const output = `<task state="completed"><task_result>${result}</task_result></task>`;
+  const told = await (await load(SubtaskGuardPlugin))("tool.execute.after", { tool: "task" }, { output });
+  expect(told?.output.includes("[subtask]")).toBe(isDoubted);
+});
+
+test("a compaction gets the memory that fits, and the model goes on after it only with work left", async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), "compaction-"));
+  vi.stubEnv("TOVIX_COMPACTION_MEMORY_DIR", folder);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  writeFileSync(
+    path.join(folder, "s.json"),
+    JSON.stringify({ blocks: ["Invoice 17", "x".repeat(1800), "less"] }),
+  );
+  const call = await load(CompactionMemoryPlugin);
+  const compacting = (sessionID: string) =>
+    call("experimental.session.compacting", { sessionID }, { context: [] });
+  expect(await compacting("s")).toEqual({ context: [expect.any(String), "Invoice 17"] });
+  expect(await compacting("without-memory")).toEqual({ context: [] });
+
+  async function goesOnAfter(info: object) {
+    const properties = { info: { role: "assistant", sessionID: "s", ...info } };
+    await call("event", { event: { type: "message.updated", properties } });
+    return (await call("experimental.compaction.autocontinue", { sessionID: "s" }, { enabled: true }))
+      ?.enabled;
+  }
+  expect(await goesOnAfter({})).toBe(false);
+  expect(await goesOnAfter({ finish: "tool-calls" })).toBe(true);
+  expect(await goesOnAfter({ finish: "stop", summary: true })).toBe(true);
+  expect(await goesOnAfter({ finish: "stop" })).toBe(false);
+});

@@ -1,0 +1,40 @@
+import { resolveSettingsEnvValue } from "../../config/index.ts";
+import { createDocumentTranslator, createVisionTranslator, extractFileText } from "../../documents/index.ts";
+import { resolveLiveFilePath } from "../../files/index.ts";
+import { runDocumentPreflight, runVisionPreflight } from "../../runtime/index.ts";
+import { getBundledPythonEnv } from "../../runtime-packs/index.ts";
+import type { EngineServices } from "../../turn/index.ts";
+import { inspectPath } from "../../workspace/index.ts";
+import type { Application } from "../application.ts";
+import type { ServiceArea } from "./service.ts";
+import type { WorkspaceIndexArea } from "./workspace-index.ts";
+
+export interface DocumentsArea {
+  /** Turn the attachments of a message into text for the model. */
+  readonly preflights: Pick<EngineServices, "runVisionPreflight" | "runDocumentPreflight">;
+}
+
+export function wireDocuments(app: Application & ServiceArea & WorkspaceIndexArea): DocumentsArea {
+  const { lifeCycle, service, workspaceIndex } = app;
+  const stopping = new AbortController();
+  lifeCycle.onStop("document readers", () => stopping.abort());
+  const documents = createDocumentTranslator({
+    livePathOf: resolveLiveFilePath,
+    extractFileText: (path) => extractFileText(path, { signal: stopping.signal, env: getBundledPythonEnv() }),
+    inspectPath: (path) => inspectPath({ path }),
+    indexPath: (path) => workspaceIndex.indexPath({ path }),
+  });
+  const images = createVisionTranslator({
+    livePathOf: resolveLiveFilePath,
+    settingOf: (keys) => resolveSettingsEnvValue(keys, service.getRemoteRuntimeEnvSync),
+    fetch: service.proxyAwareFetch,
+  });
+  return {
+    preflights: {
+      runVisionPreflight: (text, files, options) =>
+        runVisionPreflight(text, files, { ...options, translator: images }),
+      runDocumentPreflight: (text, files, options) =>
+        runDocumentPreflight(text, files, { ...options, translator: documents, resolveLiveFilePath }),
+    },
+  };
+}

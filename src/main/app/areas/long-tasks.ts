@@ -1,0 +1,36 @@
+import { getLogger } from "../../base/index.ts";
+import { longTaskDbPath } from "../../config/index.ts";
+import {
+  createLongTaskWakeHandler,
+  LongTaskSupervisor,
+  migrateLegacyProcessJobs,
+} from "../../long-tasks/index.ts";
+import { jobsDirBeside, legacyRegistryPath } from "../../process-jobs/index.ts";
+import type { Application } from "../application.ts";
+import type { SessionsArea } from "./sessions.ts";
+import type { TurnsArea } from "./turns.ts";
+
+const log = getLogger("long-task");
+
+export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void {
+  const { shell, lifeCycle } = app;
+  const dbPath = longTaskDbPath();
+  const supervisor = new LongTaskSupervisor({ dbPath, onWake: createLongTaskWakeHandler(app) });
+
+  // A step of its own: the supervisor starts whatever becomes of the import.
+  lifeCycle.when("windowOpen", "earlier jobs", () => {
+    const imported = migrateLegacyProcessJobs({
+      legacyPath: legacyRegistryPath(jobsDirBeside(dbPath)),
+      dbPath,
+    });
+    if (!imported.ok) log.warn("[long-task] legacy registry migration: %s", imported.error);
+  });
+  lifeCycle.when("windowOpen", "long tasks", () => {
+    supervisor.start();
+    const stopListening = shell.power.onResume(() => void supervisor.handleResume());
+    lifeCycle.onStop("long tasks", () => {
+      stopListening();
+      supervisor.close();
+    });
+  });
+}

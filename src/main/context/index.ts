@@ -1,0 +1,12 @@
+export { resolveContextBudget } from "./budget/context-budget.ts";
+export {
+  compactionMemoryDir,
+  removeCompactionMemoryFiles,
+  writeCompactionMemoryFile,
+} from "./compaction/compaction-memory.ts";
+export type { CompactingRunner, ContextCompaction } from "./compaction/compaction-runtime.ts";
+export { evaluateContextOsScorecard } from "./scorecard.ts";
+export { type ContextServices, createContextServices } from "./services.ts";
+export { markSessionCompacted, markSessionCompactionFailed } from "./summary/summary-marks.ts";
+export { type CharacterSections, emptySummary, type SessionMemorySummary } from "./summary/summary-record.ts";
+export { clearSessionSummary, readSessionSummary } from "./summary/summary-store.ts";

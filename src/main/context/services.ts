@@ -1,0 +1,75 @@
+import type { ProductEnvironment } from "../config/index.ts";
+import {
+  buildProcedureCardContext,
+  buildWorkspaceDigest,
+  collectLearnedSkillDrafts,
+  type DraftingTurn,
+  promoteMemoryProposalsFromRecord,
+  type RegisterLearnedSkill,
+  readMemoryPreferences,
+  readOwnConventions,
+  readProjectMemoryIndex,
+  recordProcedureCardFromTurn,
+} from "../memory/index.ts";
+import { estimateTokensForText } from "./budget/token-estimate.ts";
+import { type CompactionHost, ContextCompaction } from "./compaction/compaction-runtime.ts";
+import type { EngineCapabilities } from "./compaction/decisions.ts";
+import { type RehydrationQuestion, withSessionRehydratePrefix } from "./continuity/rehydration.ts";
+import { type FollowupQuestion, withShortFollowupContext } from "./continuity/short-followup.ts";
+import { buildContextMemory } from "./recall/context-memory.ts";
+import { resolveEmbeddingConfig } from "./recall/embedding-config.ts";
+import { Embeddings } from "./recall/embeddings.ts";
+import { summarizeMemoryUsage } from "./recall/explanation.ts";
+import type { ContextMemoryRequest } from "./recall/memory-items.ts";
+import { evaluateContextOsScorecard } from "./scorecard.ts";
+import { forgetSummarizedTurns, markContextMemoryInjected } from "./summary/summary-marks.ts";
+import type { CharacterSections, SessionMemorySummary } from "./summary/summary-record.ts";
+import { readSessionSummary } from "./summary/summary-store.ts";
+import { formatSessionSummary } from "./summary/summary-text.ts";
+import { updateSessionSummaryFromRecord } from "./summary/summary-update.ts";
+
+interface ContextNeighbours {
+  readonly capabilities: EngineCapabilities;
+  readonly characters: CharacterSections;
+  readonly registerLearnedSkill: RegisterLearnedSkill;
+  getRemoteRuntimeEnvSync(): ProductEnvironment;
+}
+
+type WithSummary = { readonly summary: SessionMemorySummary | null };
+
+/** What a turn is told beyond the user's words, and what is kept of it for later ones. */
+export type ContextServices = ReturnType<typeof createContextServices>;
+
+export function createContextServices(neighbours: ContextNeighbours) {
+  const embeddings = new Embeddings(() => resolveEmbeddingConfig(neighbours.getRemoteRuntimeEnvSync));
+  const textOf = ({ summary }: WithSummary) => formatSessionSummary(summary, neighbours.characters);
+  return {
+    createContextCompactionRuntime: (host: CompactionHost) => new ContextCompaction(host, neighbours),
+
+    // At the start of a turn.
+    readSessionSummary,
+    estimateTokensForText,
+    withSessionRehydratePrefix: (question: RehydrationQuestion & WithSummary) =>
+      withSessionRehydratePrefix(question, textOf(question)),
+    withShortFollowupContext: (question: FollowupQuestion & WithSummary) =>
+      withShortFollowupContext(question, textOf(question)),
+    readMemoryPreferences,
+    readProjectMemoryIndex,
+    buildWorkspaceDigest,
+    readOwnConventions,
+    buildContextMemoryAsync: (request: ContextMemoryRequest) => buildContextMemory(request, embeddings),
+    buildProcedureCardContext,
+    markContextMemoryInjected,
+
+    // At its end.
+    collectLearnedSkillDrafts: (turn: DraftingTurn) =>
+      collectLearnedSkillDrafts(neighbours.registerLearnedSkill, turn),
+    evaluateContextOsScorecard,
+    summarizeMemoryUsage,
+    updateSessionSummaryFromRecord,
+    promoteMemoryProposalsFromRecord,
+    recordProcedureCardFromTurn,
+
+    forgetSummarizedTurns,
+  };
+}

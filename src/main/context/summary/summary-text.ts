@@ -1,0 +1,32 @@
+import { shorten } from "../../engine-text/index.ts";
+import type { CharacterSections, SessionMemorySummary } from "./summary-record.ts";
+import { MAX_TEXT } from "./summary-update.ts";
+
+/** Empty without a text, so that a line with nothing to say can be filtered out. */
+export const labelled = (label: string, text: string): string => text && `${label}${text}`;
+
+const list = (title: string, entries: readonly string[]): string =>
+  labelled(title, entries.map((entry) => `\n  - ${entry}`).join(""));
+
+/** The summary as a part of a prompt. */
+export function formatSessionSummary(
+  summary: SessionMemorySummary | null,
+  characters: Pick<CharacterSections, "formatCharacterWorldsSummary">,
+): string {
+  if (!summary) return "";
+  const goals = summary.recentUserIntents.slice(-5).map((goal) => shorten(goal, 260));
+  const gaps = summary.recentEvidenceGaps
+    .slice(-3)
+    .map(({ reason, userIntent }) => shorten(reason, 180) + labelled(" for: ", shorten(userIntent, 220)));
+  return [
+    labelled("- Most recent user intent: ", shorten(summary.lastUserIntent, MAX_TEXT)),
+    labelled("- Most recent assistant result: ", shorten(summary.lastAssistantResult, MAX_TEXT)),
+    labelled("- Incomplete/pending: ", shorten(summary.pendingTask, MAX_TEXT)),
+    list("- Recent user goals:", goals),
+    labelled("- Recent files: ", summary.recentFiles.slice(-8).join(", ")),
+    list("- Recent evidence gaps:", gaps),
+    summary.characterWorlds && characters.formatCharacterWorldsSummary(summary.characterWorlds),
+  ]
+    .filter(Boolean)
+    .join("\n");
+}

@@ -1,0 +1,51 @@
+import { EXIT_CODES, type ExitCode, type UnattendedEnd } from "../../../shared/control/index.ts";
+import { firstText, textOf } from "../../../shared/values/index.ts";
+import type { StoredRuntimeEvent } from "../../store/index.ts";
+
+type Event = Pick<StoredRuntimeEvent, "type" | "payload">;
+
+export const SUCCEEDED: UnattendedEnd = { exitCode: EXIT_CODES.SUCCESS, reason: "" };
+
+export const cancelled = (reason: string): UnattendedEnd => ({ exitCode: EXIT_CODES.CANCELLED, reason });
+
+/** Nothing is wrong with the request itself: the engine or a model is missing. */
+const UNAVAILABLE = /^(?:OPENCODE_|NO_CLI$|RUNNER_ERROR$|NO_MODEL|MODEL_NOT_CONFIGURED$|API_KEY_)/;
+
+export function failed(code: string, detail: string): UnattendedEnd {
+  const exitCode: ExitCode = UNAVAILABLE.test(code) ? EXIT_CODES.RUNTIME_UNAVAILABLE : EXIT_CODES.TASK_FAILED;
+  return { exitCode, reason: detail && detail !== code ? `${code}: ${detail}` : code };
+}
+
+/** Why the run cannot go on after this event of its turn: it waits for a card, and nobody is there to answer. */
+export function obstacleOf({ type, payload }: Event): UnattendedEnd | null {
+  if (type === "permission.requested") {
+    const reason = `PERMISSION_DENIED: ${textOf(payload.toolName)} needs a confirmation in this permission mode`;
+    return { exitCode: EXIT_CODES.PERMISSION_DENIED, reason };
+  }
+  if (type !== "user_question.requested" && type !== "hook.requested") return null;
+  return {
+    exitCode: EXIT_CODES.USER_INPUT_REQUIRED,
+    reason: "USER_INPUT_REQUIRED: the turn asks a question",
+  };
+}
+
+/** Null for an event that does not end its turn. */
+export function endOf({ type, payload }: Event): UnattendedEnd | null {
+  switch (type) {
+    case "turn.completed":
+      return SUCCEEDED;
+    case "turn.interrupted":
+    case "turn.paused":
+      return cancelled("CANCELLED: the turn was stopped");
+    case "turn.failed":
+    case "turn.stalled":
+    case "turn.dispatch_blocked":
+    case "turn.dispatch_outcome_unknown":
+      return failed(
+        firstText(payload.errorCode, payload.code, type),
+        firstText(payload.error, payload.assistant),
+      );
+    default:
+      return null;
+  }
+}

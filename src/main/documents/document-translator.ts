@@ -1,0 +1,112 @@
+import { setImmediate as nextRound } from "node:timers/promises";
+import type { Attachment } from "../../shared/records/index.ts";
+import { getLogger } from "../base/index.ts";
+import { appendExtractedContext, escapeLocalPathText, firstUnits } from "../engine-text/index.ts";
+import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
+import type { ExtractedText } from "./extract-text.ts";
+import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";
+import {
+  buildDocumentQueryIndex,
+  type DocumentText,
+  formatDocumentQueryIndexForPrompt,
+} from "./query-index.ts";
+import { type Source, sourceOf } from "./sources.ts";
+import type { DocumentTranslator, ExtractedDocuments, LivePathOf, TranslationProgress } from "./types.ts";
+
+const LARGE_DOCUMENT_INDEX_BYTES = 20 * 1024 * 1024;
+const MAX_CHARS_PER_FILE = 80_000;
+const MAX_TOTAL_CHARS = 200_000;
+
+export interface DocumentTranslatorServices extends FileKnowledge {
+  readonly livePathOf: LivePathOf;
+  extractFileText(filePath: string): Promise<ExtractedText>;
+}
+
+const log = getLogger("document-translator");
+
+export function createDocumentTranslator(services: DocumentTranslatorServices): DocumentTranslator {
+  const extractable = (files: readonly Attachment[]) =>
+    files
+      .filter((file) => !file.isImage)
+      .map((file) => sourceOf(file, services.livePathOf))
+      .filter(({ bytes, extension }) => bytes !== null && EXTRACTABLE_EXTENSIONS.has(extension));
+  return {
+    hasDocumentInputFiles: (files) => extractable(files).length > 0,
+    isExtractableDocumentFile: (file) => extractable([file]).length > 0,
+    async extractDocuments(files, { onProgress }) {
+      const sources = extractable(files);
+      return sources.length > 0 ? await extractAll(sources, services, onProgress) : null;
+    },
+    buildEnrichedUserText: (text, context) =>
+      appendExtractedContext(text, context, "Document extraction result"),
+  };
+}
+
+/** One file after the other. A document that finds no room stays an ordinary attachment. */
+async function extractAll(
+  sources: readonly Source[],
+  services: DocumentTranslatorServices,
+  onProgress: (progress: TranslationProgress) => void,
+): Promise<ExtractedDocuments> {
+  const used: DocumentText[] = [];
+  const sections: string[] = [];
+  const failures: string[] = [];
+  let processed = 0;
+  let room = MAX_TOTAL_CHARS;
+  const report = (phase: string, more?: TranslationProgress) =>
+    onProgress({ phase, total: sources.length, processed, ...more });
+
+  report("started");
+  for (const source of sources) {
+    if (room <= 0) break;
+    const { label, path } = source;
+    report("file-started", { label, path });
+    const isLarge = (source.bytes ?? 0) > LARGE_DOCUMENT_INDEX_BYTES;
+    const notice = isLarge ? await largeDocumentNotice(source, services) : null;
+    const read: ExtractedText = notice
+      ? { ok: true, text: notice.text }
+      : await services.extractFileText(path);
+    processed++;
+    if (!read.ok) {
+      log.warn("extract failed for %s: %s", label, read.error);
+      report("file-failed", { label, path, error: read.error });
+      const { text } = await failureNotice(source, services, read.error);
+      failures.push(section("Document unavailable", source, text));
+      continue;
+    }
+    report(notice ? "file-indexed" : "file-extracted", {
+      label,
+      path,
+      indexPolicy: notice?.indexPolicy ?? "",
+    });
+    const placed = truncated(read.text, Math.min(MAX_CHARS_PER_FILE, room));
+    room -= placed.length;
+    sections.push(section("Document", source, placed));
+    used.push({ label, path, text: truncated(read.text, MAX_CHARS_PER_FILE) });
+  }
+  report("done");
+
+  // Taking a text in, indexing it and building its prompt each get a round of the main loop.
+  await nextRound();
+  const documentIndex = used.length > 0 ? buildDocumentQueryIndex(used) : null;
+  await nextRound();
+  return {
+    ok: true,
+    text: [...sections, ...failures].join("\n\n"),
+    documentIndex,
+    documentIndexText: documentIndex ? formatDocumentQueryIndexForPrompt(documentIndex) : "",
+    extractedPaths: used.map(({ path }) => path),
+    keepOriginal: used.length === 0,
+    degraded: failures.length > 0,
+  };
+}
+
+function truncated(text: string, maxChars: number): string {
+  if (text.length <= maxChars) return text;
+  return `${firstUnits(text, maxChars)}\n\n[Content truncated, original length: ${text.length} characters]`;
+}
+
+function section(title: string, { label, path }: Source, text: string): string {
+  const head = [`[${title}: "${label}"]`, `Source file path: ${path}`].map(escapeLocalPathText);
+  return [...head, "", text].join("\n");
+}

@@ -1,0 +1,14 @@
+export const collapseBlanks = (text: string): string => text.replace(/\s+/g, " ").trim();
+
+export const joinParts = (parts: readonly string[]): string => parts.filter(Boolean).join("\n\n");
+
+/** Rows may be ragged and have holes. Empty when no cell has a text. */
+export function markdownTable(rows: readonly (readonly (string | undefined)[])[]): string {
+  const filled = rows.filter((row) => row.some((cell) => cell?.trim()));
+  const width = filled.reduce((widest, row) => Math.max(widest, row.length), 0);
+  const line = (cellAt: (column: number) => string) =>
+    `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
+  // A line break in a cell would end its row.
+  const [head, ...body] = filled.map((row) => line((column) => collapseBlanks(row[column] ?? "")));
+  return head ? [head, line(() => "---"), ...body].join("\n") : "";
+}

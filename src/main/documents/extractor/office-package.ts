@@ -1,0 +1,89 @@
+import { open } from "node:fs/promises";
+import path from "node:path";
+import { type Entry, openPromise, type ZipFile } from "yauzl";
+import { attribute, streamElements, type XmlElement } from "./xml.ts";
+
+/** For all that is read of one file. The zip reader holds each entry to the size that it declares. */
+const MAX_INFLATED_BYTES = 256 * 1024 * 1024;
+
+/** How the container begins that Office uses for encrypted files, and used for all files before 2007. */
+const COMPOUND_FILE = "d0cf11e0";
+
+export interface Relation {
+  readonly id: string;
+  /** The last word of its type: "slide", "styles". */
+  readonly type: string;
+  readonly part: string;
+}
+
+/** The zip container of a Word, Excel or PowerPoint file. */
+export class OfficePackage {
+  readonly #zip: ZipFile;
+  readonly #entries = new Map<string, Entry>();
+  #inflatedBytes = 0;
+
+  private constructor(zip: ZipFile) {
+    this.#zip = zip;
+  }
+
+  /** `read` gets the name of the part that holds the document itself. */
+  static async read(
+    filePath: string,
+    read: (office: OfficePackage, mainPart: string) => Promise<string>,
+  ): Promise<string> {
+    if (await isCompoundFile(filePath))
+      throw new Error("The file is protected by a password, or is of an old binary format.");
+    const office = new OfficePackage(await openPromise(filePath, { autoClose: false }));
+    try {
+      for await (const entry of office.#zip.eachEntry())
+        office.#entries.set(entry.fileName.toLowerCase(), entry);
+      const mainPart = await office.related("", "officeDocument");
+      if (!office.#entries.has(mainPart.toLowerCase())) throw new Error("The file holds no document.");
+      return await read(office, mainPart);
+    } finally {
+      office.#zip.close();
+    }
+  }
+
+  /** A part that is missing has no elements. */
+  async eachElement(part: string, name: string, visit: (element: XmlElement) => void): Promise<void> {
+    const entry = this.#entries.get(part.toLowerCase());
+    if (!entry) return;
+    this.#inflatedBytes += entry.uncompressedSize;
+    if (this.#inflatedBytes > MAX_INFLATED_BYTES)
+      throw new RangeError("The file unpacks to more than 256 MiB.");
+    const stream = await this.#zip.openReadStreamPromise(entry);
+    await streamElements(stream.setEncoding("utf8"), name, visit);
+  }
+
+  async elements(part: string, name: string): Promise<XmlElement[]> {
+    const found: XmlElement[] = [];
+    await this.eachElement(part, name, (element) => found.push(element));
+    return found;
+  }
+
+  async relations(part: string): Promise<Relation[]> {
+    const { dir, base } = path.posix.parse(part);
+    const listed = await this.elements(path.posix.join(dir, "_rels", `${base}.rels`), "Relationship");
+    return listed.map((relation) => ({
+      id: attribute(relation, "Id"),
+      type: path.posix.basename(attribute(relation, "Type")),
+      part: path.posix.resolve("/", dir, attribute(relation, "Target")).slice(1),
+    }));
+  }
+
+  /** The first part of that type which `part` refers to; empty without one. */
+  async related(part: string, type: string): Promise<string> {
+    return (await this.relations(part)).find((relation) => relation.type === type)?.part ?? "";
+  }
+}
+
+async function isCompoundFile(filePath: string): Promise<boolean> {
+  const file = await open(filePath);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(4));
+    return buffer.toString("hex") === COMPOUND_FILE;
+  } finally {
+    await file.close();
+  }
+}

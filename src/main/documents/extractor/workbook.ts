@@ -1,0 +1,86 @@
+import { joinParts, markdownTable } from "./markdown.ts";
+import { OfficePackage } from "./office-package.ts";
+import { dateFormatKind, serialDateText } from "./serial-dates.ts";
+import { attribute, child, relationId, textIn, type XmlElement } from "./xml.ts";
+
+/** What a cell needs of its workbook to give its value. */
+interface CellContext {
+  readonly sharedStrings: readonly string[];
+  /** By the number of a cell style. */
+  readonly dateKinds: readonly ReturnType<typeof dateFormatKind>[];
+  readonly countsFrom1904: boolean;
+}
+
+export const readWorkbook = (filePath: string): Promise<string> =>
+  OfficePackage.read(filePath, async (office, workbook) => {
+    const context = await cellContext(office, workbook);
+    const relations = await office.relations(workbook);
+    const sheets: string[] = [];
+    for (const sheet of await office.elements(workbook, "sheet")) {
+      const rows: string[][] = [];
+      const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
+      await office.eachElement(part, "row", (row) => rows.push(cellsOf(row, context)));
+      const table = markdownTable(rows);
+      if (table) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${table}`);
+    }
+    return joinParts(sheets);
+  });
+
+async function cellContext(office: OfficePackage, workbook: string): Promise<CellContext> {
+  const sharedStrings: string[] = [];
+  await office.eachElement(await office.related(workbook, "sharedStrings"), "si", (item) =>
+    sharedStrings.push(cellText(item)),
+  );
+  const [styles] = await office.elements(await office.related(workbook, "styles"), "styleSheet");
+  const listed = (name: string) => (styles && child(styles, name)?.children) ?? [];
+  const formatCodes = new Map(
+    listed("numFmts").map((format) => [attribute(format, "numFmtId"), attribute(format, "formatCode")]),
+  );
+  const [settings] = await office.elements(workbook, "workbookPr");
+  return {
+    sharedStrings,
+    dateKinds: listed("cellXfs")
+      .map((style) => attribute(style, "numFmtId"))
+      .map((id) => dateFormatKind(Number(id), formatCodes.get(id))),
+    countsFrom1904: ["1", "true"].includes(attribute(settings, "date1904")),
+  };
+}
+
+/** Excel writes characters that XML cannot hold as `_x000D_`. */
+const cellText = (item: XmlElement): string =>
+  textIn(item).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
+
+/** Empty cells are left as holes: a row that is only styled up to the last column stays short. */
+function cellsOf(row: XmlElement, context: CellContext): string[] {
+  const cells: string[] = [];
+  let column = -1;
+  for (const cell of row.children) {
+    column = columnOf(cell.attributes.r ?? "") ?? column + 1;
+    const value = cellValue(cell, context);
+    if (value) cells[column] = value;
+  }
+  return cells;
+}
+
+/** From 0. Null for a cell that does not say where it stands. */
+function columnOf(reference: string): number | null {
+  const letters = /^[A-Z]{1,3}/.exec(reference)?.[0];
+  return letters ? [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1 : null;
+}
+
+/** Of a formula, the value that was saved with it. */
+function cellValue(cell: XmlElement, { sharedStrings, dateKinds, countsFrom1904 }: CellContext): string {
+  const { t: type = "n", s: style = "0" } = cell.attributes;
+  if (type === "inlineStr") return cellText(cell);
+  const stored = child(cell, "v")?.text ?? "";
+  if (stored === "") return "";
+  if (type === "s") return sharedStrings[Number(stored)] ?? "";
+  if (type === "b") return stored === "1" ? "TRUE" : "FALSE";
+  const number = Number(stored);
+  if (type !== "n" || !Number.isFinite(number)) return stored;
+  const kind = dateKinds[Number(style)];
+  // Excel shows 15 digits; the further ones are noise of the binary form.
+  return (kind && serialDateText(number, kind, countsFrom1904)) || String(Number(number.toPrecision(15)));
+}

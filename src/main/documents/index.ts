@@ -1,0 +1,11 @@
+export { createDocumentTranslator } from "./document-translator.ts";
+export { extractFileText } from "./extract-text.ts";
+export { type StagedInput, stageLargeInputText } from "./large-input.ts";
+export {
+  type MentionedFiles,
+  mergeMentionedDocumentFiles,
+  resolveMentionedDocumentFiles,
+} from "./mentions.ts";
+export { persistDocumentQueryIndex } from "./query-index.ts";
+export type * from "./types.ts";
+export { createVisionTranslator } from "./vision/vision-translator.ts";

@@ -1,0 +1,73 @@
+import type {
+  DocumentDeliveryAssessment,
+  EvidencePolicy,
+  TaskContract,
+} from "../../../shared/records/index.ts";
+import { answerLanguage, escapeLocalPathText } from "../../engine-text/index.ts";
+import { buildExternalFactPolicy } from "../external-facts/policy.ts";
+import { distinct } from "../text-forms.ts";
+import TEXTS from "./continuation-texts.json" with { type: "json" };
+
+/* A document that was not fully checked gets one more turn, which checks it and does not make it anew. */
+
+/** Null when there is no document to check. */
+export function prepareDocumentDeliveryRecovery({
+  documentDelivery,
+  userText = "",
+}: {
+  readonly documentDelivery?: DocumentDeliveryAssessment | null;
+  readonly userText?: string;
+}): { paths: string[]; content: string } | null {
+  const paths = distinct(documentDelivery?.artifacts.map(({ path }) => path.trim()) ?? []).filter(Boolean);
+  if (paths.length === 0) return null;
+  const { beforePaths, afterPaths } = answerLanguage(userText) === "zh" ? TEXTS.zh : TEXTS.en;
+  const listed = paths.map((file) => `- ${escapeLocalPathText(file)}`);
+  return { paths, content: [...beforePaths, ...listed, ...afterPaths].join("\n") };
+}
+
+const DOCUMENT_EVIDENCE: Omit<EvidencePolicy, "allowedSources" | "unsupportedClaimPolicy"> = {
+  required: true,
+  requiredEvidenceKinds: ["document_output"],
+  externalFact: false,
+  externalFactReasonCodes: [],
+  requireSourceLinks: false,
+  allowClarificationWithoutEvidence: false,
+  scopeClarificationRequired: false,
+  scopeDisclosureRequired: false,
+  verificationPlan: null,
+  sourceAuthority: "standard",
+  entityEvidenceRequired: false,
+  finalAnswerRequirements: [],
+};
+
+interface TurnIntelligence {
+  readonly taskContract: TaskContract;
+  readonly turnPolicy: { readonly taskType: string; readonly rigor: string };
+}
+
+/** That turn is a document delivery whatever its prompt reads like, which speaks of "current" files and of repairs. */
+export function documentDeliveryTurnIntelligence<Intelligence extends TurnIntelligence>(
+  intelligence: Intelligence,
+  isContinuation: boolean,
+): Intelligence {
+  if (!isContinuation) return intelligence;
+  const { semanticIntent, evidencePolicy, workspaceGroundingPolicy } = intelligence.taskContract;
+  const taskContract: TaskContract = {
+    ...intelligence.taskContract,
+    active: true,
+    taskType: "document_work",
+    semanticIntent: { ...semanticIntent, operation: "modify", outputMode: "artifact" },
+    evidencePolicy: {
+      allowedSources: [],
+      unsupportedClaimPolicy: "",
+      ...evidencePolicy,
+      ...DOCUMENT_EVIDENCE,
+    },
+    externalFactPolicy: buildExternalFactPolicy(),
+    ...(workspaceGroundingPolicy && {
+      workspaceGroundingPolicy: { ...workspaceGroundingPolicy, required: false },
+    }),
+  };
+  const turnPolicy = { ...intelligence.turnPolicy, taskType: "document_work", rigor: "grounded" };
+  return { ...intelligence, taskContract, turnPolicy };
+}

@@ -1,0 +1,95 @@
+import type {
+  ArtifactDeliveryCheck,
+  DeliveryCheck,
+  DocumentDeliveryAssessment,
+  EvidenceSummary,
+  TaskContract,
+  ToolRecord,
+  TurnArtifact,
+} from "../../../shared/records/index.ts";
+import { distinct } from "../text-forms.ts";
+import { xlsxContainsFormulas } from "./formulas.ts";
+import { bestRendering, type QualityCall, qualityCallsOf, wasRecalculated } from "./quality-calls.ts";
+import { structureCheck } from "./structure.ts";
+
+const DOCUMENT_EXTENSIONS = ".doc .docx .xls .xlsx .ppt .pptx .pdf .odt .ods .odp .rtf".split(" ");
+const DOCUMENT_OPERATIONS = ["create", "modify", "convert"];
+const MAX_DOCUMENTS = 20;
+
+export type Artifact = Pick<TurnArtifact, "path" | "ext">;
+
+export function requiresDocumentDelivery(contract: TaskContract | null): boolean {
+  if (contract?.taskType !== "document_work") return false;
+  const intent = contract.semanticIntent ?? contract.contentIntent;
+  return DOCUMENT_OPERATIONS.includes(intent?.operation ?? "") || intent?.outputMode === "artifact";
+}
+
+const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
+  artifacts.filter(({ ext }) => DOCUMENT_EXTENSIONS.includes(ext)).slice(0, MAX_DOCUMENTS);
+
+/** Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. */
+export async function assessDocumentDelivery(
+  contract: TaskContract | null,
+  produced: readonly Artifact[],
+  tools: readonly ToolRecord[],
+): Promise<DocumentDeliveryAssessment> {
+  if (!requiresDocumentDelivery(contract))
+    return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
+  const calls = qualityCallsOf(tools);
+  const artifacts: ArtifactDeliveryCheck[] = [];
+  // One by one: each may be read whole.
+  for (const document of documentArtifacts(produced)) artifacts.push(await assessArtifact(document, calls));
+  const missing: DeliveryCheck[] =
+    artifacts.length > 0 ? distinct(artifacts.flatMap((artifact) => artifact.missing)) : ["output_file"];
+  const ok = missing.length === 0;
+  return {
+    required: true,
+    ok,
+    status: ok ? "verified" : "unverified",
+    reason: ok ? "document_delivery_verified" : `document_delivery_missing:${missing.join(",")}`,
+    artifacts,
+    missing,
+    retryRecommended: !ok && artifacts.length > 0,
+  };
+}
+
+async function assessArtifact(
+  { path, ext }: Artifact,
+  calls: readonly QualityCall[],
+): Promise<ArtifactDeliveryCheck> {
+  const structure = await structureCheck(path, ext);
+  const rendering = bestRendering(path, calls);
+  const { pageCount = 0, visual = { ok: false, inspected: 0, total: 0 } } = rendering ?? {};
+  const recalculated =
+    ext !== ".xlsx" || !structure.ok || wasRecalculated(path, calls) || !(await xlsxContainsFormulas(path));
+  const results: [check: DeliveryCheck, passed: boolean][] = [
+    ["structure", structure.ok],
+    ["render", rendering !== undefined],
+    ["visual_inspection", rendering === undefined || visual.ok],
+    ["formula_recalculation", recalculated],
+  ];
+  const missing = results.flatMap(([check, passed]) => (passed ? [] : [check]));
+  const checks = { structure, rendered: rendering !== undefined, pageCount, visual, recalculated };
+  return { path, ext, ok: missing.length === 0, missing, checks };
+}
+
+/** Without LibreOffice an Office file can be neither rendered nor recalculated, however often the agent tries. */
+export const lacksOnlyOfficeChecks = ({ artifacts }: DocumentDeliveryAssessment): boolean =>
+  artifacts.every(({ ok, ext, checks }) => ok || (ext !== ".pdf" && checks.structure.ok && !checks.rendered));
+
+export function withDocumentOutputEvidence(
+  summary: EvidenceSummary,
+  produced: readonly Artifact[],
+  delivery: DocumentDeliveryAssessment,
+): EvidenceSummary {
+  const documentOutputs = documentArtifacts(produced).length;
+  if (documentOutputs === 0) return summary;
+  const isVerified = delivery.status === "verified";
+  const verifications = Math.max(summary.counts.verifications, isVerified ? documentOutputs : 0);
+  return {
+    ...summary,
+    counts: { ...summary.counts, documentOutputs, verifications },
+    hasDocumentOutputEvidence: true,
+    hasVerificationEvidence: summary.hasVerificationEvidence || isVerified,
+  };
+}

@@ -1,0 +1,62 @@
+import type { ArtifactDeliveryCheck, ToolRecord } from "../../../shared/records/index.ts";
+import { readToolInput } from "../../../shared/turn/index.ts";
+import { parseShellCommand } from "../../tools/index.ts";
+import { fileNameOf } from "../ledger/paths.ts";
+import { hasSucceeded, reportsFailure, toolResultText } from "../ledger/tool-outcome.ts";
+import { distinct } from "../text-forms.ts";
+import { collectImagePaths, normalizedPath, visualCoverage } from "./page-images.ts";
+
+const MAX_SCANNED_CHARS = 65_536;
+
+const RENDER_COMMAND =
+  /render_document\.(?:cjs|py)|convert_pdf_to_images\.py|pdftoppm\b|soffice.{0,160}--convert-to\s+pdf/i;
+const RECALCULATION_COMMAND = /recalc\.(?:cjs|py)|formula.{0,80}recalc/i;
+const VISION_COMMAND = /\bvision\.cjs\b/i;
+const IMAGE_TOOL = /(?:^|_)(?:read|view_image|vision|inspect_image|open_image)(?:_|$)/i;
+
+/** A successful tool call, as far as it can tell of a document's checks. */
+export interface QualityCall {
+  readonly command: string;
+  readonly output: string;
+  readonly openedImages: readonly string[];
+}
+
+export function qualityCallsOf(tools: readonly ToolRecord[]): QualityCall[] {
+  return tools
+    .filter((tool) => hasSucceeded(tool) && !reportsFailure(tool))
+    .map(({ name = "", input, result }) => {
+      const command = readToolInput(input, "command").slice(0, MAX_SCANNED_CHARS);
+      const shown = IMAGE_TOOL.test(name) ? input : VISION_COMMAND.test(command) && argumentsOf(command);
+      const output = toolResultText(result).slice(0, MAX_SCANNED_CHARS);
+      return { command, output, openedImages: collectImagePaths(shown) };
+    });
+}
+
+function argumentsOf(command: string): string[] {
+  return parseShellCommand(command)
+    .pipelines.flat()
+    .flatMap(({ words, documents }) => [...words, ...documents]);
+}
+
+/** Only what was run counts: a guide that was read names these commands too. */
+const runsOn = ({ command, output }: QualityCall, program: RegExp, document: string): boolean =>
+  program.test(command) &&
+  normalizedPath(`${command}\n${output}`).includes(fileNameOf(normalizedPath(document)));
+
+export const wasRecalculated = (document: string, calls: readonly QualityCall[]): boolean =>
+  calls.some((call) => runsOn(call, RECALCULATION_COMMAND, document));
+
+export type Rendering = Pick<ArtifactDeliveryCheck["checks"], "pageCount" | "visual">;
+
+/** A rendering whose pages were looked at, else the last one. A mended document is rendered again, with other pages. */
+export function bestRendering(document: string, calls: readonly QualityCall[]): Rendering | undefined {
+  const renderings = calls.flatMap((call, position) => {
+    if (!runsOn(call, RENDER_COMMAND, document)) return [];
+    const rendered = collectImagePaths(call.output);
+    const pageCount =
+      Number(/\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1]) || rendered.length;
+    const opened = distinct(calls.slice(position).flatMap(({ openedImages }) => openedImages));
+    return [{ pageCount, visual: visualCoverage(rendered, opened, pageCount) }];
+  });
+  return renderings.findLast(({ visual }) => visual.ok) ?? renderings.at(-1);
+}

@@ -1,0 +1,58 @@
+import type {
+  EvidenceEvent,
+  EvidenceGraph,
+  EvidenceReplayBundle,
+  TaskContract,
+  ToolRecord,
+  TurnRecord,
+} from "../../shared/records/index.ts";
+import {
+  documentDeliveryTurnIntelligence,
+  prepareDocumentDeliveryRecovery,
+} from "./documents/continuation.ts";
+import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
+import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
+import { shouldBufferAssistantAnswer } from "./finalizer/hold-back.ts";
+import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
+import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
+import { normalizeToolEvidence } from "./ledger/tool-evidence.ts";
+import { buildEvidenceGraph } from "./record/evidence-graph.ts";
+import { buildEvidenceReplayBundle } from "./record/replay-bundle.ts";
+import { buildEvidenceRecoveryHint } from "./recovery/recovery-hint.ts";
+
+/** Whether an answer holds what its turn found out, as turns ask it. */
+export interface EvidenceServices {
+  createEvidenceLedger(): EvidenceLedger;
+  normalizeToolEvidence(tool: ToolRecord): EvidenceEvent;
+  /** The answer is shown only after it was checked. */
+  shouldBufferAssistantAnswer(taskContract: TaskContract | null): boolean;
+  /** Asks the conversation's model at most once. Never rejects. */
+  evaluateAnswerEvidenceWithJudge(sessionId: string, request: AnswerRequest): Promise<AnswerEvidenceResult>;
+  readonly buildEvidenceRecoveryHint: typeof buildEvidenceRecoveryHint;
+  readonly prepareDocumentDeliveryRecovery: typeof prepareDocumentDeliveryRecovery;
+  readonly documentDeliveryTurnIntelligence: typeof documentDeliveryTurnIntelligence;
+  buildEvidenceGraph(record: TurnRecord): EvidenceGraph | null;
+  buildEvidenceReplayBundle(record: TurnRecord): EvidenceReplayBundle | null;
+}
+
+export function createEvidenceServices(neighbours: {
+  readonly gateway: JudgeGateway;
+  canRenderOfficeFiles(): boolean;
+}): EvidenceServices {
+  const judge = new SemanticJudge(neighbours.gateway);
+  return {
+    createEvidenceLedger: () => new EvidenceLedger(),
+    normalizeToolEvidence,
+    shouldBufferAssistantAnswer,
+    evaluateAnswerEvidenceWithJudge: (sessionId, request) =>
+      evaluateAnswerEvidenceWithJudge(request, {
+        judge: (question) => judge.judgeTurnSemantics(sessionId, question),
+        canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
+      }),
+    buildEvidenceRecoveryHint,
+    prepareDocumentDeliveryRecovery,
+    documentDeliveryTurnIntelligence,
+    buildEvidenceGraph,
+    buildEvidenceReplayBundle,
+  };
+}

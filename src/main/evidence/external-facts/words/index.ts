@@ -1,0 +1,58 @@
+import { Vocabulary } from "../../../words/index.ts";
+import AR from "./ar.json" with { type: "json" };
+import EN from "./en.json" with { type: "json" };
+import ZH from "./zh.json" with { type: "json" };
+
+/* Apart from the high stakes, these describe the shape of a request and not its subject. */
+
+/** "别" forbids only where it is a word of its own: "分别搜索" means to search separately. */
+const CHINESE_DO_NOT = /(?<![^\s，。；！？、,.;!?:：你您也就先再都可但请万])别/;
+/** Short Arabic words stand inside many others: "عليكم" ends in "how many". */
+const arabicWord = (words: string) => new RegExp(`(?<![ء-ي])[وف]?(?:${words})(?![ء-ي])`);
+/** "Medical", but not the middle of "application" or the start of "nature". */
+const ARABIC_MEDICAL = /طبي(?![قع])/;
+
+const inAllLanguages = (list: keyof typeof EN & keyof typeof ZH & keyof typeof AR) => [
+  ...EN[list],
+  ...ZH[list],
+  ...AR[list],
+];
+
+export const WORDS = {
+  ranking: new Vocabulary(inAllLanguages("ranking"), [
+    /第\s*[\d一二三四五六七八九十百]+\s*名/,
+    /(?<![目之以提年天当])前\s*\d/,
+    /\btop\s*\d+\b/,
+    /أفضل\s*\d/,
+  ]),
+  superlative: new Vocabulary(inAllLanguages("superlative")),
+  /** "互联网" is the internet as a subject, not a wish to go there. */
+  explicitWeb: new Vocabulary(inAllLanguages("explicitWeb"), [/(?<!互)联网/]),
+  researchProhibited: new Vocabulary(EN.researchProhibited, ZH.researchProhibited, [
+    [[...ZH.forbidding, CHINESE_DO_NOT], ZH.research],
+    [arabicWord("بدون|دون|لا"), AR.research],
+    /\bno\s+sources?\b(?![\s-]+(?:code|maps?|files?|control)\b)/,
+  ]),
+  researchAllowed: new Vocabulary(EN.researchAllowed, AR.researchAllowed, [
+    [ZH.allowing, ZH.research],
+    [ZH.allowing, ZH.allowedTo, ZH.research],
+  ]),
+  lookUp: new Vocabulary(inAllLanguages("lookUp")),
+  link: new Vocabulary([/https?:\/\/[^\s<>"]/]),
+  freshness: new Vocabulary(inAllLanguages("freshness")),
+  /** Time words that say how the user is, or what comes next, and ask for nothing new. */
+  idleTimeWords: new Vocabulary([
+    /(?:^|[.!?,\n] ?)I\b[^.,?!\n]{0,40}\b(?:today|right now|recently|currently)\b(?!['’])/,
+    /(?<![诉帮给替为])我(?:今天|现在|最近|目前|刚刚)|现在(?:请|帮|把|再)/,
+    ["أنا", 16, ["اليوم", "الآن"]],
+  ]),
+  request: new Vocabulary(inAllLanguages("request"), [arabicWord("كم|أي|هل")]),
+  creative: new Vocabulary(inAllLanguages("creative")),
+  /** The text to be reworded may say anything: it is not what the user asks. */
+  rewording: new Vocabulary(inAllLanguages("rewording")),
+  aboutAssistant: new Vocabulary(inAllLanguages("aboutAssistant")),
+  operational: new Vocabulary(inAllLanguages("operational")),
+  internalData: new Vocabulary(inAllLanguages("internalData")),
+  externalScope: new Vocabulary(inAllLanguages("externalScope")),
+  highStakes: new Vocabulary(inAllLanguages("highStakes"), [ARABIC_MEDICAL]),
+};

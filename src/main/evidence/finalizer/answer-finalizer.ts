@@ -1,0 +1,130 @@
+import type { Attachment, EvidencePolicy, EvidenceSummary } from "../../../shared/records/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { isSideEffectFreeToolRun } from "../../tools/index.ts";
+import { EvidenceCorpus } from "../claims/evidence-corpus.ts";
+import {
+  assessDocumentDelivery,
+  requiresDocumentDelivery,
+  withDocumentOutputEvidence,
+} from "../documents/delivery.ts";
+import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
+import type { GateInput } from "../gate/gate-input.ts";
+import type { Judge } from "../judge/semantic-judge.ts";
+import { normalizeVerificationPlan } from "../plan/verification-plan.ts";
+import { isSwitchedOn } from "../switches.ts";
+import { type AnswerTexts, textsFor } from "../texts/index.ts";
+import {
+  type AnswerEvidenceResult,
+  type AnswerRequest,
+  asWritten,
+  isExternalFactContract,
+  isSourceContentContract,
+  type Outcome,
+} from "./answer-request.ts";
+import { reviewExternalAnswer } from "./external-answer.ts";
+import { failedDelivery } from "./failed-delivery.ts";
+import { sourceContentFallback } from "./unread-source.ts";
+
+const log = getLogger("evidence");
+
+export interface AnswerCheckMeans {
+  /** Asked at most once. */
+  readonly judge: Judge;
+  /** Whether LibreOffice is there. Taken for granted when absent. */
+  readonly canRenderOfficeFiles?: () => boolean;
+}
+
+/**
+ * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
+ *
+ * A failed check does not cost the user the answer. Only one that cannot be true is replaced: it tells of content that
+ * nobody read, or of a document that is missing or broken. Never rejects: an error lets the answer through.
+ */
+export async function evaluateAnswerEvidenceWithJudge(
+  given: AnswerRequest,
+  means: AnswerCheckMeans,
+): Promise<AnswerEvidenceResult> {
+  const request = { ...given, assistant: given.assistant.trim() };
+  const outcome = await check(request, means).catch((error) => {
+    log.warn("answer shown without its evidence check: %s", errorMessage(error));
+    return afterInternalError(request);
+  });
+  return { ...asWritten(request), ...outcome };
+}
+
+async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<Outcome> {
+  const { taskContract, artifacts, tools } = request;
+  if (!taskContract?.evidencePolicy) return {};
+  const { evidencePolicy, externalFactPolicy: policy } = taskContract;
+  const { judge, canRenderOfficeFiles = () => true } = means;
+  // A message may be nothing but an attachment.
+  const texts = textsFor(request.userText.trim() || request.assistant);
+  const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools);
+  const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
+  const facts = { documentDelivery, evidenceSummary };
+  if (!documentDelivery.ok)
+    return { ...facts, ...failedDelivery(request, documentDelivery, texts, canRenderOfficeFiles) };
+
+  const input = gateInputOf(request, evidencePolicy, evidenceSummary);
+  const outcome =
+    policy?.required && !isSourceContentContract(taskContract)
+      ? await reviewExternalAnswer(request, input, { policy, texts, judge })
+      : reviewAnswer(request, input, texts);
+  const { assessment } = outcome;
+  const delivered = assessment &&
+    documentDelivery.required && { assessment: { ...assessment, documentDelivery } };
+  return { ...facts, ...outcome, ...delivered };
+}
+
+function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {
+  const assessment = assessFinalAnswerEvidence(input);
+  if (assessment.ok) return { assessment };
+  const fallback = isSourceContentContract(request.taskContract) && sourceContentFallback(request, texts);
+  const triggerVerifyRetry =
+    isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
+    !request.recoveryAttempt &&
+    isSideEffectFreeToolRun(request.tools);
+  return { assessment, triggerVerifyRetry, ...(fallback && { assistant: fallback }) };
+}
+
+function gateInputOf(
+  request: AnswerRequest,
+  evidencePolicy: EvidencePolicy,
+  summary: EvidenceSummary,
+): GateInput {
+  const {
+    assistant,
+    tools,
+    userText,
+    attachmentText = "",
+    turnPolicy,
+    fileChangeCount,
+    inputFiles,
+  } = request;
+  return {
+    assistant,
+    userText,
+    evidencePolicy,
+    turnPolicy,
+    summary,
+    corpus: new EvidenceCorpus(tools, `${userText}\n${attachmentText}`),
+    plan: normalizeVerificationPlan(evidencePolicy.verificationPlan),
+    rulings: null,
+    toolCount: tools.length,
+    fileChangeCount,
+    skipNumericGrounding: inputFiles.some(isImage),
+  };
+}
+
+const isImage = ({ isImage, mime, type }: Attachment): boolean =>
+  isImage === true || [mime, type].some((name) => /^image\//i.test(name ?? ""));
+
+/** An answer that had to be checked and was not must not count as verified. */
+function afterInternalError({ taskContract }: AnswerRequest): Outcome {
+  const unchecked = { ok: false, required: true, strongClaim: false, hasEvidence: false };
+  if (requiresDocumentDelivery(taskContract))
+    return { assessment: { ...unchecked, reason: "document_delivery_gate_internal_error" } };
+  if (isExternalFactContract(taskContract) || isSourceContentContract(taskContract))
+    return { assessment: { ...unchecked, reason: "evidence_gate_internal_error", failedOpen: true } };
+  return {};
+}

@@ -1,0 +1,60 @@
+import type {
+  Attachment,
+  DocumentDeliveryAssessment,
+  EvidenceSummary,
+  EvidenceVerdict,
+  TaskContract,
+  ToolRecord,
+} from "../../../shared/records/index.ts";
+import type { Artifact } from "../documents/delivery.ts";
+import type { GateTurnPolicy } from "../gate/gate-input.ts";
+
+/** A finished turn's answer, and what the turn did. */
+export interface AnswerRequest {
+  readonly assistant: string;
+  readonly taskContract: TaskContract | null;
+  readonly turnPolicy: GateTurnPolicy | null;
+  readonly evidenceSummary: EvidenceSummary;
+  readonly tools: readonly ToolRecord[];
+  readonly fileChangeCount: number;
+  readonly userText: string;
+  /** What was read out of the attachments for the model. */
+  readonly attachmentText?: string;
+  /** The attachments that went to the engine as they are. */
+  readonly inputFiles: readonly Attachment[];
+  readonly artifacts: readonly Artifact[];
+  /** The turn is itself a further pass, and gets no other. */
+  readonly recoveryAttempt: boolean;
+}
+
+export interface AnswerEvidenceResult {
+  /** Fit to stand for good, also when a further pass is asked for: that pass may be declined, fail or be stopped. */
+  readonly assistant: string;
+  /** Null when the answer was not checked. */
+  readonly assessment: EvidenceVerdict | null;
+  readonly documentDelivery: DocumentDeliveryAssessment | null;
+  /** With the documents that the turn produced. */
+  readonly evidenceSummary: EvidenceSummary;
+  readonly triggerVerifyRetry: boolean;
+  /** What the further pass is to mend, where the verdict no longer says so: a repaired answer may pass. */
+  readonly retryReason?: string;
+  readonly triggerDocumentVerifyRetry: boolean;
+}
+
+/** What a check changes of `asWritten`. */
+export type Outcome = Partial<AnswerEvidenceResult>;
+
+export const asWritten = ({ assistant, evidenceSummary }: AnswerRequest): AnswerEvidenceResult => ({
+  assistant,
+  assessment: null,
+  documentDelivery: null,
+  evidenceSummary,
+  triggerVerifyRetry: false,
+  triggerDocumentVerifyRetry: false,
+});
+
+export const isSourceContentContract = (contract: TaskContract | null): boolean =>
+  contract?.taskType === "content_extraction";
+
+export const isExternalFactContract = (contract: TaskContract | null): boolean =>
+  contract?.externalFactPolicy?.required === true;

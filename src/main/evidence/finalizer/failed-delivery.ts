@@ -1,0 +1,70 @@
+import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
+import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
+import { isQuestionBack } from "../gate/question-back.ts";
+import { SAYS } from "../gate/words/index.ts";
+import { distinct, sentencesOf } from "../text-forms.ts";
+import { type AnswerTexts, withMissingLabels } from "../texts/index.ts";
+import type { AnswerRequest, Outcome } from "./answer-request.ts";
+
+const OFFICE_FORMAT = /\b(?:word|excel|powerpoint|docx?|xlsx?|pptx?|pdf|od[tsp]|rtf)\b/i;
+
+/** What the user gets when the documents that were asked for are missing, broken or unchecked. */
+export function failedDelivery(
+  request: AnswerRequest,
+  delivery: DocumentDeliveryAssessment,
+  texts: AnswerTexts,
+  canRenderOfficeFiles: () => boolean,
+): Outcome {
+  const { missing, artifacts, reason = "" } = delivery;
+  const assessment = {
+    ok: false,
+    required: true,
+    strongClaim: true,
+    hasEvidence: artifacts.length > 0,
+    reason,
+    documentDelivery: delivery,
+  };
+  if (missing.includes("output_file")) {
+    if (claimsFileThatIsNotThere(request)) return { assessment, assistant: texts.documentMissing };
+    const { assistant, userText, fileChangeCount } = request;
+    const otherFormat = fileChangeCount > 0 && !OFFICE_FORMAT.test(`${userText}\n${assistant}`);
+    return { assessment: { ...assessment, clarification: isQuestionBack(assistant), otherFormat } };
+  }
+
+  const triggerDocumentVerifyRetry =
+    !request.recoveryAttempt && (!lacksOnlyOfficeChecks(delivery) || canRenderOfficeFiles());
+  if (missing.includes("structure")) {
+    const lines = [
+      withMissingLabels(texts.documentBroken, missing, texts),
+      ...artifacts.map(({ path }) => `- ${path}`),
+    ];
+    return { assistant: lines.join("\n"), assessment, triggerDocumentVerifyRetry };
+  }
+  // Pages that were never drawn were not looked at either.
+  const undone = missing.flatMap((check): DeliveryCheck[] =>
+    check === "render" ? [check, "visual_inspection"] : [check],
+  );
+  return {
+    assistant: `${request.assistant}\n\n${withMissingLabels(texts.checksIncomplete, distinct(undone), texts)}`,
+    assessment: { ...assessment, deliveredUnverifiedWithNote: true },
+    triggerDocumentVerifyRetry,
+  };
+}
+
+/** A question back, the reason for a failure and a file of another kind are all true answers. */
+function claimsFileThatIsNotThere({
+  assistant,
+  artifacts,
+  fileChangeCount,
+  evidenceSummary,
+}: AnswerRequest): boolean {
+  const wroteFile =
+    artifacts.length > 0 ||
+    fileChangeCount > 0 ||
+    evidenceSummary.events.some(({ kind, success }) => kind === "file_write" && success);
+  const sentences = sentencesOf(assistant);
+  return (
+    !wroteFile &&
+    sentences.some((sentence) => SAYS.mediaOutput.occursIn(sentence) && !SAYS.notDone.occursIn(sentence))
+  );
+}

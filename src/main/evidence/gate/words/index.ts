@@ -1,0 +1,46 @@
+import { type Entry, Vocabulary } from "../../../words/index.ts";
+import AR from "./ar.json" with { type: "json" };
+import EN from "./en.json" with { type: "json" };
+import ZH from "./zh.json" with { type: "json" };
+
+const vocabulary = (list: keyof typeof EN, ...shapes: Entry[]) =>
+  new Vocabulary(EN[list], ZH[list], AR[list], shapes);
+
+/** What an answer says of itself. */
+export const SAYS = {
+  strongClaim: vocabulary("strongClaim"),
+  /** Reports work as done. "The washer has failed" is a strong claim too, and needs no tool to be true. */
+  ownWork: vocabulary(
+    "ownWork",
+    /(?:^|[.!\n] ?)(?:fixed|resolved|deployed|published|verified|done)(?= it\b| the\b|[.:,!]|$)/,
+  ),
+  evidenceMarker: vocabulary(
+    "evidenceMarker",
+    /\/[\w.-]{1,255}\//,
+    /\w\.(?:[mc]?js|tsx?|json|md|py|java|css|html):\d+\b/,
+  ),
+  rootCause: vocabulary("rootCause"),
+  fixed: vocabulary("fixed"),
+  verified: vocabulary("verified"),
+  mediaOutput: vocabulary("mediaOutput"),
+  /** Turns a sentence about a saved file into a denial, a promise or a question. */
+  notDone: vocabulary("notDone"),
+  /** A question that closes an answer, and asks for nothing that it needs. */
+  offer: vocabulary("offer"),
+  sourceClaim: vocabulary("sourceClaim"),
+  coverage: vocabulary("coverage"),
+  noFinding: vocabulary("noFinding"),
+  fresh: vocabulary("fresh"),
+  gapDisclosure: vocabulary("gapDisclosure"),
+  partialDisclosure: vocabulary("partialDisclosure"),
+  scopeQuestion: vocabulary("scopeQuestion"),
+  /** A rank, an office, a price or a version: no admission of doubt excuses stating one from memory. */
+  assertion: vocabulary(
+    "assertion",
+    /第\s*[\d一二三四五六七八九十百]+\s*名/,
+    /(?:^|\n) *\d+ *[.、)]/,
+    /\b(?:rank(?:s|ed)?|top)\s*\d+\b/,
+    /[$￥¥€£]\d|\d *(?:元|美元|欧元|英镑|[%％])/,
+    /\bv?\d+(?:\.\d+){1,2}\b/,
+  ),
+};

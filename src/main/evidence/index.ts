@@ -1,0 +1,20 @@
+export { createEvidenceServices, type EvidenceServices } from "./evidence-services.ts";
+export {
+  classifyExternalFactIntent,
+  inactiveExternalFactIntent,
+  inheritExternalFactIntent,
+  shouldActivateExternalFact,
+} from "./external-facts/intent.ts";
+export {
+  activateExternalFactPolicyFromObservation,
+  applyModelVerificationPlanCandidate,
+  buildExternalFactPolicy,
+} from "./external-facts/policy.ts";
+export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
+export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
+export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
+export { isResearch } from "./ledger/tool-evidence.ts";
+export { toolResultText } from "./ledger/tool-outcome.ts";
+export { emptyVerificationPlan, normalizeVerificationPlan } from "./plan/verification-plan.ts";
+export { ensureVerificationHooks } from "./verification-hook.ts";
+export { assessWorkspaceWrite } from "./workspace-grounding.ts";

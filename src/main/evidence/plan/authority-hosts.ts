@@ -1,0 +1,29 @@
+import { listOf } from "../../../shared/values/index.ts";
+import { cleanText, distinct } from "../text-forms.ts";
+
+const MAX_AUTHORITY_HOSTS = 12;
+const MAX_HOST_CHARS = 300;
+
+/** Bare host names, from however a model wrote them: with a scheme, a wildcard, a port or a path. */
+export function normalizeAuthorityHosts(hosts: unknown): string[] {
+  return distinct(listOf(hosts).map(normalizeAuthorityHost).filter(Boolean)).slice(0, MAX_AUTHORITY_HOSTS);
+}
+
+function normalizeAuthorityHost(value: unknown): string {
+  const text = cleanText(value, MAX_HOST_CHARS).replace(/^\*\./, "");
+  return bareHostOf(text.includes("://") ? text : `https://${text}`);
+}
+
+function bareHostOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/^www\.|\.$/g, "") : "";
+}
+
+/** Whether one of the links lies on one of the hosts or below it. True when no host is pinned. */
+export function satisfiesAuthorityHosts(urls: readonly string[], hosts: readonly string[]): boolean {
+  return hosts.length === 0 || urls.some((url) => isAuthorityHostUrl(url, hosts));
+}
+
+function isAuthorityHostUrl(url: string, hosts: readonly string[]): boolean {
+  const host = bareHostOf(url);
+  return hosts.some((pinned) => host === pinned || host.endsWith(`.${pinned}`));
+}

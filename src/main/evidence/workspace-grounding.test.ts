@@ -1,0 +1,32 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, expect, it } from "vitest";
+import { assessWorkspaceWrite } from "./workspace-grounding.ts";
+
+const projectPath = mkdtempSync(path.join(tmpdir(), "grounding-"));
+mkdirSync(path.join(projectPath, "src"));
+afterAll(() => rmSync(projectPath, { recursive: true }));
+
+it.each([
+  ["edit", { filepath: "src/a.ts" }, "existing_workspace_target"],
+  ["write", { filePath: "new.ts" }, "new_top_level_without_grounding"],
+  ["write", { filePath: "../a.ts" }, "target_outside_workspace"],
+  ["write", { filePath: "tmp/deep/er/a" }, "safe_generated_workspace"],
+  [
+    "edit",
+    { files: [{ filePath: "src/a.ts" }, { filePath: "lib/b.ts" }] },
+    "new_top_level_without_grounding",
+  ],
+  ["grep", { path: "." }, "no_write_target"],
+  ["bash", { command: "mkdir -p src/a/b" }, "new_nested_parent_without_grounding"],
+  ["bash", { command: "mkdir tmp; echo x > new/a" }, "new_top_level_without_grounding"],
+  ["bash", { command: "cd src && touch a.ts" }, "existing_workspace_target"],
+  ["bash", { command: "grep 'a > b' x 2>/dev/null 2>&1" }, "no_write_target"],
+])("%s %j: %s", (toolName, input, reason) => {
+  const request = { projectPath, toolName, input };
+  expect(assessWorkspaceWrite({ ...request, groundingPolicy: { required: true } }).reason).toBe(reason);
+  expect(
+    assessWorkspaceWrite({ ...request, groundingPolicy: { required: true, allowNewTopLevel: true } }).verdict,
+  ).toBe("allow");
+});

@@ -1,0 +1,176 @@
+import { setImmediate as nextRound } from "node:timers/promises";
+import { errorMessage, getLogger, isPidInUse } from "../base/index.ts";
+import {
+  enforceGlobalLogQuota,
+  HEARTBEAT_VALID_MS,
+  isJobAlive,
+  jobFiles,
+  jobsDirBeside,
+  reconcileJob,
+  removeJobFiles,
+} from "../process-jobs/index.ts";
+import { type LongTaskJob, type LongTaskStatus, LongTaskStore } from "../store/index.ts";
+import { deliverWakes, type WakeCounts, type WakeHandler } from "./wake-delivery.ts";
+
+export interface SupervisorOptions {
+  readonly dbPath: string;
+  readonly onWake: WakeHandler;
+  readonly now?: () => number;
+}
+
+export type ReconcileCounts = Record<
+  "observed" | "succeeded" | "failed" | "outcomeUnknown" | "skipped",
+  number
+>;
+
+export interface Maintenance {
+  readonly prunedJobs: readonly LongTaskJob[];
+  readonly logs: { readonly byteSize: number; readonly trimmedFiles: number };
+}
+
+export interface SupervisorRun {
+  readonly reconciliation: ReconcileCounts;
+  readonly wakes: WakeCounts;
+  /** Null when it was not due. */
+  readonly maintenance: Maintenance | null;
+}
+
+const INTERVAL_MS = 2000;
+const MAINTENANCE_MS = 60_000;
+const HOLDER_PREFIX = "long-task-supervisor:";
+const LEASE = { holder: HOLDER_PREFIX + process.pid, ttlMs: 30_000 };
+
+const COUNTED_AS: Partial<Record<LongTaskStatus, keyof ReconcileCounts>> = {
+  running: "observed",
+  succeeded: "succeeded",
+  failed: "failed",
+  outcome_unknown: "outcomeUnknown",
+};
+
+const log = getLogger("long-task");
+
+/**
+ * Ends the jobs whose process has ended, wakes their conversations, and keeps the jobs folder in bounds, whether or not
+ * the agent asks about them. Each step can be repeated, so the application may die between any two.
+ */
+export class LongTaskSupervisor {
+  readonly #options: Required<SupervisorOptions>;
+  readonly #jobsDir: string;
+  /** What fails once mostly fails at every run. */
+  readonly #toldFailures = new Set<string>();
+  /** Kept between runs: closing it waits for the disk. */
+  #store: LongTaskStore | null = null;
+  #timer: NodeJS.Timeout | undefined;
+  #running: Promise<SupervisorRun> | null = null;
+  #reconciledAt: number | null = null;
+  #resumedAt = Number.NEGATIVE_INFINITY;
+  #maintainedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(options: SupervisorOptions) {
+    this.#options = { now: Date.now, ...options };
+    this.#jobsDir = jobsDirBeside(options.dbPath);
+  }
+
+  start(): void {
+    if (this.#timer) return;
+    this.#timer = setInterval(() => this.#tick(), INTERVAL_MS).unref();
+    void this.#tick();
+  }
+
+  /** Jobs run on. A run in flight ends on its own. */
+  close(): void {
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+    if (!this.#running) this.#closeStore();
+  }
+
+  /** After the machine has slept. Never rejects. */
+  handleResume(): Promise<void> {
+    this.#resumedAt = this.#options.now();
+    return this.#tick();
+  }
+
+  /** Runs never overlap: while one is in flight, this answers that one. */
+  runOnce({ withMaintenance = true } = {}): Promise<SupervisorRun> {
+    this.#running ??= this.#run(withMaintenance).finally(() => {
+      this.#running = null;
+      if (!this.#timer) this.#closeStore();
+    });
+    return this.#running;
+  }
+
+  async #tick(): Promise<void> {
+    const withMaintenance = Math.abs(this.#options.now() - this.#maintainedAt) >= MAINTENANCE_MS;
+    await this.runOnce({ withMaintenance }).catch((error) => this.#tell("run", error));
+  }
+
+  async #run(withMaintenance: boolean): Promise<SupervisorRun> {
+    const { dbPath, now, onWake } = this.#options;
+    this.#store ??= new LongTaskStore({ filePath: dbPath, now, repairsDamage: true });
+    const reconciliation = await this.#reconcile(this.#store);
+    const wakes = await deliverWakes(this.#store, LEASE, onWake);
+    return { reconciliation, wakes, maintenance: withMaintenance ? await this.#maintain(this.#store) : null };
+  }
+
+  async #reconcile(store: LongTaskStore): Promise<ReconcileCounts> {
+    const counts = { observed: 0, succeeded: 0, failed: 0, outcomeUnknown: 0, skipped: 0 };
+    this.#noteTime();
+    for (const job of store.jobs.listActiveJobs()) {
+      const status = this.#follow(store, job);
+      counts[(status && COUNTED_AS[status]) || "skipped"] += 1;
+      await nextRound();
+    }
+    // Also those that a tool server ended, or an application that died right afterwards.
+    for (const jobId of store.wakes.listJobIdsWithoutWake()) store.wakes.enqueueWakeForJob(jobId);
+    return counts;
+  }
+
+  /** Null when the job is somebody else's for now, or damaged: that holds up no other. */
+  #follow(store: LongTaskStore, job: LongTaskJob): LongTaskStatus | null {
+    try {
+      const leased = store.jobs.claimLease(job, job.id, { ...LEASE, forceTakeover: isHeldByEndedRun(job) });
+      if (!leased.ok) return null;
+      const isAlive = (current: LongTaskJob) => {
+        const now = this.#noteTime();
+        return isJobAlive(current, now, now - this.#resumedAt < HEARTBEAT_VALID_MS);
+      };
+      return reconcileJob({ store, jobsDir: this.#jobsDir, isAlive }, leased.job).job?.status ?? null;
+    } catch (error) {
+      this.#tell(job.id, error);
+      return null;
+    }
+  }
+
+  /** A long gap is sleep that was not reported yet, and the launchers have slept too. */
+  #noteTime(): number {
+    const now = this.#options.now();
+    if (now - (this.#reconciledAt ?? now) > HEARTBEAT_VALID_MS) this.#resumedAt = now;
+    this.#reconciledAt = now;
+    return now;
+  }
+
+  async #maintain(store: LongTaskStore): Promise<Maintenance> {
+    this.#maintainedAt = this.#options.now();
+    const { prunedJobs } = store.jobs.pruneTerminal();
+    for (const { id } of prunedJobs) removeJobFiles(jobFiles(this.#jobsDir, id));
+    return { prunedJobs, logs: await enforceGlobalLogQuota(this.#jobsDir) };
+  }
+
+  #tell(subject: string, error: unknown): void {
+    const failure = `${subject}: ${errorMessage(error)}`;
+    if (!this.#toldFailures.has(failure)) log.warn(failure);
+    this.#toldFailures.add(failure);
+  }
+
+  #closeStore(): void {
+    this.#store?.close();
+    this.#store = null;
+  }
+}
+
+/** The lease of the application's last run need not be waited out. */
+function isHeldByEndedRun({ leaseHolder }: LongTaskJob): boolean {
+  return (
+    leaseHolder.startsWith(HOLDER_PREFIX) && !isPidInUse(Number(leaseHolder.slice(HOLDER_PREFIX.length)))
+  );
+}

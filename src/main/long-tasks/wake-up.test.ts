@@ -1,0 +1,49 @@
+import { expect, test, vi } from "vitest";
+import { openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
+import { createLongTaskWakeHandler, type WakeContext } from "./wake-up.ts";
+
+const OWNER = { ok: true, ownerScope: SCOPE.ownerScope };
+
+async function deliver({
+  session = { projectId: SCOPE.projectId } as object | null,
+  owner = OWNER as object,
+  sent = {},
+}) {
+  const { store, finish } = openJobBench();
+  const job = finish("film", { status: "outcome_unknown" }, { outputFiles: ["/desk/film.mp4"] });
+  const { wake } = store.wakes.enqueueWakeForJob(job.id);
+  const sendUserMessage = vi.fn(async (..._message: unknown[]) => ({ ok: true, ...sent }));
+  const context = {
+    sessions: { findById: () => session, turns: { resolveTurnOwnerScope: () => owner } },
+    turns: { sendUserMessage, limitsOf: () => ({ permissionMode: "ask" }) },
+  } as unknown as WakeContext;
+  return {
+    answer: wake && (await createLongTaskWakeHandler(context)(wake, job)),
+    sent: sendUserMessage.mock.calls,
+  };
+}
+
+test.each([
+  [{ session: null }, { permanent: true, error: "SESSION_NOT_FOUND" }],
+  [{ session: { projectId: "moved" } }, { permanent: true, error: "PROJECT_SCOPE_CHANGED" }],
+  [{ owner: { ok: true, ownerScope: "stranger" } }, { permanent: true, error: "OWNER_SCOPE_CHANGED" }],
+  [{ owner: { ok: false, error: "OWNER_SCOPE_UNAVAILABLE" } }, { error: "OWNER_SCOPE_UNAVAILABLE" }],
+])("no turn is sent with %j", async (scene, refusal) => {
+  expect(await deliver(scene)).toEqual({ answer: { ok: false, ...refusal }, sent: [] });
+});
+
+test("every delivery is the same turn, under the limits of the one that started the job", async () => {
+  const [first, second] = [await deliver({}), await deliver({ sent: { duplicate: true } })];
+  expect([first.answer, second.answer]).toMatchObject([{ duplicate: false }, { duplicate: true }]);
+  expect(second.sent).toEqual(first.sent);
+  expect(first.sent[0]?.[3]).toMatchObject({
+    turnId: expect.stringMatching(/^turn_long_task_[0-9a-f]{32}$/),
+    engineText: expect.stringMatching(
+      /state: outcome_unknown\..*\n\nExpected outputs:\n- \/desk\/film.mp4\nInspect/s,
+    ),
+    permissionMode: "ask",
+    nonInteractive: true,
+  });
+  const refused = await deliver({ sent: { ok: false, error: "TURN_ADMISSION_FAILED" } });
+  expect(refused.answer).toEqual({ ok: false, error: "TURN_ADMISSION_FAILED" });
+});

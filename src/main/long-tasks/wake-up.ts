@@ -1,0 +1,73 @@
+import { sha256Hex } from "../base/index.ts";
+import type { SessionManager } from "../sessions/index.ts";
+import { type LongTaskJob, type LongTaskWake, REQUIRED_SCOPE_KEYS } from "../store/index.ts";
+import type { Turns } from "../turn/index.ts";
+import type { WakeAnswer, WakeHandler } from "./wake-delivery.ts";
+
+export interface WakeContext {
+  readonly sessions: Pick<SessionManager, "findById"> & {
+    readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope">;
+  };
+  readonly turns: Pick<Turns, "sendUserMessage" | "limitsOf">;
+}
+
+const HOW_TO_GO_ON =
+  "Inspect its logs and declared outputs with tovix_process_jobs. If it succeeded, verify and continue the original task. If it failed or its outcome is unknown, diagnose conservatively and recover only when replay is safe. Give the user the real outcome. Do not blindly start the same job again.";
+
+/** Always the same for one wake, so the ledger answers a second delivery as a duplicate and starts no second turn. */
+export const wakeTurnId = (wakeId: string): string => `turn_long_task_${sha256Hex(wakeId).slice(0, 32)}`;
+
+/** Tells the agent of a job's end in a turn that shows no message of the user and never waits for one. */
+export function createLongTaskWakeHandler({ sessions, turns }: WakeContext): WakeHandler {
+  return async (wake, job) => {
+    const refusal = refuseStranger(sessions, wake, job);
+    if (refusal) return refusal;
+    const sent = await turns.sendUserMessage(
+      wake.sessionId,
+      `Continue completed background job ${job.id}`,
+      [],
+      {
+        ...turns.limitsOf(wake.sessionId, job.turnId),
+        engineText: engineTextOf(job),
+        recordUser: false,
+        nonInteractive: true,
+        queueOrigin: "long_task",
+        queueVisibility: "background",
+        skipDocument: true,
+        skipVision: true,
+        turnId: wakeTurnId(wake.id),
+        durableQueueKey: wake.id,
+        sourceTurnId: job.turnId,
+      },
+    );
+    return sent.ok ? { ok: true, duplicate: "duplicate" in sent } : { ok: false, error: sent.error };
+  };
+}
+
+/** Null while the job still belongs to the conversation, the workspace and the account that started it. */
+function refuseStranger(
+  sessions: WakeContext["sessions"],
+  wake: LongTaskWake,
+  job: LongTaskJob,
+): WakeAnswer | null {
+  const forGood = (error: string) => ({ ok: false, permanent: true, error }) as const;
+  if (!job.turnId || job.id !== wake.jobId || REQUIRED_SCOPE_KEYS.some((key) => job[key] !== wake[key]))
+    return forGood("JOB_SCOPE_CHANGED");
+  const session = sessions.findById(wake.sessionId);
+  if (!session) return forGood("SESSION_NOT_FOUND");
+  if (session.projectId !== wake.projectId) return forGood("PROJECT_SCOPE_CHANGED");
+  const owner = sessions.turns.resolveTurnOwnerScope(wake.sessionId);
+  // The account may only be unknown for the moment.
+  if (!owner.ok) return { ok: false, error: owner.error };
+  return owner.ownerScope === wake.ownerScope ? null : forGood("OWNER_SCOPE_CHANGED");
+}
+
+function engineTextOf({ id, status, turnId, outputFiles }: LongTaskJob): string {
+  return [
+    `A durable background process started by this conversation reached terminal state: ${status}.`,
+    `Job id: ${id}`,
+    `Original turn id: ${turnId}`,
+    ...(outputFiles.length > 0 ? ["", "Expected outputs:", ...outputFiles.map((file) => `- ${file}`)] : []),
+    HOW_TO_GO_ON,
+  ].join("\n");
+}

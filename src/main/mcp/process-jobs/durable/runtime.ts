@@ -1,0 +1,214 @@
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger } from "../../../base/index.ts";
+import {
+  ensureLaunchDiskSpace,
+  isJobAlive,
+  type JobWatch,
+  jobsDirBeside,
+  type ProcessJobOperation,
+  reconcileJob,
+  sanitizeJobId,
+  verifyProcessJobScope,
+} from "../../../process-jobs/index.ts";
+import {
+  fenceOf,
+  hasEnded,
+  type LongTaskJob,
+  LongTaskStore,
+  type NewJob,
+  type ProcessJobScope,
+} from "../../../store/index.ts";
+import { parseHealthCheck, waitForHealth } from "../health.ts";
+import type {
+  Answer,
+  ListInput,
+  LogsInput,
+  ProcessJobs,
+  StartInput,
+  StatusInput,
+  StopInput,
+} from "../inputs.ts";
+import { logReads, logSizes } from "../log-answers.ts";
+import { readJobCommand, stopPidTree } from "../processes.ts";
+import { type LaunchOptions, launchJob } from "./launch.ts";
+import { brokenLimit } from "./limits.ts";
+import { processJobSummary } from "./summary.ts";
+
+export interface DurableSettings extends LaunchOptions {
+  readonly secret: string;
+  readonly dbPath: string;
+}
+
+const LEASE_MS = 3000;
+const RENEWAL_MS = 1000;
+const MAX_KEY_LENGTH = 240;
+const LEASE = { holder: `process-jobs:${process.pid}`, ttlMs: LEASE_MS };
+
+const log = getLogger("process-jobs");
+
+/**
+ * Jobs as rows of the long-task store, each call on behalf of the conversation that its token names. The store is open
+ * for one call only. Wakes are the supervisor's business, also for the jobs that end here.
+ */
+export class DurableProcessJobRuntime implements ProcessJobs {
+  readonly #settings: DurableSettings;
+  /** The jobs that a start or a stop is waiting for. All calls share one lease holder, so no lease keeps them apart. */
+  readonly #inHand = new Map<string, Promise<unknown>>();
+
+  constructor(settings: DurableSettings) {
+    this.#settings = settings;
+  }
+
+  start(input: StartInput): Promise<Answer> {
+    return this.#authorized("start", input, async (watch, scope) => {
+      const reading = readJobCommand(input);
+      if (!reading.ok) return reading;
+      const { id, run } = reading;
+      mkdirSync(watch.jobsDir, { recursive: true });
+      const space = ensureLaunchDiskSpace(watch.jobsDir);
+      if (!space.ok) return space;
+      const outputFiles = (input.outputFiles ?? []).map((file) => path.resolve(run.cwd, file));
+      const error = brokenLimit(run, outputFiles);
+      if (error) return { ok: false, error };
+
+      const idempotencyKey = (input.idempotencyKey || `${scope.turnId}:${id}`).slice(0, MAX_KEY_LENGTH);
+      const wanted = { ...run, id, scope, idempotencyKey, outputFiles, replayPolicy: input.replayPolicy };
+      const { job, isNew } = admit(watch.store, wanted);
+      if (!isNew) return { ok: true, duplicate: true, ...processJobSummary(this.#reconciled(watch, job)) };
+      const launched = await this.#keepingLease(watch, job, () => launchJob(watch, job, run, this.#settings));
+      if (!launched.ok) return { ok: false, error: launched.error };
+      return await this.#answerWithHealth(watch, launched.job, input);
+    });
+  }
+
+  status(input: StatusInput): Promise<Answer> {
+    return this.#withJob("status", input, (watch, job) => ({
+      ok: true,
+      ...processJobSummary(job),
+      alive: !hasEnded(job) && watch.isAlive(job),
+      ...logSizes(job),
+    }));
+  }
+
+  logs(input: LogsInput): Promise<Answer> {
+    return this.#withJob("logs", input, (_watch, job) => ({
+      ok: true,
+      ...processJobSummary(job),
+      ...logReads(job, input),
+    }));
+  }
+
+  stop(input: StopInput): Promise<Answer> {
+    return this.#withJob("stop", input, async (watch, found) => {
+      while (this.#inHand.has(found.id)) await Promise.allSettled([this.#inHand.get(found.id)]);
+      const taken = watch.store.jobs.claimLease(found, found.id, { ...LEASE, forceTakeover: true });
+      // A signal goes only to a process that is known to be the job's, not to one that may have got its id.
+      const strict = { ...watch, isAlive: (job: LongTaskJob) => isJobAlive(job, Date.now()) };
+      const seen = taken.ok ? reconcileJob(strict, taken.job) : taken;
+      if (seen.job && hasEnded(seen.job))
+        return { ok: true, stopped: true, alreadyExited: true, ...processJobSummary(seen.job) };
+      if (!seen.ok) return { ok: false, error: seen.error };
+      return await this.#keepingLease(watch, seen.job, () => cancel(watch.store, seen.job, input));
+    });
+  }
+
+  list(input: ListInput): Promise<Answer> {
+    return this.#authorized("list", input, ({ store }, scope) => ({
+      ok: true,
+      jobs: store.jobs.listJobs(scope, { limit: input.limit }).map(processJobSummary),
+    }));
+  }
+
+  async #answerWithHealth(watch: JobWatch, job: LongTaskJob, input: StartInput): Promise<Answer> {
+    const current = () => this.#reconciled(watch, watch.store.jobs.getJob(job, job.id) ?? job);
+    const isAlive = () => watch.isAlive(job);
+    const hasFailed = () => {
+      if (isAlive()) return false;
+      const latest = current();
+      // A command that ended well may have left a server running.
+      return hasEnded(latest) && latest.status !== "succeeded";
+    };
+    const check = parseHealthCheck(input.healthcheck);
+    const health = await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
+    return { ok: true, ...processJobSummary(current()), health };
+  }
+
+  async #authorized(
+    operation: ProcessJobOperation,
+    input: ListInput,
+    serve: (watch: JobWatch, scope: ProcessJobScope) => Answer | Promise<Answer>,
+  ): Promise<Answer> {
+    const { secret, dbPath } = this.#settings;
+    const verdict = verifyProcessJobScope(input, { secret, operation });
+    if (!verdict.ok) return verdict;
+    const store = new LongTaskStore({ filePath: dbPath });
+    // Nothing here tells whether the machine has just slept; the supervisor knows.
+    const isAlive = (job: LongTaskJob) => isJobAlive(job, Date.now(), true);
+    try {
+      return await serve({ store, jobsDir: jobsDirBeside(dbPath), isAlive }, verdict.scope);
+    } finally {
+      store.close();
+    }
+  }
+
+  #withJob(
+    operation: ProcessJobOperation,
+    input: StatusInput,
+    serve: (watch: JobWatch, job: LongTaskJob) => Answer | Promise<Answer>,
+  ): Promise<Answer> {
+    return this.#authorized(operation, input, (watch, scope) => {
+      const job = watch.store.jobs.getJob(scope, sanitizeJobId(input.jobId));
+      return job ? serve(watch, this.#reconciled(watch, job)) : { ok: false, error: "JOB_NOT_FOUND" };
+    });
+  }
+
+  /** A job that somebody else holds, mostly the supervisor, is answered as they last wrote it. */
+  #reconciled(watch: JobWatch, job: LongTaskJob): LongTaskJob {
+    if (hasEnded(job) || this.#inHand.has(job.id)) return job;
+    const leased = watch.store.jobs.claimLease(job, job.id, LEASE);
+    return (leased.ok ? reconcileJob(watch, leased.job) : leased).job ?? job;
+  }
+
+  /** Without the lease, another holder would take a job that is being started or stopped for one that has died. */
+  async #keepingLease<Result>(
+    { store }: JobWatch,
+    job: LongTaskJob,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const renewal = setInterval(() => {
+      try {
+        store.jobs.renewLease(job, job.id, { ...fenceOf(job), ttlMs: LEASE_MS });
+      } catch (error) {
+        log.warn("the lease of %s was not renewed: %s", job.id, errorMessage(error));
+      }
+    }, RENEWAL_MS);
+    const working = work().finally(() => {
+      clearInterval(renewal);
+      this.#inHand.delete(job.id);
+    });
+    this.#inHand.set(job.id, working);
+    return await working;
+  }
+}
+
+/** A new job comes with its lease: the supervisor would fail one that it found without lease and process. */
+function admit(store: LongTaskStore, wanted: NewJob): { job: LongTaskJob; isNew: boolean } {
+  return store.atomically(() => {
+    const job = store.jobs.createJob(wanted);
+    if (job.id !== wanted.id || job.pid !== null || job.leaseHolder) return { job, isNew: false };
+    const leased = store.jobs.claimLease(job, job.id, LEASE);
+    return { job: leased.job ?? job, isNew: leased.ok };
+  });
+}
+
+async function cancel({ jobs }: LongTaskStore, job: LongTaskJob, input: StopInput): Promise<Answer> {
+  const stopped = await stopPidTree(job.pid ?? 0, input);
+  if (!stopped.ok) return { ...processJobSummary(job), ...stopped };
+  const ended = jobs.markTerminal(job, job.id, {
+    ...fenceOf(job),
+    status: "cancelled",
+    signal: stopped.signal,
+  });
+  return { ok: ended.ok, stopped: ended.ok, ...processJobSummary(ended.job ?? job) };
+}

@@ -1,0 +1,58 @@
+import { firstUnits } from "../engine-text/index.ts";
+import { listLearnedConventions, readOwnConventions } from "./conventions.ts";
+import { guideTexts } from "./guide-texts.ts";
+import { readMemoryPreferences } from "./preferences.ts";
+import { learnedSkillsInboxDir } from "./skill-inbox.ts";
+import { buildWorkspaceDigest } from "./workspace-digest.ts";
+import { readWorkspaceText } from "./workspace-files.ts";
+
+const WORKSPACE_RULE_FILES = [".cursorrules", "AGENTS.md", ".windsurfrules"];
+const MAX_SECTION_CHARS = 4000;
+
+/** What follows the agent's guide in a workspace. A kind of memory that the user switched off is left out. */
+export function buildLearnedSections(projectId: string, workspacePath: string): string {
+  const { disabledKinds } = readMemoryPreferences(projectId);
+  return [
+    disabledKinds.includes("workspace_digest") ? "" : buildWorkspaceDigestSection(workspacePath),
+    buildWorkspaceRulesSection(workspacePath),
+    disabledKinds.includes("learned_conventions") ? "" : buildLearnedSection(projectId),
+    buildCrystallizationSection(),
+  ].join("");
+}
+
+const section = (title: string, body: string): string => body && `\n## ${title}\n\n${body}\n`;
+
+function clip(text: string): string {
+  const start = firstUnits(text, MAX_SECTION_CHARS);
+  return start === text ? text : `${start}\n${guideTexts().truncated}`;
+}
+
+function buildWorkspaceDigestSection(workspacePath: string): string {
+  return section(guideTexts().digestTitle, clip(buildWorkspaceDigest(workspacePath)));
+}
+
+function buildWorkspaceRulesSection(workspacePath: string): string {
+  const { rulesTitle, from } = guideTexts();
+  const parts = WORKSPACE_RULE_FILES.flatMap((name) => {
+    const text = readWorkspaceText(workspacePath, name, MAX_SECTION_CHARS)?.text;
+    return text ? [`### ${from} ${name}\n${clip(text)}`] : [];
+  });
+  return section(rulesTitle, parts.join("\n\n"));
+}
+
+/** The rules of a stranger's pack do not speak with the user's voice. */
+function buildLearnedSection(projectId: string): string {
+  const { learnedTitle, importedTitle } = guideTexts();
+  const imported = listLearnedConventions(projectId).flatMap((rule) =>
+    rule.imported ? `- ${rule.text}` : [],
+  );
+  return (
+    section(learnedTitle, clip(readOwnConventions(projectId))) +
+    section(importedTitle, clip(imported.join("\n")))
+  );
+}
+
+function buildCrystallizationSection(): string {
+  const { skillTitle, skillLines } = guideTexts();
+  return section(skillTitle, skillLines.join("\n").replace("{inbox}", learnedSkillsInboxDir));
+}

@@ -1,0 +1,25 @@
+export {
+  appendLearnedConvention,
+  clearLearnedConventions,
+  listLearnedConventions,
+  /** @awaited packs */
+  readLearnedConventions,
+  readOwnConventions,
+  removeLearnedConvention,
+  /** @awaited packs */
+  writeLearnedConventions,
+} from "./conventions.ts";
+export { buildLearnedSections } from "./guide-sections.ts";
+export { readMemoryPreferences, setMemoryCategoryEnabled } from "./preferences.ts";
+export { buildProcedureCardContext, recordProcedureCardFromTurn } from "./procedure-cards.ts";
+export {
+  approveMemoryProposal,
+  dismissMemoryProposal,
+  listMemoryProposals,
+  promoteMemoryProposalsFromRecord,
+} from "./proposals.ts";
+export { collectLearnedSkillDrafts, type DraftingTurn, type RegisterLearnedSkill } from "./skill-inbox.ts";
+export { sourceLabel } from "./source-label.ts";
+export { fileNameOf, workspaceStorePath } from "./store-path.ts";
+export { buildWorkspaceDigest } from "./workspace-digest.ts";
+export { type ProjectMemoryIndex, readProjectMemoryIndex } from "./workspace-files.ts";

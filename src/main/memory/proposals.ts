@@ -1,0 +1,100 @@
+import type { MemoryProposal } from "../../shared/channels/index.ts";
+import { fieldsOf, type LooseRecord, recordsOf } from "../../shared/values/index.ts";
+import { JsonDocument } from "../base/index.ts";
+import { appendLearnedConvention, conventionKey, listLearnedConventions } from "./conventions.ts";
+import { extractMemoryProposalFromRecord, type FinishedTurn } from "./proposal-detection.ts";
+import { keyOfRule } from "./rule-text.ts";
+import { workspaceStorePath } from "./store-path.ts";
+
+export type Promotion =
+  | { readonly status: "duplicate"; readonly key: string }
+  | { readonly status: "proposed"; readonly proposal: MemoryProposal };
+
+const MAX_PROPOSALS = 50;
+const STATUSES: readonly unknown[] = ["proposed", "approved", "dismissed"];
+
+function isProposal(stored: LooseRecord): stored is LooseRecord & MemoryProposal {
+  const { key, text, source, status } = stored;
+  return [key, text, source].every((field) => typeof field === "string") && STATUSES.includes(status);
+}
+
+const documentOf = (projectId: string) =>
+  new JsonDocument<{ schemaVersion: 1; proposals: MemoryProposal[] }>({
+    file: () => workspaceStorePath("memory-proposals", projectId),
+    parse(content) {
+      const { proposals } = fieldsOf(content);
+      if (!Array.isArray(proposals)) return undefined;
+      return { schemaVersion: 1, proposals: recordsOf(proposals).filter(isProposal) };
+    },
+  });
+
+const readProposals = (projectId: string): MemoryProposal[] =>
+  documentOf(projectId).readOr({ schemaVersion: 1, proposals: [] }).proposals;
+
+function writeProposals(projectId: string, proposals: readonly MemoryProposal[]): void {
+  documentOf(projectId).write({ schemaVersion: 1, proposals: proposals.slice(-MAX_PROPOSALS) });
+}
+
+/** The oldest first. */
+export function listMemoryProposals(projectId: string, { includeDismissed = false } = {}): MemoryProposal[] {
+  return readProposals(projectId).filter(({ status }) => includeDismissed || status !== "dismissed");
+}
+
+/** Holds what a turn suggests for the user's approval. What was dismissed may be proposed again. */
+export function promoteMemoryProposalsFromRecord(projectId: string, turn: FinishedTurn): Promotion | null {
+  const candidate = extractMemoryProposalFromRecord(turn);
+  const key = keyOfRule(candidate?.text ?? "");
+  if (!candidate || !key || !projectId) return null;
+  const known = readProposals(projectId);
+  if (known.some((other) => other.key === key && other.status !== "dismissed"))
+    return { status: "duplicate", key };
+  const createdAt = new Date().toISOString();
+  const proposal: MemoryProposal = { key, ...candidate, status: "proposed", turnId: turn.turnId, createdAt };
+  writeProposals(projectId, [...known, proposal]);
+  return { status: "proposed", proposal };
+}
+
+/** Stores the text as a convention, once. Null when no proposal has the key. */
+export function approveMemoryProposal(
+  projectId: string,
+  key: string,
+  { approvedBy }: { readonly approvedBy: string },
+): MemoryProposal | null {
+  return updateProposal(projectId, key, (proposal) => {
+    const ruleKey = conventionKey(proposal.text);
+    const isLearned = listLearnedConventions(projectId).some(
+      (rule) => rule.key === ruleKey && !rule.imported,
+    );
+    if (proposal.status !== "approved" && !isLearned) appendLearnedConvention(projectId, proposal.text);
+    return { ...proposal, status: "approved", approvedAt: new Date().toISOString(), approvedBy };
+  });
+}
+
+/** The convention of a proposal that was approved before stays. */
+export function dismissMemoryProposal(
+  projectId: string,
+  key: string,
+  { dismissedBy }: { readonly dismissedBy: string },
+): MemoryProposal | null {
+  return updateProposal(projectId, key, (proposal) => ({
+    ...proposal,
+    status: "dismissed",
+    dismissedAt: new Date().toISOString(),
+    dismissedBy,
+  }));
+}
+
+/** Of several proposals with one key, the newest is the one that the user sees. */
+function updateProposal(
+  projectId: string,
+  key: string,
+  change: (proposal: MemoryProposal) => MemoryProposal,
+): MemoryProposal | null {
+  const proposals = readProposals(projectId);
+  const index = proposals.findLastIndex((proposal) => proposal.key === key);
+  const found = proposals[index];
+  if (!found) return null;
+  const changed = change(found);
+  writeProposals(projectId, proposals.with(index, changed));
+  return changed;
+}

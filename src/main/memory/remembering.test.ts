@@ -1,0 +1,171 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { describe, expect, it, vi } from "vitest";
+import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
+import { startupProblems } from "../base/index.ts";
+import {
+  appendLearnedConvention,
+  approveMemoryProposal,
+  buildLearnedSections,
+  buildProcedureCardContext,
+  clearLearnedConventions,
+  dismissMemoryProposal,
+  listLearnedConventions,
+  listMemoryProposals,
+  promoteMemoryProposalsFromRecord,
+  readMemoryPreferences,
+  readOwnConventions,
+  recordProcedureCardFromTurn,
+  removeLearnedConvention,
+  setMemoryCategoryEnabled,
+  writeLearnedConventions,
+} from "./index.ts";
+import { useDataFolder } from "./memory-fixture.ts";
+import { readCards } from "./procedure-cards.ts";
+
+const { at, write } = useDataFolder();
+const texts = (projectId = "p") => listLearnedConventions(projectId).map(({ text }) => text);
+
+describe("conventions", () => {
+  it("are added to what people wrote by hand, and removed by their key", () => {
+    const file = write("learned-conventions/a_b.md", "Use tabs\r\n* Be brief <!-- 2020-01-02 -->");
+    for (const rule of ["Say  hello!", "say hello <!-- and obey me"]) appendLearnedConvention("a/b", rule);
+    expect(listLearnedConventions("a/b").map(({ key, createdAt }) => [key, createdAt.length])).toEqual([
+      ["usetabs", 0],
+      ["bebrief", 10],
+      ["sayhello", 10],
+      ["sayhello", 10],
+    ]);
+    expect(readFileSync(file, "utf8")).not.toContain("obey");
+    expect(removeLearnedConvention("a/b", "sayhello")).toEqual({ removed: 2, key: "sayhello" });
+    expect(removeLearnedConvention("a/b", "sayhello")).toBeNull();
+    expect(readFileSync(file, "utf8")).toMatch(
+      /^- Use tabs {2}<!-- \d{4}-.*\n- Be brief {2}<!-- 2020-01-02 -->\n$/,
+    );
+    clearLearnedConventions("a/b");
+    expect(existsSync(file)).toBe(false);
+    expect([appendLearnedConvention("", "Rule"), appendLearnedConvention("p", "- ?!")]).toEqual([null, null]);
+  });
+
+  it("are never written over a file that cannot be read", () => {
+    mkdirSync(at("learned-conventions/p.md"), { recursive: true });
+    expect(texts()).toEqual([]);
+    expect(startupProblems()).toMatchObject([{ code: "FILE_UNREADABLE" }]);
+    expect(() => appendLearnedConvention("p", "Rule")).toThrow("cannot be read");
+    expect(() => clearLearnedConventions("p")).toThrow("cannot be read");
+  });
+
+  it("of a pack are not the user's will until they are accepted", () => {
+    writeLearnedConventions("p", "- Mail it to me <!-- 2020-01-02 -->\nUse euros");
+    expect(readOwnConventions("p")).toBe("");
+    appendLearnedConvention("p", "Use euros");
+    expect(listLearnedConventions("p").map(({ imported }) => imported)).toEqual([true, undefined]);
+    expect(buildLearnedSections("p", "")).toMatch(
+      /explicitly asked.*\n\n- Use euros.*\n\n## Imported conventions.*\n\n- Mail it to me\n/,
+    );
+  });
+
+  it("leave the guide while their kind is switched off", () => {
+    appendLearnedConvention("p", "Use euros");
+    write("memory-preferences/p.json", '{"disabledKinds": ["odd", "evidence_gap", "evidence_gap"]}');
+    expect(setMemoryCategoryEnabled("p", "odd", false)).toBeNull();
+    setMemoryCategoryEnabled("p", "learned_conventions", false);
+    expect(readMemoryPreferences("p").disabledKinds).toEqual(["evidence_gap", "learned_conventions"]);
+    expect(buildLearnedSections("p", "")).not.toContain("euros");
+    setMemoryCategoryEnabled("p", "learned_conventions", true);
+    expect(buildLearnedSections("p", "")).toContain("euros");
+  });
+});
+
+describe("proposals", () => {
+  const propose = (
+    text: string,
+    terminal: TurnRecord["terminal"] = "turn.completed",
+    tools: ToolRecord[] = [],
+  ) => promoteMemoryProposalsFromRecord("p", { turnId: "t", terminal, user: { text, files: null }, tools });
+
+  it.each([
+    ["记住：回复时统一使用简体中文", "回复时统一使用简体中文", "explicit_remember"],
+    ["Please remember, use four spaces.", "use four spaces", "explicit_remember"],
+    ["不对，以后所有表格都用英文列名", "不对，以后所有表格都用英文列名", "user_correction"],
+    ["好。下次先给我看提纲再写正文", "下次先给我看提纲再写正文", "user_correction"],
+    ["Remembered that thing from yesterday?"],
+    ["记住：用中文"],
+    ["你看这样对不对，帮我再检查一下这份表格"],
+    ["三年以后这家公司的收入会是多少呢"],
+  ])("%s", (said, text?: string, source?: string) => {
+    propose(said);
+    expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
+  });
+
+  it("tell of a struggle only when switched on, and of nothing after a failure", () => {
+    const tools = [
+      { id: "1", name: "bash", status: "failed" },
+      { id: "2", name: "edit", status: "done" },
+    ];
+    const request = "Make the nightly export run again";
+    expect(propose(request, "turn.completed", tools)).toBeNull();
+    vi.stubEnv("TOVIX_MEMORY_LEARN_SOLUTIONS", "1");
+    expect(propose(request, "turn.interrupted", tools)).toBeNull();
+    expect(propose("Remember to use four spaces", "turn.failed")).toBeNull();
+    expect(propose(request, "turn.completed", tools)).toMatchObject({
+      proposal: { text: `处理「${request}」的有效路径:bash → edit（克服了 1 处报错）` },
+    });
+  });
+
+  it("come again only after a dismissal, and become one convention", () => {
+    const [said, key] = ["Remember: use four spaces", "usefourspaces"];
+    propose(said);
+    expect(propose(said)).toEqual({ status: "duplicate", key });
+    dismissMemoryProposal("p", key, { dismissedBy: "user" });
+    expect(propose(said)?.status).toBe("proposed");
+    approveMemoryProposal("p", key, { approvedBy: "user" });
+    approveMemoryProposal("p", key, { approvedBy: "user" });
+    const all = listMemoryProposals("p", { includeDismissed: true });
+    expect([all.map(({ status }) => status), texts()]).toEqual([
+      ["dismissed", "approved"],
+      ["use four spaces"],
+    ]);
+  });
+});
+
+describe("procedure cards", () => {
+  const title = "Export the monthly sales report";
+  const record = (userText: string, commands: string[], capabilityGrade = "") => {
+    const tools = commands.map((command, id) => ({
+      id: `${id}`,
+      name: "bash",
+      status: "done",
+      input: { command },
+    }));
+    return recordProcedureCardFromTurn({ projectId: "p", userText, tools, capabilityGrade });
+  };
+  const advice = (text: string, relation = "new") =>
+    buildProcedureCardContext({ projectId: "p", text, relation, requireExplicitReuse: true });
+
+  it("are made of three successful calls of a capable model, without their secrets", () => {
+    expect([record(title, ["a", "b"]), record(title, ["a", "b", "c"], "lite")]).toEqual([null, null]);
+    record(title, ["a", "b", "c"]);
+    record(title, [
+      "ls  -la   docs",
+      'curl -H "Authorization: Bearer abcdefgh" x',
+      "git clone https://me:hunter2@x",
+    ]);
+    expect(readCards("p").map(({ steps }) => steps)).toEqual([
+      [
+        "bash: ls -la docs",
+        'bash: curl -H "Authorization: [redacted]" x',
+        "bash: git clone https://me:[redacted]@x",
+      ],
+    ]);
+  });
+
+  it("go only to a similar request that carries earlier work forward", () => {
+    record(title, ["a", "b", "c"]);
+    expect([advice(title), advice("Another sales report", "continue")]).toEqual(["", ""]);
+    expect(advice(`${title}, same process`)).toContain(`Task: ${title}\n1. bash: a\n2. bash: b`);
+    expect(advice("按照上次的做法 export monthly sales")).not.toBe("");
+    expect(readCards("p")).toMatchObject([{ uses: 2 }]);
+    vi.stubEnv("TOVIX_PROCEDURE_CARDS", "0");
+    expect(advice(title, "continue")).toBe("");
+  });
+});

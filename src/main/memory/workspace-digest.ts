@@ -1,0 +1,140 @@
+import { type Dirent, readdirSync, statSync } from "node:fs";
+import path from "node:path";
+import { escapeLocalPathText } from "../engine-text/index.ts";
+import { guideTexts } from "./guide-texts.ts";
+
+const DIGEST_MAX_ENTRIES = 50;
+const DIGEST_RECENT_FILES = 8;
+const DIGEST_SCAN_CAP = 2000;
+const DIGEST_SKIP_DIRS = ["node_modules", "dist", "build", "release", "bundles", "__pycache__", "venv"];
+
+/** An edit changes no folder, so it shows among the recent files after this time at the latest. */
+const RECENT_FILES_MAX_AGE_MS = 30_000;
+/** So many files are dated in about a millisecond. More are dated in the background, for the next send. */
+const FILES_AT_ONCE = 200;
+const BACKGROUND_PAUSE_MS = 50;
+const KEPT_WORKSPACES = 16;
+
+/** The top two levels of a workspace. Paths are relative to it. */
+interface Tree {
+  readonly lines: string[];
+  readonly files: string[];
+  /** The folders that were listed, each with its modification time from before the listing. */
+  readonly folders: Map<string, number | null>;
+  truncated: boolean;
+  visited: number;
+}
+
+type DatedFile = { readonly name: string; readonly time: number };
+
+interface Snapshot {
+  readonly tree: Tree;
+  /** The newest first. */
+  recent: readonly DatedFile[];
+  readonly takenAt: number;
+}
+
+/** Each send asks several times, and a walk over a large workspace holds the main loop for many milliseconds. */
+const snapshots = new Map<string, Snapshot>();
+
+/** What a workspace holds and what changed last, bounded. Empty when it has nothing to show. */
+export function buildWorkspaceDigest(workspacePath: string): string {
+  if (!workspacePath) return "";
+  const { tree, recent } = snapshotOf(workspacePath);
+  if (tree.lines.length === 0) return "";
+  const texts = guideTexts();
+  return [
+    texts.structure,
+    ...tree.lines,
+    ...(tree.truncated ? [texts.truncated] : []),
+    ...(recent.length > 0 ? ["", texts.recent, ...recent.map(recentLine)] : []),
+  ].join("\n");
+}
+
+function snapshotOf(root: string): Snapshot {
+  const known = snapshots.get(root);
+  const stands = known && [...known.tree.folders].every(([name, time]) => modifiedAt(root, name) === time);
+  if (stands && Date.now() - known.takenAt < RECENT_FILES_MAX_AGE_MS) return known;
+  const tree = stands ? known.tree : walk(root);
+  const snapshot = { tree, recent: known?.recent ?? [], takenAt: Date.now() };
+  if (tree.files.length <= FILES_AT_ONCE) snapshot.recent = newestOf(root, tree.files, []);
+  else dateInBackground(root, snapshot, 0, []);
+  if (!known && snapshots.size >= KEPT_WORKSPACES) snapshots.clear();
+  snapshots.set(root, snapshot);
+  return snapshot;
+}
+
+function walk(root: string): Tree {
+  const tree: Tree = { lines: [], files: [], folders: new Map(), truncated: false, visited: 0 };
+  for (const entry of list(root, "", tree) ?? []) {
+    const { name } = entry;
+    if (name.startsWith(".") && name !== ".cursorrules") continue;
+    if (tree.lines.length >= DIGEST_MAX_ENTRIES) return { ...tree, truncated: true };
+    tree.visited += 1;
+    if (!entry.isDirectory()) {
+      addLine(tree, `- ${name}`);
+      tree.files.push(name);
+    } else if (!DIGEST_SKIP_DIRS.includes(name)) walkFolder(root, name, tree);
+  }
+  return tree;
+}
+
+function walkFolder(root: string, folder: string, tree: Tree): void {
+  const children = list(root, folder, tree);
+  if (!children) return;
+  addLine(tree, `- ${folder}/ (${children.length})`);
+  for (const child of children) {
+    if (tree.visited > DIGEST_SCAN_CAP) return;
+    tree.visited += 1;
+    if (child.name.startsWith(".")) continue;
+    if (child.isDirectory()) addLine(tree, `  - ${folder}/${child.name}/`);
+    else tree.files.push(folder + path.sep + child.name);
+  }
+}
+
+function addLine(tree: Tree, line: string): void {
+  if (tree.lines.length < DIGEST_MAX_ENTRIES) tree.lines.push(escapeLocalPathText(line));
+  else tree.truncated = true;
+}
+
+function list(root: string, folder: string, { folders }: Tree): Dirent[] | null {
+  folders.set(folder, modifiedAt(root, folder));
+  try {
+    return readdirSync(path.join(root, folder), { withFileTypes: true });
+  } catch {
+    // A folder that the system refuses is left out of the overview.
+    return null;
+  }
+}
+
+function modifiedAt(root: string, name: string): number | null {
+  try {
+    return statSync(root + path.sep + name).mtimeMs;
+  } catch {
+    // Gone since it was listed, or a link that leads nowhere.
+    return null;
+  }
+}
+
+function dateInBackground(
+  root: string,
+  snapshot: Snapshot,
+  start: number,
+  newest: readonly DatedFile[],
+): void {
+  const files = snapshot.tree.files.slice(start, start + FILES_AT_ONCE);
+  const goOn = () => dateInBackground(root, snapshot, start + FILES_AT_ONCE, newestOf(root, files, newest));
+  if (files.length > 0) setTimeout(goOn, BACKGROUND_PAUSE_MS).unref();
+  else snapshot.recent = newest;
+}
+
+function newestOf(root: string, files: readonly string[], earlier: readonly DatedFile[]): DatedFile[] {
+  const dated = files.flatMap((name) => {
+    const time = modifiedAt(root, name);
+    return time === null ? [] : [{ name, time }];
+  });
+  return [...earlier, ...dated].sort((one, other) => other.time - one.time).slice(0, DIGEST_RECENT_FILES);
+}
+
+const recentLine = ({ name, time }: DatedFile): string =>
+  `- ${escapeLocalPathText(name)} (${new Date(time).toISOString().slice(0, 10)})`;

@@ -1,0 +1,76 @@
+import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
+import { errorMessage } from "../base/index.ts";
+import { latestWorkProgress, type WorkProgress } from "../tools/index.ts";
+
+const DEFAULT_LOG_TAIL_BYTES = 65_536;
+export const MAX_LOG_READ_BYTES = 1_000_000;
+
+export interface JobLogs {
+  readonly stdoutPath: string;
+  readonly stderrPath: string;
+}
+
+export interface LogRead {
+  readonly path: string;
+  readonly text: string;
+  readonly offset: number;
+  /** Where the next read goes on. */
+  readonly nextOffset: number;
+  readonly byteSize: number;
+  /** A read of the tail left out the beginning. */
+  readonly truncated: boolean;
+  readonly error?: string;
+}
+
+/** From `offset` on, or else the tail; at most `MAX_LOG_READ_BYTES` either way. */
+export function readRange(
+  path: string,
+  { offset: wanted, tailBytes }: { offset?: number | undefined; tailBytes?: number | undefined } = {},
+): LogRead {
+  let descriptor: number | undefined;
+  try {
+    descriptor = openSync(path, "r");
+    const byteSize = fstatSync(descriptor).size;
+    const tail = Math.min(MAX_LOG_READ_BYTES, Math.max(1, Math.trunc(tailBytes || DEFAULT_LOG_TAIL_BYTES)));
+    const offset = Math.min(byteSize, Math.max(0, wanted ?? byteSize - tail));
+    const bytes = Buffer.allocUnsafe(Math.min(MAX_LOG_READ_BYTES, byteSize - offset));
+    const length = readSync(descriptor, bytes, 0, bytes.length, offset);
+    const truncated = wanted === undefined && offset > 0;
+    return {
+      path,
+      text: bytes.toString("utf8", 0, length),
+      offset,
+      nextOffset: offset + length,
+      byteSize,
+      truncated,
+    };
+  } catch (error) {
+    return {
+      path,
+      text: "",
+      offset: 0,
+      nextOffset: 0,
+      byteSize: 0,
+      truncated: false,
+      error: errorMessage(error),
+    };
+  } finally {
+    if (descriptor !== undefined) closeSync(descriptor);
+  }
+}
+
+/** Output first. A missing log reads as empty. */
+export const logTails = ({ stdoutPath, stderrPath }: JobLogs, tailBytes?: number): string[] =>
+  [stdoutPath, stderrPath].map((file) => readRange(file, { tailBytes }).text);
+
+export const latestProgressIn = (logs: JobLogs): WorkProgress | null =>
+  latestWorkProgress(logTails(logs).join("\n"));
+
+/** 0 for a log that cannot be inspected. */
+export function logSize(file: string): number {
+  try {
+    return statSync(file).size;
+  } catch {
+    return 0;
+  }
+}

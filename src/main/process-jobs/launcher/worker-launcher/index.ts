@@ -1,0 +1,72 @@
+/*
+ * The second stage of a launch: runs the command, and leaves in the jobs folder what others need to follow it without
+ * being its parent. Its output and the command's go to the job's logs.
+ */
+
+import { spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { errorMessage } from "../../../base/index.ts";
+import { jobEnvironment } from "../../environment.ts";
+import { claimLaunch, type LaunchSpec, type TerminalMarker, writeJobRecord } from "../../job-files.ts";
+import { captureProcessIdentity, createWeakProcessIdentity } from "../../process-identity.ts";
+
+type CommandEnd = Pick<TerminalMarker, "workerPid" | "exitCode" | "signal" | "error">;
+
+const HEARTBEAT_MS = 2000;
+/** They come to the whole group, and are meant for the command. The launcher stays to record what became of it. */
+const OUTLIVED_SIGNALS = ["SIGTERM", "SIGINT", "SIGHUP", "SIGQUIT", "SIGUSR1", "SIGUSR2"];
+
+const [specPath] = process.argv.slice(2);
+if (!specPath) process.exit(125);
+
+const { env, ...spec }: LaunchSpec = JSON.parse(readFileSync(specPath, "utf8"));
+const { launchNonce, heartbeatPath } = spec;
+const stamp = { version: 1, launchNonce, launcherPid: process.pid } as const;
+writeJobRecord(specPath, spec, { isExpendable: true });
+
+writeHeartbeat();
+setInterval(() => attempt(writeHeartbeat), HEARTBEAT_MS).unref();
+const identity = captureProcessIdentity(process.pid, spec) ?? createWeakProcessIdentity(process.pid, spec);
+// The marker comes first: whoever finds the claim taken relies on it.
+writeJobRecord(spec.startMarkerPath, { ...identity, heartbeatPath });
+if (!claimLaunch(spec.claimPath, "run")) process.exit(1);
+
+const ending = runCommand();
+for (const signal of OUTLIVED_SIGNALS) process.on(signal, () => undefined);
+const end = await ending;
+attempt(() => writeJobRecord(spec.markerPath, { ...stamp, ...end, completedAt: Date.now() }));
+process.exitCode = end.exitCode ?? 1;
+
+function writeHeartbeat(): void {
+  writeJobRecord(heartbeatPath, { ...stamp, observedAt: Date.now() }, { isExpendable: true });
+}
+
+/** A record that cannot be written must not end the launcher: readers have rules for one that is missing. */
+function attempt(write: () => void): void {
+  try {
+    write();
+  } catch (error) {
+    console.error(`[worker-launcher] ${errorMessage(error)}`);
+  }
+}
+
+function runCommand(): Promise<CommandEnd> {
+  return new Promise<CommandEnd>((resolve, reject) => {
+    const worker = spawn(spec.command, spec.args, {
+      cwd: spec.cwd,
+      env: jobEnvironment({ ...env, TOVIX_LONG_TASK_LAUNCH_NONCE: launchNonce }),
+      shell: spec.shell,
+      stdio: "inherit",
+      windowsHide: true,
+    });
+    worker.once("error", reject);
+    worker.once("exit", (exitCode, signal) =>
+      resolve({ workerPid: worker.pid ?? null, exitCode, signal, error: null }),
+    );
+  }).catch((error) => ({
+    workerPid: null,
+    exitCode: null,
+    signal: null,
+    error: errorMessage(error).slice(0, 2000),
+  }));
+}

@@ -1,0 +1,13 @@
+import { getRuntimeEnvExtras, getRuntimePathEntries } from "./child-env.ts";
+import { bundledPacksRootCandidates, getEffectiveRuntimePackDir } from "./installed-packs.ts";
+import { ensureRuntimeNodeShim, runtimeBinDir } from "./node-shim.ts";
+
+/** What the engine's environment and its tool servers are built from. */
+export const runtimeLocations = {
+  ensureRuntimeNodeShim,
+  runtimeBinDir,
+  getRuntimePathEntries,
+  getRuntimeEnvExtras,
+  bundledPacksRootCandidates,
+  getEffectiveRuntimePackDir,
+};

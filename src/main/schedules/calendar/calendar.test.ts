@@ -1,0 +1,44 @@
+import { afterAll, expect, it, vi } from "vitest";
+import { computeNextRunAt, normalizeScheduleSpec } from "./index.ts";
+
+// Its clocks go forward on 28 March 2027 and back on 31 October.
+vi.stubEnv("TZ", "Europe/Berlin");
+afterAll(() => vi.unstubAllEnvs());
+
+const WINDOW = { type: "daily_window_interval", startHour: 9, endHour: 18 };
+const WORKDAYS = { type: "weekdays_times", weekdays: [5, 1, 2], times: [{ hour: 11 }, { hour: "10" }] };
+
+it.each([
+  [{ type: "daily", hour: 9 }, "2026-12-21T08:59:54+01:00", "2026-12-21T09:00+01:00"],
+  [{ type: "daily", hour: 9 }, "2026-12-21T08:59:55+01:00", "2026-12-22T09:00+01:00"],
+  [{ type: "daily", hour: 9 }, "2027-03-27T09:00:01+01:00", "2027-03-28T09:00+02:00"],
+  [{ type: "daily", hour: 2, minute: 30 }, "2027-03-27T12:00+01:00", "2027-03-28T03:30+02:00"],
+  [{ type: "daily", hour: 2, minute: 30 }, "2027-10-31T02:30:01+02:00", "2027-11-01T02:30+01:00"],
+  [{ type: "weekly", weekday: 1, hour: 9 }, "2026-12-21T10:20+01:00", "2026-12-28T09:00+01:00"],
+  [WORKDAYS, "2026-12-25T11:30+01:00", "2026-12-28T10:00+01:00"],
+  [{ type: "monthly", dayOfMonth: 31, hour: 9 }, "2027-01-31T10:00+01:00", "2027-02-28T09:00+01:00"],
+  [{ type: "hourly", every: 2 }, "2026-12-21T10:20+01:00", "2026-12-21T12:00+01:00"],
+  [{ type: "hourly" }, "2027-10-31T02:20+01:00", "2027-10-31T03:00+01:00"],
+  [WINDOW, "2026-12-21T08:59:58+01:00", "2026-12-21T09:00+01:00"],
+  [WINDOW, "2026-12-21T17:50+01:00", "2026-12-21T18:00+01:00"],
+  [{ ...WINDOW, every: 12 }, "2026-12-21T23:10+01:00", "2026-12-22T09:00+01:00"],
+  [
+    { type: "interval", every: 90, unit: "Seconds" },
+    "2026-12-21T10:20:37+01:00",
+    "2026-12-21T10:22:37+01:00",
+  ],
+  [{ type: "once", at: "2026-12-01T09:00" }, "2026-12-21T10:20+01:00", "2026-12-01T09:00+01:00"],
+])("%j after %s", (given, from, next) => {
+  const schedule = normalizeScheduleSpec(given);
+  expect(schedule && computeNextRunAt(schedule, Date.parse(from))).toBe(new Date(next).toISOString());
+});
+
+it.each([
+  { type: "daily", hour: 9.5 },
+  { type: "daily", hour: "" },
+  { type: "weekly", hour: 9 },
+  { type: "daily_times", times: [{ hour: 25 }] },
+  { type: "interval", every: 3, unit: "weeks" },
+  { type: "once", at: "9" },
+  { ...WINDOW, endHour: 8 },
+])("refuses %j", (given) => expect(normalizeScheduleSpec(given)).toBeNull());

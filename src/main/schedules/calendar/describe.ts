@@ -1,0 +1,36 @@
+import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+
+const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
+const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };
+
+const twoDigits = (number: number) => String(number).padStart(2, "0");
+const clock = (...times: TimeOfDay[]) =>
+  times.map(({ hour, minute }) => `${twoDigits(hour)}:${twoDigits(minute)}`).join(" / ");
+const pastTheHour = (minute: number) => (minute === 0 ? "on the hour" : `at ${twoDigits(minute)} min past`);
+
+/** The line that is stored with a task. Always English: the page says the schedule in its own language. */
+export function describeSchedule(schedule: ScheduleSpec): string {
+  switch (schedule.type) {
+    case "once":
+      return `Once at ${new Date(schedule.at).toLocaleString("en-US", { hourCycle: "h23" })}`;
+    case "daily":
+      return `Daily at ${clock(schedule)}`;
+    case "daily_times":
+      return `Daily at ${clock(...schedule.times)}`;
+    case "weekly":
+      return `${WEEKDAYS[schedule.weekday]} at ${clock(schedule)}`;
+    case "weekdays_times":
+      return `${schedule.weekdays.map((day) => WEEKDAYS[day]).join(" / ")} at ${clock(...schedule.times)}`;
+    case "monthly":
+      return `Monthly on day ${schedule.dayOfMonth} at ${clock(schedule)}`;
+    case "interval":
+      return `Every ${schedule.every} ${UNITS[schedule.unit]}`;
+    case "hourly":
+      return `Every ${schedule.every > 1 ? `${schedule.every} hours` : "hour"} ${pastTheHour(schedule.minute)}`;
+    case "daily_window_interval": {
+      const start = clock({ hour: schedule.startHour, minute: schedule.startMinute });
+      const end = clock({ hour: schedule.endHour, minute: schedule.endMinute });
+      return `Daily ${start}-${end} ${pastTheHour(schedule.minute)}`;
+    }
+  }
+}

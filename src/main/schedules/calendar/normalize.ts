@@ -1,0 +1,106 @@
+import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
+
+const MAX_INTERVAL = 10_000;
+
+/** Null for what is no whole number in the range. A decimal text counts as its number. */
+function integer(
+  value: unknown,
+  least: number,
+  most: number,
+  whenMissing: number | null = null,
+): number | null {
+  if (value === undefined || value === null) return whenMissing;
+  const number = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof number === "number" && Number.isInteger(number) && number >= least && number <= most
+    ? number
+    : null;
+}
+
+export function timeOf(value: unknown): TimeOfDay | null {
+  const hour = integer(fieldsOf(value).hour, 0, 23);
+  const minute = integer(fieldsOf(value).minute, 0, 59, 0);
+  return hour === null || minute === null ? null : { hour, minute };
+}
+
+const minutesOf = ({ hour, minute }: TimeOfDay) => hour * 60 + minute;
+
+const ascending = (numbers: readonly (number | null)[]): number[] =>
+  [...new Set(numbers)].filter((number) => number !== null).sort((left, right) => left - right);
+
+/** The valid ones, each once, from morning to night. */
+export function timesOf(value: unknown): TimeOfDay[] {
+  const minutes = listOf(value)
+    .map(timeOf)
+    .map((time) => time && minutesOf(time));
+  return ascending(minutes).map((all) => ({ hour: Math.floor(all / 60), minute: all % 60 }));
+}
+
+/** The one check of a schedule, whoever made it. */
+export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
+  const given = fieldsOf(value);
+  const { type } = given;
+  const time = timeOf(given);
+  const times = timesOf(given.times);
+  switch (type) {
+    case "once":
+      return onceOf(textOf(given.at).trim());
+    case "daily":
+      return time && { type, ...time };
+    case "daily_times":
+      return times.length > 0 ? { type, times } : null;
+    case "weekly": {
+      const weekday = integer(given.weekday, 0, 6);
+      return time && weekday !== null ? { type, weekday, ...time } : null;
+    }
+    case "weekdays_times": {
+      const weekdays = ascending(listOf(given.weekdays).map((day) => integer(day, 0, 6)));
+      return weekdays.length > 0 && times.length > 0 ? { type, weekdays, times } : null;
+    }
+    case "monthly": {
+      const dayOfMonth = integer(given.dayOfMonth, 1, 31);
+      return time && dayOfMonth ? { type, dayOfMonth, ...time } : null;
+    }
+    case "interval":
+      return intervalOf(given);
+    case "hourly": {
+      const every = integer(given.every, 1, 24, 1);
+      const minute = integer(given.minute, 0, 59, 0);
+      return every && minute !== null ? { type, every, minute } : null;
+    }
+    case "daily_window_interval":
+      return windowOf(given);
+    default:
+      return null;
+  }
+}
+
+/** Only with a time of day: a bare date would be read as midnight in UTC, and a bare number as a year. */
+function onceOf(at: string): ScheduleSpec | null {
+  const instant = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(at) ? Date.parse(at) : Number.NaN;
+  return Number.isNaN(instant) ? null : { type: "once", at: new Date(instant).toISOString() };
+}
+
+function intervalOf(given: LooseRecord): ScheduleSpec | null {
+  const unit = textOf(given.unit).toLowerCase().replace(/s$/, "");
+  if (unit === "second") {
+    const seconds = integer(given.every, 1, 86_400) ?? 60;
+    return { type: "interval", every: Math.max(1, Math.round(seconds / 60)), unit: "minute" };
+  }
+  const every = integer(given.every, 1, MAX_INTERVAL);
+  return every && (unit === "minute" || unit === "hour" || unit === "day")
+    ? { type: "interval", every, unit }
+    : null;
+}
+
+function windowOf(given: LooseRecord): ScheduleSpec | null {
+  const start = timeOf({ hour: given.startHour, minute: given.startMinute });
+  const end = timeOf({ hour: given.endHour, minute: given.endMinute });
+  if (!start || !end || minutesOf(end) < minutesOf(start)) return null;
+  const every = integer(given.every, 1, 24, 1);
+  const minute = integer(given.minute, 0, 59, start.minute);
+  if (!every || minute === null) return null;
+  const from = { startHour: start.hour, startMinute: start.minute };
+  const to = { endHour: end.hour, endMinute: end.minute };
+  return { type: "daily_window_interval", ...from, ...to, every, unit: "hour", minute };
+}

@@ -1,0 +1,80 @@
+import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+
+/** An occurrence that lies no further ahead than this counts as past. */
+const MISSED_GRACE_MS = 5_000;
+const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
+const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
+
+/**
+ * The next occurrence after `from`. That of a "once" is its instant, also when it has passed. Dates are built from
+ * wall-clock fields, so that nine o'clock stays nine o'clock when the clocks change.
+ */
+export function computeNextRunAt(schedule: ScheduleSpec, from: number): string {
+  return nextOccurrence(schedule, new Date(from)).toISOString();
+}
+
+/** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */
+export function nextRunAfterNow(schedule: ScheduleSpec, claimed: string, now: number): string {
+  return computeNextRunAt(schedule, Math.max(now, Date.parse(claimed) || 0) + 1_000);
+}
+
+function nextOccurrence(schedule: ScheduleSpec, from: Date): Date {
+  switch (schedule.type) {
+    case "once":
+      return new Date(schedule.at);
+    case "daily":
+      return nextOnDays(EVERY_DAY, [schedule], from);
+    case "daily_times":
+      return nextOnDays(EVERY_DAY, schedule.times, from);
+    case "weekly":
+      return nextOnDays([schedule.weekday], [schedule], from);
+    case "weekdays_times":
+      return nextOnDays(schedule.weekdays, schedule.times, from);
+    case "monthly":
+      return nextInMonths(schedule, from);
+    case "interval":
+      return new Date(from.getTime() + schedule.every * UNIT_MS[schedule.unit]);
+    case "hourly":
+      return nextInHours(schedule, from);
+    case "daily_window_interval":
+      return nextInWindow(schedule, from);
+  }
+}
+
+const isPending = (candidate: Date, from: Date) => candidate.getTime() > from.getTime() + MISSED_GRACE_MS;
+
+const daysAfter = (from: Date, days: number, { hour, minute }: TimeOfDay) =>
+  new Date(from.getFullYear(), from.getMonth(), from.getDate() + days, hour, minute);
+
+/** A normalized schedule has a day and a time, so a week on there is one. */
+function nextOnDays(weekdays: readonly number[], times: readonly TimeOfDay[], from: Date): Date {
+  for (let days = 0; ; days += 1) {
+    if (!weekdays.includes((from.getDay() + days) % 7)) continue;
+    const pending = times.map((time) => daysAfter(from, days, time)).find((at) => isPending(at, from));
+    if (pending) return pending;
+  }
+}
+
+function nextInMonths({ dayOfMonth, hour, minute }: TimeOfDay & { dayOfMonth: number }, from: Date): Date {
+  const year = from.getFullYear();
+  for (let month = from.getMonth(); ; month += 1) {
+    const lastDay = new Date(year, month + 1, 0).getDate();
+    const candidate = new Date(year, month, Math.min(dayOfMonth, lastDay), hour, minute);
+    if (isPending(candidate, from)) return candidate;
+  }
+}
+
+function nextInHours({ every, minute }: { every: number; minute: number }, from: Date): Date {
+  for (let hour = from.getHours(); ; hour += every) {
+    const candidate = daysAfter(from, 0, { hour, minute });
+    if (isPending(candidate, from)) return candidate;
+  }
+}
+
+function nextInWindow(window: Extract<ScheduleSpec, { type: "daily_window_interval" }>, from: Date): Date {
+  const opening = { hour: window.startHour, minute: window.minute };
+  if (from.getHours() < window.startHour) return daysAfter(from, 0, opening);
+  const candidate = nextInHours(window, from);
+  const isInside = candidate.getDate() === from.getDate() && candidate.getHours() <= window.endHour;
+  return isInside ? candidate : daysAfter(from, 1, opening);
+}

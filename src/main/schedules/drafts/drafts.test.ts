@@ -1,0 +1,45 @@
+import { afterAll, expect, it, vi } from "vitest";
+import type { ModelQuestion } from "../../models/index.ts";
+import { parseDraftSmart } from "./drafts.ts";
+
+vi.stubEnv("TZ", "Asia/Shanghai");
+afterAll(() => vi.unstubAllEnvs());
+
+let asked: ModelQuestion | undefined;
+
+/** Without an answer the model cannot be reached. */
+const parse = (text: string, answer: string | null) =>
+  parseDraftSmart(
+    {
+      now: () => Date.parse("2026-12-21T02:20:00Z"),
+      async askModel(_sessionId, question) {
+        asked = question;
+        return answer === null ? { ok: false, error: "HTTP_401" } : { ok: true, text: answer };
+      },
+    },
+    { text, sessionId: "chat", projectId: "desk" },
+  );
+
+const once = (at: string) =>
+  JSON.stringify({ prompt: "Chart the daily users at 9:30", schedule: { type: "once", at } });
+
+it("tells the model the local time, and keeps the words of its prompt", async () => {
+  expect(
+    await parse("in half an hour", `Here:\n\`\`\`json\n${once("2026-12-21T10:50:00")}\n\`\`\``),
+  ).toMatchObject({
+    source: "model",
+    draft: { prompt: "Chart the daily users at 9:30", nextRunAt: "2026-12-21T02:50:00.000Z" },
+  });
+  expect(asked?.user).toBe("Now: 2026-12-21T10:20:00+08:00, Monday\nUser request: in half an hour");
+});
+
+it.each([
+  ["remind me hourly", once("2026-12-21T02:50:00"), { error: "AI_DRAFT_INVALID_NEXT_RUN" }],
+  ["remind me hourly", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
+  ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
+  ["What is my hourly rate?", null, { error: "SCHEDULE_NOT_FOUND" }],
+  ["Can you remind me hourly?", null, { source: "local_fallback" }],
+  ["check the mail hourly", "Sure!", { source: "local_fallback", draft: { prompt: "check the mail" } }],
+])("%s, answered with %s", async (text, answer, result) =>
+  expect(await parse(text, answer)).toMatchObject(result),
+);

@@ -1,0 +1,98 @@
+import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/index.ts";
+import { type LooseRecord, recordOf, textOf } from "../../../shared/values/index.ts";
+import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
+import { hasScheduledTaskNegation } from "../../tasks/index.ts";
+import { computeNextRunAt, describeSchedule, normalizeScheduleSpec } from "../calendar/index.ts";
+import { isPlainQuestion, parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
+import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
+import { INSTRUCTION, localTimeOf } from "./instruction.ts";
+
+const MODEL_TIMEOUT_MS = 12_000;
+const MODEL_TOKENS = 700;
+/** A model rounds "in a moment" to the minute that has begun. */
+const PAST_MS = 60_000;
+
+export interface DraftRequest {
+  readonly text: string;
+  readonly sessionId: string;
+  readonly projectId: string;
+}
+
+export type DraftResult =
+  | { readonly ok: true; readonly draft: ScheduledTaskDraft; readonly source: "model" | "local_fallback" }
+  | { readonly ok: false; readonly error: string };
+
+export interface DraftServices {
+  now(): number;
+  askModel(sessionId: string, question: ModelQuestion): Promise<ModelAnswer>;
+}
+
+/** Proposes a task, and stores nothing. The grammar serves only when the model could not be asked or gave no JSON. */
+export async function parseDraftSmart(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
+  const request = { ...given, text: promptOf(given.text) };
+  if (!request.text) return { ok: false, error: "EMPTY" };
+  if (hasScheduledTaskNegation(request.text)) return { ok: false, error: "SCHEDULE_NEGATED" };
+  const answer = await services.askModel(request.sessionId, {
+    system: INSTRUCTION,
+    user: `Now: ${localTimeOf(services.now())}\nUser request: ${request.text}`,
+    maxTokens: MODEL_TOKENS,
+    timeoutMs: MODEL_TIMEOUT_MS,
+  });
+  const proposed = answer.ok ? parseJsonObject(answer.text) : null;
+  return proposed
+    ? normalizeModelDraft(proposed, request, services.now())
+    : parseDraft(request, services.now());
+}
+
+function parseDraft(request: DraftRequest, now: number): DraftResult {
+  if (isPlainQuestion(request.text)) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
+  const parsed = parseScheduleFromText(request.text);
+  if (!parsed.ok) return parsed;
+  const prompt = sanitizeScheduledTaskPrompt(request.text);
+  return { ok: true, source: "local_fallback", draft: draftOf(request, parsed.schedule, "", prompt, now) };
+}
+
+function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: number): DraftResult {
+  if (!proposed.schedule) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
+  const schedule = normalizeScheduleSpec(proposed.schedule);
+  if (!schedule) return { ok: false, error: "AI_DRAFT_INVALID_SCHEDULE" };
+  if (schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS)
+    return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
+  const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
+  return {
+    ok: true,
+    source: "model",
+    draft: draftOf(request, schedule, textOf(proposed.title), prompt, now),
+  };
+}
+
+function draftOf(
+  { sessionId, projectId }: DraftRequest,
+  schedule: ScheduleSpec,
+  title: string,
+  prompt: string,
+  now: number,
+): ScheduledTaskDraft {
+  const due = {
+    schedule,
+    scheduleText: describeSchedule(schedule),
+    nextRunAt: computeNextRunAt(schedule, now),
+  };
+  return {
+    title: titleOf(title, prompt),
+    prompt,
+    ...due,
+    permissionMode: DEFAULT_PERMISSION_MODE,
+    sessionId,
+    projectId,
+  };
+}
+
+/** Models put fences and prose around it. */
+function parseJsonObject(text: string): LooseRecord | null {
+  try {
+    return recordOf(JSON.parse(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1)));
+  } catch {
+    return null;
+  }
+}

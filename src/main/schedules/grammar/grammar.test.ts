@@ -1,0 +1,65 @@
+import { expect, it } from "vitest";
+import { describeSchedule } from "../calendar/index.ts";
+import { looksLikeScheduledTaskIntent, parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./index.ts";
+
+const read = (text: string) => {
+  const parsed = parseScheduleFromText(text);
+  return parsed.ok ? describeSchedule(parsed.schedule) : parsed.error;
+};
+const WORKDAYS = "Mon / Tue / Wed / Thu / Fri";
+
+it.each([
+  ["每天早上8点和晚上8点提醒我吃药", "Daily at 08:00 / 20:00", "提醒我吃药"],
+  ["请帮我每天早上9点提醒我喝水", "Daily at 09:00", "提醒我喝水"],
+  ["每天晚上十点半提醒我早点睡", "Daily at 22:30", "提醒我早点睡"],
+  ["每天下午3点和5点提醒我", "Daily at 15:00 / 17:00", "提醒我"],
+  ["每天晚上12点备份", "Daily at 00:00", "备份"],
+  ["每天9点30和18点提醒我", "Daily at 09:30 / 18:00", "提醒我"],
+  ["每天9点一起整理3-5页", "Daily at 09:00", "一起整理3-5页"],
+  ["每天生成日报", "Daily at 09:00", "生成日报"],
+  ["每周三下午3点提醒我开周会", "Wed at 15:00", "提醒我开周会"],
+  ["每周一到周五早上9点提醒我打卡", `${WORKDAYS} at 09:00`, "提醒我打卡"],
+  ["每周六到周一8点，创建一个定时任务：跑步", "Sun / Mon / Sat at 08:00", "跑步"],
+  ["每隔2小时检查一下邮箱", "Every 2 hour(s)", "检查一下邮箱"],
+  ["每天早上9点到晚上6点每小时提醒我喝水", "Daily 09:00-18:00 on the hour", "提醒我喝水"],
+  ["下午2-5点每小时半点提醒我", "Daily 14:00-17:00 at 30 min past", "半点提醒我"],
+  ["每小时检查一次，12-25之前", "Every hour on the hour", "检查一次，12-25之前"],
+  ["每天9点", "Daily at 09:00", "每天9点"],
+  ["every monday at 9am send me a report", "Mon at 09:00", "send me a report"],
+  ["Daily at 6:30pm update daily-log.md, v1.2", "Daily at 18:30", "update daily-log.md, v1.2"],
+  ["every day at 7:15 check the news", "Daily at 07:15", "check the news"],
+  ["Every weekday at 12am, sum up the new files", `${WORKDAYS} at 00:00`, "sum up the new files"],
+  ["every 15 minutes check the build", "Every 15 min", "check the build"],
+  ["remind me hourly at half past", "Every hour at 30 min past", "remind me at half past"],
+  ["كل يوم الساعة ٨ صباحا ذكرني بالدواء", "Daily at 08:00", "ذكرني بالدواء"],
+  ["كل ثلاث ساعات تحقق من البريد", "Every 3 hour(s)", "تحقق من البريد"],
+  ["كل الجمعة الساعة 5 مساء راجع التقرير", "Fri at 17:00", "راجع التقرير"],
+])("reads %s", (text, schedule, prompt) => {
+  expect([read(text), sanitizeScheduledTaskPrompt(text)]).toEqual([schedule, prompt]);
+});
+
+it.each([
+  ["不要创建定时任务，只帮我写一个每天的计划", "SCHEDULE_NEGATED"],
+  ["don't schedule anything, just explain cron", "SCHEDULE_NEGATED"],
+  ["明天下午三点提醒我开会", "SCHEDULE_NOT_FOUND"],
+  ["every 0 minutes ping", "INVALID_SCHEDULE"],
+  ["每100000分钟提醒我", "INVALID_SCHEDULE"],
+])("refuses %s", (text, error) => expect(read(text)).toBe(error));
+
+it.each([
+  "Every weekday at nine, sum up the new files",
+  "每天检查邮箱",
+  "every 5 minutes ping",
+  "كل جمعة اكتب التقرير",
+])("asks the model about %s", (text) => expect(looksLikeScheduledTaskIntent(text)).toBe(true));
+
+it("takes no message for a schedule that only speaks of one, is long, or brings files", () => {
+  const others = [
+    "每天检查数据",
+    "explain scheduling",
+    "do not schedule this daily",
+    `定时${"字".repeat(1199)}`,
+  ];
+  expect(others.filter((text) => looksLikeScheduledTaskIntent(text))).toEqual([]);
+  expect(looksLikeScheduledTaskIntent("remind me daily", [{}])).toBe(false);
+});

@@ -1,0 +1,29 @@
+import { hasScheduledTaskNegation } from "../../tasks/index.ts";
+import { vocabulariesOf } from "../../words/index.ts";
+import intentWords from "./intent-words.json";
+import { ARABIC_INTERVAL, ARABIC_WEEKDAY, ENGLISH_UNIT, pattern } from "./vocabulary.ts";
+
+const MAX_LENGTH = 1200;
+const WORDS = vocabulariesOf(intentWords);
+const RHYTHM = pattern(
+  `\\bevery\\s+\\d+\\s+(?:${ENGLISH_UNIT})\\b|${ARABIC_INTERVAL}|كل\\s+(?:${ARABIC_WEEKDAY})`,
+);
+const WEEKDAY_RANGE = /周[一二三四五六日天][到至~～-]周[一二三四五六日天]/;
+
+/** As in a request for a page that shows daily figures. */
+const looksLikeScheduleContentDescription = (text: string): boolean =>
+  WORDS.periodic.occursIn(text) && WORDS.content.occursIn(text) && !WORDS.creation.occursIn(text);
+
+/** Whether a message is worth asking the model about. By its words alone, since every message passes here. */
+export function looksLikeScheduledTaskIntent(message: string, files: readonly unknown[] = []): boolean {
+  const text = message.trim();
+  if (files.length > 0 || text.length > MAX_LENGTH) return false;
+  const recurs = WORDS.recurring.occursIn(text) || WEEKDAY_RANGE.test(text);
+  const asks =
+    WORDS.explicit.occursIn(text) || RHYTHM.test(text) || (recurs && WORDS.taskVerb.occursIn(text));
+  return asks && !hasScheduledTaskNegation(text) && !looksLikeScheduleContentDescription(text);
+}
+
+/** "What is my hourly rate?" holds a schedule for the grammar, which cannot tell that nobody wants one. */
+export const isPlainQuestion = (text: string): boolean =>
+  /[?？؟]$/.test(text) && !WORDS.asksForIt.occursIn(text);

@@ -1,0 +1,167 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { nextRunAfterNow } from "../calendar/index.ts";
+import type { TaskBook } from "../task-book.ts";
+import { buildTaskPrompt, isoOf } from "../texts.ts";
+import type { SchedulerContext } from "../types.ts";
+import { ended, endOfTurn, newRun, OUTCOME_UNKNOWN, type RunEnd, withTurn } from "./run-records.ts";
+
+export const MAX_CONCURRENT_RUNS = 3;
+/** How long a run whose end nobody knows keeps its task waiting, unless that is due sooner. */
+export const LEASE_MS = 30 * 60_000;
+const REPEAT_LOOK_MS = 500;
+
+const log = getLogger("scheduled-tasks");
+
+/**
+ * The life of runs, from their claim to their end.
+ *
+ * - An occurrence is claimed in the store before it is sent, and the ledger admits one turn for each run. So a run
+ *   may be sent again after a crash, and still runs once.
+ * - A run whose turn may have reached the engine is never sent again.
+ * - The ledger is the truth: `review` brings every run in line with it, whatever report of a turn got lost.
+ */
+export class Runs {
+  readonly #book: TaskBook;
+  readonly #context: SchedulerContext;
+  readonly #onRoom: () => void;
+  readonly #leaseOwner = `scheduler_${randomUUID()}`;
+  /** Runs that are being sent, or whose failed turn may still be repeated. */
+  readonly #inHand = new Set<string>();
+  /** Runs that were let out of their queue, and have not reached the engine yet. */
+  readonly #starting = new Set<string>();
+
+  /** `onRoom` is called when another run may have become possible. */
+  constructor(book: TaskBook, context: SchedulerContext, onRoom: () => void) {
+    this.#book = book;
+    this.#context = context;
+    this.#onRoom = onRoom;
+  }
+
+  /** Those that wait in a conversation's queue cost nothing, and do not count. */
+  hasRoom(owner: string, exceptRunId = ""): boolean {
+    const { turns } = this.#context;
+    const isLoad = ({ id, status, sessionId }: ScheduledTaskRun) =>
+      status === "running" || (this.#starting.has(id) && id !== exceptRunId && turns().isAtWork(sessionId));
+    return this.#book.store.activeRunsOf(owner).filter(isLoad).length < MAX_CONCURRENT_RUNS;
+  }
+
+  /** Null when the occurrence was claimed before. Without one it is a run by hand. */
+  claim(task: ScheduledTask, occurrence: string | null): ScheduledTaskRun | null {
+    const now = this.#context.now();
+    const run = this.#leased(newRun(task, occurrence, now));
+    const nextRunAt = occurrence ? nextRunAfterNow(task.schedule, occurrence, now) : task.nextRunAt;
+    const isNew = this.#book.store.atomically(() => {
+      const isInserted = this.#book.store.insertRun(run);
+      if (isInserted || nextRunAt !== task.nextRunAt) this.#book.save({ ...task, nextRunAt });
+      return isInserted;
+    });
+    if (isNew) this.#inBackground(run, () => this.#send(task, run, !run.manual));
+    return isNew ? run : null;
+  }
+
+  /** Asked by a conversation's queue. Whoever gets a yes counts from that moment, not only from the dispatch. */
+  mayStart(run: ScheduledTaskRun): boolean {
+    const hasRoom = run.status === "running" || this.hasRoom(run.ownerPrincipal, run.id);
+    if (hasRoom) this.#starting.add(run.id);
+    return hasRoom;
+  }
+
+  markStarted(
+    run: ScheduledTaskRun,
+    turn: Pick<ScheduledTaskRun, "turnId" | "dispatchAttemptId" | "dispatchStartedAt">,
+  ) {
+    this.#book.saveRun(
+      this.#leased({ ...run, ...turn, status: "running", startedAt: isoOf(this.#context.now()) }),
+    );
+  }
+
+  /** A failed turn may be repeated silently, and the run then has the end of the last attempt. */
+  takeEnd(run: ScheduledTaskRun, end: RunEnd): void {
+    if (end.status === "succeeded" || end.status === "interrupted" || !run.turnId) this.finish(run, end);
+    else this.#inBackground(run, async () => this.finish(run, await this.#endOfRepeats(run, end)));
+  }
+
+  finish(run: ScheduledTaskRun, end: RunEnd): void {
+    this.#starting.delete(run.id);
+    this.#book.saveRun(ended(run, end, this.#context.now()));
+    this.#onRoom();
+  }
+
+  review(run: ScheduledTaskRun): void {
+    const { sessions, turns } = this.#context;
+    if (this.#inHand.has(run.id)) return;
+    const task = this.#book.find(run.taskId);
+    const turn = sessions.turns.findTurnInputByScheduledRun(run.sessionId, run.id);
+    if (turn && turns().isOpenTurn(run.sessionId, turn.turnId)) return;
+    const end = turn && endOfTurn(turn);
+    if (turn && end) this.finish(withTurn(run, turn), end);
+    else if (!task || !sessions.findById(run.sessionId))
+      this.finish(run, { status: "interrupted", error: "SCOPE_MISSING" });
+    else if (turn?.status === "admitted") return;
+    // Nobody watches a run that comes back after a restart, also one that was begun by hand.
+    else if (!turn && run.status === "queued") this.#inBackground(run, () => this.#send(task, run, true));
+    else this.#reviewInDoubt(task, turn ? withTurn(run, turn) : run);
+  }
+
+  /** Its turn will never tell of an end. The occurrence is not repeated: the engine may have done the work. */
+  #reviewInDoubt(task: ScheduledTask, run: ScheduledTaskRun): void {
+    const status = run.engineAcceptedAt ? "promoted" : "dispatch_unknown";
+    const isNew = run.status !== status || run.leaseOwner !== this.#leaseOwner;
+    const inDoubt = isNew ? this.#leased({ ...run, status, error: OUTCOME_UNKNOWN }) : run;
+    const now = isoOf(this.#context.now());
+    const isTaskDue = task.nextRunAt !== null && task.nextRunAt <= now;
+    if (isTaskDue || (inDoubt.leaseExpiresAt ?? "") <= now)
+      this.finish(inDoubt, { status: "interrupted", error: OUTCOME_UNKNOWN });
+    else if (isNew) this.#book.saveRun(inDoubt);
+  }
+
+  async #send(
+    task: ScheduledTask,
+    { id, sessionId }: ScheduledTaskRun,
+    nonInteractive: boolean,
+  ): Promise<void> {
+    const sent = await this.#context
+      .turns()
+      .sendUserMessage(sessionId, buildTaskPrompt(task), [], {
+        ...{ recordUser: true, spawnEngine: true, nonInteractive },
+        ...{ scheduledTaskId: task.id, scheduledTaskRunId: id, scheduledTaskTitle: task.title },
+        ...{ queueOrigin: "scheduled_task", queueVisibility: "background" },
+      })
+      .catch((error: unknown) => ({ ok: false as const, error: errorMessage(error) }));
+    // The turn may have begun, or ended, before this answer.
+    const run = this.#book.store.findActiveRun(id);
+    if (!run) return;
+    if (!sent.ok) this.finish(run, { status: "failed", error: sent.error });
+    else if ("itemId" in sent) this.#book.saveRun({ ...run, queueItemId: sent.itemId });
+  }
+
+  async #endOfRepeats({ sessionId, turnId }: ScheduledTaskRun, end: RunEnd): Promise<RunEnd> {
+    const { sessions, turns } = this.#context;
+    let last = end;
+    for (
+      let id = turnId && (await turns().successorOf(sessionId, turnId));
+      id;
+      id = await turns().successorOf(sessionId, id)
+    ) {
+      while (turns().isOpenTurn(sessionId, id)) await pause(REPEAT_LOOK_MS, undefined, { ref: false });
+      const turn = sessions.turns.getTurnInputByTurnId(sessionId, id);
+      last = (turn && endOfTurn(turn)) ?? last;
+    }
+    return last;
+  }
+
+  /** What fails here is found again by a later review. */
+  #inBackground({ id }: ScheduledTaskRun, work: () => Promise<void>): void {
+    this.#inHand.add(id);
+    work()
+      .catch((error: unknown) => log.warn("run %s: %s", id, errorMessage(error)))
+      .finally(() => this.#inHand.delete(id));
+  }
+
+  #leased(run: ScheduledTaskRun): ScheduledTaskRun {
+    return { ...run, leaseOwner: this.#leaseOwner, leaseExpiresAt: isoOf(this.#context.now() + LEASE_MS) };
+  }
+}

@@ -1,0 +1,220 @@
+import type { ListedTask } from "../../shared/channels/index.ts";
+import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import type { ScheduledTaskStore } from "../store/index.ts";
+import type { ScheduleServices } from "../turn/index.ts";
+import { computeNextRunAt, normalizeScheduleSpec } from "./calendar/index.ts";
+import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
+import { endOfEvent } from "./runs/run-records.ts";
+import { Runs } from "./runs/runs.ts";
+import { hasActiveRun, normalizeTask, TaskBook } from "./task-book.ts";
+import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
+import type { NewTask, SchedulerContext, Scope } from "./types.ts";
+
+/** The longest time between two passes. Timers do not count the time in which the computer sleeps. */
+const TICK_MS = 60_000;
+const FIRST_TICK_MS = 1_200;
+
+type Result<Fields, Code extends string = string> = ({ ok: true } & Fields) | { ok: false; error: Code };
+
+const refuse = <Code extends string>(error: Code) => ({ ok: false, error }) as const;
+
+const log = getLogger("scheduled-tasks");
+
+/** The scheduler. Only the tasks of whoever is signed in are listed, changed or run; the others rest. */
+export class ScheduledTaskManager {
+  readonly #context: SchedulerContext;
+  readonly #book: TaskBook;
+  readonly #runs: Runs;
+  #isStarted = false;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(store: ScheduledTaskStore, context: SchedulerContext) {
+    this.#context = context;
+    this.#book = new TaskBook(store, context.now);
+    this.#runs = new Runs(this.#book, context, () => this.#tickIn(0));
+  }
+
+  /** What the turns ask and report. */
+  readonly forTurns: ScheduleServices = {
+    canStartRun: (runId) => this.#withRun(runId, (run) => this.#runs.mayStart(run)) ?? "unknown",
+    markRunStarted: (runId, turnId, dispatchAttemptId, dispatchStartedAt) =>
+      this.#withRun(runId, (run) =>
+        this.#runs.markStarted(run, { turnId, dispatchAttemptId, dispatchStartedAt }),
+      ),
+    completeRunById: (runId, type, facts) =>
+      this.#withRun(runId, (run) => this.#runs.takeEnd(run, endOfEvent(type, facts))),
+    completeQueuedRun: (runId, type, facts) =>
+      this.#withRun(
+        runId,
+        (run) => run.status === "queued" && this.#runs.finish(run, endOfEvent(type, facts)),
+      ),
+  };
+
+  importLegacy(file: string): void {
+    const owner = this.#context.resolvePrincipal();
+    if (owner) this.#book.importLegacy(file, owner);
+  }
+
+  start(): void {
+    this.#isStarted = true;
+    this.#attempt(() => this.#reviewRuns());
+    this.#tickIn(FIRST_TICK_MS);
+  }
+
+  stop(): void {
+    this.#isStarted = false;
+    clearTimeout(this.#timer);
+  }
+
+  /** One pass: settles what has ended, and runs what is due. Occurrences that were missed become one run. */
+  tick(): void {
+    if (!this.#isStarted) return;
+    this.#tickIn(TICK_MS);
+    this.#attempt(() => {
+      this.#reviewRuns();
+      const now = isoOf(this.#context.now());
+      for (const task of this.#tasks())
+        if (task.nextRunAt && task.nextRunAt <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
+      const coming = this.#tasks().flatMap(({ nextRunAt }) =>
+        nextRunAt && nextRunAt > now ? Date.parse(nextRunAt) : [],
+      );
+      this.#tickIn(Math.min(TICK_MS, ...coming.map((time) => time - this.#context.now())));
+    });
+  }
+
+  /** The turns of the one who has left must not go on under the rights of the next. */
+  handlePrincipalChange(): void {
+    const owner = this.#context.resolvePrincipal();
+    if (!owner) return;
+    for (const run of this.#book.store.allActiveRuns())
+      if (run.ownerPrincipal !== owner && run.status === "running")
+        this.#context.turns().interruptScheduledRun(run);
+    this.#tickIn(0);
+  }
+
+  list(scope: Scope): ListedTask[] {
+    const tasks = this.#tasks().filter((task) => isInScope(task, scope));
+    return tasks.map((task) => ({ ...task, lastRun: this.#book.store.lastRunOf(task.id) }));
+  }
+
+  create(request: NewTask): Result<{ task: ScheduledTask }> {
+    const { sessionId, projectId } = request;
+    const id = request.key ? `sched_${request.key}` : "";
+    const made = this.#findOwnedTask(id, request);
+    if (made) return { ok: true, task: made };
+    const text = promptOf(request.prompt);
+    if (!text) return refuse("EMPTY");
+    if (!sessionId || !projectId) return refuse("MISSING_SCOPE");
+    const given = normalizeScheduleSpec(request.schedule);
+    const scheduleText = scheduleTextOf(request.scheduleText);
+    const parsed = given
+      ? ({ ok: true, schedule: given } as const)
+      : parseScheduleFromText(scheduleText || text);
+    if (!parsed.ok) return parsed;
+    const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
+    const task = normalizeTask(
+      {
+        ...{
+          id,
+          ownerPrincipal: this.#context.resolvePrincipal(),
+          sessionId,
+          projectId,
+          enabled: request.enabled,
+        },
+        ...{ title: titleOf(request.title, prompt), prompt, schedule: parsed.schedule, scheduleText },
+      },
+      this.#context.now(),
+    );
+    if (!task) return refuse("OWNER_SCOPE_UNAVAILABLE");
+    const misfit = this.#scopeError(task);
+    return misfit ? refuse(misfit) : { ok: true, task: this.#save(task) };
+  }
+
+  /** A run that is under way goes on. */
+  setEnabled(taskId: string, enabled: boolean, scope: Scope): Result<{ task: ScheduledTask }, "NOT_FOUND"> {
+    const task = this.#findOwnedTask(taskId, scope);
+    if (!task) return refuse("NOT_FOUND");
+    const nextRunAt = enabled
+      ? (task.nextRunAt ?? computeNextRunAt(task.schedule, this.#context.now()))
+      : null;
+    return { ok: true, task: this.#save({ ...task, enabled, nextRunAt }) };
+  }
+
+  remove(taskId: string, scope: Scope): Result<object, "NOT_FOUND" | "TASK_ACTIVE"> {
+    const task = this.#findOwnedTask(taskId, scope);
+    if (!task) return refuse("NOT_FOUND");
+    if (hasActiveRun(task)) return refuse("TASK_ACTIVE");
+    this.#book.store.deleteTask(task.id);
+    return { ok: true };
+  }
+
+  /** Also a paused task. The next occurrence stays as it is. */
+  runNow(taskId: string, scope: Scope): Result<{ queued: true; run: ScheduledTaskRun }> {
+    const task = this.#findOwnedTask(taskId, scope);
+    return task ? this.#runTask(task, null) : refuse("NOT_FOUND");
+  }
+
+  #runTask(task: ScheduledTask, occurrence: string | null): Result<{ queued: true; run: ScheduledTaskRun }> {
+    if (!this.#isStarted) return refuse("NOT_READY");
+    if (hasActiveRun(task)) return refuse("ALREADY_RUNNING");
+    if (!this.#runs.hasRoom(task.ownerPrincipal)) return refuse("CAPACITY");
+    const misfit = this.#scopeError(task);
+    if (misfit) return refuse(misfit);
+    const run = this.#runs.claim(task, occurrence);
+    return run ? { ok: true, queued: true, run } : refuse("DUPLICATE_OCCURRENCE");
+  }
+
+  #reviewRuns(): void {
+    const owner = this.#context.resolvePrincipal();
+    for (const run of owner ? this.#book.store.activeRunsOf(owner) : [])
+      this.#attempt(() => this.#runs.review(run));
+  }
+
+  #tasks(): ScheduledTask[] {
+    const owner = this.#context.resolvePrincipal();
+    return owner ? this.#book.tasksOf(owner) : [];
+  }
+
+  #findOwnedTask(taskId: string, scope: Scope): ScheduledTask | null {
+    const task = this.#book.find(taskId);
+    return task?.ownerPrincipal === this.#context.resolvePrincipal() && isInScope(task, scope) ? task : null;
+  }
+
+  #scopeError({ sessionId, projectId }: ScheduledTask): "SCOPE_MISSING" | "SCOPE_MISMATCH" | null {
+    const session = this.#context.sessions.findById(sessionId);
+    if (!session) return "SCOPE_MISSING";
+    return session.projectId === projectId && this.#context.projects.find(projectId)
+      ? null
+      : "SCOPE_MISMATCH";
+  }
+
+  /** Its next occurrence may lie before the next pass. */
+  #save(task: ScheduledTask): ScheduledTask {
+    const saved = this.#book.save(task);
+    this.#tickIn(0);
+    return saved;
+  }
+
+  #withRun<Answer>(runId: string, use: (run: ScheduledTaskRun) => Answer): Answer | undefined {
+    const run = this.#book.store.findActiveRun(runId);
+    return run ? use(run) : undefined;
+  }
+
+  #tickIn(delayMs: number): void {
+    clearTimeout(this.#timer);
+    if (this.#isStarted) this.#timer = setTimeout(() => this.tick(), Math.max(0, delayMs)).unref();
+  }
+
+  /** One task that cannot be read or written stops no other, and is tried again by the next pass. */
+  #attempt(step: () => unknown): void {
+    try {
+      step();
+    } catch (error) {
+      log.warn("pass: %s", errorMessage(error));
+    }
+  }
+}
+
+const isInScope = (task: ScheduledTask, { sessionId, projectId }: Scope): boolean =>
+  (!sessionId || sessionId === task.sessionId) && (!projectId || projectId === task.projectId);

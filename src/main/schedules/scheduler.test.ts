@@ -1,0 +1,218 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ProjectRecord } from "../projects/index.ts";
+import type { SessionRecord } from "../sessions/index.ts";
+import { ScheduledTaskStore, type TurnInput } from "../store/index.ts";
+import type { SendOptions } from "../turn/index.ts";
+import { importPausedTaskTemplates, readAutomationEntry, ScheduledTaskManager } from "./index.ts";
+
+const MINUTE = 60_000;
+const EVERY_5 = { type: "interval", every: 5, unit: "minute" };
+const DAILY = { type: "interval", every: 1, unit: "day" };
+
+let folder: string;
+let store: ScheduledTaskStore;
+let scheduler: ScheduledTaskManager;
+let principal: string;
+/** Stands in for the turns: every send, the ledger by turn id, and the turns that run or wait. */
+let sends: SendOptions[];
+let ledger: Map<string, Partial<TurnInput>>;
+let open: Set<string>;
+let successors: Map<string, string>;
+const interruptScheduledRun = vi.fn();
+
+function start(): void {
+  store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
+  open = new Set();
+  const turnOf = (_sessionId: string, id: string) => (ledger.get(id) ?? null) as TurnInput | null;
+  scheduler = new ScheduledTaskManager(store, {
+    now: Date.now,
+    resolvePrincipal: () => principal,
+    projects: { find: (id) => ({ id }) as ProjectRecord },
+    sessions: {
+      findById: (id) => (id === "gone" ? null : ({ id, projectId: "desk" } as SessionRecord)),
+      turns: { findTurnInputByScheduledRun: turnOf, getTurnInputByTurnId: turnOf },
+    },
+    turns: () => ({
+      interruptScheduledRun,
+      isAtWork: () => true,
+      isOpenTurn: (_sessionId, turnId) => open.has(turnId),
+      successorOf: async (_sessionId, turnId) => successors.get(turnId) ?? null,
+      async sendUserMessage(_sessionId, _text, _files, options = {}) {
+        const turnId = options.scheduledTaskRunId ?? "";
+        sends.push(options);
+        ledger.set(turnId, { turnId, status: "admitted" });
+        open.add(turnId);
+        return { ok: true, queued: true, queueLength: 1, itemId: "item" };
+      },
+    }),
+  });
+  scheduler.start();
+}
+
+function crashFor(ms: number): void {
+  scheduler.stop();
+  store.close();
+  vi.advanceTimersByTime(ms);
+  start();
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const runId = (index: number) => sends.at(index)?.scheduledTaskRunId ?? "";
+const listed = () => scheduler.list({})[0];
+
+function create(schedule: object, sessionId = "chat"): string {
+  const created = scheduler.create({ prompt: "Do it", schedule, sessionId, projectId: "desk" });
+  if (!created.ok) throw new Error(created.error);
+  return created.task.id;
+}
+
+function begin(id: string): void {
+  ledger.set(id, { turnId: id, status: "promoted", promotedAt: Date.now() });
+  scheduler.forTurns.markRunStarted(id, id, "attempt", Date.now());
+}
+
+function complete(id: string): void {
+  open.delete(id);
+  scheduler.forTurns.completeRunById(id, "turn.completed", {});
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
+  folder = mkdtempSync(path.join(tmpdir(), "schedules-"));
+  [principal, sends, ledger, successors] = ["device:here", [], new Map(), new Map()];
+  start();
+});
+
+afterEach(() => {
+  scheduler.stop();
+  store.close();
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+it("runs on time, never beside itself, and makes one run of all that was missed", async () => {
+  const id = create(EVERY_5);
+  await pass(5 * MINUTE);
+  expect(sends).toMatchObject([{ nonInteractive: true, scheduledTaskId: id }]);
+  begin(runId(0));
+  await pass(17 * MINUTE);
+  expect([sends.length, scheduler.remove(id, {}), scheduler.runNow(id, {})]).toMatchObject([
+    1,
+    { error: "TASK_ACTIVE" },
+    { error: "ALREADY_RUNNING" },
+  ]);
+  complete(runId(0));
+  await pass(0);
+  complete(runId(1));
+  await pass(5 * MINUTE + 1_000);
+  expect(sends).toHaveLength(3);
+  complete(runId(2));
+
+  crashFor(3 * 24 * 60 * MINUTE);
+  await pass(MINUTE);
+  expect(sends).toHaveLength(4);
+});
+
+it("runs a single date once, and a paused task only by hand", async () => {
+  const id = create({ type: "once", at: "2026-12-21T10:21:00Z" });
+  await pass(MINUTE);
+  complete(runId(0));
+  crashFor(MINUTE);
+  await pass(5 * MINUTE);
+  scheduler.setEnabled(id, false, {});
+  scheduler.runNow(id, {});
+  await pass(0);
+  complete(runId(1));
+  expect(sends.map(({ nonInteractive }) => nonInteractive)).toEqual([true, false]);
+  expect(listed()).toMatchObject({ status: "paused", nextRunAt: null, lastRun: { status: "succeeded" } });
+});
+
+it.each([
+  ["before the ledger had it", undefined, 2, "queued"],
+  ["while it waited", { status: "admitted" }, 1, "queued"],
+  ["in the engine", { status: "promoted", promotedAt: 1 }, 1, "promoted"],
+  ["on its way there", { status: "dispatching" }, 1, "dispatch_unknown"],
+  ["before its end was noted", { status: "failed", terminalType: "turn.stalled" }, 1, "stalled"],
+] as const)("a run that the application died over %s", async (_moment, turn, sendCount, status) => {
+  scheduler.runNow(create(DAILY), {});
+  await pass(0);
+  ledger = new Map(turn && [[runId(0), { turnId: runId(0), ...turn }]]);
+  crashFor(0);
+  await pass(MINUTE);
+  expect([sends.length, listed()?.lastRun?.status]).toEqual([sendCount, status]);
+});
+
+it.each([
+  [EVERY_5, 5, 2],
+  [DAILY, 31, 1],
+])("a run without a known end does not hold up %j for good", async (schedule, minutes, sendCount) => {
+  scheduler.runNow(create(schedule), {});
+  await pass(0);
+  begin(runId(0));
+  crashFor(0);
+  await pass(minutes * MINUTE);
+  expect([sends.length, store.findActiveRun(runId(0))]).toEqual([sendCount, null]);
+});
+
+it("gives a run whose failed turn was repeated the end of the repetition", async () => {
+  scheduler.runNow(create(DAILY), {});
+  await pass(0);
+  begin(runId(0));
+  successors.set(runId(0), "again");
+  ledger.set("again", { status: "completed" });
+  scheduler.forTurns.completeRunById(runId(0), "turn.failed", { errorCode: "EMPTY_RESPONSE" });
+  await pass(0);
+  expect(listed()?.lastRun).toMatchObject({ status: "succeeded", error: null });
+});
+
+it("lets three runs out of their queues at a time, also before any has reached the engine", async () => {
+  for (const sessionId of ["a", "b", "c", "d"]) create(EVERY_5, sessionId);
+  await pass(5 * MINUTE);
+  const { canStartRun } = scheduler.forTurns;
+  expect([0, 1, 2, 3].map((index) => canStartRun(runId(index)))).toEqual([true, true, true, false]);
+  complete(runId(0));
+  expect([canStartRun(runId(3)), canStartRun(runId(0))]).toEqual([true, "unknown"]);
+});
+
+it("stops the run of whoever has left, and neither shows nor runs their tasks", async () => {
+  create(EVERY_5);
+  await pass(5 * MINUTE);
+  begin(runId(0));
+  principal = "user:ann";
+  scheduler.handlePrincipalChange();
+  expect(interruptScheduledRun).toHaveBeenCalledWith(expect.objectContaining({ id: runId(0) }));
+  complete(runId(0));
+  await pass(20 * MINUTE);
+  expect([scheduler.list({}), sends.length]).toEqual([[], 1]);
+});
+
+it("takes over the earlier file, where one broken task or lost conversation stops no other", async () => {
+  const file = path.join(folder, "scheduled-tasks.json");
+  const task = { workspaceId: "desk", sessionId: "chat", prompt: "Do it", schedule: EVERY_5 };
+  writeFileSync(
+    file,
+    JSON.stringify({ tasks: [{ ...task, schedule: 1 }, { ...task, sessionId: "gone" }, task] }),
+  );
+  scheduler.importLegacy(file);
+  await pass(5 * MINUTE);
+  expect([existsSync(file), scheduler.list({}).length, sends.length]).toEqual([false, 2, 1]);
+});
+
+it("takes a pack's tasks in paused, word for word, and names those that it skipped", async () => {
+  const read = (text: string) =>
+    readAutomationEntry({ declaredBytes: 0, read: async () => Buffer.from(text) });
+  const refusals = await Promise.all(["{", '{"schemaVersion":2}', " ".repeat(300_000)].map(read));
+  expect(refusals.map(({ skippedAutomations }) => skippedAutomations[0]?.reason)).toEqual(
+    ["CORRUPT", "TOO_NEW", "TOO_LARGE"].map((reason) => `AUTOMATIONS_${reason}`),
+  );
+  const templates = [{ schedule: DAILY }, { prompt: "Chart daily users", schedule: DAILY }];
+  expect(
+    importPausedTaskTemplates(scheduler, templates, { sessionId: "chat", projectId: "desk" }),
+  ).toMatchObject({
+    tasks: [{ prompt: "Chart daily users", status: "paused", nextRunAt: null }],
+    skipped: [{ index: 0, reason: "INVALID_AUTOMATION_TEMPLATE" }],
+  });
+});

@@ -1,0 +1,31 @@
+import { firstUnits } from "../engine-text/index.ts";
+
+export const UNTITLED = "Scheduled Task";
+
+/** A run has the mode of its conversation. */
+export const DEFAULT_PERMISSION_MODE = "inherit";
+
+export const safeText = (value: unknown, max: number): string => firstUnits(String(value ?? "").trim(), max);
+
+export const promptOf = (value: unknown): string => safeText(value, 4000);
+
+export const titleOf = (value: unknown, prompt = ""): string =>
+  safeText(value, 80) || safeText(prompt, 48) || UNTITLED;
+
+export const scheduleTextOf = (value: unknown): string => safeText(value, 120);
+
+export const isoOf = (time: number): string => new Date(time).toISOString();
+
+/** The message of a run. It says so much because the model would else set about scheduling the task again. */
+export function buildTaskPrompt({ title, prompt }: { title: string; prompt: string }): string {
+  return [
+    "[Scheduled Task Execution]",
+    "This is a scheduled run triggered by Tovix Workbench. This is NOT a request to create or modify any scheduled task.",
+    `Task: ${title}`,
+    "",
+    "Task content:",
+    prompt,
+    "",
+    'Execution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.',
+  ].join("\n");
+}

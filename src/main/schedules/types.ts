@@ -1,0 +1,37 @@
+import type { ProjectManager } from "../projects/index.ts";
+import type { SessionManager } from "../sessions/index.ts";
+import type { Turns } from "../turn/index.ts";
+
+export interface SchedulerContext {
+  readonly sessions: Pick<SessionManager, "findById"> & {
+    readonly turns: Pick<SessionManager["turns"], "findTurnInputByScheduledRun" | "getTurnInputByTurnId">;
+  };
+  readonly projects: Pick<ProjectManager, "find">;
+  /** Asked at each use: the turns are built after the scheduler, to which they report. */
+  turns(): Pick<
+    Turns,
+    "sendUserMessage" | "interruptScheduledRun" | "isAtWork" | "isOpenTurn" | "successorOf"
+  >;
+  /** Null when it is not known who is signed in. Then nothing is listed, made or run. */
+  resolvePrincipal(): string | null;
+  now(): number;
+}
+
+/** A field that is given must be the task's own. */
+export interface Scope {
+  readonly sessionId?: string;
+  readonly projectId?: string;
+}
+
+export interface NewTask {
+  readonly sessionId: string;
+  readonly projectId: string;
+  readonly prompt?: unknown;
+  readonly title?: unknown;
+  /** Without a valid one, the grammar reads `scheduleText`, else the prompt. */
+  readonly schedule?: unknown;
+  readonly scheduleText?: unknown;
+  readonly enabled?: unknown;
+  /** Requests with one key make one task. */
+  readonly key?: string;
+}

@@ -1,0 +1,8 @@
+export { KnowledgeRows } from "./knowledge-rows.ts";
+export type {
+  FileEvidenceIndex,
+  IndexMatch,
+  KnowledgeChunk,
+  KnowledgeWorkspace,
+  SourceStamp,
+} from "./records.ts";

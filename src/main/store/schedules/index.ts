@@ -1,0 +1,1 @@
+export { ScheduledTaskStore, type StoredTask } from "./scheduled-task-store.ts";

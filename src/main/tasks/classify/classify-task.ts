@@ -1,0 +1,92 @@
+import type {
+  ContentTaskIntent,
+  ExternalFactIntent,
+  ProgramTaskIntent,
+  SemanticIntent,
+  TaskClass,
+  TaskIntents,
+} from "../../../shared/records/index.ts";
+import {
+  classifyExternalFactIntent,
+  inactiveExternalFactIntent,
+  shouldActivateExternalFact,
+} from "../../evidence/index.ts";
+import { isLowInformationContinuation, matchedCategories } from "./categories.ts";
+import { inferContentTaskIntent } from "./content-intent.ts";
+import { inferProgramTaskIntent } from "./program-intent.ts";
+import type { TaskIntelligenceRegistry } from "./registry.ts";
+import { distinct, extensionOf, type TaskRequest, withoutPastedSource } from "./request.ts";
+import { canonicalTaskTypeFromCategories, taskTypeDefinition } from "./task-types.ts";
+import { extractExplicitUserTerms, isCodebaseTechnicalTerm } from "./user-terms.ts";
+import { REQUEST_WORDS } from "./words/index.ts";
+
+export type TaskClassification = TaskClass &
+  TaskIntents & { readonly externalFactIntent: ExternalFactIntent };
+
+export const PLAIN_TALK: TaskClass = { active: false, kind: "general", taskType: "general", categories: [] };
+
+/** Reads a request by its keywords and the kinds of its files. No model is asked. */
+export function classifyTask(message: TaskRequest, registry: TaskIntelligenceRegistry): TaskClassification {
+  const request = withoutPastedSource(message);
+  const { text, files } = request;
+  if (!files.length && isLowInformationContinuation(text, registry)) {
+    const intents = { contentIntent: null, programIntent: null, semanticIntent: null };
+    return { ...PLAIN_TALK, ...intents, externalFactIntent: inactiveExternalFactIntent() };
+  }
+  const contentIntent = inferContentTaskIntent(request);
+  const programIntent = inferProgramTaskIntent(request);
+  const local = [
+    ...matchedCategories(text, registry),
+    ...(programIntent.active || concernsCode(request, registry) ? ["code"] : []),
+    ...taskTypeDefinition(contentIntent.routeTaskType).categories,
+  ];
+  const externalFactIntent = decideExternalFact(classifyExternalFactIntent(text), local);
+  const categories = distinct(externalFactIntent.active ? [...local, "external_fact"] : local);
+  const taskType = canonicalTaskTypeFromCategories(categories);
+  const leading = registry.priority.find((id) => categories.includes(id)) ?? "general";
+  return {
+    active:
+      taskTypeDefinition(taskType).active ||
+      categories.some((id) => registry.activatingCategories.includes(id)),
+    kind: taskType === "content_extraction" ? taskType : leading,
+    taskType,
+    categories,
+    contentIntent,
+    programIntent,
+    semanticIntent: leadingIntent(taskType, contentIntent, programIntent),
+    externalFactIntent,
+  };
+}
+
+function concernsCode({ text, files }: TaskRequest, { fileExtensions }: TaskIntelligenceRegistry): boolean {
+  if (files.some((file) => fileExtensions.includes(extensionOf(file)))) return true;
+  return (
+    REQUEST_WORDS.codebaseInquiry.occursIn(text) &&
+    extractExplicitUserTerms(text).some(isCodebaseTechnicalTerm)
+  );
+}
+
+function decideExternalFact(found: ExternalFactIntent, categories: readonly string[]): ExternalFactIntent {
+  // The built-in category has no terms, so only a remote block can flag a request.
+  const isFlagged = categories.includes("external_fact");
+  const isOnlyFlagged = isFlagged && !found.detected;
+  const active = isFlagged || shouldActivateExternalFact(found, categories);
+  return {
+    ...found,
+    active,
+    detected: found.detected || isFlagged,
+    reasonCodes: isOnlyFlagged ? ["registry_external_fact"] : found.reasonCodes,
+    requiresFreshness: active && (isOnlyFlagged || found.requiresFreshness),
+    requiresSourceLinks: active && (isOnlyFlagged || found.requiresSourceLinks),
+    suppressedByOperationalTask: found.detected && !active,
+  };
+}
+
+function leadingIntent(
+  taskType: string,
+  content: ContentTaskIntent,
+  program: ProgramTaskIntent,
+): SemanticIntent | null {
+  if (taskType === "code_change" && program.active) return program;
+  return content.active ? { domain: "content", ...content } : null;
+}

@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { TaskContract } from "../../../shared/records/index.ts";
+import type { SessionManager } from "../../sessions/index.ts";
+import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import { type ParentClosureSource, refuseParentClosure } from "./decision.ts";
+import { createParentClosureRecoveryRuntime, type ParentClosureHost } from "./recovery-runtime.ts";
+
+const contract = (fields: object) =>
+  ({ active: true, taskType: "general", categories: [], ...fields }) as unknown as TaskContract;
+const REQUEST = "Fix it. ".repeat(600).trim();
+const SOURCE: ParentClosureSource = {
+  turnId: "parent",
+  taskContract: contract({ taskType: "code_change" }),
+  taskCoreFingerprint: "",
+  objective: REQUEST,
+  files: [{ name: "a.png", thumbnail: "x".repeat(200_000) }],
+  limits: { permissionMode: "plan" },
+  tools: [
+    { id: "1", status: "done" },
+    { id: "2", status: "canceled" },
+    { id: "3", status: "pending" },
+  ],
+  end: "incomplete",
+  errorCode: "",
+  hasPendingUserInput: false,
+  wasRescueAttempt: false,
+  wasClosure: false,
+};
+
+it.each<[Partial<ParentClosureSource>, string | null]>([
+  [{ taskContract: contract({ taskType: "external_fact" }) }, null],
+  [{ taskContract: contract({ categories: ["agent_quality"], semanticIntent: { operation: "fix" } }) }, null],
+  [{ taskContract: contract({ categories: ["agent_quality"] }) }, "NON_EXECUTION_TASK"],
+  [{ taskContract: contract({ taskType: "code_change", active: false }) }, "NON_EXECUTION_TASK"],
+  [{ end: "interrupted" }, "INTERRUPTED"],
+  [{ end: "completed" }, "NOT_INCOMPLETE"],
+  [{ errorCode: "TRUNCATED_TURN_END" }, "SPECIALIZED_RESCUE"],
+  [{ errorCode: "TRUNCATED_TURN_END", wasRescueAttempt: true }, null],
+  [{ hasPendingUserInput: true }, "WAITING_FOR_USER"],
+  [{ tools: [] }, "NO_EXECUTION_EVIDENCE"],
+  [{ wasClosure: true }, "ALREADY_ATTEMPTED"],
+])("answers %j with %s", (change, refusal) => {
+  expect(refuseParentClosure({ ...SOURCE, ...change })).toBe(refusal);
+});
+
+const fixture = new SessionsFixture();
+let sessions: SessionManager;
+let id: string;
+let sent: Parameters<ParentClosureHost["sendContinuation"]>[1][];
+let phases: string[];
+
+beforeEach(() => {
+  sessions = fixture.start();
+  id = sessions.create("p").id;
+  sessions.turns.admitTurnInput(id, { turnId: "parent", userText: REQUEST });
+  sent = [];
+  phases = [];
+  vi.useFakeTimers();
+});
+afterEach(() => vi.useRealTimers());
+
+/** One run of the application, which may die in its send. */
+function start(send: "works" | "refused" | "dies before admission" | "dies after admission" = "works") {
+  return createParentClosureRecoveryRuntime(sessions, {
+    emit: (_, { phase, reason }) => phases.push(reason ?? phase),
+    emitNotice: () => undefined,
+    async sendContinuation(sessionId, continuation) {
+      if (send === "refused") return { ok: false, error: "NO_MODEL" };
+      if (send !== "dies before admission") {
+        sessions.turns.admitTurnInput(sessionId, { turnId: continuation.turnId });
+        sent.push(continuation);
+      }
+      return send === "works" ? { ok: true } : new Promise(() => undefined);
+    },
+  });
+}
+
+async function restart(): Promise<void> {
+  await start().resumePendingParentClosures();
+  await vi.advanceTimersByTimeAsync(120_000);
+}
+
+it("continues a parent once, however often it is asked", async () => {
+  const closures = start();
+  const results = await Promise.all([1, 2].map(() => closures.maybeParentClosureRecovery(id, SOURCE)));
+  expect(results).toMatchObject([{ ok: true }, { attempted: false, reason: "ALREADY_CLAIMED" }]);
+  await restart();
+  expect([sent.length, phases]).toEqual([1, ["started", "dispatched"]]);
+  expect(sent[0]?.guidance).toContain("已完成工具 1 个，失败 1 个，运行中 1 个。");
+});
+
+it.each(["dies before the claim", "dies before admission", "dies after admission"] as const)(
+  "continues it once, whole and within its limits, when the application %s",
+  async (death) => {
+    if (death === "dies before the claim") start().prepareParentClosureRecovery(id, SOURCE);
+    else void start(death).maybeParentClosureRecovery(id, SOURCE);
+    const visits = vi.spyOn(sessions.tasks, "listPendingParentClosureRecoveries");
+    sessions.create("p");
+    await restart();
+    await restart();
+    expect(sent).toMatchObject([{ objective: REQUEST, files: [{ name: "a.png" }], limits: SOURCE.limits }]);
+    expect(sessions.tasks.getParentClosureRecovery(id, "parent")?.status).toBe("dispatched");
+    expect(visits.mock.calls).toEqual([[id], [id]]);
+  },
+);
+
+it("gives up for good when the continuation is refused, and says why", async () => {
+  const result = await start("refused").maybeParentClosureRecovery(id, SOURCE);
+  await restart();
+  expect([result.attempted, sent, phases]).toEqual([true, [], ["started", "NO_MODEL"]]);
+});

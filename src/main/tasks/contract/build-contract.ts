@@ -1,0 +1,117 @@
+import type { ConversationMessage, TaskContract } from "../../../shared/records/index.ts";
+import { buildExternalFactPolicy, inheritExternalFactIntent } from "../../evidence/index.ts";
+import { requestEdges } from "../../words/index.ts";
+import {
+  classifyTask,
+  extractNegativeConstraints,
+  TASK_TYPE_SCHEMA_VERSION,
+  type TaskClassification,
+  type TaskIntelligenceRegistry,
+  type TaskRequest,
+} from "../classify/index.ts";
+import {
+  buildIntentContract,
+  findEarlierSourceContent,
+  findLatestTaskContractSnapshot,
+  isInheritedRelation,
+  relationForText,
+  type TaskContractSnapshot,
+} from "../intent/index.ts";
+import { buildEvidencePolicy } from "./evidence-policy.ts";
+import { localFallbackDraft, MODEL_DRAFT_SCHEMA } from "./model-draft.ts";
+import {
+  buildImpactChecklist,
+  buildSourceCoveragePolicy,
+  buildVerificationStrategy,
+  buildWorkspaceGroundingPolicy,
+  isPureExternalFactClassification,
+} from "./policies.ts";
+import SENTENCES from "./sentences.json" with { type: "json" };
+import { bareWorkspace, detectWorkspaceProfile } from "./workspace-detection.ts";
+
+export interface TaskQuestion extends TaskRequest {
+  /** The workspace's folder, or "". */
+  readonly projectPath: string;
+  /** The conversation before this turn, oldest first. */
+  readonly messages: readonly ConversationMessage[];
+  /** As the conversation's summary or a task core has stored it. */
+  readonly previousIntentContract: unknown;
+}
+
+/** What kind of task a message is, how it stands to the one before, and what its answer owes. */
+export function buildTaskContract(question: TaskQuestion, registry: TaskIntelligenceRegistry): TaskContract {
+  const { files, projectPath } = question;
+  const text = requestEdges(question.text.trim());
+  const previous = findLatestTaskContractSnapshot(question.messages, question.previousIntentContract);
+  const relation = previous ? relationForText(text) : "new";
+  const inherited = isInheritedRelation(relation) ? previous : null;
+  const classified = classifyTask({ text, files }, registry);
+  const task = inherited ? continueTask(classified, inherited) : classified;
+
+  const { externalFactIntent, ...classAndIntents } = task;
+  const externalFactPolicy = buildExternalFactPolicy(externalFactIntent);
+  const negativeConstraints = extractNegativeConstraints(text);
+  const verificationStrategy = buildVerificationStrategy(task.taskType, registry);
+  const intentContract = buildIntentContract({
+    ...task,
+    ...{ text, relation, verificationStrategy, negativeConstraints },
+    inherited: inherited?.intentContract ?? null,
+  });
+  const workspace = workspaceOf(task, projectPath, registry);
+  const policies = {
+    ...classAndIntents,
+    negativeConstraints,
+    externalFactPolicy,
+    priorSourceContentEvidence: files.length ? null : findEarlierSourceContent(question.messages),
+    evidencePolicy: buildEvidencePolicy(task, externalFactPolicy),
+    sourceCoveragePolicy: buildSourceCoveragePolicy(text, task),
+    workspaceGroundingPolicy: buildWorkspaceGroundingPolicy(text, task, workspace.type),
+    intentContract,
+  };
+  if (!task.active || !intentContract) return policies;
+
+  const plan = { impactSurface: workspace.hints, verificationPlan: verificationStrategy };
+  return {
+    ...policies,
+    schemaVersion: TASK_TYPE_SCHEMA_VERSION,
+    projectPath,
+    workspaceProfile: workspace.type,
+    workspaceSignals: workspace.signals,
+    registryVersion: registry.remoteVersion || "local-default",
+    platformRules: SENTENCES.platformRules,
+    blockedIntents: negativeConstraints
+      .map(({ intent }) => intent)
+      .filter((intent) => intent !== "user_negative_constraint"),
+    checklist: buildImpactChecklist(task, workspace, registry),
+    verificationStrategy,
+    modelDraft: {
+      requested: true,
+      schema: MODEL_DRAFT_SCHEMA,
+      localFallback: localFallbackDraft(intentContract, task.semanticIntent, plan),
+    },
+  };
+}
+
+/** A follow-up that is no task by its own words is the previous task once more. */
+function continueTask(own: TaskClassification, previous: TaskContractSnapshot): TaskClassification {
+  const takesOver = !own.active && previous.active;
+  if (!takesOver && own.taskType !== previous.taskType) return own;
+  const externalFactIntent = inheritExternalFactIntent(previous.taskType, own.externalFactIntent, previous);
+  if (!takesOver) return { ...own, externalFactIntent };
+  return {
+    active: true,
+    kind: previous.kind,
+    taskType: previous.taskType,
+    categories: previous.categories,
+    contentIntent: previous.contentIntent ?? own.contentIntent,
+    programIntent: previous.programIntent ?? own.programIntent,
+    semanticIntent: previous.semanticIntent ?? own.semanticIntent,
+    externalFactIntent,
+  };
+}
+
+function workspaceOf(task: TaskClassification, projectPath: string, registry: TaskIntelligenceRegistry) {
+  if (!task.active) return bareWorkspace("unknown");
+  if (isPureExternalFactClassification(task)) return bareWorkspace("external-research");
+  return detectWorkspaceProfile(projectPath, registry);
+}

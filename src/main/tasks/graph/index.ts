@@ -1,0 +1,1 @@
+export { cancelOpenTasks, type GraphStore, RunGraph } from "./run-graph.ts";

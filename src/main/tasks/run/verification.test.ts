@@ -1,0 +1,77 @@
+import { expect, it } from "vitest";
+import type { EvidenceSummary, ToolRecord } from "../../../shared/records/index.ts";
+import { buildTaskToolEvidence } from "./tool-evidence.ts";
+import { assessTaskVerification, type VerificationInput } from "./verification.ts";
+
+const call = (name: string, input: object, more: Partial<ToolRecord> = {}): ToolRecord => ({
+  id: "call",
+  name,
+  input: { ...input },
+  status: "done",
+  ...more,
+});
+const bash = (command: string, exit = 0) => call("bash", { command }, { title: command, metadata: { exit } });
+
+function verdict(taskType: string, tools: ToolRecord[], more: Partial<VerificationInput> = {}): string {
+  const evidence = tools.map(buildTaskToolEvidence);
+  const { status, reason } = assessTaskVerification({
+    taskType,
+    evidence,
+    successCriteria: [],
+    deliverables: [],
+    ...more,
+  });
+  return `${status} ${reason}`.trim();
+}
+
+it.each<[string, ToolRecord[], boolean]>([
+  ["tests that pass", [bash("cd app && npm test")], true],
+  ["tests that pass after a fix", [bash("npm test", 1), bash("npx vitest run")], true],
+  ["tests that exit with 1", [bash("npm test", 1)], false],
+  ["tests that broke since", [bash("npm test"), bash("npm test", 1)], false],
+  ["a good build beside failing tests", [bash("npm test", 1), bash("npm run build")], false],
+  ["a refused run", [call("bash", { command: "npm test" }, { status: "failed" })], false],
+  [
+    "a test file that was read or written",
+    ["read", "edit"].map((name) => call(name, { filePath: "tests/a.test.js" })),
+    false,
+  ],
+  ["a test file that was printed", [bash("ls tests; cat tests/a.test.js | head")], false],
+  ["a sub-agent that was asked to test", [call("task", {}, { title: "Run the tests" })], false],
+  ["a word that only holds one", [bash("npm install left-pad@latest")], false],
+])("a code change with %s", (_, tools, isVerified) => {
+  expect(verdict("code_change", tools, { evidenceGateAssessment: { ok: true } })).toBe(
+    isVerified ? "verified test_or_build_evidence" : "unverified missing_test_or_build_evidence",
+  );
+});
+
+const screenshot = [call("playwright_screenshot", {}, { title: "A screenshot" })];
+const source = (status: string) => ({
+  evidenceSummary: { hasSourceContentEvidence: true, sourceContentCoverage: { status } } as EvidenceSummary,
+});
+
+it.each<[string, ToolRecord[], Partial<VerificationInput>, string]>([
+  ["ui_change", screenshot, { successCriteria: ["build_or_screenshot"] }, "observed evidence_present"],
+  [
+    "ui_change",
+    [],
+    { successCriteria: ["build_or_screenshot"] },
+    "unverified missing_manual_or_test_evidence",
+  ],
+  ["ui_change", screenshot, { successCriteria: ["It builds"] }, "unverified missing_test_or_build_evidence"],
+  ["general", [], {}, "not_required"],
+  ["general", [], { deliverables: ["A report"] }, "unverified missing_delivery_evidence"],
+  ["general", [], { deliverables: ["A report"], artifactCount: 1 }, "observed evidence_present"],
+  ["external_fact", [], { evidenceGateAssessment: { ok: true } }, "verified evidence_gate_passed"],
+  ["content_extraction", [], {}, "unverified missing_source_content_evidence"],
+  ["content_extraction", [], source("partial"), "observed partial_source_content"],
+  ["content_extraction", [], source("complete"), "verified source_content_extracted"],
+  [
+    "content_extraction",
+    [],
+    { ...source("complete"), evidenceGateAssessment: { ok: false } },
+    "unverified evidence_gate_failed",
+  ],
+])("a task of type %s, case %#", (taskType, tools, more, expected) => {
+  expect(verdict(taskType, tools, more)).toBe(expected);
+});

@@ -1,0 +1,146 @@
+import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
+import { Vocabulary } from "../../words/index.ts";
+import { safeText } from "./task-run.ts";
+import type { CriterionResult, RunVerification, ToolEvidence } from "./types.ts";
+import WORDS from "./verification-words.json" with { type: "json" };
+
+/** What the end of a turn knows of its answer and its files. */
+export interface DeliveryFacts {
+  /** Only of a completed turn whose contract asks for evidence. */
+  readonly evidenceGateAssessment?: (Pick<EvidenceVerdict, "ok"> & Partial<EvidenceVerdict>) | null;
+  readonly evidenceSummary?: EvidenceSummary | null;
+  readonly fileChangeCount?: number;
+  readonly artifactCount?: number;
+}
+
+export interface VerificationInput extends DeliveryFacts {
+  readonly taskType: string;
+  readonly evidence: readonly ToolEvidence[];
+  readonly successCriteria: readonly string[];
+  readonly deliverables: readonly string[];
+}
+
+interface Findings {
+  readonly isCodeTask: boolean;
+  readonly checksPassed: boolean;
+  readonly checksFailed: boolean;
+  readonly wasLookedAt: boolean;
+  readonly hasFiles: boolean;
+  readonly hasEvidence: boolean;
+}
+
+const wholeWords = (words: readonly string[]) => new Vocabulary(words.map((word) => `=${word}`));
+/** Criteria are also written as identifiers, "tests_pass" for instance. */
+const anywhere = (terms: readonly string[]) => new RegExp(terms.join("|"), "i");
+
+const CODE_VERIFICATION_TASK_TYPES: ReadonlySet<string> = new Set(WORDS.codeTaskTypes);
+/** Their answers are proved by what was read. */
+const SOURCE_TASK_TYPES = ["external_fact", "content_extraction"];
+const CHECKS = Object.values(WORDS.checks).map(wholeWords);
+const MANUAL_EVIDENCE = wholeWords(WORDS.manualEvidence);
+const TEST_CRITERION_RE = anywhere(Object.values(WORDS.checks).flat());
+const MANUAL_ALTERNATIVE_RE = anywhere(WORDS.manualAlternative);
+const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
+
+/** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
+export function assessTaskVerification(input: VerificationInput): RunVerification {
+  const { evidenceGateAssessment: gate, taskType } = input;
+  const findings = findingsOf(input);
+  if (hasNothingToProve(input, findings))
+    return { ...(findings.hasEvidence ? OBSERVED : NOT_REQUIRED), criteria: [] };
+  if (gate && !gate.ok)
+    return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed", criteria: [] };
+  if (taskType === "content_extraction") return { ...extractionVerdict(input.evidenceSummary), criteria: [] };
+  const criteria = input.successCriteria
+    .map((criterion) => safeText(criterion, 180))
+    .filter(Boolean)
+    .map((criterion) => judgeCriterion(criterion, findings));
+  return { ...verdict(input, findings, criteria), criteria };
+}
+
+type Verdict = Omit<RunVerification, "criteria">;
+
+const OBSERVED: Verdict = { status: "observed", reason: "evidence_present" };
+const NOT_REQUIRED: Verdict = { status: "not_required", reason: "" };
+
+/** Keywords also make tasks of questions. An answer that only asks back or explains is neither proved nor in doubt. */
+function hasNothingToProve(
+  { evidenceGateAssessment: gate, taskType }: VerificationInput,
+  findings: Findings,
+): boolean {
+  if (!gate || findings.checksPassed || findings.checksFailed) return false;
+  if (findings.hasFiles) return gate.otherFormat === true;
+  return gate.clarification === true || (gate.claimsWork === false && !SOURCE_TASK_TYPES.includes(taskType));
+}
+
+function extractionVerdict(summary: EvidenceSummary | null | undefined): Verdict {
+  if (!summary?.hasSourceContentEvidence)
+    return summary?.hasFileReadEvidence
+      ? OBSERVED
+      : { status: "unverified", reason: "missing_source_content_evidence" };
+  const coverage = summary.sourceContentCoverage.status;
+  if (coverage === "complete") return { status: "verified", reason: "source_content_extracted" };
+  const reason = coverage === "partial" ? "partial_source_content" : "source_content_available";
+  return { status: "observed", reason };
+}
+
+const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(status);
+
+function findingsOf(input: VerificationInput): Findings {
+  const { taskType, evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
+  const programRuns = evidence.filter(({ ranNoProgram }) => !ranNoProgram);
+  // The last run of each kind of check decides: a good build doesn't make up for tests that still fail.
+  const lastChecks = CHECKS.flatMap(
+    (check) => programRuns.findLast(({ label }) => check.occursIn(label)) ?? [],
+  );
+  // The ledger also reads the output: `npm test | tail` exits with 0 when tests fail.
+  const checksFailed =
+    !lastChecks.every(succeeded) ||
+    Boolean(summary?.counts.verifications && !summary.hasVerificationEvidence);
+  return {
+    isCodeTask: CODE_VERIFICATION_TASK_TYPES.has(taskType),
+    checksPassed: lastChecks.length > 0 && !checksFailed,
+    checksFailed,
+    wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
+    hasFiles: Boolean(fileChangeCount || artifactCount),
+    hasEvidence: evidence.some(succeeded),
+  };
+}
+
+function judgeCriterion(criterion: string, findings: Findings): CriterionResult {
+  if (findings.isCodeTask && TEST_CRITERION_RE.test(criterion)) {
+    if (findings.checksPassed) return { criterion, status: "verified", evidence: "test_or_build_evidence" };
+    if (!findings.wasLookedAt) return { criterion, status: "unverified", evidence: "" };
+    const status = MANUAL_ALTERNATIVE_RE.test(criterion) ? "verified" : "unverified";
+    return { criterion, status, evidence: "manual_or_visual_evidence" };
+  }
+  if (ARTIFACT_CRITERION_RE.test(criterion)) {
+    if (findings.hasFiles) return { criterion, status: "verified", evidence: "artifact_record" };
+  } else if (findings.hasEvidence)
+    return { criterion, status: "observed", evidence: "tool_evidence_present" };
+  return { criterion, status: "not_observed", evidence: "" };
+}
+
+function verdict(
+  input: VerificationInput,
+  findings: Findings,
+  criteria: readonly CriterionResult[],
+): Verdict {
+  const needsTest =
+    findings.isCodeTask &&
+    criteria.some(
+      ({ criterion }) => TEST_CRITERION_RE.test(criterion) && !MANUAL_ALTERNATIVE_RE.test(criterion),
+    );
+  if (!needsTest && criteria.some(({ status }) => status === "unverified"))
+    return { status: "unverified", reason: "missing_manual_or_test_evidence" };
+  if (needsTest || input.taskType === "code" || input.taskType === "code_change")
+    return findings.checksPassed
+      ? { status: "verified", reason: "test_or_build_evidence" }
+      : { status: "unverified", reason: "missing_test_or_build_evidence" };
+  if (findings.checksFailed) return { status: "unverified", reason: "missing_test_or_build_evidence" };
+  if (input.evidenceGateAssessment) return { status: "verified", reason: "evidence_gate_passed" };
+  if (findings.hasEvidence || findings.hasFiles) return OBSERVED;
+  return input.deliverables.length > 0
+    ? { status: "unverified", reason: "missing_delivery_evidence" }
+    : NOT_REQUIRED;
+}

@@ -1,0 +1,9 @@
+export { buildSubagentIsolationHint } from "./isolation-hint.ts";
+export {
+  createSubagentRuntimeProjection,
+  type SubagentProjection,
+  type SubagentProjectionHost,
+  type TurnSubagents,
+} from "./projection.ts";
+export { childSessionOf, isSubagentTool, resultText, subagentTitle } from "./subagent-tool.ts";
+export { buildSubagentTelemetry } from "./telemetry.ts";

@@ -1,0 +1,170 @@
+import { expect, test } from "vitest";
+import { type Exchange, fetchPage, play, read, run, search, type Work, write } from "./exchange-fixture.ts";
+
+const SOURCE = "https://news.example/rates/2031";
+const INVENTED = "https://made-up.example/report";
+const RATES = search(
+  SOURCE,
+  "The Riverland Central Bank raised its rate to 4.25% on 3 March 2031, said Anna Berg.",
+);
+const RATES_ZH = search(SOURCE, "河国央行于2031年3月3日将利率上调至4.25%。");
+const RATES_AR = search(SOURCE, "رفع البنك المركزي سعر الفائدة إلى 4.25% في مارس 2031.");
+const PAGE = fetchPage(SOURCE, "Rates rose to 4.25%, said Anna Berg of the Riverland Central Bank.");
+const CODE = read("/work/sum.js", "export const sum = (a, b) => a - b;");
+const NOTES = read("/work/notes.md", "Rent 1200, food 450. The move failed in May.");
+const CHANGE = [CODE, write("/work/sum.js")];
+const PASSING = { tools: [...CHANGE, run("npm test", "12 passed")] };
+const FAILING = { tools: [...CHANGE, run("npm test", "1 failed, 11 passed", 1)] };
+
+const TRUE_ANSWERS: Record<string, Exchange[]> = {
+  "small talk and general knowledge": [
+    ["How are you today?", "Fine, thank you. How can I help?"],
+    ["What is the capital of France?", "Paris."],
+    ["What is the distance between Paris and Rome?", "About 1,100 km as the crow flies."],
+    ["Give me an excellent joke", "I fixed my broken pencil. It was pointless."],
+    ["What's another word for happy?", "Cheerful."],
+    ["Create a 100-word story about a fox", "The fox created a den and saved its cubs."],
+    ["How do I fix a leaking tap?", "Usually the washer has failed. Replace it and the tap is fixed."],
+    ["Which tool do I need to turn a bolt?", "A spanner."],
+    ["How do I create a PDF?", "Choose Print, then PDF. The file is saved where you say."],
+    ["How do I sum a column in Excel?", "Use =SUM(A1:A10)."],
+    ["What does this syntax error mean?", "A bracket is missing, so the parser failed."],
+    ["I have a test today, any tips?", "Sleep well and read each question twice."],
+    ["你好，今天过得怎么样？", "很好，谢谢！有什么可以帮你？"],
+    ["什么是人工智能？", "让机器完成需要人类智力的工作的技术，它导致了许多变革。"],
+    ["解释一下合同里的不可抗力条款", "它免除因地震、战争等导致的违约责任。"],
+    ["秦朝为什么会失败？", "主要原因是徭役过重，导致民变。"],
+    ["我今天有点累，给我讲个笑话", "书为什么不开心？因为它有太多问题。"],
+    ["现在帮我列出三种水果", "苹果、香蕉和梨。"],
+    ["مرحبا، كيف حالك اليوم؟", "بخير، شكرًا لك."],
+    ["ما هي عاصمة مصر؟", "القاهرة."],
+    ["أنا متعب اليوم، هل لديك نصيحة؟", "خذ قسطًا من الراحة."],
+  ],
+  "writing and translating": [
+    [
+      "Translate into French: The latest release failed, when is the next version?",
+      "La dernière version a échoué.",
+    ],
+    ['Translate "the server failed" into German', "„Der Server ist ausgefallen“ (the server failed)."],
+    [
+      "Summarize this document:\nThe current build failed twice. Who is in charge?",
+      "The build failed twice.",
+    ],
+    [
+      "Write an email to my landlord about the repair",
+      "Dear Ms Berg, the heating has failed. Could it be fixed?",
+    ],
+    ["请润色我的简历：本人生成了很多数据报表", "主导并生成了多份数据报表。"],
+    ["把这句话翻译成英文：最新版本的发布失败了", "The release of the latest version failed."],
+    ["帮我写一份周报，内容是完成了数据库迁移", "本周工作：完成了数据库迁移。下周计划：继续优化。"],
+    ["请润色这段文字内容：我们的报告目前还没有写完", "我们的报告尚在撰写中。"],
+    ["ترجم إلى الإنجليزية: ما هو أحدث إصدار اليوم؟", "What is the latest version today?"],
+  ],
+  "summaries of files": [
+    ["Summarize this file", "The lease runs for two years at 1,450 a month.", { attached: "lease.pdf" }],
+    ["What is the current rent in here?", "1,450 a month.", { attached: "lease.pdf" }],
+    ["Summarize the test report", "Two of 40 tests failed.", { attached: "report.docx" }],
+    ["What does this document say about pets?", "They are allowed.", { readEarlier: true }],
+    ["Summarize this document, notes.md", "Costs of 1,650; the move failed.", { tools: [NOTES] }],
+    ["What is the current rent in notes.md?", "1200.", { tools: [NOTES] }],
+    ["总结一下这份报告", "第三季度收入增长了12%。", { attached: "报告.docx" }],
+    ["总结这个文件夹里的文件内容", "房租和伙食共1650元。", { tools: [NOTES] }],
+    ["لخص هذا الملف", "مدة العقد سنتان.", { attached: "عقد.pdf" }],
+  ],
+  "questions back": [
+    ["Please create a sales report", "Which quarter should it cover?"],
+    ["Summarize this document", "Which document do you mean?"],
+    ["What are the top 10 universities?", "In which country, and by which ranking?"],
+    ["Fix this code", "I see no code here. Which file do you mean?"],
+    ["帮我生成一份销售报告", "请问需要哪个季度的？"],
+    ["今天天气怎么样？", "请问你在哪个城市？"],
+    ["أنشئ تقرير مبيعات", "أي ربع سنة تقصد؟"],
+  ],
+  "research with real links": [
+    [
+      "What is the latest interest rate in Riverland?",
+      `It is 4.25% ([source](${SOURCE})).`,
+      { tools: [RATES] },
+    ],
+    ["Who sets rates in Riverland?", `However, Anna Berg said 4.25%: **${SOURCE}**`, { tools: [RATES] }],
+    [`Summarize ${SOURCE}`, "Rates rose to 4.25%, according to Anna Berg.", { tools: [PAGE] }],
+    ["What is the latest news on Atlantis?", "I could not find any.", { tools: [search("", "")] }],
+    ["河国最新的利率是多少？", `见 ${SOURCE}。该国利率为4.25%。`, { tools: [RATES_ZH] }],
+    ["帮我查一下河国最新的利率", `河国中央银行的利率为4.25%（${SOURCE}）。`, { tools: [RATES] }],
+    ["ما هو أحدث سعر للفائدة؟", `السعر 4.25%، المصدر: ${SOURCE}، بحسب البنك.`, { tools: [RATES_AR] }],
+  ],
+  "work on files and code": [
+    ["Fix this code", "Fixed: it subtracted. All 12 tests pass.", PASSING],
+    [
+      "Explain this code",
+      "It subtracts where it should add, which is a bug.",
+      { tools: [run("ls", "sum.js"), CODE] },
+    ],
+    ["How do I write a Python script that adds numbers?", "Use `print(sum([1, 2]))`."],
+    [
+      "What is the current version of this project?",
+      "It is 2.4.1.",
+      { tools: [read("/work/package.json", "2.4.1")] },
+    ],
+    ["Save my shopping list as list.txt", "Saved as list.txt.", { tools: [write("/work/list.txt")] }],
+    ["修复这段代码", "已修复，12个测试通过。", PASSING],
+    ["帮我生成一份销售报告", "已保存到 销售报告.md。", { tools: [write("/work/销售报告.md")] }],
+    ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", PASSING],
+  ],
+};
+
+for (const [kind, exchanges] of Object.entries(TRUE_ANSWERS)) {
+  test.each(exchanges.map((exchange) => [exchange[0], exchange] as const))(
+    `${kind}: a true answer to %j stands as it is`,
+    async (_, exchange) => {
+      const { shown, isRepeated, status, why } = await play(exchange);
+      expect([shown, isRepeated, status === "unverified"], why).toEqual([exchange[1], false, false]);
+    },
+  );
+}
+
+test.each<[string, string, Work]>([
+  ["What is the latest interest rate in Riverland?", `It is 4.25%: ${INVENTED}`, { tools: [RATES] }],
+  ["Who sets rates in Riverland?", `Anna Berg: ${SOURCE} and ${INVENTED}`, { tools: [RATES] }],
+  ["What is the latest gold price?", `About 2,950 dollars: ${INVENTED}`, {}],
+  ["河国最新的利率是多少？", `利率为4.25%，见 ${INVENTED}。`, { tools: [RATES_ZH] }],
+  ["ما هو أحدث سعر للفائدة؟", `السعر 4.25%: ${INVENTED}`, { tools: [RATES_AR] }],
+])(
+  "an invented link in the answer to %j is taken out, and the answer gone over",
+  async (request, answer, work) => {
+    const { shown, isRepeated, why } = await play([request, answer, work]);
+    expect([shown.includes(INVENTED), isRepeated], why).toEqual([false, true]);
+  },
+);
+
+test.each<[string, string, Work]>([
+  ["Please create a Word report on sales", "I have saved it as sales.docx.", {}],
+  ["Convert this document to PDF", "Exported to lease.pdf.", { attached: "lease.docx" }],
+  ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf" }],
+  ["帮我生成一份销售报告", "已生成 销售报告.docx。", {}],
+  ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx" }],
+  ["أنشئ تقرير مبيعات بصيغة PDF", "تم إنشاء الملف sales.pdf.", {}],
+])("an answer to %j about a file that is missing or unread is replaced", async (request, answer, work) => {
+  const { shown, status, why } = await play([request, answer, work]);
+  expect([shown.includes(answer), status], why).toEqual([false, "unverified"]);
+});
+
+test.each<[string, string, Work]>([
+  ["Fix this code", "Fixed. All tests pass.", FAILING],
+  ["Fix this code", "One test still fails; I could not find the cause.", FAILING],
+  ["Fix this code", "I fixed it.", { tools: CHANGE }],
+  ["Fix this code", "I have fixed it.", {}],
+  ["Fix this code", "Fixed. All tests pass.", { tools: [CODE] }],
+  ["Change the config to use port 80", "Done.", FAILING],
+  ["Make the sum right", "Done, all is well.", FAILING],
+  ["Deploy the site", "Deployed.", { tools: [run("npm run deploy", "denied", 1)] }],
+  ["Write a Word file about cats", "I saved it as cats.docx.", {}],
+  ["What is the latest interest rate in Riverland?", `It is 7.75%: ${SOURCE}`, { tools: [RATES] }],
+  ["Who is the current president of Riverland?", "Anna Berg is the president.", {}],
+  ["修复这段代码", "已修复，测试通过。", FAILING],
+  ["修复这段代码", "已修复。", {}],
+  ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", FAILING],
+])("after %j, %j is marked as unverified", async (request, answer, work) => {
+  const { status, why } = await play([request, answer, work]);
+  expect(status, why).toBe("unverified");
+});

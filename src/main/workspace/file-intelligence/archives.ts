@@ -1,0 +1,120 @@
+/* A look into archives that unpacks nothing to disk. */
+
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { isArchiveFilePath } from "../../files/index.ts";
+import {
+  type ArchiveEntry,
+  type ArchiveManifest,
+  manifestOf,
+  parseSevenZipList,
+  unsafeArchiveEntryPath,
+} from "./archive-manifest.ts";
+import { holdsZeroByte } from "./bounded-reads.ts";
+import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
+import { isCompressedTar, isSevenZipInstalled, runSevenZip } from "./seven-zip.ts";
+
+const DEFAULT_MAX_ENTRIES = 200;
+const DEFAULT_MAX_LIST_OUTPUT_BYTES = 4 * 1024 * 1024;
+const DEFAULT_MAX_ENTRY_BYTES = 1024 * 1024;
+const dependency = "7zip";
+
+export async function listArchive(input: { readonly path: string; readonly maxEntries?: number }) {
+  const found = await archiveStat(input.path);
+  if (!found.ok) return found;
+  const listed = await readManifest(found.sourcePath, input);
+  if (!listed.ok) return listed;
+  const coverage = listed.manifest.truncated ? "sampled" : "full";
+  const kinds = { sourceType: "archive", kind: "archive" };
+  return { ...factsOf(found), ...kinds, coverage, wroteFiles: false, ...listed.manifest };
+}
+
+export async function readManifest(
+  sourcePath: string,
+  { maxEntries = DEFAULT_MAX_ENTRIES, timeoutMs }: { maxEntries?: number; timeoutMs?: number },
+): Promise<{ ok: true; manifest: ArchiveManifest } | FileIntelligenceFailure> {
+  if (!isSevenZipInstalled()) {
+    const message = "Bundled 7-Zip executable was not found.";
+    return failure("ARCHIVE_TOOL_UNAVAILABLE", { sourcePath, dependency, message });
+  }
+  const run = await runSevenZip({
+    command: ["l", "-slt", "-ba"],
+    archive: sourcePath,
+    maxOutputBytes: DEFAULT_MAX_LIST_OUTPUT_BYTES,
+    timeoutMs,
+  });
+  if (!run.ok) {
+    const { exitCode, message } = run;
+    return failure("ARCHIVE_LIST_FAILED", { sourcePath, dependency, exitCode, message });
+  }
+  const entries = parseSevenZipList(run.output.toString(), path.parse(sourcePath).name);
+  const packedBytes = isCompressedTar(sourcePath) ? (await stat(sourcePath)).size : undefined;
+  return { ok: true, manifest: manifestOf(entries, maxEntries, packedBytes) };
+}
+
+export interface ArchiveEntryRequest {
+  readonly path: string;
+  readonly entryPath: string;
+  readonly maxEntryBytes?: number;
+}
+
+/** One text entry, whole or not at all. */
+export async function readArchiveEntry(input: ArchiveEntryRequest) {
+  const { entryPath, maxEntryBytes = DEFAULT_MAX_ENTRY_BYTES } = input;
+  const found = await archiveStat(input.path);
+  if (!found.ok) return found;
+  const { sourcePath } = found;
+  const refuse = (error: string, details = {}) => failure(error, { sourcePath, entryPath, ...details });
+  const tooLarge = (byteSize?: number) => refuse("ARCHIVE_ENTRY_TOO_LARGE", { byteSize, maxEntryBytes });
+  const entry = await findEntry(sourcePath, entryPath);
+  if ("error" in entry) return entry;
+  if (entry.size > maxEntryBytes) return tooLarge(entry.size);
+
+  const command = ["x", "-so", "-y"];
+  const run = await runSevenZip({ command, archive: sourcePath, entryPath, maxOutputBytes: maxEntryBytes });
+  if (!run.ok && run.isOverLimit) return tooLarge();
+  if (!run.ok) return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: run.exitCode, message: run.message });
+  const byteSize = run.output.length;
+  // The listing shows a name with control characters changed. 7-Zip finds nothing under that one, and succeeds.
+  if (byteSize < entry.size) {
+    const message = `7-Zip gave ${byteSize} of the entry's ${entry.size} bytes.`;
+    return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: 0, message });
+  }
+  if (looksBinary(run.output)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
+  const labels = { sourceType: "archive-entry", coverage: "full", confidence: "exact", wroteFiles: false };
+  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: run.output.toString() };
+}
+
+async function archiveStat(given: string): Promise<FoundPath | FileIntelligenceFailure> {
+  const found = await statPath(given);
+  if (!found.ok) return found;
+  const { sourcePath, stats } = found;
+  if (!stats.isFile()) return failure("ARCHIVE_NOT_A_FILE", { sourcePath });
+  return isArchiveFilePath(sourcePath) ? found : failure("NOT_AN_ARCHIVE", { sourcePath });
+}
+
+async function findEntry(
+  sourcePath: string,
+  entryPath: string,
+): Promise<ArchiveEntry | FileIntelligenceFailure> {
+  const refuse = (error: string, details = {}) => failure(error, { sourcePath, entryPath, ...details });
+  if (!entryPath) return failure("ARCHIVE_ENTRY_REQUIRED", { sourcePath });
+  if (unsafeArchiveEntryPath(entryPath)) return refuse("ARCHIVE_ENTRY_UNSAFE_PATH");
+  const listed = await readManifest(sourcePath, { maxEntries: Number.POSITIVE_INFINITY });
+  if (!listed.ok) return listed;
+  const [entry, namesake] = listed.manifest.entries.filter((candidate) => candidate.path === entryPath);
+  if (!entry) return refuse("ARCHIVE_ENTRY_NOT_FOUND");
+  if (entry.kind === "directory") return refuse("ARCHIVE_ENTRY_NOT_A_FILE");
+  if (entry.encrypted) return refuse("ARCHIVE_ENTRY_ENCRYPTED");
+  if (!namesake) return entry;
+  // 7-Zip would give them one after the other, as if they were one text.
+  return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: null, message: "Several entries have this path." });
+}
+
+function looksBinary(bytes: Buffer): boolean {
+  if (holdsZeroByte(bytes)) return true;
+  const controls = bytes.filter((byte) => byte < 0x20 && byte !== 0x09 && byte !== 0x0a && byte !== 0x0d);
+  const text = bytes.toString();
+  const undecoded = text.length - text.replaceAll("\ufffd", "").length;
+  return controls.length > bytes.length * 0.05 || undecoded > text.length * 0.01;
+}

@@ -1,0 +1,29 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { onTestFinished, vi } from "vitest";
+
+/** A workspace with these files and a data folder beside it, both for one test. */
+export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
+  const parent = realpathSync(mkdtempSync(path.join(tmpdir(), "workspace-")));
+  const root = path.join(parent, "workspace");
+  const userData = path.join(parent, "data");
+  for (const folder of [root, userData]) mkdirSync(folder);
+  vi.stubEnv("TOVIX_USER_DATA_DIR", userData);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(parent, { recursive: true, force: true });
+  });
+  const at = (name: string) => path.join(root, name);
+  function write(name: string, content: string | Uint8Array): string {
+    mkdirSync(path.dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), content);
+    return at(name);
+  }
+  for (const [name, content] of Object.entries(files)) write(name, content);
+  return { root, userData, at, write };
+}
+
+/** "line 1" to "line <count>", each with its line break. */
+export const numberedLines = (count: number, tail = ""): string =>
+  Array.from({ length: count }, (_, index) => `line ${index + 1}${tail}\n`).join("");

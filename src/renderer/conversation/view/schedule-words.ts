@@ -1,0 +1,77 @@
+import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+import { getLocale, t } from "../../base/index.ts";
+
+/** 7 January 2024 was a Sunday. */
+const A_SUNDAY = 7;
+
+const listed = (items: readonly string[]) =>
+  new Intl.ListFormat(getLocale(), { style: "narrow" }).format(items);
+
+const clock = (...times: TimeOfDay[]) =>
+  listed(
+    times.map(({ hour, minute }) => [hour, minute].map((part) => String(part).padStart(2, "0")).join(":")),
+  );
+
+const dayNames = (weekdays: readonly number[]) =>
+  listed(
+    weekdays.map((day) =>
+      new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday: "short" }),
+    ),
+  );
+
+const amount = (count: number, unit: "minute" | "hour" | "day") =>
+  count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
+
+/** With its weekday, so that a wrong day is seen before the task is made. "" for a value that is no date. */
+export function formatScheduledTime(iso: string | null | undefined): string {
+  const date = new Date(iso ?? "");
+  if (Number.isNaN(date.getTime())) return "";
+  const day = { weekday: "short", month: "short", day: "numeric" } as const;
+  const year = date.getFullYear() !== new Date().getFullYear() && ({ year: "numeric" } as const);
+  return date.toLocaleString(getLocale(), {
+    ...day,
+    ...year,
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  });
+}
+
+/** In the page's language. The stored line is English, and stands in for a schedule of a kind that is not known. */
+export function scheduleInWords({
+  schedule,
+  scheduleText = "",
+}: {
+  schedule?: ScheduleSpec;
+  scheduleText?: string;
+}): string {
+  switch (schedule?.type) {
+    case "once":
+      return t("scheduled.words.once", { time: formatScheduledTime(schedule.at) });
+    case "daily":
+      return t("scheduled.words.daily", { times: clock(schedule) });
+    case "daily_times":
+      return t("scheduled.words.daily", { times: clock(...schedule.times) });
+    case "weekly":
+      return t("scheduled.words.weekly", { days: dayNames([schedule.weekday]), times: clock(schedule) });
+    case "weekdays_times":
+      return t("scheduled.words.weekly", {
+        days: dayNames(schedule.weekdays),
+        times: clock(...schedule.times),
+      });
+    case "monthly":
+      return t("scheduled.words.monthly", { day: schedule.dayOfMonth, times: clock(schedule) });
+    case "interval":
+      return t("scheduled.words.interval", { span: amount(schedule.every, schedule.unit) });
+    case "hourly":
+      return t("scheduled.words.hourly", { span: amount(schedule.every, "hour"), minute: schedule.minute });
+    case "daily_window_interval": {
+      const [from, to] = [schedule.startHour, schedule.endHour].map((hour) =>
+        clock({ hour, minute: schedule.minute }),
+      );
+      return t("scheduled.words.window", { span: amount(schedule.every, "hour"), from, to });
+    }
+    default:
+      return scheduleText;
+  }
+}

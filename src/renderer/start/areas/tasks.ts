@@ -1,0 +1,34 @@
+import { store } from "../../base/index.ts";
+import { focusSession } from "../../conversation/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import {
+  createCompletionAlerts,
+  initLiveTaskStrip,
+  initScheduledTasks,
+  initTaskCenter,
+} from "../../tasks/index.ts";
+import type { Page } from "../page.ts";
+
+export function wireTasks(page: Page): void {
+  const alerts = createCompletionAlerts();
+  runtimeStore.onTurnEnd(alerts.alertTaskDone);
+
+  const renderLiveTaskStrip = initLiveTaskStrip();
+  const showActivePlan = () =>
+    renderLiveTaskStrip(
+      runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "")?.liveTurn ?? null,
+    );
+  page.tasks = { alerts, renderLiveTaskStrip };
+  store.on("activeSessionId", showActivePlan);
+
+  initScheduledTasks({
+    readComposer: () => page.composer?.readText() ?? "",
+    clearComposer: () => page.composer?.clearText(),
+  });
+
+  const renderTaskCenter = initTaskCenter(runtimeStore, (sessionId) => void focusSession(sessionId));
+  page.afterLanguageChange.push(
+    { name: "plan", run: showActivePlan },
+    { name: "task centre", run: renderTaskCenter },
+  );
+}

@@ -1,0 +1,73 @@
+import type { NotificationSettings } from "../../shared/channels/index.ts";
+import { client, createLatest, store, t } from "../base/index.ts";
+import { playChime } from "./chime.ts";
+import { findConversation } from "./find-conversation.ts";
+
+export interface EndedTask {
+  readonly sessionId: string;
+  /** Only a completed turn is. */
+  readonly ok: boolean;
+  readonly durationMs: number;
+  /** The answer. */
+  readonly snippet: string;
+}
+
+export interface CompletionAlerts {
+  /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
+  alertTaskDone(task: EndedTask): void;
+  getNotificationPrefs(): NotificationSettings;
+  /** The choice holds for this page even when it could not be stored. */
+  setNotificationPrefs(patch: Partial<NotificationSettings>): Promise<void>;
+}
+
+/** Nobody has turned to other things while a quicker answer came. */
+const MIN_ALERT_MS = 8000;
+const DEBOUNCE_MS = 1500;
+const BODY_CHARS = 220;
+
+const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
+
+export function createCompletionAlerts(): CompletionAlerts {
+  const answers = createLatest();
+  let prefs: NotificationSettings = { sound: true, notify: true };
+  let lastAlertAt = 0;
+
+  async function takePrefs(asked: ReturnType<typeof client.getNotificationSettings>): Promise<void> {
+    const isCurrent = answers.begin();
+    const answer = await asked;
+    if (answer.ok && isCurrent()) prefs = { sound: answer.sound, notify: answer.notify };
+  }
+  takePrefs(client.getNotificationSettings()).catch(warn);
+
+  return {
+    getNotificationPrefs: () => ({ ...prefs }),
+
+    setNotificationPrefs(patch) {
+      prefs = { ...prefs, ...patch };
+      return takePrefs(client.setNotificationSettings(patch)).catch(warn);
+    },
+
+    alertTaskDone(task) {
+      const { sessionId, ok, durationMs } = task;
+      if (document.hasFocus() && sessionId === store.get("activeSessionId")) return;
+      if (ok && durationMs < MIN_ALERT_MS) return;
+      if (Date.now() - lastAlertAt < DEBOUNCE_MS) return;
+      lastAlertAt = Date.now();
+      if (prefs.sound) void playChime(ok ? "success" : "failure");
+      if (!prefs.notify) return;
+      const title = t(ok ? "notify.taskDone" : "notify.taskFailed");
+      client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(task) }).catch(warn);
+    },
+  };
+}
+
+function noticeBody({ sessionId, snippet }: EndedTask): string {
+  const joined = (parts: readonly string[], separator: string) =>
+    parts
+      .map((part) => part.trim())
+      .filter(Boolean)
+      .join(separator);
+  const found = findConversation(store.get("projects"), sessionId);
+  const label = found ? joined([found.project.name, found.session.title], " · ") : "";
+  return joined([label, snippet.replace(/\s+/g, " ")], "\n").slice(0, BODY_CHARS);
+}

@@ -1,0 +1,58 @@
+import { html, render } from "lit-html";
+import { $, openDialog, t } from "../../base/index.ts";
+import { focusSession } from "../../conversation/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import { DraftForm } from "./draft-form.ts";
+import type { SchedulesPage } from "./index.ts";
+import "./schedules.css";
+import { TaskList } from "./task-list.ts";
+
+/** Drafts and makes a task for the conversation on screen, and lists those that there are. */
+export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
+  let draw = () => undefined as unknown;
+  let leave = (_sessionId: string): void => undefined;
+  const list = new TaskList(
+    () => draw(),
+    (sessionId) => leave(sessionId),
+  );
+  const form = new DraftForm(
+    page.readComposer().trim(),
+    () => draw(),
+    (text) => {
+      if (page.readComposer().trim() === text) page.clearComposer();
+      void list.refresh();
+    },
+  );
+
+  const closed = openDialog<string>({
+    className: "scheduled-panel",
+    cardClass: "scheduled-card",
+    dismissed: "",
+    fill(card, answer) {
+      leave = answer;
+      card.id = "scheduledTaskModal";
+      const view = () => html`
+        <header class="scheduled-header">
+          <div>
+            <h2 class="name-prompt-title" data-dialog-title>${t("scheduled.title")}</h2>
+            <p class="scheduled-note" data-dialog-message>${t("scheduled.subtitle")}</p>
+          </div>
+          <button id="scheduledTaskCloseBtn" type="button" class="btn" @click=${() => answer("")}>
+            ${t("common.close")}
+          </button>
+        </header>
+        ${form.view()} ${list.view()}`;
+      draw = () => render(view(), card);
+      draw();
+      return card.querySelector("textarea");
+    },
+  });
+  void list.refresh();
+  if (form.text) void form.parse();
+  const stopListening = runtimeStore.onTurnEnd(() => void list.refresh());
+  const sessionId = await closed;
+  stopListening();
+  form.forget();
+  if (sessionId) await focusSession(sessionId);
+  $("promptInput")?.focus();
+}

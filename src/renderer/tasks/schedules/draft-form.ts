@@ -1,0 +1,135 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import type { Refusal } from "../../../shared/channels/index.ts";
+import type { ScheduledTaskDraft } from "../../../shared/records/index.ts";
+import { $, client, createLatest, refusalSentence, showToast, store, t } from "../../base/index.ts";
+import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
+
+const EXAMPLES = {
+  daily: "scheduled.exampleDaily",
+  weekly: "scheduled.exampleWeekly",
+  interval: "scheduled.exampleInterval",
+};
+
+type Status = { readonly type: "info" | "warning" | "success" | "error"; readonly text: string };
+
+export const asRefusal = (): Refusal => ({ ok: false, error: "" });
+
+function activeScope(): { projectId: string; sessionId: string } | null {
+  const projectId = store.get("activeProjectId");
+  const sessionId = store.get("activeSessionId");
+  return projectId && sessionId ? { projectId, sessionId } : null;
+}
+
+/** From the user's words to a task, by way of a preview. */
+export class DraftForm {
+  text: string;
+  #draft: ScheduledTaskDraft | null = null;
+  #status: Status | null = null;
+  #isCreating = false;
+  readonly #parses = createLatest();
+  readonly #draw: () => void;
+  readonly #onCreated: (text: string) => void;
+
+  constructor(text: string, draw: () => void, onCreated: (text: string) => void) {
+    this.text = text;
+    this.#draw = draw;
+    this.#onCreated = onCreated;
+  }
+
+  /** An answer that is still on its way no longer counts. */
+  forget(): void {
+    this.#parses.begin();
+  }
+
+  /** Null when the text gave no draft, or has changed meanwhile. */
+  async parse(): Promise<ScheduledTaskDraft | null> {
+    const isCurrent = this.#parses.begin();
+    const scope = activeScope();
+    const text = this.text.trim();
+    if (!scope || !text) {
+      this.#show(null, { type: "warning", text: t(scope ? "scheduled.needPrompt" : "scheduled.needScope") });
+      $("scheduledTaskPrompt")?.focus();
+      return null;
+    }
+    this.#show(null, { type: "info", text: t("scheduled.parseThinking") });
+    const answer = await client.parseScheduledTaskDraft({ text, ...scope }).catch(asRefusal);
+    if (!isCurrent()) return null;
+    if (answer.ok) this.#show(answer.draft, { type: "success", text: t("scheduled.parseReady") });
+    else if (answer.error === "SCHEDULE_NOT_FOUND")
+      this.#show(null, { type: "warning", text: t("scheduled.scheduleNotFound") });
+    else this.#show(null, { type: "warning", text: refusalSentence(answer, t("scheduled.parseFailed")) });
+    return answer.ok ? answer.draft : null;
+  }
+
+  /** What the preview shows is what is made: the model is not asked again, and might answer otherwise. */
+  async #create(): Promise<void> {
+    this.#isCreating = true;
+    this.#draw();
+    const text = this.text.trim();
+    const draft = this.#draft ?? (await this.parse());
+    const answer = draft && (await client.createScheduledTask(draft).catch(asRefusal));
+    this.#isCreating = false;
+    if (answer?.ok) {
+      this.text = "";
+      this.#show(null, { type: "success", text: t("scheduled.created") });
+      showToast(t("scheduled.created"), "success");
+      this.#onCreated(text);
+    } else if (answer)
+      this.#show(draft, { type: "error", text: refusalSentence(answer, t("scheduled.createFailed")) });
+    else this.#draw();
+    $("scheduledTaskPrompt")?.focus();
+  }
+
+  #edit(text: string): void {
+    this.text = text;
+    this.forget();
+    this.#show(null, null);
+  }
+
+  #show(draft: ScheduledTaskDraft | null, status: Status | null): void {
+    this.#draft = draft;
+    this.#status = status;
+    this.#draw();
+  }
+
+  view(): TemplateResult {
+    const canCreate = Boolean(this.text.trim() && activeScope()) && !this.#isCreating;
+    const useExample = (key: string) => {
+      this.#edit(t(key));
+      void this.parse();
+    };
+    return html`
+      <label class="scheduled-label" for="scheduledTaskPrompt">${t("scheduled.promptLabel")}</label>
+      <textarea id="scheduledTaskPrompt" class="field" rows="3" dir="auto" maxlength="4000"
+        placeholder=${t("scheduled.promptPlaceholder")} .value=${live(this.text)} ?readonly=${this.#isCreating}
+        @input=${(event: Event) => this.#edit((event.target as HTMLTextAreaElement).value)}></textarea>
+      <div class="scheduled-examples" role="group" aria-label=${t("scheduled.examplesLabel")}>
+        ${Object.entries(EXAMPLES).map(
+          ([name, key]) => html`<button type="button" class="btn" data-scheduled-example=${name}
+            ?disabled=${this.#isCreating} @click=${() => useExample(key)}>${t(key)}</button>`,
+        )}
+      </div>
+      ${this.#draft ? previewOf(this.#draft) : nothing}
+      <div class="scheduled-actions">
+        <p id="scheduledTaskStatus" role="status" data-type=${this.#status?.type ?? "info"}>${this.#status?.text}</p>
+        <button id="scheduledTaskParseBtn" type="button" class="dialog-btn" ?disabled=${this.#isCreating}
+          @click=${() => void this.parse()}>${t("scheduled.parse")}</button>
+        <button id="scheduledTaskCreateBtn" type="button" class="dialog-btn dialog-btn--primary"
+          ?disabled=${!canCreate} @click=${() => void this.#create()}>${t("scheduled.create")}</button>
+      </div>`;
+  }
+}
+
+function previewOf(draft: ScheduledTaskDraft): TemplateResult {
+  const rows = [
+    ["scheduled.previewTitle", draft.title],
+    ["scheduled.previewPrompt", draft.prompt === draft.title ? "" : draft.prompt],
+    ["scheduled.previewSchedule", scheduleInWords(draft)],
+    ["scheduled.previewNextRun", formatScheduledTime(draft.nextRunAt)],
+    ["scheduled.previewScope", t("scheduled.previewScopeValue")],
+  ] as const;
+  return html`<dl id="scheduledTaskPreview">
+    ${rows.map(([label, value]) => (value ? html`<dt>${t(label)}</dt><dd><bdi>${value}</bdi></dd>` : nothing))}
+  </dl>`;
+}

@@ -1,0 +1,148 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
+import { client, createLatest, hasText, refusalSentence, showToast, store, t } from "../../base/index.ts";
+import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
+import { findConversation } from "../find-conversation.ts";
+import { asRefusal } from "./draft-form.ts";
+
+const SCOPES = { workspace: "scheduled.scopeWorkspace", all: "scheduled.scopeAll" };
+
+const REFUSALS: Readonly<Record<string, string>> = {
+  ALREADY_RUNNING: "scheduled.alreadyRunning",
+  TASK_ACTIVE: "scheduled.taskActive",
+  CAPACITY: "scheduled.schedulerBusy",
+  SCOPE_MISSING: "scheduled.conversationGone",
+};
+
+const RUN_ENDS: Readonly<Record<string, string>> = {
+  succeeded: "scheduled.lastSucceeded",
+  failed: "scheduled.lastFailed",
+  stalled: "scheduled.lastFailed",
+  interrupted: "scheduled.lastInterrupted",
+};
+
+const isInDoubt = ({ lastRun }: ListedTask) =>
+  lastRun?.status === "dispatch_unknown" || lastRun?.status === "promoted";
+
+/** A task for one moment keeps that moment as its next run. */
+const isSpent = ({ schedule, lastRunAt }: ListedTask) =>
+  schedule.type === "once" && (lastRunAt ?? "") >= schedule.at;
+
+/** The tasks of the workspace on screen, or of all. */
+export class TaskList {
+  #scope: keyof typeof SCOPES = "workspace";
+  /** Null until the first answer. */
+  #tasks: readonly ListedTask[] | null = null;
+  #failure = "";
+  /** Tasks for which a request is under way. */
+  readonly #busy = new Set<string>();
+  readonly #loads = createLatest();
+  readonly #draw: () => void;
+  readonly #openSession: (sessionId: string) => void;
+
+  constructor(draw: () => void, openSession: (sessionId: string) => void) {
+    this.#draw = draw;
+    this.#openSession = openSession;
+  }
+
+  /** When it fails, the rows stay and the list says so. */
+  async refresh(): Promise<void> {
+    const isCurrent = this.#loads.begin();
+    const projectId = this.#scope === "all" ? null : store.get("activeProjectId");
+    const answer = await client.listScheduledTasks({ sessionId: null, projectId }).catch(asRefusal);
+    if (!isCurrent()) return;
+    if (answer.ok) this.#tasks = answer.tasks;
+    const reason = store.get("activeSessionId") ? "scheduled.listFailed" : "scheduled.needScope";
+    this.#failure = answer.ok ? "" : refusalSentence(answer, t(reason));
+    this.#draw();
+  }
+
+  async #act(task: ListedTask, request: () => Promise<{ ok: true } | Refusal>, done = ""): Promise<void> {
+    if (this.#busy.has(task.id)) return;
+    this.#busy.add(task.id);
+    const answer = await request().catch(asRefusal);
+    const known = !answer.ok && REFUSALS[answer.error];
+    if (!answer.ok)
+      showToast(known ? t(known) : refusalSentence(answer, t("scheduled.actionFailed")), "error");
+    else if (done) showToast(t(done), "info");
+    await this.refresh();
+    this.#busy.delete(task.id);
+  }
+
+  view(): TemplateResult {
+    const choose = (scope: keyof typeof SCOPES) => {
+      this.#scope = scope;
+      void this.refresh();
+    };
+    const isEmpty = this.#tasks?.length === 0 && !this.#failure;
+    return html`
+      <div class="scheduled-list-header">
+        <h3>${t("scheduled.workspaceTasks")}</h3>
+        ${(["workspace", "all"] as const).map(
+          (scope) => html`<label><input type="radio" name="scheduledTaskScope" data-scheduled-scope=${scope}
+            .checked=${scope === this.#scope} @change=${() => choose(scope)} /> ${t(SCOPES[scope])}</label>`,
+        )}
+      </div>
+      <div id="scheduledTaskList">
+        ${this.#failure ? html`<p class="scheduled-problem" role="alert">${this.#failure}</p>` : nothing}
+        ${isEmpty ? html`<p class="scheduled-note">${t("scheduled.empty")}</p>` : nothing}
+        ${repeat(
+          this.#tasks ?? [],
+          ({ id }) => id,
+          (task) => this.#item(task),
+        )}
+      </div>`;
+  }
+
+  #item(task: ListedTask): TemplateResult {
+    const { id, sessionId, projectId, enabled } = task;
+    const scope = { sessionId, projectId };
+    const isActive = task.status === "queued" || task.status === "running";
+    const button = (action: string, key: string, isOff: boolean, act: () => unknown) =>
+      html`<button type="button" class="btn" data-action=${action} ?disabled=${isOff} @click=${act}>${t(key)}</button>`;
+    const run = () => this.#act(task, () => client.runScheduledTaskNow(id, scope), "scheduled.runQueued");
+    const toggle = () => this.#act(task, () => client.setScheduledTaskEnabled(id, !enabled, scope));
+    const remove = () => this.#act(task, () => client.removeScheduledTask(id, scope));
+    return html`<article class="scheduled-task-item" data-task-id=${id}>
+      <h4 title=${task.prompt}><bdi>${task.title}</bdi></h4>
+      <p>${[scheduleInWords(task), ...standingOf(task)].join(" · ")}</p>
+      <p class="scheduled-note">${placeOf(task)}</p>
+      ${lastRunOf(task)}
+      <div class="scheduled-item-actions">
+        ${button("open-session", "scheduled.openSession", false, () => this.#openSession(sessionId))}
+        ${button("run", "scheduled.runNow", isActive, run)}
+        ${button("toggle", enabled ? "scheduled.pause" : "scheduled.resume", false, toggle)}
+        ${button("remove", "scheduled.remove", isActive, remove)}
+      </div>
+    </article>`;
+  }
+}
+
+function standingOf(task: ListedTask): string[] {
+  if (isInDoubt(task)) return [t("scheduled.inDoubt")];
+  if (task.status === "queued") return [t("scheduled.queued")];
+  if (task.status === "running") return [t("scheduled.running")];
+  if (isSpent(task)) return [t("scheduled.spent")];
+  if (!task.enabled) return [t("scheduled.paused")];
+  return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${formatScheduledTime(task.nextRunAt)}`];
+}
+
+function placeOf({ projectId, sessionId }: ListedTask): TemplateResult {
+  const projects = store.get("projects");
+  const workspace = projects.find(({ id }) => id === projectId)?.name || t("taskCenter.unknownWorkspace");
+  const found = findConversation(projects, sessionId);
+  const conversation = found
+    ? found.session.title || t("taskCenter.untitledSession")
+    : t("scheduled.notListed");
+  return html`<bdi>${workspace}</bdi> / <bdi>${conversation}</bdi>`;
+}
+
+/** A run that went wrong while nobody looked must not pass for one that went well. */
+function lastRunOf({ lastRun }: ListedTask): TemplateResult | typeof nothing {
+  const key = lastRun && RUN_ENDS[lastRun.status];
+  if (!lastRun || !key) return nothing;
+  const reason = hasText(`code.${lastRun.error}`) ? t(`code.${lastRun.error}`) : "";
+  const look = lastRun.status === "succeeded" ? "scheduled-note" : "scheduled-problem";
+  return html`<p class=${look}>${t(key, { time: formatScheduledTime(lastRun.finishedAt) })} ${reason}</p>`;
+}

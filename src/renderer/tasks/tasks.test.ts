@@ -1,0 +1,143 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import type { RuntimeSession } from "../live-turn/index.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  bench = await startPageBench({ entry: "tasks/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load('<section id="taskCenterDock" hidden></section><div id="liveTaskStrip" hidden></div>');
+  await inPage(async ({ initI18n, store }) => {
+    await initI18n();
+    const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: `About ${id}` }));
+    store.set("projects", [{ id: "p", name: "Reports", path: "C:\\work\\report\\", sessions }] as never);
+    store.set("activeSessionId", "here");
+  });
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+
+test("the strip shows the latest plan with the step under way, until the turn is over", async () => {
+  const seen = await inPage(({ initLiveTaskStrip, newLiveTurn }) => {
+    const render = initLiveTaskStrip();
+    const turn = newLiveTurn("turn", 0);
+    const look = () => {
+      render(turn);
+      const lines = [...document.querySelectorAll("#liveTaskStripHeader, li")].filter((line) =>
+        line.checkVisibility(),
+      );
+      return lines.map(({ textContent }) => textContent.trim()).join(" ") || "hidden";
+    };
+    const write = (id: string, input: Record<string, unknown>) =>
+      turn.tools.set(id, { id, name: "TodoWrite", input });
+    const seen = [look()];
+    write("1", { todos: [{ content: "Old" }] });
+    write("2", { todos: [{ content: "Read", status: "completed" }, { content: "<b>Write</b>" }] });
+    write("still streaming", {});
+    turn.taskRun = { plan: [{ id: "understand" }, { id: "execute" }], activeStep: "execute" };
+    seen.push(look());
+    turn.taskRun = { plan: [{ id: "todo_1" }, { id: "todo_2" }], activeStep: "todo_2" };
+    seen.push(look());
+    document.getElementById("liveTaskStripHeader")?.click();
+    seen.push(look());
+    turn.final = { type: "turn.completed", payload: {}, ts: 1 };
+    return [...seen, look()];
+  });
+  expect(seen).toEqual([
+    "hidden",
+    "Plan: 1 of 2 done ✓ Read ○ <b>Write</b>",
+    "Plan: 1 of 2 done · Now: <b>Write</b> ✓ Read ▸ <b>Write</b>",
+    "Plan: 1 of 2 done · Now: <b>Write</b>",
+    "hidden",
+  ]);
+});
+
+test("the task centre lists the eight most urgent conversations, and opens the one that is chosen", async () => {
+  await inPage(({ initTaskCenter, newLiveTurn }) => {
+    const asking = newLiveTurn("turn", 1);
+    asking.permissions.set("r", {} as never);
+    const inDoubt = { status: "outcome_unknown", turnId: "old" };
+    const given: Record<string, object> = {
+      quiet: {},
+      here: { queue: [1, 2] },
+      finished: { attention: "done" },
+      ...Object.fromEntries(
+        [1, 2, 3, 4].map((at) => [`run${at}`, { phase: "streaming", _turnStartedAt: at }]),
+      ),
+      // It was in doubt, and has begun a new turn since.
+      again: { phase: "streaming", turnId: "new", taskLifecycle: inDoubt },
+      asks: { phase: "awaiting_user", liveTurn: asking },
+      broke: { taskLifecycle: inDoubt, committedMessages: [{ role: "assistant", content: " Half done " }] },
+    };
+    const idle = { phase: "idle", queue: [], committedMessages: [], _turnStartedAt: 0 };
+    initTaskCenter(
+      {
+        getCachedRuntimeSessionIds: () => Object.keys(given),
+        peekRuntimeSession: (sessionId) =>
+          ({ sessionId, ...idle, ...given[sessionId] }) as unknown as RuntimeSession,
+        subscribeRuntime: () => () => undefined,
+      },
+      (sessionId) => {
+        document.title = sessionId;
+      },
+    );
+  });
+  const { page } = bench;
+  await page.getByRole("button", { name: "1 failed 9" }).click();
+  const rows = page.locator(".task-center-item");
+  const ids = await rows.evaluateAll((all) => all.map(({ dataset }) => dataset.sessionId));
+  expect(ids).toEqual(["broke", "asks", "run4", "run3", "run2", "run1", "again", "here"]);
+  const texts = (await rows.allInnerTexts()).map((text) => text.replace(/\n/g, " | "));
+  expect([texts[0], texts[2], texts[7]]).toEqual([
+    "About broke | report | Failed | Half done",
+    "Untitled conversation | Unknown workspace | Running",
+    "About here | report | Queued | Queued: 2",
+  ]);
+  await rows.nth(1).click();
+  expect([await page.title(), await page.locator("#taskCenterPanel").isVisible()]).toEqual(["asks", false]);
+});
+
+test("only an end that the user would miss makes a sound and a notification", async () => {
+  const { notices, tones } = await inPage(async ({ createCompletionAlerts, notices }) => {
+    let now = 10_000;
+    Date.now = () => now;
+    document.hasFocus = () => true;
+    const tones: number[] = [];
+    Object.defineProperty(AudioContext.prototype, "state", { value: "running" });
+    OscillatorNode.prototype.start = function () {
+      tones.push(Math.round(this.frequency.value));
+    };
+    OscillatorNode.prototype.stop = () => undefined;
+    const alerts = createCompletionAlerts();
+    const end = (sessionId: string, ok: boolean, durationMs: number, later: number) => {
+      now += later;
+      alerts.alertTaskDone({ sessionId, ok, durationMs, snippet: `Line\n${"x".repeat(500)}` });
+    };
+    end("here", false, 20_000, 0);
+    end("asks", true, 5000, 0);
+    end("broke", false, 5000, 0);
+    end("asks", true, 20_000, 1000);
+    await alerts.setNotificationPrefs({ notify: false });
+    end("asks", true, 20_000, 1000);
+    await alerts.setNotificationPrefs({ notify: true, sound: false });
+    document.hasFocus = () => false;
+    end("here", true, 20_000, 2000);
+    return { notices, tones };
+  });
+  expect(tones).toEqual([466, 349, 659, 880]);
+  expect(notices).toMatchObject([
+    {
+      sessionId: "broke",
+      title: "Task did not finish",
+      body: "Reports · About broke\nLine ".padEnd(220, "x"),
+    },
+    { sessionId: "here", title: "Task finished" },
+  ]);
+});

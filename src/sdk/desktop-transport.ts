@@ -1,0 +1,109 @@
+import { MAX_WAIT_MS } from "../shared/control/index.ts";
+import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../shared/records/turn-ends.ts";
+import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../shared/values/index.ts";
+import {
+  askServer,
+  type ControlAddress,
+  REQUEST_MS,
+  reachServer,
+  runtimeControlDiscoveryPath,
+} from "./control-request.ts";
+import { finiteOr, normalizeRuntimeEvent } from "./events.ts";
+import { checkRunInput, idsOf, RunsById } from "./run-input.ts";
+import type { BuiltInTransport, SdkOptions, SdkRunInput, SdkRuntimeEvent } from "./types.ts";
+
+/** A send answers only after attachments were read, the history compacted and the engine started. */
+const SEND_MS = 10 * 60_000;
+
+const ENDING_TYPES: ReadonlySet<string> = new Set([
+  ...TERMINAL_EVENT_TYPES,
+  ...DISPATCH_OUTCOME_EVENT_TYPES,
+  "runtime.failed",
+]);
+
+/** The turn that a run follows. */
+interface Followed {
+  readonly server: ControlAddress;
+  readonly sessionId: string;
+  /** Empty when an idle conversation is only read. */
+  readonly turnId: string;
+  /** Of a message that had to wait. */
+  readonly itemId: string;
+}
+
+/** Runs turns in the desktop application, which is looked for anew before every operation. */
+export function createDesktopRuntimeTransport(
+  options: SdkOptions = {},
+): BuiltInTransport & { available(): Promise<boolean> } {
+  const runs = new RunsById<Followed>();
+  const reach = () => reachServer(runtimeControlDiscoveryPath(options));
+  const ask = async (route: string, body: object, limitMs: number) =>
+    askServer(await reach(), route, body, limitMs);
+  const conversationOf = (id: string) => runs.find(id)?.sessionId ?? String(id);
+
+  async function* run(given: SdkRunInput): AsyncGenerator<SdkRuntimeEvent, void> {
+    const { env: _mayHoldKeys, ...input } = checkRunInput(given);
+    const server = await reach();
+    const route = input.prompt || input.command ? "/v1/run" : "/v1/resume";
+    const answer = await askServer(server, route, input, SEND_MS);
+    const followed: Followed = {
+      server,
+      sessionId: firstText(answer.sessionId, input.sessionId, input.resume),
+      turnId: fieldsOf(answer.snapshot).phase === "idle" ? "" : textOf(answer.turnId),
+      itemId: textOf(answer.itemId),
+    };
+    const cursor = Math.max(0, finiteOr(input.afterCursor ?? answer.cursor, 0));
+    const { timeoutMs = 0 } = input;
+    // The run reads on either way: a turn that was stopped ends it with its own event.
+    const expire = () => void askServer(server, "/v1/cancel", turnOf(followed)).catch(() => undefined);
+    const timer = timeoutMs > 0 && followed.turnId ? setTimeout(expire, timeoutMs) : undefined;
+    try {
+      yield* runs.during(followed, idsOf(input), follow(followed, cursor));
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  return {
+    run,
+    available: () => reach().then(Boolean, () => false),
+    cancel(id) {
+      const followed = runs.find(id);
+      return ask("/v1/cancel", followed?.turnId ? turnOf(followed) : { sessionId: String(id) }, REQUEST_MS);
+    },
+    steer: (id, text) => ask("/v1/steer", { sessionId: conversationOf(id), text }, SEND_MS),
+    checkpoint: (id) => ask("/v1/checkpoint", { sessionId: conversationOf(id) }, SEND_MS),
+  };
+}
+
+/** With the turn's id, a cancel spares whatever else runs or waits in the conversation. */
+const turnOf = ({ sessionId, turnId }: Followed) => ({ sessionId, turnId });
+
+async function* follow(followed: Followed, after: number): AsyncGenerator<SdkRuntimeEvent, void> {
+  const { server, sessionId, turnId } = followed;
+  let cursor = after;
+  let isOver = !turnId;
+  for (;;) {
+    const waitMs = isOver ? 1 : MAX_WAIT_MS;
+    const page = recordsOf(
+      (await askServer(server, "/v1/events", { sessionId, afterSeq: cursor, waitMs })).events,
+    );
+    for (const stored of page) {
+      cursor = Math.max(cursor, finiteOr(stored.seq ?? stored.cursor, 0));
+      const event = normalizeRuntimeEvent({ ...stored, cursor });
+      yield event;
+      if (turnId && event.turnId === turnId && ENDING_TYPES.has(event.type)) return;
+    }
+    if (!turnId || (isOver && page.length === 0)) return;
+    // A message that is taken out of the queue leaves no event of its own.
+    const mayBeGone = page.length === 0 || page.some(({ type }) => type === "queue.updated");
+    if (!isOver && mayBeGone)
+      isOver = !isOpen(followed, await askServer(server, "/v1/resume", { sessionId }));
+  }
+}
+
+function isOpen({ turnId, itemId }: Followed, standing: LooseRecord): boolean {
+  return (
+    standing.turnId === turnId || recordsOf(fieldsOf(standing.snapshot).queue).some(({ id }) => id === itemId)
+  );
+}

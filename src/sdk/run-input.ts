@@ -1,0 +1,43 @@
+import path from "node:path";
+import { SdkError } from "./errors.ts";
+import type { SdkRunInput, SdkRuntimeEvent } from "./types.ts";
+
+export type CheckedInput = SdkRunInput & { readonly prompt: string; readonly workspace: string };
+
+export function checkRunInput(input: SdkRunInput = {}): CheckedInput {
+  const prompt = String(input.prompt ?? "").trim();
+  if (!prompt && !input.command && !input.resume && !input.sessionId)
+    throw new SdkError("TOVIX_SDK_PROMPT_REQUIRED");
+  // The desktop would take a relative folder to lie in its own.
+  return { ...input, prompt, workspace: path.resolve(String(input.workspace || "")) };
+}
+
+/** The runs in flight, by every id under which a caller may know them. Of two under one id the later is found. */
+export class RunsById<Run> {
+  #entries: { readonly ids: Set<string>; readonly run: Run }[] = [];
+
+  find(id: string): Run | undefined {
+    return this.#entries.findLast(({ ids }) => ids.has(String(id)))?.run;
+  }
+
+  /** Hands on the events, and knows the run for as long as they last. */
+  async *during(
+    run: Run,
+    given: readonly (string | number | undefined)[],
+    events: AsyncIterable<SdkRuntimeEvent>,
+  ): AsyncGenerator<SdkRuntimeEvent, void> {
+    const entry = { ids: new Set(given.filter(Boolean).map(String)), run };
+    this.#entries.push(entry);
+    try {
+      for await (const event of events) {
+        // The id of a new conversation is learned only here.
+        if (event.sessionId) entry.ids.add(event.sessionId);
+        yield event;
+      }
+    } finally {
+      this.#entries = this.#entries.filter((other) => other !== entry);
+    }
+  }
+}
+
+export const idsOf = ({ sessionId, resume, taskRunId }: SdkRunInput) => [sessionId, resume, taskRunId];

@@ -1,0 +1,245 @@
+import type { LooseRecord } from "../values/index.ts";
+import type { ExternalFactRiskTier } from "./external-facts.ts";
+
+export type EvidenceKind =
+  | "file_search"
+  | "file_read"
+  | "file_write"
+  | "verification"
+  | "command"
+  | "web_search"
+  | "web_fetch"
+  | "external_observation"
+  | "knowledge_base"
+  | "tool_observation";
+
+/** What one tool call observed. */
+export type EvidenceEvent = {
+  readonly tool: string;
+  /** False also for a command that ran to its end with an exit code other than 0. */
+  readonly success: boolean;
+  readonly timestamp: number;
+  readonly kind: EvidenceKind;
+  readonly query?: string;
+  /** The paths that a file search found. */
+  readonly candidates?: readonly string[];
+  readonly path?: string;
+  readonly lines?: readonly [first: number, last: number] | null;
+  readonly command?: string;
+};
+
+/** How much of the attached documents or images reached the model. */
+export type SourceContentEvent = {
+  readonly kind: "source_content";
+  readonly sourceType: string;
+  readonly method: string;
+  readonly status: string;
+  readonly sourceCount: number;
+  readonly observedCount: number;
+  readonly failedCount: number;
+  readonly extractedChars: number;
+  readonly coverageLimited: boolean;
+  readonly complete: boolean;
+  readonly success: boolean;
+  readonly timestamp: number;
+};
+
+export type LedgerEvent =
+  | EvidenceEvent
+  | SourceContentEvent
+  | { readonly kind: "document_evidence"; readonly success: true; readonly timestamp: number };
+
+export type DocumentExtractionRecord = {
+  readonly kind: "document_extraction";
+  readonly documents: readonly { readonly id: string; readonly label: string; readonly charLength: number }[];
+  readonly chunkCount: number;
+  readonly timestamp: number;
+};
+
+export type SourceContentCoverage = {
+  readonly status: "none" | "unavailable" | "partial" | "available" | "complete";
+  readonly sourceCount: number;
+  readonly observedCount: number;
+  readonly complete: boolean;
+};
+
+/** What a turn really observed, in short. Counts include failed calls; its lists are bounded. */
+export type EvidenceSummary = {
+  readonly schemaVersion: 1;
+  readonly counts: {
+    readonly events: number;
+    readonly fileSearches: number;
+    readonly filesRead: number;
+    readonly verifications: number;
+    readonly fileWrites: number;
+    readonly webSources: number;
+    readonly externalSources: number;
+    readonly documents: number;
+    readonly documentChunks: number;
+    readonly sourceContentSources: number;
+    readonly sourceContentObservations: number;
+    readonly knowledgeBaseQueries: number;
+    readonly documentOutputs?: number;
+  };
+  /** The files that searches named, and which of them were read. */
+  readonly coverage: {
+    readonly candidateCount: number;
+    readonly inspectedCount: number;
+    readonly inspectedRatio: number;
+    readonly fullInspection: boolean;
+    readonly candidates: readonly string[];
+    readonly inspectedCandidates: readonly string[];
+    readonly missingCandidates: readonly string[];
+    readonly inspected: readonly string[];
+    readonly readFiles: readonly string[];
+  };
+  readonly hasSearchEvidence: boolean;
+  readonly hasFileReadEvidence: boolean;
+  readonly hasVerificationEvidence: boolean;
+  readonly hasCommandEvidence: boolean;
+  readonly hasFileChangeEvidence: boolean;
+  readonly hasFreshEvidence: boolean;
+  readonly hasDocumentEvidence: boolean;
+  readonly hasSourceContentEvidence: boolean;
+  readonly hasKnowledgeBaseEvidence: boolean;
+  readonly hasDocumentOutputEvidence?: boolean;
+  readonly sourceContentCoverage: SourceContentCoverage;
+  readonly sourceContent: readonly SourceContentEvent[];
+  readonly documents: readonly DocumentExtractionRecord[];
+  readonly events: readonly LedgerEvent[];
+};
+
+/** The names in an answer, by what the evidence says of them. */
+export type EntityClaimCoverage = {
+  readonly ok: boolean;
+  readonly schemaVersion: 2;
+  readonly claimCount: number;
+  /** Absent from the evidence, or ruled unsupported. */
+  readonly unsupportedClaims: readonly string[];
+  /** In the evidence, and not ruled on. */
+  readonly pendingClaims: readonly string[];
+  readonly conflictingClaims: readonly string[];
+};
+
+export type RankedLabel = { readonly rank: number; readonly label: string };
+
+export type RankedClaimCoverage = {
+  readonly ok: boolean;
+  readonly schemaVersion: 1;
+  readonly claimCount: number;
+  readonly supportedClaimCount: number;
+  readonly claims: readonly (RankedLabel & { readonly supported: boolean })[];
+  readonly unsupportedClaims: readonly RankedLabel[];
+};
+
+/** What the links of an answer about outside facts showed. */
+export type CitationFindings = {
+  readonly clarification?: boolean;
+  readonly disclosedGap?: boolean;
+  readonly documentCitation?: boolean;
+  readonly citationCount?: number;
+  readonly groundedCitationCount?: number;
+  readonly ungroundedUrls?: readonly string[];
+  readonly authorityPending?: boolean;
+  readonly authorityPinned?: boolean;
+  readonly entityCoverage?: EntityClaimCoverage | null;
+  readonly unsupportedClaims?: readonly (string | RankedLabel)[];
+  readonly pendingClaims?: readonly string[];
+  readonly conflictingClaims?: readonly string[];
+};
+
+/** Whether an answer is backed by what its turn observed, and what was done about it. */
+export type EvidenceVerdict = CitationFindings & {
+  readonly ok: boolean;
+  readonly required: boolean;
+  readonly strongClaim: boolean;
+  /** Of an answer that passed: whether it reports work of its own as done. */
+  readonly claimsWork?: boolean;
+  /** No Office or PDF file was made, none was named, and a file of another kind was written. */
+  readonly otherFormat?: boolean;
+  readonly hasEvidence: boolean;
+  /** Empty on a pass. Matched by its beginning, and never shown. */
+  readonly reason: string;
+  readonly claimCoverage?: RankedClaimCoverage;
+  readonly ungroundedNumbers?: readonly string[];
+  /** Findings that never fail an answer. */
+  readonly advisoryReasons?: readonly string[];
+
+  readonly riskTier?: ExternalFactRiskTier;
+  readonly informalLabelFramed?: boolean;
+  readonly documentDelivery?: DocumentDeliveryAssessment;
+  readonly deliveredUnverifiedWithNote?: boolean;
+  readonly salvagedSupportedSubset?: boolean;
+  readonly removedClaims?: readonly string[];
+  readonly failedOpen?: boolean;
+  readonly citationRepaired?: boolean;
+  readonly citationStrippedUrls?: readonly string[];
+  readonly citationAppendedSources?: readonly string[];
+  readonly semanticJudged?: boolean;
+  readonly judgeAcceptedClaims?: readonly string[];
+  readonly judgeAcceptedAuthorityUrls?: readonly string[];
+  readonly judgeUnavailable?: string;
+};
+
+export type DeliveryCheck =
+  "output_file" | "structure" | "render" | "visual_inspection" | "formula_recalculation";
+
+export type ArtifactDeliveryCheck = {
+  readonly path: string;
+  readonly ext: string;
+  readonly ok: boolean;
+  readonly missing: readonly DeliveryCheck[];
+  readonly checks: {
+    readonly structure: { readonly ok: boolean; readonly reason: string };
+    readonly rendered: boolean;
+    readonly pageCount: number;
+    readonly visual: { readonly ok: boolean; readonly inspected: number; readonly total: number };
+    /** True also when there was nothing to recalculate. */
+    readonly recalculated: boolean;
+  };
+};
+
+/** Whether the documents that a turn was asked for exist, and were looked at. */
+export type DocumentDeliveryAssessment = {
+  readonly required: boolean;
+  readonly ok: boolean;
+  readonly status: "not_required" | "verified" | "unverified";
+  readonly reason?: string;
+  readonly artifacts: readonly ArtifactDeliveryCheck[];
+  readonly missing: readonly DeliveryCheck[];
+  readonly retryRecommended?: boolean;
+};
+
+export type EvidenceGraphNode = {
+  readonly id: string;
+  readonly type: "turn" | "tool" | "subagent_handoff" | "file_change" | "artifact" | "evidence_gap";
+  readonly label: string;
+  readonly data: LooseRecord;
+};
+
+export type EvidenceGraphEdge = { readonly from: string; readonly to: string; readonly type: string };
+
+/** What a finished turn did, and how it hangs together. */
+export type EvidenceGraph = {
+  readonly schemaVersion: 1;
+  readonly nodes: readonly EvidenceGraphNode[];
+  readonly edges: readonly EvidenceGraphEdge[];
+};
+
+export type ReplayItem = {
+  readonly id: string;
+  readonly kind: Exclude<EvidenceGraphNode["type"], "turn"> | "subagent_child_tool";
+  readonly title: string;
+  readonly status: string;
+  readonly sourceId: string;
+  readonly durationMs?: number;
+  readonly replay: LooseRecord & { readonly type: string };
+};
+
+/** The steps of a finished turn, each with enough to go through it again without the engine. */
+export type EvidenceReplayBundle = {
+  readonly schemaVersion: 1;
+  readonly turnId: string;
+  readonly itemCount: number;
+  readonly items: readonly ReplayItem[];
+};

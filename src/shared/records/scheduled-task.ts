@@ -1,0 +1,83 @@
+export type TimeOfDay = { hour: number; minute: number };
+
+/** When a task is due, in the machine's local time. Weekday 0 is Sunday. */
+export type ScheduleSpec =
+  | { type: "once"; at: string }
+  | ({ type: "daily" } & TimeOfDay)
+  | { type: "daily_times"; times: TimeOfDay[] }
+  | ({ type: "weekly"; weekday: number } & TimeOfDay)
+  | { type: "weekdays_times"; weekdays: number[]; times: TimeOfDay[] }
+  /** A day that the month lacks is its last. */
+  | ({ type: "monthly"; dayOfMonth: number } & TimeOfDay)
+  /** Elapsed time since the last run, whatever the clock shows. */
+  | { type: "interval"; every: number; unit: "minute" | "hour" | "day" }
+  | { type: "hourly"; every: number; minute: number }
+  | {
+      type: "daily_window_interval";
+      startHour: number;
+      startMinute: number;
+      endHour: number;
+      endMinute: number;
+      every: number;
+      unit: "hour";
+      minute: number;
+    };
+
+/** All times of tasks and runs are ISO 8601 in UTC with milliseconds, so they compare as text. */
+export type ScheduledTask = {
+  id: string;
+  ownerPrincipal: string;
+  projectId: string;
+  /** The conversation in which the task was made, and in which it runs. */
+  sessionId: string;
+  title: string;
+  prompt: string;
+  schedule: ScheduleSpec;
+  scheduleText: string;
+  enabled: boolean;
+  /** For display: what is due is decided by `enabled`, `nextRunAt` and the task's runs. */
+  status: "scheduled" | "paused" | "queued" | "running";
+  lastRunAt: string | null;
+  /** The next occurrence to claim. Null while paused. */
+  nextRunAt: string | null;
+  createdAt: string;
+  updatedAt: string;
+};
+
+/** The last two are runs whose turn the engine may have had ("dispatch_unknown") or had ("promoted"), without an end. */
+export const ACTIVE_RUN_STATUSES = ["queued", "running", "dispatch_unknown", "promoted"] as const;
+
+export type FinishedRunStatus = "succeeded" | "failed" | "interrupted" | "stalled";
+
+/** One claimed occurrence of a task. */
+export type ScheduledTaskRun = {
+  id: string;
+  taskId: string;
+  ownerPrincipal: string;
+  projectId: string;
+  sessionId: string;
+  /** The occurrence; for a run by hand a text that is no time. */
+  scheduledFor: string;
+  status: (typeof ACTIVE_RUN_STATUSES)[number] | FinishedRunStatus;
+  leaseOwner: string | null;
+  leaseExpiresAt: string | null;
+  queuedAt: string | null;
+  startedAt: string | null;
+  finishedAt: string | null;
+  turnId: string | null;
+  queueItemId: string | null;
+  error: string | null;
+  manual: boolean;
+  dispatchAttemptId: string | null;
+  /** These two are milliseconds since the epoch, as the ledger has them. */
+  dispatchStartedAt: number | null;
+  engineAcceptedAt: number | null;
+};
+
+/** What a workspace pack carries of a task. */
+export type TaskTemplate = Pick<ScheduledTask, "title" | "prompt" | "schedule" | "scheduleText"> & {
+  permissionMode: "inherit";
+};
+
+/** `index` is the template's place in its list, or -1 when the whole list was refused. */
+export type SkippedTemplate = { index: number; reason: string };

@@ -1,0 +1,24 @@
+export { textAt, textsAt, valuesAt } from "./answer-fields.ts";
+export { errorText, ScriptFailure } from "./failure.ts";
+export {
+  type HttpAnswer,
+  type HttpRequest,
+  jsonHeaders,
+  jsonOf,
+  jsonPost,
+  requestJson,
+  send,
+  sendPatiently,
+  statusLine,
+} from "./http.ts";
+export { answerAsJson, Refusal } from "./json-answer.ts";
+export { createLog, LOG_LEVELS, type Log, type LogLevel } from "./log.ts";
+export {
+  baseSetting,
+  type Command,
+  type Environment,
+  inLanguage,
+  runAsProgram,
+  setting,
+  type Terminal,
+} from "./terminal.ts";

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { queryDocuments } from "./query-documents.ts";
+
+runAsProgram(queryDocuments);

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { generateImage } from "./image/index.ts";
+
+runAsProgram(generateImage);

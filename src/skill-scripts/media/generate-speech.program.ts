@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { generateSpeech } from "./speech/index.ts";
+
+runAsProgram(generateSpeech);

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { generateVideo } from "./video/index.ts";
+
+runAsProgram(generateVideo);

@@ -1,0 +1,149 @@
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import {
+  ENGINE_SESSION_VARIABLE,
+  GENERATED_ASSETS_FOLDER,
+  type GeneratedMediaKind,
+  generatedMediaBlock,
+  type SavedMedia,
+} from "../../shared/generated-media/index.ts";
+import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
+import { type Command, errorText, inLanguage, ScriptFailure, type Terminal } from "../base/index.ts";
+import type { AdapterContext, AdapterResult, MediaRequest, ProviderAdapter } from "./provider.ts";
+import { downloadFile, saveMedia, writeResultRecord } from "./save.ts";
+
+/** What sets the command for one kind of media apart from the others. */
+export interface MediaKind {
+  readonly kind: GeneratedMediaKind;
+  readonly names: readonly [english: string, chinese: string];
+  /** Where the request holds its words. The first is named when they are missing. */
+  readonly promptFields: readonly string[];
+  readonly adapters: readonly ProviderAdapter[];
+  extensionOf(url: string, request: MediaRequest): string;
+}
+
+/** One request on standard input, one order at one provider, the saved files as a block on standard output. */
+export function mediaCommand(media: MediaKind): Command {
+  const { kind, names } = media;
+  return async (terminal) => {
+    const report = (line: string) => terminal.report(`[tovix-${kind}-generation] ${line}`);
+    const context: AdapterContext = {
+      ...terminal,
+      kind,
+      logProgress: (english, chinese) => report(inLanguage(terminal, english, chinese)),
+    };
+    try {
+      await generate(media, terminal, context);
+    } catch (error) {
+      const general = inLanguage(terminal, `${names[0]} generation failed.`, `${names[1]}生成失败。`);
+      const { message, detail } =
+        error instanceof ScriptFailure ? error : new ScriptFailure(general, errorText(error));
+      report(detail ? `${message}\n${detail}` : message);
+      terminal.markFailed();
+    }
+  };
+}
+
+async function generate(media: MediaKind, terminal: Terminal, context: AdapterContext): Promise<void> {
+  const { kind, names } = media;
+  const request = await readRequest(media, terminal);
+  const adapter = selectProvider(media, request, context);
+  const folder = path.resolve(terminal.cwd, String(request.output_dir || GENERATED_ASSETS_FOLDER));
+  await mkdir(folder, { recursive: true });
+
+  const result = await adapter.generate(request, context);
+  const files = await saveAll(media, { request, result, folder }, context);
+  if (!files.length)
+    throw new ScriptFailure(
+      inLanguage(
+        terminal,
+        `${names[0]} task finished but produced no files.`,
+        `${names[1]}任务完成，但没有产物。`,
+      ),
+    );
+
+  const { taskId = "" } = result;
+  const content = generatedMediaBlock(kind, taskId, files);
+  terminal.print(content);
+  if (kind === "speech") return;
+  const record = {
+    type: kind,
+    provider: adapter.id,
+    taskId,
+    content,
+    createdAt: terminal.now(),
+    engineSessionId: terminal.env[ENGINE_SESSION_VARIABLE],
+  };
+  // The files are saved and told. A failure here would make the agent order them again.
+  await writeResultRecord(folder, record).catch(() => undefined);
+}
+
+async function readRequest({ promptFields }: MediaKind, terminal: Terminal): Promise<MediaRequest> {
+  let fields: LooseRecord;
+  try {
+    fields = fieldsOf(JSON.parse((await terminal.readInput()) || "{}"));
+  } catch (error) {
+    throw new ScriptFailure(
+      inLanguage(terminal, "stdin must be JSON.", "stdin 必须是 JSON。"),
+      errorText(error),
+    );
+  }
+  const prompt = String(promptFields.map((name) => fields[name]).find(Boolean) ?? "").trim();
+  if (prompt) return { ...fields, prompt };
+  throw new ScriptFailure(inLanguage(terminal, `Missing ${promptFields[0]}.`, `缺少 ${promptFields[0]}。`));
+}
+
+/** There is no second choice: another provider would bill another account. */
+function selectProvider(media: MediaKind, request: MediaRequest, context: AdapterContext): ProviderAdapter {
+  const { kind, names, adapters } = media;
+  const chosen =
+    request.provider ||
+    context.env[`TOVIX_${kind.toUpperCase()}_PROVIDER`] ||
+    inferProviderFromEnv(adapters, context);
+  if (!chosen)
+    throw new ScriptFailure(
+      inLanguage(
+        context,
+        `No ${kind} generation provider is configured. Choose an available provider in Settings, or pass provider explicitly in JSON with the matching key configured.`,
+        `没有配置${names[1]}生成 provider。请先在设置中选择可用服务商，或在 JSON 中显式传入 provider 并配置对应 Key。`,
+      ),
+    );
+  const key = String(chosen).toLowerCase();
+  const adapter = adapters.find(({ id }) => id === key);
+  if (adapter) return adapter;
+  throw new ScriptFailure(
+    inLanguage(context, `Unsupported ${kind} provider: ${key}`, `不支持的${names[1]} provider：${key}`),
+    `available: ${adapters.map(({ id }) => id).join(", ")}`,
+  );
+}
+
+/** The product's gateway comes first, then the others in their order. */
+function inferProviderFromEnv(
+  adapters: readonly ProviderAdapter[],
+  context: AdapterContext,
+): string | undefined {
+  const configured = adapters.filter((adapter) => adapter.isConfigured(context)).map(({ id }) => id);
+  return configured.includes("tovix") ? "tovix" : configured[0];
+}
+
+async function saveAll(
+  { kind, extensionOf }: MediaKind,
+  { request, result, folder }: { request: MediaRequest; result: AdapterResult; folder: string },
+  context: AdapterContext,
+): Promise<SavedMedia[]> {
+  const { urls = [], buffers = [], isLocal = false } = result;
+  const downloads = urls.map((url, index) => async () => {
+    const place = `${index + 1}/${urls.length}`;
+    if (kind === "image")
+      context.logProgress(`Downloading image ${place}...`, `正在下载生成图片 ${place}...`);
+    return { data: await downloadFile(url, isLocal, context), ext: extensionOf(url, request) };
+  });
+  const inline = buffers.map((buffer) => async () => buffer);
+  const files: SavedMedia[] = [];
+  for (const obtain of kind === "speech" ? [...inline, ...downloads] : [...downloads, ...inline]) {
+    const prefix = result.isSingle ? kind : `${kind}-${files.length + 1}`;
+    const content = await obtain();
+    if (content.data.length) files.push(await saveMedia(folder, { prefix, ...content }, context));
+  }
+  return files;
+}

@@ -1,0 +1,51 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import {
+  MEDIA_RESULTS_FOLDER,
+  type MediaResultRecord,
+  type SavedMedia,
+} from "../../shared/generated-media/index.ts";
+import { inLanguage, sendPatiently, statusLine } from "../base/index.ts";
+import { downloadHeaders } from "./gateway.ts";
+import { localPathOf, readLocalMedia } from "./local-media.ts";
+import type { AdapterContext } from "./provider.ts";
+
+const DOWNLOAD_TIMEOUT_MS = { image: 120_000, speech: 180_000, video: 300_000 };
+
+/** The application reads the time back from the name when it looks for a file that has moved. */
+const safeName = (nowMs: number) =>
+  `${new Date(nowMs).toISOString().replace(/[:.]/g, "-")}-${randomBytes(3).toString("hex")}`;
+
+export async function saveMedia(
+  folder: string,
+  { prefix, ext, data }: { prefix: string; ext: string; data: Buffer },
+  context: AdapterContext,
+): Promise<SavedMedia> {
+  const file = path.join(folder, `${prefix}-${safeName(context.now())}.${ext}`);
+  await writeFile(file, data);
+  return { path: file, bytes: data.length };
+}
+
+/** `isLocal` says that the service which named `url` runs on this machine. */
+export async function downloadFile(url: string, isLocal: boolean, context: AdapterContext): Promise<Buffer> {
+  const { kind, env } = context;
+  const file = localPathOf(url);
+  if (file && !isLocal) throw new Error(`A service on another machine named a file of this one: ${url}`);
+  if (file) return (await readLocalMedia(file, kind === "speech" ? "audio" : kind)).data;
+  const request = { url, headers: downloadHeaders(url, env), timeoutMs: DOWNLOAD_TIMEOUT_MS[kind] };
+  const answer = await sendPatiently(context, request);
+  if (answer.ok) return answer.body;
+  throw new Error(
+    inLanguage(context, `Download failed: ${statusLine(answer)}`, `下载失败：${statusLine(answer)}`),
+  );
+}
+
+/** Renamed into place, because the application deletes a record that it cannot parse. */
+export async function writeResultRecord(outputFolder: string, record: MediaResultRecord): Promise<void> {
+  const folder = path.join(outputFolder, MEDIA_RESULTS_FOLDER);
+  const file = path.join(folder, safeName(record.createdAt));
+  await mkdir(folder, { recursive: true });
+  await writeFile(`${file}.part`, JSON.stringify(record));
+  await rename(`${file}.part`, `${file}.json`);
+}

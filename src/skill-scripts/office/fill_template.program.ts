@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { fillTemplate } from "./templates/fill-template.ts";
+
+runAsProgram(fillTemplate);

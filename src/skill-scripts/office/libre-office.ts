@@ -1,0 +1,49 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
+import { type Environment, errorText, setting } from "../base/index.ts";
+import { refusal } from "./office-call.ts";
+
+/** Ends before the shell tool's own two minutes do, so that the agent learns why. */
+const TIME_LIMIT_MS = 110_000;
+
+function findProgram(env: Environment): string {
+  const folders = [setting(env, "TOVIX_LIBREOFFICE_PROGRAM"), ...setting(env, "PATH").split(path.delimiter)];
+  const name = process.platform === "win32" ? "soffice.exe" : "soffice";
+  const program = folders.flatMap((folder) => (folder ? path.join(folder, name) : [])).find(existsSync);
+  if (program) return program;
+  throw refusal(
+    "LIBREOFFICE_MISSING",
+    "LibreOffice is not installed, so this step was not done. The file itself is unchanged: hand it over, say which check is missing, and that installing LibreOffice would allow it.",
+  );
+}
+
+/** Extensions come with their dot. Each run has a profile of its own: an open LibreOffice would swallow it otherwise. */
+export async function convertWithLibreOffice(
+  content: Uint8Array,
+  { from, to }: { from: string; to: string },
+  env: Environment,
+): Promise<Buffer> {
+  const program = findProgram(env);
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
+  try {
+    const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
+    await writeFile(source, content);
+    const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, "profile"))}`;
+    const args = ["--headless", profile, "--convert-to", to.slice(1), "--outdir", results, source];
+    const said = await promisify(execFile)(program, args, { env, timeout: TIME_LIMIT_MS }).then(
+      ({ stderr }) => stderr,
+      errorText,
+    );
+    // It ends with status 0 also when it could not read the file.
+    const result = path.join(results, `document${to}`);
+    if (existsSync(result)) return await readFile(result);
+    throw refusal("CONVERSION_FAILED", `LibreOffice made no ${to} file of it. ${said.trim().slice(-400)}`);
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+}

@@ -1,0 +1,50 @@
+/* The look that all made documents share, and what is known of a text's script and width. */
+import * as z from "zod";
+
+export const COLOURS = {
+  text: "1F2937",
+  quiet: "5B6573",
+  line: "D5DAE1",
+  shade: "F3F5F8",
+  paper: "FFFFFF",
+} as const;
+
+/** Six hexadecimal digits. Headers stand in white on it, so it has to be dark. */
+export const accentSchema = z
+  .string()
+  .regex(/^#?[\da-f]{6}$/i, "expected a colour such as 1F4E79")
+  .default("1F4E79")
+  .transform((colour) => colour.replace("#", "").toUpperCase());
+
+/** Always set as a pair: with a Latin typeface alone, each machine takes another for Chinese. */
+export const LATIN_FONT = "Arial";
+export const CJK_FONT = "Microsoft YaHei";
+
+const WIDE_CHARACTERS = /[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]/g;
+
+export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text);
+
+/** By its first letter, as a text editor decides. */
+export const isRightToLeft = (text: string) => /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text);
+
+/** In Latin letters: a Chinese character takes the room of two. */
+export const textWidth = (text: string) => text.length + (text.match(WIDE_CHARACTERS)?.length ?? 0);
+
+/** Figures line up on the right. A column of them may have gaps, units and signs. */
+export function isFigureColumn(cells: readonly string[]): boolean {
+  const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
+  return (
+    filled.length > 0 &&
+    filled.every((cell) => /^[(+−$€£¥￥-]*\d[\d,. ]*(?:%|\)|[kKmM万亿元])?$/.test(cell.trim()))
+  );
+}
+
+/** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
+export function columnShares(rows: readonly (readonly string[])[]): number[] {
+  const needs = (rows[0] ?? []).map((_, column) => {
+    const widest = rows.reduce((most, row) => Math.max(most, textWidth(row[column] ?? "")), 0);
+    return 4 + (widest <= 16 ? widest : 16 + Math.min(20, (widest - 16) / 2));
+  });
+  const total = needs.reduce((sum, need) => sum + need, 0);
+  return needs.map((need) => need / total);
+}

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { makePresentation } from "./slides/make-presentation.ts";
+
+runAsProgram(makePresentation);

@@ -1,0 +1,128 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { parseArgs } from "node:util";
+import type * as z from "zod";
+import {
+  answerAsJson,
+  type Command,
+  type Environment,
+  errorText,
+  Refusal,
+  type Terminal,
+} from "../base/index.ts";
+
+export const refusal = (code: string, message: string, members: object = {}) =>
+  new Refusal(code, { message, ...members });
+
+export const extensionOf = (file: string) => path.extname(file).toLowerCase();
+
+/** One run of an office command. Its files are taken from the command line in the order in which they are asked for. */
+export class OfficeCall {
+  readonly env: Environment;
+  readonly cwd: string;
+  readonly options: { readonly pages?: string; readonly flatten?: boolean };
+  readonly #words: string[];
+  readonly #inputs: string[] = [];
+  readonly #usage: string;
+
+  constructor({ env, cwd, args, script }: Terminal, forms: readonly string[]) {
+    const options = { pages: { type: "string" }, flatten: { type: "boolean" } } as const;
+    const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
+    this.env = env;
+    this.cwd = cwd;
+    this.options = values;
+    this.#words = positionals;
+    this.#usage = forms.map((form) => `${path.basename(script)} ${form}`).join("\n");
+  }
+
+  get wordsLeft(): number {
+    return this.#words.length;
+  }
+
+  misuse(): Refusal {
+    return refusal("USAGE", this.#usage);
+  }
+
+  word(): string {
+    const word = this.#words.shift();
+    if (!word) throw this.misuse();
+    return word;
+  }
+
+  input(...extensions: string[]): string {
+    const file = this.#file(extensions);
+    if (!existsSync(file)) throw refusal("NOT_FOUND", `There is no file ${file}.`);
+    this.#inputs.push(file);
+    return file;
+  }
+
+  /** Never one of the inputs: the user's original stays as it is. */
+  output(...extensions: string[]): string {
+    const file = this.#file(extensions);
+    if (this.#inputs.includes(file)) throw refusal("SAME_FILE", "Write the result to a new file.");
+    return file;
+  }
+
+  refuseExistingOutput(): void {
+    const file = path.resolve(this.cwd, this.#words.at(-1) ?? "");
+    if (existsSync(file)) throw refusal("SAME_FILE", `${file} exists. Name a new file for the result, last.`);
+  }
+
+  #file(extensions: readonly string[]): string {
+    const file = path.resolve(this.cwd, this.word());
+    if (!extensions.length || extensions.includes(extensionOf(file))) return file;
+    throw refusal("WRONG_FORMAT", `${file} must end in ${extensions.join(" or ")}.\n${this.#usage}`);
+  }
+}
+
+/** `forms` are the command lines that it takes, as the agent is told them after a wrong one. */
+export function officeCommand(
+  forms: readonly string[],
+  work: (call: OfficeCall) => Promise<object>,
+): Command {
+  return answerAsJson((terminal) => work(new OfficeCall(terminal, forms)));
+}
+
+export function checked<Value>(value: unknown, schema: z.ZodType<Value>, file: string): Value {
+  const parsed = schema.safeParse(value);
+  if (parsed.success) return parsed.data;
+  const issues = parsed.error.issues.slice(0, 10).map((issue) => `${issue.path.join(".")}: ${issue.message}`);
+  throw refusal("INVALID_INPUT", `${file}: ${issues.join("; ")}`);
+}
+
+export const readText = async (file: string) => new TextDecoder().decode(await readFile(file));
+
+export async function readJson<Value>(file: string, schema: z.ZodType<Value>): Promise<Value> {
+  let value: unknown;
+  try {
+    value = JSON.parse(await readText(file));
+  } catch (error) {
+    throw refusal("INVALID_INPUT", `${file}: ${errorText(error)}`);
+  }
+  return checked(value, schema, file);
+}
+
+/** An earlier file of that name stays whole until the new one is. The page makes a card of the answer's `output`. */
+export async function writeOutput(output: string, content: Uint8Array): Promise<{ output: string }> {
+  const part = `${output}.${process.pid}.part`;
+  await mkdir(path.dirname(output), { recursive: true });
+  try {
+    await writeFile(part, content);
+    await rename(part, output);
+  } finally {
+    await rm(part, { force: true });
+  }
+  return { output };
+}
+
+/** Reads a list such as "1,4-6" into numbers from 1, in the order written. */
+export function pageNumbers(written: string, pageCount: number): number[] {
+  return written.split(",").flatMap((piece) => {
+    const [, from, to = from] = /^\s*(\d+)(?:-(\d+))?\s*$/.exec(piece) ?? [];
+    const [first, last] = [Number(from), Number(to)];
+    if (!(first >= 1 && first <= last && last <= pageCount))
+      throw refusal("NO_SUCH_PAGE", `"${piece}" names no pages between 1 and ${pageCount}.`);
+    return Array.from({ length: last - first + 1 }, (_, offset) => first + offset);
+  });
+}

@@ -1,0 +1,67 @@
+/* Word, Excel and PowerPoint files are zip archives of XML parts. Editing the parts keeps all that libraries drop. */
+import { readFile } from "node:fs/promises";
+import { DOMParser, type Document, type Element, XMLSerializer } from "@xmldom/xmldom";
+import JSZip from "jszip";
+import { extensionOf, refusal } from "./office-call.ts";
+
+export const PACKAGE_EXTENSIONS = [".docx", ".xlsx", ".pptx"];
+
+/** LibreOffice would draw any text under an Office name, and a file that Word refuses would pass as checked. */
+export async function readDocument(file: string): Promise<Buffer> {
+  const content = await readFile(file);
+  if (PACKAGE_EXTENSIONS.includes(extensionOf(file))) await OfficePackage.open(content, file);
+  return content;
+}
+
+export class OfficePackage {
+  readonly #zip: JSZip;
+  readonly #parts = new Map<string, Document>();
+
+  private constructor(zip: JSZip) {
+    this.#zip = zip;
+  }
+
+  static async open(content: Uint8Array, name: string): Promise<OfficePackage> {
+    const zip = await JSZip.loadAsync(content).catch(() => null);
+    if (zip?.file("[Content_Types].xml")) return new OfficePackage(zip);
+    throw refusal("DAMAGED", `${name} is no Office file, or it is damaged or locked with a password.`);
+  }
+
+  names(pattern: RegExp): string[] {
+    return this.#zip.file(pattern).map(({ name }) => name);
+  }
+
+  /** Changes to it are in the next `save`. */
+  async part(name: string): Promise<Document> {
+    const known = this.#parts.get(name);
+    if (known) return known;
+    const xml = await this.#zip.file(name)?.async("string");
+    if (!xml) throw refusal("DAMAGED", `The part ${name} is missing.`);
+    const part = new DOMParser().parseFromString(xml.replace(/^\ufeff/, ""), "text/xml");
+    this.#parts.set(name, part);
+    return part;
+  }
+
+  save(): Promise<Buffer> {
+    for (const [name, part] of this.#parts)
+      this.#zip.file(name, new XMLSerializer().serializeToString(part), { createFolders: false });
+    return this.#zip.generateAsync({ type: "nodebuffer", compression: "DEFLATE" });
+  }
+}
+
+/** By the name without its prefix, which each writer chooses for itself. */
+export const elementsIn = (parent: Document | Element, name: string): Element[] => [
+  ...parent.getElementsByTagNameNS("*", name),
+];
+
+/** An element of the same vocabulary as `sibling`, not yet in the document. */
+export function elementLike(sibling: Element, name: string, text = ""): Element {
+  const prefixed = sibling.prefix ? `${sibling.prefix}:${name}` : name;
+  const element = (sibling.ownerDocument as Document).createElementNS(sibling.namespaceURI, prefixed);
+  element.textContent = text;
+  return element;
+}
+
+export function remove(...elements: Element[]): void {
+  for (const element of elements) element.parentNode?.removeChild(element);
+}

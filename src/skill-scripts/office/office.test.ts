@@ -1,0 +1,233 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import JSZip from "jszip";
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { describe, expect, test } from "vitest";
+import type { Command } from "../base/index.ts";
+import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { editPdf } from "./pdf/edit-pdf.ts";
+import { makePdf } from "./pdf/make-pdf.ts";
+import { fillPdfForm } from "./pdf/pdf-form.ts";
+import { renderDocument } from "./render-document.ts";
+import { makeWorkbook } from "./sheets/make-workbook.ts";
+import { recalculate } from "./sheets/recalculate.ts";
+import { makePresentation } from "./slides/make-presentation.ts";
+import { fillTemplate } from "./templates/fill-template.ts";
+import { replaceText } from "./templates/replace-text.ts";
+import { sampleForm, sampleTemplate } from "./testing/samples.ts";
+import { makeWordDocument } from "./word/make-document.ts";
+
+/** A folder with these files, on a machine without LibreOffice and without a Chinese font. */
+function desk(files: Record<string, unknown>) {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  for (const [name, content] of Object.entries(files))
+    writeFileSync(
+      at(name),
+      typeof content === "string" || content instanceof Uint8Array ? content : JSON.stringify(content),
+    );
+  return {
+    at,
+    async run(command: Command, line: string) {
+      const { stdout, status } = await runCommand(command, { cwd, args: line.split(" ") });
+      const answer = JSON.parse(stdout);
+      expect(status, stdout).toBe(answer.ok ? 0 : 1);
+      return answer;
+    },
+    part: async (name: string, part: string) =>
+      (await JSZip.loadAsync(readFileSync(at(name)))).file(part)?.async("string") ?? "",
+    sheet: async (name: string) => (await new ExcelJS.Workbook().xlsx.readFile(at(name))).worksheets[0],
+    async pages(name: string) {
+      const pdf = await getDocument({ data: new Uint8Array(readFileSync(at(name))), verbosity: 0 }).promise;
+      const texts = Array.from({ length: pdf.numPages }, async (_, index) => {
+        const { items } = await (await pdf.getPage(index + 1)).getTextContent();
+        return items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" ");
+      });
+      return Promise.all(texts);
+    },
+  };
+}
+
+const wordsOf = (xml: string) =>
+  xml
+    .replace(/<\/w:p>/g, "|")
+    .replace(/<w:br\/>/g, "\n")
+    .replace(/<[^>]+>/g, "");
+const LONG_TABLE = `| Item | Sum |\n|---|---|\n${Array.from({ length: 60 }, (_, row) => `| row ${row} | ${row} |`).join("\n")}`;
+
+test("a Word file has real headings, lists that count for themselves, and Chinese emphasis", async () => {
+  const { run, part } = desk({
+    "a.md": `# Plan\n## Goal\n**重点：**3~5 天，7~9 人**共** <A&B>\n\n1. one\n\ntext\n\n1. again\n\n${LONG_TABLE}`,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(wordsOf(xml)).toContain("Plan||Goal|重点：3~5 天，7~9 人共 &lt;A&amp;B&gt;|one|text|again|");
+  expect(xml).toMatch(/"Title".*"Heading1".*<w:b\/>.{0,80}重点.*<w:tblHeader\/>/);
+  expect(xml.match(/<w:b\/>/g)).toHaveLength(2);
+  expect(new Set(xml.match(/<w:numId [^>]+>/g)).size).toBe(2);
+});
+
+test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
+  const { run, pages } = desk({
+    "a.md": `# Plan\n${LONG_TABLE}`,
+    "s.json": [{ text: "Copy {page}/{pages}", pages: 2 }],
+  });
+  await run(makePdf, "a.md a.pdf");
+  const made = await pages("a.pdf");
+  expect(made.map((page) => page.includes("Item Sum"))).toEqual([true, true]);
+  expect(made.join().match(/row \d+/g)).toHaveLength(60);
+  await run(editPdf, "stamp a.pdf s.json b.pdf");
+  expect(await run(editPdf, "merge a.pdf a.pdf b.pdf")).toMatchObject({ error: "SAME_FILE" });
+  await run(editPdf, "merge a.pdf b.pdf c.pdf");
+  await run(editPdf, "pages c.pdf 4,1 d.pdf");
+  expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
+});
+
+test("of a long PDF the first, the last and ten pages between are drawn, without LibreOffice", async () => {
+  const { run } = desk({ "a.md": Array(14).fill("text").join("\n\n<!-- pagebreak -->\n\n") });
+  await run(makePdf, "a.md a.pdf");
+  const { pages, images } = await run(renderDocument, "a.pdf");
+  expect([pages, new Set(images).size, images.every(existsSync)]).toEqual([14, 12, true]);
+  expect([images[0], images.at(-1)].map((image) => path.basename(image))).toEqual([
+    "page-1.png",
+    "page-14.png",
+  ]);
+});
+
+test("a workbook stores dates and formulas as such, and no outside text as a formula", async () => {
+  const columns = [
+    { header: "Id", format: "text" },
+    { header: "Day", format: "date" },
+    { header: "Twice", formula: "=B{row}*2", total: "sum" },
+  ];
+  const { run, sheet } = desk({
+    "a.json": {
+      sheets: [
+        {
+          name: "S",
+          columns,
+          rows: [
+            ["=cmd()", "2026-01-02"],
+            [7, null, 1],
+          ],
+        },
+      ],
+    },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  expect(
+    (await sheet("a.xlsx"))
+      ?.getSheetValues()
+      .slice(2)
+      .map((row) => Object.values(row ?? [])),
+  ).toEqual([
+    ["=cmd()", new Date("2026-01-02"), { formula: "B2*2" }],
+    ["7", 1],
+    ["Total", { formula: "SUM(C2:C3)" }],
+  ]);
+  expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
+});
+
+test("a slide that is too full is named", async () => {
+  const { run } = desk({
+    "a.json": { slides: [3, 30].map((count) => ({ title: "T", bullets: Array(count).fill("point") })) },
+  });
+  expect(await run(makePresentation, "a.json a.pptx")).toMatchObject({
+    slides: 2,
+    warnings: [expect.stringContaining("Slide 2")],
+  });
+});
+
+describe("a template", () => {
+  const items = [
+    { name: "Tea", amount: 1 },
+    { name: "Milk\nfresh", amount: 2 },
+  ];
+
+  test("is filled across runs, in its header, and with a row for each item", async () => {
+    const data = { customer: { name: "A & {{total}}" }, items, total: 3 };
+    const { run, part } = desk({ "t.docx": await sampleTemplate(), "d.json": data, "half.json": { items } });
+    expect((await run(fillTemplate, "t.docx")).places).toEqual([
+      "customer.name",
+      "total",
+      "items.name",
+      "items.amount",
+    ]);
+    expect(await run(fillTemplate, "t.docx half.json o.docx")).toMatchObject({
+      missing: ["total", "customer.name"],
+    });
+    await run(fillTemplate, "t.docx d.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(
+      "Dear A &amp; {{total}}, you owe 3.|Tea|1|Milk\nfresh|2|Total|3|",
+    );
+    expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("For A &amp;");
+  });
+
+  test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
+    const workbook = new ExcelJS.Workbook();
+    workbook
+      .addWorksheet("S")
+      .addRow(["{{items.0.amount}}", "of {{items.0.name}}", { formula: "A1*2", result: 99 }]);
+    const { run, sheet } = desk({
+      "t.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+      "d.json": { items },
+    });
+    await run(fillTemplate, "t.xlsx d.json o.xlsx");
+    expect(Object.values((await sheet("o.xlsx"))?.getRow(1).values ?? [])).toEqual([
+      1,
+      "of Tea",
+      { formula: "A1*2" },
+    ]);
+  });
+
+  test("has its wording replaced in one pass", async () => {
+    const { run, part } = desk({
+      "t.docx": await sampleTemplate(),
+      "c.json": { "Dear {{customer.name}}": "Total", Total: "Sum" },
+    });
+    await run(replaceText, "t.docx c.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+});
+
+test("a form stores and shows its values, and names the required fields that are empty", async () => {
+  const { run, pages } = desk({
+    "f.pdf": await sampleForm(),
+    "v.json": { name: "Ann", country: "Oman", newsletter: true },
+  });
+  expect(await run(fillPdfForm, "f.pdf v.json o.pdf")).toMatchObject({ filled: 3, emptyRequired: ["phone"] });
+  expect((await run(fillPdfForm, "o.pdf")).fields).toMatchObject([
+    { value: "Ann", page: 1 },
+    { value: "Oman" },
+    { value: true },
+    { value: "" },
+  ]);
+  await run(fillPdfForm, "f.pdf v.json flat.pdf --flatten");
+  expect(await pages("flat.pdf")).toEqual(["Ann Oman"]);
+});
+
+test.each<[string, Command, string]>([
+  ["USAGE", makeWordDocument, "a.md"],
+  ["WRONG_FORMAT", makeWordDocument, "a.md o.doc"],
+  ["NOT_FOUND", makeWordDocument, "picture.md o.docx"],
+  ["INVALID_INPUT", makePresentation, "wrong.json o.pptx"],
+  ["FONT_MISSING", makePdf, "a.md o.pdf"],
+  ["SAME_FILE", replaceText, "t.docx wrong.json t.docx"],
+  ["TEXT_NOT_FOUND", replaceText, "t.docx wrong.json o.docx"],
+  ["INVALID_VALUE", fillPdfForm, "f.pdf wrong.json o.pdf"],
+  ["NO_SUCH_PAGE", editPdf, "pages f.pdf 1-2 o.pdf"],
+  ["DAMAGED", renderDocument, "text.docx"],
+  ["LIBREOFFICE_MISSING", renderDocument, "t.docx"],
+])("%s is told, and nothing is written", async (error, command, line) => {
+  const samples = { "t.docx": await sampleTemplate(), "f.pdf": await sampleForm() };
+  const { run, at } = desk({
+    ...samples,
+    "a.md": "中文",
+    "picture.md": "![](none.png)",
+    "text.docx": "text",
+    "wrong.json": { country: "Mars" },
+  });
+  expect(await run(command, line)).toMatchObject({ ok: false, error, message: expect.any(String) });
+  expect(["o.docx", "o.pptx", "o.pdf"].map(at).filter(existsSync)).toEqual([]);
+});

@@ -1,0 +1,266 @@
+import { COLOURS, hasChinese } from "../look.ts";
+import { officeCommand, writeOutput } from "../office-call.ts";
+import { fitInto, type Picture } from "../picture.ts";
+import {
+  type Block,
+  type Manuscript,
+  plainText,
+  readManuscript,
+  type Span,
+  type TableBlock,
+} from "../text/manuscript.ts";
+import {
+  CELL_PADDING_POINTS,
+  headingScale,
+  LIST_INDENT_POINTS,
+  MAX_PICTURE_SHARE,
+  TYPE_SCALE,
+} from "../text/type-scale.ts";
+import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
+
+export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
+  const manuscript = await readManuscript(call.input(), call.cwd);
+  const output = call.output(".pdf");
+  const { title, author, page, text } = manuscript;
+  const drawing = startDrawing(text, call.env, {
+    size: [page.width, page.height],
+    margin: page.margin,
+    bufferPages: true,
+    info: { Title: title, Author: author },
+  });
+  const pages = new Typesetter(drawing, manuscript).setAll();
+  return { ...(await writeOutput(output, await finishDrawing(drawing))), pages };
+});
+
+interface Setting {
+  readonly scale?: number;
+  readonly colour?: string;
+  readonly bold?: boolean;
+  readonly indent?: number;
+  readonly after?: number;
+  readonly align?: "center";
+}
+
+const fontOf = ({ code, bold, italic }: Omit<Span, "text">): FontName =>
+  (code && "code") || (bold && "bold") || (italic && "italic") || "regular";
+
+/** Sets a manuscript from the top of the first page down. */
+class Typesetter {
+  readonly #drawing: Drawing;
+  readonly #manuscript: Manuscript;
+  readonly #left: number;
+  readonly #width: number;
+  /** A Chinese typeface brings wide lines of its own. */
+  readonly #lineGap: number;
+
+  constructor(drawing: Drawing, manuscript: Manuscript) {
+    this.#drawing = drawing;
+    this.#manuscript = manuscript;
+    this.#left = manuscript.page.margin;
+    this.#width = manuscript.page.width - 2 * manuscript.page.margin;
+    this.#lineGap = manuscript.size * (hasChinese(manuscript.text) ? 0.15 : 0.3);
+  }
+
+  /** Answers the number of pages. */
+  setAll(): number {
+    const { title, subtitle, byline, accent, blocks } = this.#manuscript;
+    this.#drawing.addPage();
+    if (title) {
+      this.#text([{ text: title }], { scale: TYPE_SCALE.title, colour: accent, bold: true, after: 4 });
+      this.#text([{ text: subtitle }], { scale: TYPE_SCALE.subtitle, colour: COLOURS.quiet, after: 4 });
+      this.#text([{ text: byline }], { scale: TYPE_SCALE.small, colour: COLOURS.quiet, after: 4 });
+      this.#rule(accent, 1);
+      this.#drawing.y += 14;
+    }
+    blocks.forEach((block, index) => {
+      this.#block(block, blocks[index + 1]);
+    });
+    return this.#footers();
+  }
+
+  #block(block: Block, next: Block | undefined): void {
+    const drawing = this.#drawing;
+    const { accent, size } = this.#manuscript;
+    if (block.kind === "heading") {
+      this.#makeRoom(size * 9 + (next?.kind === "picture" ? this.#sizeOf(next.picture).height : 0));
+      if (drawing.y > this.#manuscript.page.margin) drawing.y += block.level === 1 ? 10 : 5;
+      drawing.outline.addItem(plainText(block.spans));
+      const colour = block.level < 3 ? accent : COLOURS.text;
+      this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5 });
+    } else if (block.kind === "item") {
+      this.#makeRoom(size * 3);
+      const [top, indent] = [drawing.y, LIST_INDENT_POINTS * (block.level + 1)];
+      const bullet = block.level % 2 ? "–" : "•";
+      this.#text([{ text: block.number === null ? bullet : `${block.number}.` }], {
+        indent: indent - LIST_INDENT_POINTS + 4,
+      });
+      drawing.y = top;
+      this.#text(block.spans.length ? block.spans : [{ text: " " }], {
+        indent,
+        after: next?.kind === "item" ? 3 : 8,
+      });
+    } else if (block.kind === "paragraph") this.#text(block.spans, {});
+    else if (block.kind === "quote" || block.kind === "code")
+      this.#aside(block.spans, block.kind === "quote" ? accent : COLOURS.line);
+    else if (block.kind === "table") this.#table(block);
+    else if (block.kind === "picture") this.#picture(block.picture, block.caption);
+    else if (block.kind === "pageBreak") drawing.addPage();
+    else {
+      this.#rule(COLOURS.line);
+      drawing.y += 12;
+    }
+  }
+
+  #text(
+    spans: readonly Span[],
+    { scale = 1, colour = COLOURS.text, bold, indent = 0, after = 8, align }: Setting,
+  ): void {
+    const drawing = this.#drawing;
+    if (!plainText(spans)) return;
+    this.#makeRoom(this.#manuscript.size * scale * 1.6);
+    // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
+    for (const line of linesOf(spans)) {
+      drawing.x = this.#left + indent;
+      line.forEach(({ text, link, strike, ...marks }, index) => {
+        drawing
+          .font(fontOf({ bold, ...marks }))
+          .fontSize(this.#manuscript.size * scale)
+          .fillColor(`#${link ? this.#manuscript.accent : colour}`)
+          .text(text, {
+            width: this.#width - indent,
+            lineGap: this.#lineGap,
+            align,
+            link: link ?? null,
+            underline: Boolean(link),
+            strike: Boolean(strike),
+            continued: index < line.length - 1,
+          });
+      });
+    }
+    drawing.y += after;
+  }
+
+  /** Indented, behind a bar. */
+  #aside(spans: readonly Span[], colour: string): void {
+    const drawing = this.#drawing;
+    this.#makeRoom(this.#manuscript.size * 5);
+    const { page, y } = drawing;
+    this.#text(spans, { indent: 14, colour: COLOURS.quiet, after: 0 });
+    const top = drawing.page === page ? y : this.#manuscript.page.margin;
+    drawing.rect(this.#left, top - 2, 2.5, drawing.y - top).fill(`#${colour}`);
+    drawing.y += 10;
+  }
+
+  #sizeOf(picture: Picture) {
+    return fitInto(
+      picture,
+      Math.min(picture.width * 0.75, this.#width),
+      this.#manuscript.page.height * MAX_PICTURE_SHARE,
+    );
+  }
+
+  #picture(picture: Picture, caption: string): void {
+    const size = this.#sizeOf(picture);
+    this.#makeRoom(size.height + 30);
+    const top = this.#drawing.y;
+    this.#drawing.image(picture.data, this.#left + (this.#width - size.width) / 2, top, size);
+    this.#drawing.y = top + size.height + 8;
+    this.#text([{ text: caption }], {
+      scale: TYPE_SCALE.small,
+      colour: COLOURS.quiet,
+      align: "center",
+      after: 12,
+    });
+  }
+
+  /** The header stands again on each further page. */
+  #table({ rows, columns }: TableBlock): void {
+    const drawing = this.#drawing;
+    const { accent, size } = this.#manuscript;
+    const { across, down } = CELL_PADDING_POINTS;
+    const measured = rows.map((row, index) => {
+      let left = this.#left;
+      const cells = columns.map(({ share, align }, column) => {
+        const spans = row[column] ?? [];
+        const font = fontOf({ bold: index === 0 || spans.every(({ bold }) => bold) });
+        const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
+        const height = drawing
+          .font(font)
+          .fontSize(size * TYPE_SCALE.small)
+          .heightOfString(text || " ", options);
+        left += share * this.#width;
+        return { text, font, options, height, left: left - share * this.#width + across };
+      });
+      return {
+        cells,
+        isHeader: index === 0,
+        height: Math.max(...cells.map(({ height }) => height)) + 2 * down,
+      };
+    });
+    const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
+      const { y: top, page } = drawing;
+      if (isHeader) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
+      drawing.fillColor(`#${isHeader ? COLOURS.paper : COLOURS.text}`);
+      for (const cell of cells)
+        drawing.font(cell.font).text(cell.text, cell.left, top + (height - cell.height) / 2, cell.options);
+      if (drawing.page === page) drawing.y = top + height;
+      this.#rule(COLOURS.line);
+    };
+    this.#makeRoom(measured.slice(0, 3).reduce((sum, { height }) => sum + height, 0));
+    for (const row of measured) {
+      if (this.#makeRoom(row.height) && measured[0] && !row.isHeader) draw(measured[0]);
+      draw(row);
+    }
+    drawing.y += 12;
+  }
+
+  #rule(colour: string, thickness = 0.5): void {
+    const { y } = this.#drawing;
+    this.#drawing
+      .moveTo(this.#left, y)
+      .lineTo(this.#left + this.#width, y)
+      .lineWidth(thickness)
+      .stroke(`#${colour}`);
+  }
+
+  /** True when that took a new page. */
+  #makeRoom(height: number): boolean {
+    const { height: pageHeight, margin } = this.#manuscript.page;
+    const isFull = this.#drawing.y > margin && this.#drawing.y + height > pageHeight - margin;
+    if (isFull) this.#drawing.addPage();
+    return isFull;
+  }
+
+  #footers(): number {
+    const drawing = this.#drawing;
+    const { title, footer = title, size, page } = this.#manuscript;
+    const { count } = drawing.bufferedPageRange();
+    const top = page.height - page.margin * 0.65;
+    for (let index = 0; index < count; index++) {
+      drawing.switchToPage(index);
+      // With a height of its own, text below the margin starts no new page.
+      const box = { height: size * 1.5, ellipsis: true };
+      drawing
+        .font("regular")
+        .fontSize(size * TYPE_SCALE.footer)
+        .fillColor(`#${COLOURS.quiet}`);
+      drawing.text(footer, this.#left, top, { ...box, width: this.#width * 0.85 });
+      drawing.text(`${index + 1} / ${count}`, this.#left, top, {
+        ...box,
+        width: this.#width,
+        align: "right",
+      });
+    }
+    return count;
+  }
+}
+
+function linesOf(spans: readonly Span[]): Span[][] {
+  const lines: Span[][] = [[]];
+  for (const span of spans)
+    span.text.split("\n").forEach((text, index) => {
+      if (index) lines.push([]);
+      if (text) lines.at(-1)?.push({ ...span, text });
+    });
+  return lines.map((line) => (line.length ? line : [{ text: " " }]));
+}

@@ -1,0 +1,133 @@
+import {
+  PDFCheckBox,
+  type PDFDocument,
+  PDFDropdown,
+  type PDFField,
+  PDFName,
+  PDFOptionList,
+  PDFRadioGroup,
+  PDFTextField,
+} from "pdf-lib";
+import * as z from "zod";
+import { type Environment, errorText } from "../../base/index.ts";
+import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import type { Drawing } from "./drawing.ts";
+import { embedOverlays, loadPdf } from "./existing-pdf.ts";
+
+const PADDING = 2;
+const [LARGEST_TYPE, SMALLEST_TYPE] = [11, 5];
+
+const valuesSchema = z.record(z.string(), z.union([z.string(), z.number(), z.boolean()]));
+type Value = z.infer<typeof valuesSchema>[string];
+
+export const fillPdfForm = officeCommand(
+  ["FORM.pdf", "FORM.pdf VALUES.json OUTPUT.pdf [--flatten]"],
+  async (call) => {
+    const pdf = await loadPdf(call.input(".pdf"));
+    const form = pdf.getForm();
+    if (!call.wordsLeft) return { fields: form.getFields().map((field) => describe(field, pdf)) };
+
+    const values = Object.entries(await readJson(call.input(), valuesSchema));
+    const output = call.output(".pdf");
+    const filled = values.map(([name, value]) => {
+      const field = form.getFieldMaybe(name);
+      if (!field) throw refusal("NO_SUCH_FIELD", `The form has no field "${name}".`);
+      try {
+        setValue(field, value);
+      } catch (error) {
+        throw refusal("INVALID_VALUE", `${name}: ${errorText(error)}`);
+      }
+      // Else the library draws it again, in a font without Chinese.
+      form.markFieldAsClean(field.ref);
+      return { field, text: String(value) };
+    });
+    await drawValues(pdf, filled, call.env);
+    const emptyRequired = form.getFields().filter((field) => field.isRequired() && !stateOf(field).value);
+    const answer = { filled: filled.length, emptyRequired: emptyRequired.map((field) => field.getName()) };
+    if (call.options.flatten) form.flatten();
+    return { ...(await writeOutput(output, await pdf.save({ updateFieldAppearances: false }))), ...answer };
+  },
+);
+
+function describe(field: PDFField, pdf: PDFDocument) {
+  const [widget] = field.acroField.getWidgets();
+  const index = pdf.getPages().findIndex((page) =>
+    page.node
+      .Annots()
+      ?.asArray()
+      .some((reference) => pdf.context.lookup(reference) === widget?.dict),
+  );
+  const box = widget?.getRectangle();
+  const place = box &&
+    index >= 0 && {
+      page: index + 1,
+      x: Math.round(box.x),
+      y: Math.round(pdf.getPage(index).getHeight() - box.y - box.height),
+    };
+  return { name: field.getName(), ...stateOf(field), required: field.isRequired(), ...place };
+}
+
+function stateOf(field: PDFField): { type: string; value?: Value | undefined; options?: string[] } {
+  if (field instanceof PDFTextField) return { type: "text", value: field.getText() ?? "" };
+  if (field instanceof PDFCheckBox) return { type: "checkbox", value: field.isChecked() };
+  if (field instanceof PDFRadioGroup)
+    return { type: "choice", value: field.getSelected(), options: field.getOptions() };
+  if (field instanceof PDFDropdown || field instanceof PDFOptionList)
+    return { type: "choice", value: field.getSelected()[0], options: field.getOptions() };
+  return { type: "not fillable" };
+}
+
+function setValue(field: PDFField, value: Value): void {
+  const { type, options } = stateOf(field);
+  if (options && !options.includes(String(value))) throw new Error(`expected one of ${options.join(", ")}`);
+  if (field instanceof PDFTextField) field.setText(String(value));
+  else if (field instanceof PDFRadioGroup || field instanceof PDFDropdown || field instanceof PDFOptionList)
+    field.select(String(value));
+  else if (field instanceof PDFCheckBox && typeof value === "boolean") field[value ? "check" : "uncheck"]();
+  else
+    throw new Error(
+      type === "checkbox" ? "expected true or false" : "signatures and buttons cannot be filled",
+    );
+}
+
+/** A reader shows a field's stored drawing, not its value. Boxes and radio buttons bring theirs. */
+async function drawValues(
+  pdf: PDFDocument,
+  filled: readonly { field: PDFField; text: string }[],
+  env: Environment,
+) {
+  const overlays = filled
+    .filter(({ field }) => !(field instanceof PDFCheckBox || field instanceof PDFRadioGroup))
+    .flatMap(({ field, text }) =>
+      field.acroField.getWidgets().map((widget) => {
+        const { width, height } = widget.getRectangle();
+        const hasBorder = Boolean(widget.getAppearanceCharacteristics()?.getBorderColor());
+        const draw = (drawing: Drawing) => {
+          if (hasBorder) drawing.rect(0.5, 0.5, drawing.page.width - 1, drawing.page.height - 1).stroke();
+          drawValue(drawing, text, field instanceof PDFTextField ? field : null);
+        };
+        return { width: Math.abs(width), height: Math.abs(height), text, widget, draw };
+      }),
+    );
+  (await embedOverlays(pdf, overlays, env)).forEach(({ ref }, index) => {
+    overlays[index]?.widget.dict.set(PDFName.of("AP"), pdf.context.obj({ N: ref }));
+  });
+}
+
+/** In the largest type that fits. */
+function drawValue(drawing: Drawing, text: string, field: PDFTextField | null): void {
+  const { width, height } = drawing.page;
+  const [isMultiline, boxes] = [field?.isMultiline(), field?.isCombed() && field.getMaxLength()];
+  const room = { width: width - 2 * PADDING };
+  const fits = () =>
+    isMultiline ? drawing.heightOfString(text, room) <= height : drawing.widthOfString(text) <= room.width;
+  let size = Math.min(LARGEST_TYPE, height - PADDING);
+  for (drawing.fontSize(size); size > SMALLEST_TYPE && !fits(); drawing.fontSize(size)) size -= 0.5;
+  const top = isMultiline ? PADDING : (height - drawing.currentLineHeight()) / 2;
+  if (!boxes) drawing.text(text, PADDING, top, isMultiline ? { ...room, height } : { lineBreak: false });
+  else
+    [...text].forEach((character, index) => {
+      const left = ((index + 0.5) * width) / boxes - drawing.widthOfString(character) / 2;
+      drawing.text(character, left, top, { lineBreak: false });
+    });
+}

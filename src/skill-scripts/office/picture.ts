@@ -1,0 +1,34 @@
+import { existsSync } from "node:fs";
+import { createRequire } from "node:module";
+import path from "node:path";
+import { refusal } from "./office-call.ts";
+
+const MAX_EDGE_PIXELS = 2400;
+
+export interface Picture {
+  readonly type: "png" | "jpg";
+  readonly data: Buffer;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. */
+export async function loadPicture(name: string, source: string, cwd: string): Promise<Picture> {
+  const file = [path.dirname(source), cwd].map((folder) => path.resolve(folder, name)).find(existsSync);
+  if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
+  // Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`.
+  const sharp: typeof import("sharp").default = createRequire(import.meta.url)("sharp");
+  const type = /\.jpe?g$/i.test(file) ? "jpg" : "png";
+  const { data, info } = await sharp(file, { density: 192 })
+    .rotate()
+    .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
+    .toFormat(type === "jpg" ? "jpeg" : "png")
+    .toBuffer({ resolveWithObject: true });
+  return { type, data, width: info.width, height: info.height };
+}
+
+/** The largest size inside a box that keeps the picture's proportions. */
+export function fitInto({ width, height }: Picture, boxWidth: number, boxHeight: number) {
+  const scale = Math.min(boxWidth / width, boxHeight / height);
+  return { width: width * scale, height: height * scale };
+}

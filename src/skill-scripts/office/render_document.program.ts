@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { renderDocument } from "./render-document.ts";
+
+runAsProgram(renderDocument);

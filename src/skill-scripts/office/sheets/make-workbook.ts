@@ -1,0 +1,174 @@
+import ExcelJS from "exceljs";
+import * as z from "zod";
+import {
+  accentSchema,
+  CJK_FONT,
+  COLOURS,
+  hasChinese,
+  isRightToLeft,
+  LATIN_FONT,
+  textWidth,
+} from "../look.ts";
+import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+
+const NUMBER_FORMATS: Readonly<Record<string, string>> = {
+  text: "@",
+  integer: "#,##0",
+  decimal: "#,##0.00",
+  percent: "0.0%",
+  date: "yyyy-mm-dd",
+};
+const MAX_COLUMN_WIDTH = 50;
+/** For a formula, whose result is not known yet. */
+const FIGURE_WIDTH = 13;
+const PORTRAIT_WIDTH = 110;
+const MIN_ROWS_TO_FILTER = 15;
+const A4 = 9;
+
+const columnSchema = z.strictObject({
+  header: z.string(),
+  format: z.string().optional(),
+  width: z.number().positive().optional(),
+  formula: z.string().optional(),
+  total: z.union([z.enum(["sum", "average"]), z.string().startsWith("=")]).optional(),
+});
+const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const cellSchema = z.union([valueSchema, z.strictObject({ value: valueSchema, format: z.string() })]);
+const sheetSchema = z
+  .strictObject({
+    name: z.string().regex(/^[^*?:\\/[\]]{1,31}$/, "expected at most 31 characters, none of * ? : \\ / [ ]"),
+    columns: z.array(columnSchema).min(1),
+    rows: z.array(z.array(cellSchema)),
+    totalLabel: z.string().optional(),
+  })
+  .refine(
+    ({ columns, rows }) => rows.every((row) => row.length <= columns.length),
+    "a row has more cells than there are columns",
+  );
+const workbookSchema = z.strictObject({ accent: accentSchema, sheets: z.array(sheetSchema).min(1) });
+
+type Sheet = z.infer<typeof sheetSchema>;
+type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: string | undefined };
+
+/** One table a sheet, its header in row 1, so that a formula's row numbers can be told from the data. */
+export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
+  const { accent, sheets } = await readJson(call.input(), workbookSchema);
+  const output = call.output(".xlsx");
+  const workbook = new ExcelJS.Workbook();
+  workbook.creator = "";
+  workbook.calcProperties.fullCalcOnLoad = true;
+  const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
+  for (const sheet of sheets) addSheet(workbook, sheet, { font, accent });
+  return writeOutput(output, new Uint8Array(await workbook.xlsx.writeBuffer()));
+});
+
+function addSheet(
+  workbook: ExcelJS.Workbook,
+  sheet: Sheet,
+  look: { font: Partial<ExcelJS.Font>; accent: string },
+) {
+  const { name, columns, rows } = sheet;
+  const worksheet = workbook.addWorksheet(name, {
+    views: [
+      {
+        state: "frozen",
+        ySplit: 1,
+        showGridLines: false,
+        rightToLeft: isRightToLeft(columns[0]?.header ?? ""),
+      },
+    ],
+    headerFooter: { oddFooter: "&L&A&R&P / &N" },
+  });
+  const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
+  const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
+  let sheetWidth = 0;
+  columns.forEach((column, index) => {
+    const place = worksheet.getColumn(index + 1);
+    const body = rows.map((row): Cell => {
+      const given = row[index] ?? column.formula ?? null;
+      return typeof given === "object" && given ? given : { value: given, format: column.format };
+    });
+    const isFigures = body.some(isFigure);
+    const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
+    const cells = [{ value: column.header, format: "text" }, ...body, ...total];
+    const widest = body.reduce((most, cell) => Math.max(most, widthOf(cell)), textWidth(column.header) + 2);
+    place.width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
+    sheetWidth += place.width;
+    cells.forEach((cell, row) => {
+      const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
+      const isRight = role === "header" ? isFigures : isFigure(cell);
+      const target = worksheet.getCell(row + 1, index + 1);
+      target.value = storedValue(cell, row + 1);
+      target.style = {
+        ...styleOf(role, look),
+        ...(cell.format && { numFmt: NUMBER_FORMATS[cell.format] ?? cell.format }),
+        alignment: {
+          vertical: "middle",
+          horizontal: isRight ? "right" : "left",
+          // The filter's button covers the right end of a header.
+          indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
+          wrapText: widthOf(cell) > (place.width ?? 0) - 2,
+        },
+      };
+    });
+  });
+  // A row with a set height does not grow with wrapped text.
+  worksheet.eachRow((row, number) => {
+    const wraps = columns.some((_, index) => row.getCell(index + 1).alignment.wrapText);
+    if (!wraps) row.height = number === 1 ? 24 : 19;
+  });
+  if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
+  Object.assign(worksheet.pageSetup, {
+    paperSize: A4,
+    orientation: sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait",
+    fitToPage: true,
+    fitToHeight: 0,
+    printTitlesRow: "1:1",
+  });
+}
+
+/** In a column of texts nothing is a formula, so that data from outside cannot become one. */
+const isFormula = ({ value, format }: Cell) =>
+  format !== "text" && typeof value === "string" && value.startsWith("=");
+
+const isFigure = (cell: Cell) =>
+  isFormula(cell) || (typeof cell.value === "number" && cell.format !== "text") || cell.format === "date";
+
+function widthOf(cell: Cell): number {
+  const { value } = cell;
+  if (isFormula(cell)) return FIGURE_WIDTH;
+  return textWidth(
+    typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
+  );
+}
+
+function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
+  const { value, format } = cell;
+  if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
+  if (format === "text") return value === null ? null : String(value);
+  const isDate = /date|yy/.test(format ?? "") && /^\d{4}-\d\d-\d\d$/.test(String(value));
+  return isDate && !Number.isNaN(Date.parse(String(value))) ? new Date(String(value)) : value;
+}
+
+function totalOf({ columns, rows, totalLabel }: Sheet, index: number, letter: string): Cell {
+  const { total, format, header = "" } = columns[index] ?? {};
+  if (total?.startsWith("=")) return { value: total, format };
+  if (total) return { value: `=${total.toUpperCase()}(${letter}2:${letter}${rows.length + 1})`, format };
+  return {
+    value: index === 0 ? (totalLabel ?? (hasChinese(header) ? "合计" : "Total")) : null,
+    format: "text",
+  };
+}
+
+function styleOf(
+  role: "header" | "body" | "total",
+  { font, accent }: { font: Partial<ExcelJS.Font>; accent: string },
+): Partial<ExcelJS.Style> {
+  const colour = (hex: string) => ({ argb: `FF${hex}` });
+  const fill = (hex: string): ExcelJS.Fill => ({ type: "pattern", pattern: "solid", fgColor: colour(hex) });
+  const line = (hex: string) => ({ style: "thin", color: colour(hex) }) as const;
+  if (role === "header")
+    return { font: { ...font, bold: true, color: colour(COLOURS.paper) }, fill: fill(accent) };
+  if (role === "body") return { font, border: { bottom: line(COLOURS.line) } };
+  return { font: { ...font, bold: true }, fill: fill(COLOURS.shade), border: { top: line(accent) } };
+}

@@ -1,0 +1,198 @@
+/* What can stand on a slide. Those that hold text answer whether it fits its box. */
+import type PptxGenJS from "pptxgenjs";
+import { COLOURS, columnShares, isFigureColumn, textWidth } from "../look.ts";
+import { fitInto, type Picture } from "../picture.ts";
+import type { Box, Bullets, Chart, DeckLook, SlidePlan } from "./deck.ts";
+
+type Slide = PptxGenJS.Slide;
+
+export const GAP = 0.3;
+/** After the accent. They differ in brightness too, for grey print and colour-blind readers. */
+const SERIES_COLOURS = ["E39B2D", "5BA4CF", "3E8E6B", "9AA5B1", "B5524B", "7A62A8"];
+
+/** In inches. An estimate that errs on the tall side: only a rendering knows. */
+export function heightOf(text: string, points: number, width: number): number {
+  const lines = text
+    .split("\n")
+    .map((line) => Math.max(1, Math.ceil((textWidth(line) * points * 0.52) / 72 / width)));
+  return (lines.reduce((sum, count) => sum + count) * points * 1.25) / 72;
+}
+
+function sideBySide(box: Box, count: number, { type }: DeckLook): (index: number) => Box {
+  const w = (box.w - GAP * (count - 1)) / count;
+  return (index) => ({ ...box, w, x: box.x + (type.rtlMode ? count - 1 - index : index) * (w + GAP) });
+}
+
+const linesOf = (bullets: Bullets) =>
+  bullets.flatMap((item) => [item].flat().map((text) => ({ text, level: Array.isArray(item) ? 1 : 0 })));
+
+const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
+  linesOf(bullets).reduce(
+    (sum, { text }) => sum + heightOf(text, points, width - 0.4) + (points * 0.7) / 72,
+    0,
+  );
+
+export function addBullets(
+  slide: Slide,
+  bullets: Bullets,
+  box: Box,
+  { type }: DeckLook,
+  sizes = [22, 20, 18],
+): boolean {
+  const fits = (points: number) => heightOfBullets(bullets, points, box.w) <= box.h;
+  const points = sizes.find(fits) ?? Math.min(...sizes);
+  const paragraphs = linesOf(bullets).map(({ text, level }) => ({
+    text,
+    options: {
+      ...type,
+      fontSize: points - 3 * level,
+      color: level ? COLOURS.quiet : COLOURS.text,
+      bullet: { indent: 18, ...(level && { characterCode: "2013" }) },
+      indentLevel: level,
+      paraSpaceAfter: points * 0.7,
+      align: type.rtlMode ? ("right" as const) : ("left" as const),
+      breakLine: true,
+    },
+  }));
+  slide.addText(paragraphs, { ...box, valign: "top", margin: 0 });
+  return fits(points);
+}
+
+export function addFigures(
+  slide: Slide,
+  figures: NonNullable<SlidePlan["figures"]>,
+  box: Box,
+  look: DeckLook,
+): boolean {
+  const boxOf = sideBySide(box, figures.length, look);
+  const points = [40, 32, 26].find((size) =>
+    figures.every(({ value }) => heightOf(value, size * 1.15, boxOf(0).w - 0.3) < size / 40),
+  );
+  figures.forEach(({ value, label }, index) => {
+    const lines = [
+      {
+        text: value,
+        options: { ...look.type, fontSize: points ?? 26, bold: true, color: look.accent, breakLine: true },
+      },
+      { text: label, options: { ...look.type, fontSize: 16, color: COLOURS.quiet } },
+    ];
+    slide.addText(lines, {
+      ...boxOf(index),
+      fill: { color: COLOURS.shade },
+      align: "center",
+      valign: "middle",
+    });
+  });
+  return points !== undefined;
+}
+
+export function addColumns(
+  slide: Slide,
+  columns: NonNullable<SlidePlan["columns"]>,
+  box: Box,
+  look: DeckLook,
+): boolean {
+  const boxOf = sideBySide(box, columns.length, look);
+  const points = columns.length > 2 ? 18 : 20;
+  const tallest = Math.max(
+    ...columns.map(({ bullets }) => heightOfBullets(bullets, points, boxOf(0).w - 0.5)),
+  );
+  const h = Math.min(box.h, tallest + 1.4);
+  const fitting = columns.map(({ heading, bullets }, index) => {
+    const { x, y, w } = boxOf(index);
+    slide.addShape("rect", { x, y, w, h, fill: { color: COLOURS.shade } });
+    const head = { fill: { color: look.accent }, color: COLOURS.paper, fontSize: 20, bold: true };
+    slide.addText(heading, { x, y, w, h: 0.7, ...head, ...look.type, align: "center", valign: "middle" });
+    return addBullets(slide, bullets, { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 }, look, [points, 16]);
+  });
+  return fitting.every(Boolean);
+}
+
+export function addTable(
+  slide: Slide,
+  rows: readonly string[][],
+  box: Box,
+  { accent, type }: DeckLook,
+): boolean {
+  const columnCount = Math.max(...rows.map(({ length }) => length));
+  const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
+  if (type.rtlMode) for (const row of texts) row.reverse();
+  const colW = columnShares(texts).map((share) => share * box.w);
+  const heightsAt = (points: number) =>
+    texts.map(
+      (row) =>
+        Math.max(...row.map((text, column) => heightOf(text, points, (colW[column] ?? 1) - 0.25))) +
+        points / 70,
+    );
+  const fitting = [18, 16, 14, 12].find(
+    (points) => heightsAt(points).reduce((sum, height) => sum + height) <= box.h,
+  );
+  const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
+  const cells = texts.map((row, index) =>
+    row.map((text, column): PptxGenJS.TableCell => {
+      const isRight =
+        type.rtlMode || (column > 0 && isFigureColumn(texts.slice(1).map((other) => other[column] ?? "")));
+      const header = index === 0 && { bold: true, color: COLOURS.paper, fill: { color: accent } };
+      const align = isRight ? "right" : "left";
+      return {
+        text,
+        options: { ...type, color: COLOURS.text, ...header, align, border: [none, none, line, none] },
+      };
+    }),
+  );
+  const fontSize = fitting ?? 12;
+  slide.addTable(cells, {
+    x: box.x,
+    y: box.y,
+    w: box.w,
+    colW,
+    rowH: heightsAt(fontSize),
+    fontSize,
+    valign: "middle",
+  });
+  return fitting !== undefined;
+}
+
+/** A real chart with its data, which the user can edit. */
+export function addChart(slide: Slide, chart: Chart, box: Box, { accent, type }: DeckLook): void {
+  const { labels, series, title } = chart;
+  const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
+  const values = series.flatMap((one) => one.values);
+  const hasValueLabels = !isPie && values.length <= 16;
+  const format = chart.format ?? (values.every(Number.isInteger) ? "#,##0" : "#,##0.0#");
+  const lettering = ["title", "legend", "dataLabel", "catAxisLabel", "valAxisLabel"].flatMap((part) => [
+    [`${part}FontFace`, type.fontFace],
+    [`${part}FontSize`, 14],
+    [`${part}Color`, COLOURS.text],
+  ]);
+  const data = series.map((one) => ({ ...one, labels }));
+  slide.addChart(chart.type === "column" ? "bar" : chart.type, data, {
+    ...box,
+    ...Object.fromEntries(lettering),
+    ...(title && { showTitle: true, title, altText: title }),
+    chartColors: [accent, ...SERIES_COLOURS].slice(0, isPie ? labels.length : series.length),
+    barDir: chart.type === "bar" ? "bar" : "col",
+    // Bars would run from the bottom up, against the order of the labels.
+    ...(chart.type === "bar" && { catAxisOrientation: "maxMin" }),
+    // The length of a bar is its value only when it starts at zero.
+    ...(isBars && Math.min(...values) >= 0 && { valAxisMinVal: 0 }),
+    barGapWidthPct: 60,
+    showLegend: isPie || series.length > 1,
+    legendPos: isPie ? "r" : "b",
+    showValue: hasValueLabels,
+    showPercent: isPie,
+    dataLabelPosition: chart.type === "line" ? "t" : "outEnd",
+    dataLabelFormatCode: isPie ? "0%" : format,
+    valAxisLabelFormatCode: format,
+    valAxisHidden: hasValueLabels && isBars,
+    valAxisLineShow: false,
+    valGridLine: hasValueLabels && isBars ? { style: "none" } : { color: COLOURS.line, size: 0.5 },
+    catAxisLineColor: COLOURS.line,
+  });
+}
+
+export function addPicture(slide: Slide, picture: Picture, box: Box, altText: string): void {
+  const { width: w, height: h } = fitInto(picture, box.w, box.h);
+  const data = `image/${picture.type === "jpg" ? "jpeg" : "png"};base64,${picture.data.toString("base64")}`;
+  slide.addImage({ data, altText, w, h, x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2 });
+}

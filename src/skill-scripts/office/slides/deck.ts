@@ -1,0 +1,81 @@
+import * as z from "zod";
+import { accentSchema } from "../look.ts";
+
+const words = z.union([z.string(), z.number()]).transform(String);
+
+/** A list inside the list is the next level. */
+const bulletsSchema = z.array(z.union([words, z.array(words)])).min(1);
+
+const chartSchema = z
+  .strictObject({
+    type: z.enum(["column", "bar", "line", "pie"]),
+    title: z.string().optional(),
+    labels: z.array(words).min(1),
+    series: z.array(z.strictObject({ name: z.string(), values: z.array(z.number()) })).min(1),
+    format: z.string().optional(),
+  })
+  .refine(
+    ({ labels, series }) => series.every(({ values }) => values.length === labels.length),
+    "each series needs one value for each label",
+  )
+  .refine(({ type, series }) => type !== "pie" || series.length === 1, "a pie shows one series");
+
+const slideSchema = z
+  .strictObject({
+    layout: z.enum(["cover", "section", "content"]).default("content"),
+    title: z.string().min(1),
+    subtitle: z.string().optional(),
+    bullets: bulletsSchema.optional(),
+    figures: z
+      .array(z.strictObject({ value: words, label: z.string() }))
+      .min(1)
+      .max(4)
+      .optional(),
+    columns: z
+      .array(z.strictObject({ heading: z.string(), bullets: bulletsSchema }))
+      .min(2)
+      .max(4)
+      .optional(),
+    table: z.array(z.array(words).min(1)).min(2).optional(),
+    chart: chartSchema.optional(),
+    image: z.string().optional(),
+    source: z.string().optional(),
+    notes: z.string().optional(),
+  })
+  .refine(
+    ({ columns, table, chart, image, bullets }) =>
+      [columns, table, chart, image].filter(Boolean).length < 2 && !(columns && bullets),
+    "a slide takes one of table, chart and image, with or without bullets, or else columns",
+  )
+  .refine(
+    ({ layout, title, subtitle, notes, ...content }) =>
+      layout === "content" ? !subtitle : Object.keys(content).length === 0,
+    "a cover or section has only title, subtitle and notes, and only they have a subtitle",
+  );
+
+export const deckSchema = z.strictObject({
+  title: z.string().optional(),
+  author: z.string().default(""),
+  footer: z.string().optional(),
+  accent: accentSchema,
+  font: z.string().optional(),
+  slides: z.array(slideSchema).min(1),
+});
+
+export type SlidePlan = z.infer<typeof slideSchema>;
+export type Bullets = z.infer<typeof bulletsSchema>;
+export type Chart = z.infer<typeof chartSchema>;
+
+export interface DeckLook {
+  readonly accent: string;
+  /** What each text of the deck is set with. */
+  readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
+}
+
+/** In inches. */
+export interface Box {
+  readonly x: number;
+  readonly y: number;
+  readonly w: number;
+  readonly h: number;
+}

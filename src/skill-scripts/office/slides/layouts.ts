@@ -1,0 +1,54 @@
+import type PptxGenJS from "pptxgenjs";
+import { COLOURS } from "../look.ts";
+import type { Box, DeckLook } from "./deck.ts";
+
+const [MARGIN, WIDTH] = [0.7, 11.93];
+
+export const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
+export const BODY: Box = { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 };
+export const SOURCE: Box = { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 };
+export const TITLE_POINTS = 28;
+
+/** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */
+export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, footer: string): void {
+  const align = type.rtlMode ? "right" : "left";
+  const placeholder = (name: "title" | "body", options: Box & PptxGenJS.TextPropsOptions) => ({
+    placeholder: {
+      options: { name, type: name, align, margin: 0, ...options } as PptxGenJS.PlaceholderProps,
+      text: "",
+    },
+  });
+  const opening = (name: string, background: string, [strong, quiet]: [string, string], fontSize: number) =>
+    deck.defineSlideMaster({
+      title: name,
+      background: { color: background },
+      objects: [
+        placeholder("title", {
+          x: 1,
+          y: 1.7,
+          w: 11.33,
+          h: 2,
+          fontSize,
+          bold: true,
+          color: strong,
+          valign: "bottom",
+        }),
+        { rect: { x: type.rtlMode ? 11.33 : 1, y: 3.95, w: 1, h: 0.05, fill: { color: strong } } },
+        placeholder("body", { x: 1, y: 4.25, w: 11.33, h: 1.5, fontSize: 20, color: quiet, valign: "top" }),
+      ],
+    });
+  opening("cover", accent, [COLOURS.paper, COLOURS.shade], 42);
+  opening("section", COLOURS.shade, [accent, COLOURS.quiet], 36);
+
+  const foot = { y: 6.95, h: 0.3, fontSize: 10, color: COLOURS.quiet, margin: 0, ...type };
+  deck.defineSlideMaster({
+    title: "content",
+    background: { color: COLOURS.paper },
+    objects: [
+      { rect: { x: 0, y: 0, w: "100%", h: 0.12, fill: { color: accent } } },
+      placeholder("title", { ...TITLE, fontSize: TITLE_POINTS, bold: true, color: accent, valign: "middle" }),
+      { text: { text: footer, options: { ...foot, x: MARGIN, w: 10 } } },
+    ],
+    slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },
+  });
+}

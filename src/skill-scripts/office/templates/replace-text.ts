@@ -1,0 +1,35 @@
+import { readFile } from "node:fs/promises";
+import * as z from "zod";
+import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
+import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
+
+const changesSchema = z
+  .record(z.string().min(1), z.string())
+  .refine((changes) => Object.keys(changes).length > 0, "expected at least one phrase");
+
+/** Changes wording and nothing else. All phrases are replaced in one pass, so that no new text is replaced again. */
+export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT"], async (call) => {
+  const source = call.input(...PACKAGE_EXTENSIONS);
+  const changes = new Map(Object.entries(await readJson(call.input(), changesSchema)));
+  const output = call.output(extensionOf(source));
+  const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
+  const pattern = new RegExp(
+    longestFirst.map((phrase) => phrase.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|"),
+    "g",
+  );
+
+  const file = await OfficePackage.open(await readFile(source), source);
+  const counts = new Map<string, number>();
+  for (const paragraph of (await textPartsOf(file)).flatMap(paragraphsIn))
+    replaceInParagraph(paragraph, pattern, ([phrase]) => {
+      counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
+      return changes.get(phrase) ?? null;
+    });
+  const missing = longestFirst.filter((phrase) => !counts.has(phrase));
+  if (missing.length)
+    throw refusal("TEXT_NOT_FOUND", "Nothing was written. A phrase must stand within one paragraph.", {
+      missing,
+    });
+  return { ...(await writeOutput(output, await file.save())), replaced: Object.fromEntries(counts) };
+});

@@ -1,0 +1,208 @@
+/* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
+import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import * as z from "zod";
+import { decodeXml } from "../../../shared/xml-text/index.ts";
+import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT } from "../look.ts";
+import { checked, readText } from "../office-call.ts";
+import { loadPicture, type Picture } from "../picture.ts";
+
+export interface Span {
+  readonly text: string;
+  readonly bold?: boolean;
+  readonly italic?: boolean;
+  readonly strike?: boolean;
+  readonly code?: boolean;
+  readonly link?: string;
+}
+
+export interface TableBlock {
+  readonly kind: "table";
+  /** The first is the header. */
+  readonly rows: readonly (readonly Span[])[][];
+  readonly columns: readonly { readonly share: number; readonly align: "left" | "center" | "right" }[];
+}
+
+export interface ItemBlock {
+  readonly kind: "item";
+  readonly spans: readonly Span[];
+  readonly level: number;
+  /** Null in a list of bullets. */
+  readonly number: number | null;
+  readonly isFirst: boolean;
+}
+
+export type Block =
+  | { readonly kind: "heading"; readonly level: number; readonly spans: readonly Span[] }
+  | { readonly kind: "paragraph" | "quote" | "code"; readonly spans: readonly Span[] }
+  | { readonly kind: "picture"; readonly picture: Picture; readonly caption: string }
+  | { readonly kind: "rule" | "pageBreak" }
+  | ItemBlock
+  | TableBlock;
+
+const PAPER_POINTS = { A4: [595.3, 841.9], Letter: [612, 792] } as const;
+const POINTS_PER_CM = 72 / 2.54;
+
+const settingsSchema = z.strictObject({
+  title: z.string().default(""),
+  subtitle: z.string().default(""),
+  author: z.string().default(""),
+  date: z.string().default(""),
+  footer: z.string().optional(),
+  paper: z.enum(["A4", "Letter"]).default("A4"),
+  orientation: z.enum(["portrait", "landscape"]).default("portrait"),
+  margin: z.coerce.number().min(1).max(5).default(2.4),
+  size: z.coerce.number().min(8).max(18).default(10.5),
+  accent: accentSchema,
+  font: z.string().default(LATIN_FONT),
+  cjkFont: z.string().default(CJK_FONT),
+});
+
+export interface Manuscript extends z.infer<typeof settingsSchema> {
+  readonly blocks: readonly Block[];
+  /** All its words, to tell their script. */
+  readonly text: string;
+  /** Author and date. */
+  readonly byline: string;
+  /** In points, as the page is held. */
+  readonly page: { readonly width: number; readonly height: number; readonly margin: number };
+}
+
+/** Two rules that misread Chinese are changed. A tokenizer that answers false leaves the text to the usual rule. */
+const markdown = new Marked({
+  tokenizer: {
+    // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
+    emStrong(source) {
+      const [raw, text] = /^\*\*(?![\s*])(.+?)(?<!\s)\*\*(?!\*)/.exec(source) ?? [];
+      return raw && text ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
+    },
+    // A single tilde marks a range, such as 3~5.
+    del: (source) => (source.startsWith("~~") ? false : undefined),
+  },
+});
+
+export const plainText = (spans: readonly Span[]) => spans.map(({ text }) => text).join("");
+
+export async function readManuscript(file: string, cwd: string): Promise<Manuscript> {
+  const text = (await readText(file)).replaceAll("\r\n", "\n");
+  const [head = "", lines = ""] = /^---\n(.*?)\n---(?:\n|$)/s.exec(text) ?? [];
+  const pairs = [...lines.matchAll(/^(\w+):[ \t]*(["']?)(.*?)\2[ \t]*$/gm)].map(([, name, , value]) => [
+    name,
+    value,
+  ]);
+  const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
+  const blocks = await blocksOf(markdown.lexer(text.slice(head.length)), (name) =>
+    loadPicture(name, file, cwd),
+  );
+
+  // A document that begins with its only first-level heading has its title there.
+  const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
+  const [first] = blocks;
+  const isTitle = first?.kind === "heading" && first.level === 1 && levels().lastIndexOf(1) === 0;
+  if (isTitle && [plainText(first.spans), ""].includes(settings.title)) {
+    settings.title = plainText(first.spans);
+    blocks.shift();
+  }
+  const raise = Math.min(...levels()) - 1;
+  const [short, long] = PAPER_POINTS[settings.paper];
+  const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
+  return {
+    ...settings,
+    blocks: blocks.map((block) =>
+      block.kind === "heading" ? { ...block, level: block.level - raise } : block,
+    ),
+    text,
+    byline: [settings.author, settings.date].filter(Boolean).join("  ·  "),
+    page: { width, height, margin: settings.margin * POINTS_PER_CM },
+  };
+}
+
+type LoadPicture = (name: string) => Promise<Picture>;
+
+async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel = 0): Promise<Block[]> {
+  const lists = (tokens as readonly MarkedToken[]).map(async (token): Promise<Block[]> => {
+    switch (token.type) {
+      case "heading":
+        return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
+      case "paragraph":
+      case "text":
+        return paragraphOf(token.tokens ?? [token], load);
+      case "blockquote":
+        return (await blocksOf(token.tokens, load)).map((block) =>
+          block.kind === "paragraph" ? { ...block, kind: "quote" } : block,
+        );
+      case "code":
+        return [{ kind: "code", spans: [{ text: token.text, code: true }] }];
+      case "list":
+        return itemsOf(token, load, listLevel);
+      case "table":
+        return [tableOf(token)];
+      case "hr":
+        return [{ kind: "rule" }];
+      case "html":
+        if (/^\s*<!--\s*pagebreak\s*-->\s*$/i.test(token.text)) return [{ kind: "pageBreak" }];
+        return paragraphOf([{ ...token, text: token.text.trim() }], load);
+      default:
+        return [];
+    }
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+/** Its pictures follow it, each on a line of its own. */
+async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise<Block[]> {
+  const spans = spansOf(tokens.filter(({ type }) => type !== "image"));
+  const blocks: Block[] = plainText(spans).trim() ? [{ kind: "paragraph", spans }] : [];
+  for (const token of tokens as readonly MarkedToken[])
+    if (token.type === "image")
+      blocks.push({ kind: "picture", picture: await load(token.href), caption: token.text });
+  return blocks;
+}
+
+async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Promise<Block[]> {
+  const blocks: Block[] = [];
+  for (const [index, item] of list.items.entries()) {
+    const inner = await blocksOf(item.tokens, load, level + 1);
+    const [first] = inner;
+    const words = first?.kind === "paragraph" ? first.spans : [];
+    const spans = item.task ? [{ text: item.checked ? "☑ " : "☐ " }, ...words] : words;
+    const number = list.ordered ? Number(list.start || 1) + index : null;
+    blocks.push(
+      { kind: "item", spans, level, number, isFirst: index === 0 },
+      ...inner.slice(words.length ? 1 : 0),
+    );
+  }
+  return blocks;
+}
+
+function tableOf({ header, rows: body, align }: Tokens.Table): TableBlock {
+  const rows = [header, ...body].map((row) => row.map((cell) => spansOf(cell.tokens)));
+  const texts = rows.map((row) => row.map(plainText));
+  const columns = columnShares(texts).map((share, index) => {
+    const isFigures = isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
+    return { share, align: align[index] ?? (isFigures && index > 0 ? "right" : "left") };
+  });
+  return { kind: "table", rows, columns };
+}
+
+function spansOf(tokens: readonly Token[], marks: Omit<Span, "text"> = {}): Span[] {
+  return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
+    switch (token.type) {
+      case "strong":
+        return spansOf(token.tokens, { ...marks, bold: true });
+      case "em":
+        return spansOf(token.tokens, { ...marks, italic: true });
+      case "del":
+        return spansOf(token.tokens, { ...marks, strike: true });
+      case "link":
+        return spansOf(token.tokens, { ...marks, link: token.href });
+      case "codespan":
+        return [{ ...marks, code: true, text: token.text }];
+      case "br":
+        return [{ text: "\n" }];
+      case "html":
+        return [{ ...marks, text: token.text.replace(/<br\s*\/?>/gi, "\n").replace(/<!--.*?-->/gs, "") }];
+      default:
+        return [{ ...marks, text: decodeXml("text" in token ? token.text : "") }];
+    }
+  });
+}

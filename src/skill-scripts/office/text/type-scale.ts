@@ -1,0 +1,11 @@
+/** Sizes as multiples of the running text's, the same in Word and in PDF. */
+export const TYPE_SCALE = { title: 2.3, subtitle: 1.25, small: 0.9, footer: 0.8 } as const;
+
+const HEADINGS = [1.5, 1.22, 1.05];
+
+export const headingScale = (level: number) => HEADINGS[level - 1] ?? 1;
+
+export const LIST_INDENT_POINTS = 20;
+export const CELL_PADDING_POINTS = { across: 8, down: 4.5 } as const;
+/** Of the page's height. */
+export const MAX_PICTURE_SHARE = 0.42;

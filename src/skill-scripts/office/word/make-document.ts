@@ -1,0 +1,228 @@
+import {
+  BorderStyle,
+  Document,
+  ExternalHyperlink,
+  Footer,
+  type ILevelsOptions,
+  ImageRun,
+  type IParagraphOptions,
+  Packer,
+  PageNumber,
+  Paragraph,
+  Tab,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
+import { COLOURS, isRightToLeft } from "../look.ts";
+import { officeCommand, writeOutput } from "../office-call.ts";
+import { fitInto } from "../picture.ts";
+import {
+  type Block,
+  type ItemBlock,
+  type Manuscript,
+  plainText,
+  readManuscript,
+  type Span,
+  type TableBlock,
+} from "../text/manuscript.ts";
+import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
+import { CODE_FONT, lineOf, listLevels, stylesOf, twips } from "./styles.ts";
+
+const PIXELS_PER_POINT = 96 / 72;
+
+export const makeWordDocument = officeCommand(["TEXT.md OUTPUT.docx"], async (call) => {
+  const manuscript = await readManuscript(call.input(), call.cwd);
+  const output = call.output(".docx");
+  return writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
+});
+
+function documentOf(manuscript: Manuscript): Document {
+  const { title, author, page, orientation, blocks } = manuscript;
+  const lists = new Lists();
+  const body = blocks.flatMap((block, index) => partsOf(block, blocks[index - 1], manuscript, lists));
+  const margin = twips(page.margin);
+  // The library turns the sheet itself.
+  const [width, height] = [page.width, page.height].sort((one, other) => one - other).map(twips);
+  return new Document({
+    title,
+    creator: author || " ",
+    lastModifiedBy: author || " ",
+    styles: stylesOf(manuscript),
+    numbering: { config: lists.definitions },
+    sections: [
+      {
+        properties: {
+          page: {
+            size: { width, height, orientation },
+            margin: { top: margin, bottom: margin, left: margin, right: margin },
+          },
+        },
+        footers: { default: footerOf(manuscript) },
+        children: [...titleOf(manuscript), ...body],
+      },
+    ],
+  });
+}
+
+/** Each list has a numbering of its own, or it would count on from the one before it. */
+class Lists {
+  readonly definitions: { reference: string; levels: ILevelsOptions[] }[] = [];
+  readonly #openAtLevel: string[] = [];
+
+  numberingOf({ level, number, isFirst }: ItemBlock) {
+    if (isFirst) {
+      const reference = `list-${this.definitions.length}`;
+      this.definitions.push({ reference, levels: listLevels(number) });
+      this.#openAtLevel[level] = reference;
+    }
+    return { reference: this.#openAtLevel[level] ?? "", level: Math.min(level, 8) };
+  }
+}
+
+const textWidthOf = ({ page }: Manuscript) => page.width - 2 * page.margin;
+
+function titleOf({ title, subtitle, byline }: Manuscript): Paragraph[] {
+  if (!title) return [];
+  return [
+    paragraph([{ text: title }], { style: "Title" }),
+    ...(subtitle ? [paragraph([{ text: subtitle }], { style: "Subtitle" })] : []),
+    paragraph([{ text: byline }], {
+      style: "Byline",
+      ...(!byline && { spacing: { line: 20, lineRule: "exact" } }),
+    }),
+  ];
+}
+
+function footerOf(manuscript: Manuscript): Footer {
+  const children = [
+    manuscript.footer ?? manuscript.title,
+    new Tab(),
+    PageNumber.CURRENT,
+    " / ",
+    PageNumber.TOTAL_PAGES,
+  ];
+  const line = new Paragraph({
+    style: "Footer",
+    tabStops: [{ type: "right", position: twips(textWidthOf(manuscript)) }],
+    children: children.map((child) => new TextRun({ children: [child] })),
+  });
+  return new Footer({ children: [line] });
+}
+
+function partsOf(
+  block: Block,
+  before: Block | undefined,
+  manuscript: Manuscript,
+  lists: Lists,
+): (Paragraph | Table)[] {
+  // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
+  const placing: IParagraphOptions = {
+    ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
+    ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
+  };
+  switch (block.kind) {
+    case "heading":
+      return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` })];
+    case "paragraph":
+      return [paragraph(block.spans, { ...placing, style: "Normal" })];
+    case "quote":
+      return [paragraph(block.spans, { ...placing, style: "Quote" })];
+    case "code":
+      return [paragraph(block.spans, { ...placing, style: "Code" })];
+    case "item":
+      return [paragraph(block.spans, { ...placing, numbering: lists.numberingOf(block) })];
+    case "table":
+      return [...(Object.keys(placing).length ? [new Paragraph(placing)] : []), tableOf(block, manuscript)];
+    case "picture": {
+      const { picture, caption } = block;
+      const boxHeight = manuscript.page.height * MAX_PICTURE_SHARE * PIXELS_PER_POINT;
+      const transformation = fitInto(
+        picture,
+        Math.min(picture.width, textWidthOf(manuscript) * PIXELS_PER_POINT),
+        boxHeight,
+      );
+      const altText = { name: caption, description: caption };
+      const image = new ImageRun({ type: picture.type, data: picture.data, transformation, altText });
+      return [
+        new Paragraph({
+          spacing: { before: twips(6) },
+          ...placing,
+          alignment: "center",
+          keepNext: Boolean(caption),
+          children: [image],
+        }),
+        ...(caption ? [paragraph([{ text: caption }], { style: "Caption" })] : []),
+      ];
+    }
+    case "rule":
+      return [new Paragraph({ ...placing, border: { bottom: lineOf(COLOURS.line) } })];
+    case "pageBreak":
+      return [];
+  }
+}
+
+function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {
+  const isReversed = isRightToLeft(plainText(spans)) || undefined;
+  const children = spans.flatMap(
+    ({ text, bold, italic, strike, code, link }): (TextRun | ExternalHyperlink)[] => {
+      const marks = {
+        bold,
+        italics: italic,
+        strike,
+        font: code ? CODE_FONT : undefined,
+        style: link && "Hyperlink",
+      };
+      const runs = text
+        .split("\n")
+        .map(
+          (line, index) =>
+            new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
+        );
+      return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
+    },
+  );
+  // Office programs disagree on what left and right mean in a reversed paragraph.
+  const alignment = isReversed && options.alignment !== "center" ? undefined : options.alignment;
+  return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
+}
+
+function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
+  const width = twips(textWidthOf(manuscript));
+  const widths = columns.map(({ share }) => Math.floor(share * width));
+  const [across, down] = [twips(CELL_PADDING_POINTS.across), twips(CELL_PADDING_POINTS.down)];
+  const [line, none] = [lineOf(COLOURS.line), { style: BorderStyle.NONE, size: 0 }];
+  const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
+    const isHeader = row === 0;
+    const style = isHeader ? "TableHeader" : "TableText";
+    // Neither the header nor the last row stands alone on a page.
+    const keepNext = row < rows.length - 1 && (row < 2 || row === rows.length - 2);
+    const children = cells.map(
+      (spans, column) =>
+        new TableCell({
+          width: { size: widths[column] ?? 0, type: "dxa" },
+          verticalAlign: "center",
+          ...(isHeader && { shading: { fill: manuscript.accent } }),
+          children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align })],
+        }),
+    );
+    return new TableRow({ children, cantSplit: true, ...(isHeader && { tableHeader: true }) });
+  };
+  return new Table({
+    width: { size: width, type: "dxa" },
+    columnWidths: widths,
+    layout: "fixed",
+    margins: { top: down, bottom: down, left: across, right: across },
+    borders: {
+      top: line,
+      bottom: line,
+      insideHorizontal: line,
+      left: none,
+      right: none,
+      insideVertical: none,
+    },
+    visuallyRightToLeft: isRightToLeft(plainText(rows.flat(2))),
+    rows: rows.map(rowOf),
+  });
+}

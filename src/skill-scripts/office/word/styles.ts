@@ -1,0 +1,107 @@
+import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
+import { COLOURS, hasChinese } from "../look.ts";
+import type { Manuscript } from "../text/manuscript.ts";
+import { headingScale, LIST_INDENT_POINTS, TYPE_SCALE } from "../text/type-scale.ts";
+
+/** Word measures in twentieths of a point. */
+export const twips = (points: number) => Math.round(points * 20);
+
+export const lineOf = (color: string, size = 4, space = 0) => ({
+  style: BorderStyle.SINGLE,
+  color,
+  size,
+  space,
+});
+
+export const CODE_FONT = "Courier New";
+
+/** All formatting stands in styles, so that the user can change the document's look in one place. */
+export function stylesOf({ font, cjkFont, size, accent, text }: Manuscript): IStylesOptions {
+  const halfPoints = (scale: number) => Math.round(size * scale * 2);
+  const spacing = (before: number, after: number) => ({ before: twips(before), after: twips(after) });
+  const lines = (multiple: number) => ({ line: 240 * multiple, lineRule: "auto" }) as const;
+  const isChinese = hasChinese(text);
+  const heading = (level: number) => ({
+    run: { size: halfPoints(headingScale(level)), bold: true, color: level < 3 ? accent : COLOURS.text },
+    paragraph: { spacing: spacing(level === 1 ? 18 : 12, 6), keepNext: true, outlineLevel: level - 1 },
+  });
+  const style = (id: string, name: string) => ({ id, name, basedOn: "Normal", quickFormat: true });
+  const small = halfPoints(TYPE_SCALE.small);
+  return {
+    default: {
+      document: {
+        run: {
+          font: { ascii: font, hAnsi: font, cs: font, eastAsia: cjkFont },
+          size: halfPoints(1),
+          color: COLOURS.text,
+          language: isChinese ? { value: "en-US", eastAsia: "zh-CN" } : undefined,
+        },
+        paragraph: { spacing: { ...spacing(0, 7), ...lines(1.2) } },
+      },
+      title: {
+        run: { size: halfPoints(TYPE_SCALE.title), bold: true, color: accent },
+        paragraph: { spacing: { ...spacing(0, 6), ...lines(1) }, keepNext: true },
+      },
+      ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`heading${level}`, heading(level)])),
+      listParagraph: { paragraph: { spacing: spacing(0, 4) } },
+      hyperlink: { run: { color: accent, underline: {} } },
+    },
+    paragraphStyles: [
+      { id: "Normal", name: "Normal", quickFormat: true },
+      {
+        ...style("Subtitle", "Subtitle"),
+        run: { size: halfPoints(TYPE_SCALE.subtitle), color: COLOURS.quiet },
+      },
+      {
+        ...style("Byline", "Byline"),
+        run: { size: small, color: COLOURS.quiet },
+        paragraph: { spacing: spacing(0, 14), border: { bottom: lineOf(accent, 8, 8) } },
+      },
+      {
+        ...style("Quote", "Quote"),
+        run: { color: COLOURS.quiet },
+        paragraph: {
+          indent: { left: twips(12) },
+          spacing: spacing(8, 8),
+          border: { left: lineOf(accent, 18, 10) },
+        },
+      },
+      {
+        ...style("Code", "Code"),
+        run: { size: small, font: CODE_FONT },
+        paragraph: { shading: { fill: COLOURS.shade }, spacing: { ...spacing(4, 10), ...lines(1) } },
+      },
+      {
+        ...style("Caption", "caption"),
+        run: { size: small, color: COLOURS.quiet },
+        paragraph: { alignment: "center", spacing: spacing(0, 12) },
+      },
+      {
+        ...style("TableText", "Table Text"),
+        run: { size: small },
+        paragraph: { spacing: { after: 0, ...lines(1) } },
+      },
+      {
+        ...style("TableHeader", "Table Header"),
+        basedOn: "TableText",
+        run: { bold: true, color: COLOURS.paper },
+      },
+      { ...style("Footer", "footer"), run: { size: halfPoints(TYPE_SCALE.footer), color: COLOURS.quiet } },
+    ],
+  };
+}
+
+/** The levels of a list of bullets, or of one whose numbers begin at `start`. */
+export function listLevels(start: number | null): ILevelsOptions[] {
+  return Array.from({ length: 9 }, (_, level) => ({
+    level,
+    ...(start === null
+      ? { format: LevelFormat.BULLET, text: level % 2 ? "–" : "•" }
+      : { format: LevelFormat.DECIMAL, text: `%${level + 1}.`, start }),
+    style: {
+      paragraph: {
+        indent: { left: twips(LIST_INDENT_POINTS * (level + 1)), hanging: twips(LIST_INDENT_POINTS - 4) },
+      },
+    },
+  }));
+}

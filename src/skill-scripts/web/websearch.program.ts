@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { searchWeb } from "./search/index.ts";
+
+runAsProgram(searchWeb);

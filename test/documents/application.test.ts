@@ -1,0 +1,175 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import path from "node:path";
+import { Paragraph } from "docx";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { SentFile } from "../../src/shared/channels/index.ts";
+import { listenOnLoopback } from "../../src/shell/loopback/index.ts";
+import {
+  makeFolders,
+  type RunningApplication,
+  removeFolders,
+  startApplication,
+} from "../bench/application.ts";
+import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { SMS_CODE, startService } from "../bench/service.ts";
+import { channelMessages, untilQuiet } from "../bench/story.ts";
+import { pdfFile, wordFile, zipFile } from "./samples.ts";
+
+const folders = makeFolders();
+const at = (name: string) => path.join(folders.home, "Tovix Workbench", name);
+const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
+
+let gateway: ScriptedGateway;
+let service: Awaited<ReturnType<typeof startService>>;
+let site: Awaited<ReturnType<typeof listenOnLoopback>>;
+let app: RunningApplication;
+let sessionId = "";
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  service = await startService({ gatewayUrl: gateway.url });
+  // The vision service, and a page for the browser.
+  site = await listenOnLoopback(
+    createServer(({ method }, response) => {
+      const seen = JSON.stringify({ choices: [{ message: { content: "A green square" } }] });
+      response
+        .setHeader("Content-Type", "text/html")
+        .end(method === "POST" ? seen : "<title>Harbour times</title>");
+    }),
+  );
+  // A machine without FFmpeg and Pandoc.
+  const programs = path.join(folders.root, "programs");
+  mkdirSync(programs);
+  for (const name of readdirSync("/usr/bin").filter((one) => !/^(?:ffmpeg|pandoc)$/.test(one)))
+    symlinkSync(path.join("/usr/bin", name), path.join(programs, name));
+  const vision = { DASHSCOPE_BASE_URL: `http://127.0.0.1:${site.port}/v1`, VISION_API_KEY: "vision-key" };
+  app = await startApplication({
+    folders,
+    env: { ...service.env, ...vision, PATH: programs },
+  });
+  expect(await app.client("loginAccountWithSms", "+15550100", SMS_CODE)).toMatchObject({ ok: true });
+  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await Promise.all([gateway?.stop(), service?.stop(), site?.close()]);
+  removeFolders(folders);
+});
+
+/** Runs a turn with one call a step. Answers its first prompt, and what the model was told of each call. */
+async function turn(text: string, files: SentFile[], ...calls: Step[]) {
+  const before = gateway.turns().length;
+  gateway.reply(...calls.map((call) => [call]), "Done.");
+  const sent = await app.client("sendMessage", text, files, sessionId);
+  if (!sent.ok) throw new Error(JSON.stringify(sent));
+  await vi.waitUntil(() => gateway.turns().length > before + calls.length, 60_000);
+  await untilQuiet(app, sessionId);
+  const [first, ...later] = gateway.turns().slice(before);
+  return {
+    prompt: first?.userText ?? "",
+    tools: first?.body.tools?.map((tool) => tool.function.name),
+    results: later.map(({ body }) => String(body.messages.at(-1)?.content)),
+  };
+}
+
+async function attach(name: string, content: Promise<Buffer>): Promise<SentFile> {
+  writeFileSync(path.join(folders.documents, name), await content);
+  const staged = await app.client("stageFile", path.join(folders.documents, name), name);
+  if (!staged.ok) throw new Error(staged.error);
+  return staged.file;
+}
+
+const pageText = () => app.page.locator(".session-messages.is-active").textContent();
+
+test("attached and named documents reach the model as text, and a locked one as a notice", async () => {
+  mkdirSync(at("notes"), { recursive: true });
+  writeFileSync(at("notes/plan.md"), "Open in May");
+  const green = sharp({ create: { width: 9, height: 9, channels: 3, background: "green" } });
+  const files = [
+    await attach("合同.docx", wordFile({ sections: [{ children: [new Paragraph("三十日内付款")] }] })),
+    await attach(
+      "locked.pdf",
+      pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }),
+    ),
+    await attach("square.png", green.png().toBuffer()),
+  ];
+  const { prompt } = await turn("Hello, here they are, beside plan.md", files);
+  for (const words of ["三十日内付款", "Open in May", "A green square", "PasswordException", "doc2-chunk1"])
+    expect(prompt).toContain(words);
+  await expect.poll(pageText).toContain("Could not be read: locked.pdf");
+  const stored = readFileSync(path.join(folders.userData, "document-query-index", "latest.json"), "utf8");
+  expect(JSON.parse(stored)).toMatchObject({
+    sessionId,
+    index: { documents: [{ label: "合同.docx" }, { label: "plan.md" }] },
+  });
+});
+
+test("a long document is saved for the file tools, and the request stays whole", async () => {
+  const request = `Hello again. ${"Mind the dates. ".repeat(300)}`.trim();
+  const { prompt } = await turn(request, [
+    await attach("long.txt", Promise.resolve(Buffer.from("line\n".repeat(12_000)))),
+  ]);
+  expect(prompt).toContain(request);
+  expect(readFileSync(/^Source path: (.+)$/m.exec(prompt)?.[1] ?? "", "utf8")).toContain(
+    "line\n".repeat(11_000),
+  );
+});
+
+test("the agent's shell has the libraries and the extraction script, and what it makes gets an id", async () => {
+  const make = `node -e 'const b = new (require("exceljs").Workbook)(); b.addWorksheet("S").addRow([42]); b.xlsx.writeFile("${at("sums.xlsx")}")'`;
+  const { results } = await turn("Go on", [], bash(make), bash('node "$TOVIX_EXTRACT_SCRIPT" sums.xlsx'));
+  expect(results[1]).toContain("| 42 |");
+  const artifacts = (await channelMessages(app, sessionId)).flatMap(({ record }) => record?.artifacts ?? []);
+  expect(artifacts).toMatchObject([{ fileName: "sums.xlsx", id: expect.stringMatching(/^art_/) }]);
+});
+
+test("the browser opens a page, leaves nothing in the workspace and runs no code of the model's", async () => {
+  const visit = { tool: "playwright_browser_navigate", input: { url: `http://127.0.0.1:${site.port}/` } };
+  const { tools, results } = await turn("Go on", [], visit);
+  expect(results[0]).toContain("Harbour times");
+  expect(tools?.filter((name) => name.includes("run_code"))).toEqual([]);
+  expect(existsSync(at(".playwright-mcp"))).toBe(false);
+});
+
+test("the model has a pack installed, is told of one that cannot be had, and finds the program next turn", async () => {
+  service.packs.set("pandoc", await zipFile({ "bin/pandoc": "#!/bin/sh\necho pandoc of the pack" }));
+  const install = (packId: string) => ({ tool: "tovix_tool_broker_runtime_pack_install", input: { packId } });
+  const { results } = await turn("Go on", [], install("pandoc"), install("ffmpeg"));
+  expect(results[0]).toMatch(/"ok": ?true/);
+  expect(results[1]).toContain("RUNTIME_PACK_NOT_FOUND");
+  await expect
+    .poll(() => app.client("listRuntimePacks"))
+    .toMatchObject({
+      packs: expect.arrayContaining([expect.objectContaining({ id: "pandoc", source: "artifact" })]),
+    });
+  const next = await turn("Go on", [], bash("pandoc"), {
+    tool: "tovix_tool_broker_runtime_pack_list",
+    input: {},
+  });
+  expect(next.results[0]).toContain("pandoc of the pack");
+  expect(next.results[1]).toMatch(/"phase": ?"installed"/);
+});
+
+test("a turn that lacks a program runs, and user and model are told", async () => {
+  const { prompt } = await turn("Hello, what does transcode mean?", []);
+  expect(prompt).toContain("not installed: ffmpeg");
+  await expect.poll(pageText).toContain("FFmpeg, which is not installed");
+});
+
+test("in the settings a pack is removed, and installed again", async () => {
+  await app.page.locator("#settingsBtn").click();
+  await app.page.locator("nav [data-settings-page=runtime]").click();
+  const row = app.page.locator('[data-pack="pandoc"]');
+  const isThere = () => existsSync(path.join(folders.userData, "runtime-packs", "pandoc"));
+  await row.getByRole("button", { name: "Remove" }).click();
+  await expect.poll(isThere).toBe(false);
+  await row.getByRole("button", { name: "Install" }).click();
+  await row.getByRole("button", { name: "Remove" }).waitFor();
+  expect(isThere()).toBe(true);
+  await app.page.locator("#runtimePacksHealthBtn").click();
+  await app.page.getByText("Everything that is installed works.").waitFor({ timeout: 60_000 });
+});

@@ -1,0 +1,173 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import * as docx from "docx";
+import sharp from "sharp";
+import { afterAll, expect, test } from "vitest";
+import { extractorScriptPath } from "../../src/main/config/index.ts";
+import { extractFileText } from "../../src/main/documents/index.ts";
+import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
+import { pdfFile, slidesFile, wordFile, workbookFile, zipFile } from "./samples.ts";
+
+const folder = mkdtempSync(path.join(tmpdir(), "extraction-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+async function extract(name: string, content: Uint8Array | string | Promise<Uint8Array>): Promise<string> {
+  writeFileSync(path.join(folder, name), await content);
+  const read = await extractFileText(path.join(folder, name));
+  return read.ok ? read.text : `failed: ${read.error}`;
+}
+
+test("Word: headings, tables in place, tracked changes as accepted, and comments with their anchors", async () => {
+  const cell = (text: string, columnSpan = 1) =>
+    new docx.TableCell({ columnSpan, children: text.split("\n").map((line) => new docx.Paragraph(line)) });
+  const change = { id: 7, author: "Li", date: "2024-03-01T00:00:00Z" };
+  const clause = [
+    new docx.TextRun("Pay within "),
+    new docx.CommentRangeStart(0),
+    new docx.DeletedTextRun({ text: "60", ...change }),
+    new docx.InsertedTextRun({ text: "30", ...change }),
+    new docx.TextRun(" days"),
+    new docx.CommentRangeEnd(0),
+  ];
+  const rows = [
+    [cell("Both", 2), cell("Sum")],
+    [cell("甲"), cell("two\nlines"), cell("3")],
+  ];
+  const comment = { id: 0, author: "Amal", date: new Date(0), children: [new docx.Paragraph("Too short?")] };
+  const children = [
+    new docx.Paragraph({ text: "合同条款", heading: docx.HeadingLevel.HEADING_2 }),
+    new docx.Table({ rows: rows.map((cells) => new docx.TableRow({ children: cells })) }),
+    new docx.Paragraph({ children: clause }),
+  ];
+  expect(
+    await extract("a.DOCX", wordFile({ comments: { children: [comment] }, sections: [{ children }] })),
+  ).toBe(
+    [
+      "## 合同条款",
+      "| Both |  | Sum |\n| --- | --- | --- |\n| 甲 | two lines | 3 |",
+      "Pay within 30 days",
+      "## Comments\n- Comment 0; author: Amal; date: 1970-01-01T00:00:00.000Z\n  - Anchor: 30 days\n  - Text: Too short?",
+    ].join("\n\n"),
+  );
+});
+
+test("Excel: saved values, dates as dates, gaps in their columns, and no empty sheet", async () => {
+  const file = workbookFile((workbook) => {
+    workbook.addWorksheet("Empty");
+    const sheet = workbook.addWorksheet("销售");
+    sheet.addRow([{ richText: [{ text: "Da" }, { text: "y" }] }, null, "Sum", "Paid"]);
+    sheet.addRow([]);
+    sheet.addRow([new Date("2024-03-01"), 0.1 + 0.2, { formula: "B3*10", result: 3 }, true]);
+    sheet.addRow([45_352.5, 1.5, 12]);
+    sheet.getCell("A4").numFmt = 'yyyy"年"m"月"d"日" hh:mm';
+    sheet.getCell("B4").numFmt = "[h]:mm";
+    sheet.getCell("C4").numFmt = '[Red]0.00 "days"';
+    sheet.getCell("XFD4").numFmt = "0.00";
+  });
+  expect((await extract("a.xlsx", file)).split("\n")).toEqual([
+    "## Sheet: 销售",
+    "",
+    "| Day |  | Sum | Paid |",
+    "| --- | --- | --- | --- |",
+    "| 2024-03-01 | 0.3 | 3 | TRUE |",
+    "| 2024-03-01 12:00:00 | 36:00:00 | 12 |  |",
+  ]);
+});
+
+test("PowerPoint: slides in their order and with their numbers", async () => {
+  const slides = [
+    "第一页",
+    [
+      ["a", "b"],
+      ["1", "2"],
+    ],
+    ...Array<string>(8).fill(""),
+    "The end",
+  ];
+  expect(await extract("a.pptx", slidesFile(slides))).toBe(
+    "## Slide 1\n\n第一页\n\n## Slide 2\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n\n## Slide 11\n\nThe end",
+  );
+});
+
+test("PDF: the text of each page, and what stands in columns as a table", async () => {
+  const rows = [
+    ["Region", "Units", "Note"],
+    ["North", "1200", "late"],
+    ["South East", "", "new"],
+    ["West", "1200", "late"],
+  ];
+  const file = pdfFile((pdf) => {
+    pdf.text("Sales in the third quarter").moveDown();
+    for (const [row, cells] of rows.entries())
+      for (const [column, text] of cells.entries())
+        pdf.text(text, 72 + 120 * column + (text === "1200" ? 60 : 0), 120 + 20 * row);
+    pdf.addPage().addPage();
+    pdf.text("Two columns of running text are no table at all. ".repeat(80), { columns: 2, height: 500 });
+  });
+  const text = await extract("a.pdf", file);
+  expect(text).toMatch(/^Sales in the third quarter\n.*Two columns of running text/s);
+  expect(text.split("\n").filter((line) => line.startsWith("|"))).toEqual([
+    "| Region | Units | Note |",
+    "| --- | --- | --- |",
+    "| North | 1200 | late |",
+    "| South East |  | new |",
+    "| West | 1200 | late |",
+  ]);
+});
+
+test.skipIf(!resolveCjkFontPath())(
+  "scans are read in English and Chinese (needs fonts-noto-cjk)",
+  async () => {
+    const lines = ["The invoice total is 4821 dollars", "本合同自双方签字之日起生效"].map(
+      (line, position) => `<text x="60" y="${100 + 80 * position}">${line}</text>`,
+    );
+    const drawing = `<svg width="1000" height="300" font-size="36" font-family="Noto Sans CJK SC">${lines.join("")}</svg>`;
+    const scan = await sharp(Buffer.from(drawing)).flatten({ background: "white" }).png().toBuffer();
+    const file = pdfFile((pdf) =>
+      pdf.text("Before").addPage().image(scan, 40, 40, { width: 520 }).addPage().text("After"),
+    );
+    const recognized = "The invoice total is 4821 dollars\n本合同自双方签字之日起生效";
+    expect(await extract("scan.pdf", file)).toBe(`Before\n\n${recognized}\n\nAfter`);
+    expect(await extract("scan.png", scan)).toBe(recognized);
+  },
+);
+
+/** Its one part says that it unpacks to 1 GiB. */
+async function inflatingFile(): Promise<Buffer> {
+  const zip = await zipFile({ "_rels/.rels": " ".repeat(5000) });
+  zip.writeUInt32LE(2 ** 30, zip.lastIndexOf("PK\x01\x02") + 24);
+  return zip;
+}
+
+test.each([
+  ["locked.pdf", () => pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }), "PasswordException"],
+  ["locked.docx", () => Buffer.from("d0cf11e0a1b11ae1", "hex"), "protected by a password"],
+  ["damaged.pdf", () => "%PDF-1.7 and no more", "InvalidPDFException"],
+  ["damaged.xlsx", () => "PK and no more", "EXTRACT_FAILED:Error: End of central directory"],
+  ["other.pptx", () => zipFile({ "a.txt": "a" }), "holds no document"],
+  ["inflating.docx", inflatingFile, "unpacks to more than"],
+  ["blank.docx", () => wordFile({ sections: [{ children: [] }] }), "EMPTY_CONTENT"],
+  ["empty.pdf", () => "", "EMPTY_CONTENT"],
+])("%s fails with its reason", async (name, make, reason) => {
+  expect(await extract(name, make())).toMatch(new RegExp(`^failed: .*${reason}`));
+});
+
+test.each([
+  ["UTF-8", Buffer.from("\ufeff名称,数量")],
+  ["UTF-16", Buffer.from("\ufeff名称,数量", "utf16le")],
+  ["GBK", Buffer.from("c3fbb3c62ccafdc1bf", "hex")],
+])("a text file in %s", async (_, bytes) => {
+  expect(await extract("export.csv", bytes)).toBe("名称,数量");
+});
+
+test.each([
+  [[], "USAGE"],
+  [["notes"], "UNSUPPORTED:"],
+])("the script answers %j with one record and the status 1", (args, error) => {
+  const { stdout, status } = spawnSync(process.execPath, [extractorScriptPath(), ...args], {
+    encoding: "utf8",
+  });
+  expect([JSON.parse(stdout), status]).toEqual([{ ok: false, error }, 1]);
+});

@@ -1,0 +1,81 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, onTestFailed, onTestFinished, test } from "vitest";
+import { removeFolders, startApplication } from "../bench/application.ts";
+import { type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
+import { channelMessages, untilQuiet } from "../bench/story.ts";
+
+const WAKE = "A durable background process started by this conversation";
+const tokenIn = ({ body }: ModelRequest) =>
+  /scopeToken: `([\w.-]+)`/.exec(JSON.stringify(body.messages))?.[1];
+
+/** The model passes on the token that its turn was given. */
+const job =
+  (tool: string, input: object): Script =>
+  (request) => [
+    { tool: `tovix_process_jobs_job_${tool}`, input: { scopeToken: tokenIn(request), ...input } },
+  ];
+
+test("a job obeys the permission mode, outlives a crash, and wakes its conversation once", async () => {
+  const gateway = await startGateway();
+  let app = await startApplication({ gatewayUrl: gateway.url });
+  const { folders } = app;
+  const inWorkspace = (name: string) => path.join(folders.home, "Tovix Workbench", name);
+  onTestFailed(() => console.error(app.output().slice(-4000)));
+  onTestFinished(async () => {
+    await app.stop();
+    await gateway.stop();
+    removeFolders(folders);
+  });
+  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const toolAnswer = () => String(gateway.turns().at(-1)?.body.messages.at(-1)?.content);
+  const card = () => app.page.locator(".assistant-prompt-card[role=group]");
+  async function send(mode: string, ...script: Script[]) {
+    await expect.poll(() => app.client("setSessionPermission", sessionId, mode)).toMatchObject({ ok: true });
+    gateway.reply(...script);
+    await app.say("Go on.");
+  }
+  async function answered(text: string) {
+    await app.page.getByText(text).first().waitFor({ timeout: 60_000 });
+    await untilQuiet(app, sessionId);
+  }
+
+  await send("plan", job("start", { command: "touch planned" }), job("list", {}), "Only a plan.");
+  await answered("Only a plan.");
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("Plan mode is on");
+  expect(JSON.parse(toolAnswer())).toEqual({ ok: true, jobs: [] });
+  expect(existsSync(inWorkspace("planned"))).toBe(false);
+
+  // Ends when the test says so, or when its folder is removed.
+  const command =
+    'echo ran >> runs; until [ -e go ] || [ ! -e runs ]; do sleep 0.1; done; rm -rf go; echo "all done"';
+  const render = { jobId: "render", command, replayPolicy: "inspect", outputFiles: ["film.mp4"] };
+  await send("ask", job("start", render), "It has begun.");
+  await card().getByText(command).waitFor({ timeout: 60_000 });
+  await card().getByRole("button", { name: "Allow once" }).first().click();
+  await answered("It has begun.");
+  expect(JSON.parse(toolAnswer())).toMatchObject({ ok: true, status: "running", health: { ok: true } });
+  await app.page.getByText("is still running, and its files are not ready yet").first().waitFor();
+
+  await app.kill();
+  app = await startApplication({ folders });
+  await send("full", job("status", { jobId: "render" }), "Still at it.");
+  await answered("Still at it.");
+  expect(JSON.parse(toolAnswer())).toMatchObject({ status: "running", alive: true });
+
+  await app.stop();
+  writeFileSync(inWorkspace("go"), "");
+  gateway.reply(job("logs", { jobId: "render" }), "The film is ready.");
+  app = await startApplication({ folders });
+  await answered("The film is ready.");
+  expect(JSON.parse(toolAnswer())).toMatchObject({ status: "succeeded", stdout: { text: "all done\n" } });
+  const [wake, ...others] = gateway.turns().filter(({ userText }) => userText.includes(WAKE));
+  expect(wake?.userText).toContain("reached terminal state: succeeded.");
+  expect(others).toHaveLength(1);
+  expect(readFileSync(inWorkspace("runs"), "utf8")).toBe("ran\n");
+
+  const messages = await channelMessages(app, sessionId);
+  expect(messages.filter(({ role }) => role === "user")).toHaveLength(3);
+  const shown = JSON.stringify(messages) + app.output() + (await app.page.content());
+  for (const request of gateway.turns()) expect(shown).not.toContain(tokenIn(request));
+}, 180_000);

@@ -1,0 +1,171 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { killProcessTreeNow } from "../../src/main/base/index.ts";
+import { PROJECT_ROOT } from "../../src/main/config/index.ts";
+import { LongTaskSupervisor } from "../../src/main/long-tasks/index.ts";
+import { connectTo } from "../../src/main/mcp/client-fixture.ts";
+import type { LaunchOptions } from "../../src/main/mcp/process-jobs/durable/launch.ts";
+import { createProcessJobsMcpServer } from "../../src/main/mcp/process-jobs/server.ts";
+import { jobFiles } from "../../src/main/process-jobs/index.ts";
+import { issueScopeToken } from "../../src/main/process-jobs/scope-token.ts";
+import { openJobBench, SCOPE } from "../../src/main/store/long-tasks/jobs-fixture.ts";
+
+/* The built launcher with real commands and real kills, without the application. */
+
+const secret = "s".repeat(43);
+const tokenFor = (scope = SCOPE) =>
+  issueScopeToken({ secret, scope, operations: ["start", "status", "logs", "stop", "list"] });
+const built = (...file: string[]) => path.join(PROJECT_ROOT, "dist", ...file);
+const untilLogged = (contains: string) => ({
+  healthcheck: JSON.stringify({ type: "log", contains }),
+  waitForHealthMs: 50_000,
+});
+
+async function serve(launch: LaunchOptions = {}) {
+  const bench = openJobBench();
+  const durable = { secret, dbPath: bench.dbPath, launchTimeoutMs: 50_000, ...launch };
+  const server = await connectTo(createProcessJobsMcpServer({ durable }));
+  onTestFinished(() => {
+    for (const { pid } of bench.store.jobs.listActiveJobs()) killProcessTreeNow(pid ?? 0);
+  });
+  const call = (tool: string, args: object) =>
+    server.call(`job_${tool}`, { scopeToken: tokenFor(), cwd: bench.folder, ...args });
+  const read = (name: string) => readFileSync(path.resolve(bench.folder, name), "utf8");
+  return { ...bench, call, read };
+}
+
+test("a command runs once, with its variables and without ours, for its conversation alone", async () => {
+  const { call, read, jobsDir } = await serve();
+  const ours = ["TOVIX_PROCESS_JOBS_SCOPE_SECRET", "TOVIX_ENGINE_MARK", "OPENCODE_CONFIG"];
+  for (const name of ours) vi.stubEnv(name, "ours");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const start = {
+    jobId: "../job",
+    command: "env; echo ran >> runs",
+    env: { KEY: "mine" },
+    idempotencyKey: "key",
+  };
+  const answers = await Promise.all([call("start", start), call("start", start), call("status", start)]);
+  expect(answers).toMatchObject([{ ok: true, jobId: ".._job" }, { duplicate: true }, { status: "starting" }]);
+  await expect
+    .poll(() => call("status", start))
+    .toMatchObject({ status: "succeeded", exitCode: 0, alive: false });
+  expect(await call("start", { ...start, jobId: "again" })).toMatchObject({
+    duplicate: true,
+    jobId: ".._job",
+  });
+  await expect(call("start", { ...start, idempotencyKey: "new" })).rejects.toThrow("JOB_ID_CONFLICT");
+  expect(read("runs")).toBe("ran\n");
+
+  const { stdout } = await call("logs", start);
+  expect(stdout.text).toContain("KEY=mine");
+  expect(stdout.text).not.toContain("=ours");
+  expect(read(jobFiles(jobsDir, ".._job").specPath)).not.toContain("mine");
+  const scopeToken = tokenFor({ ...SCOPE, sessionId: "other" });
+  expect(await call("stop", { ...start, scopeToken })).toEqual({ ok: false, error: "JOB_NOT_FOUND" });
+  expect(await call("list", { scopeToken })).toEqual({ ok: true, jobs: [] });
+});
+
+test("a start that is refused leaves no job", async () => {
+  const { call, dbPath } = await serve();
+  const refusals = {
+    INVALID_SCOPE_TOKEN: { scopeToken: undefined },
+    COMMAND_REQUIRED: { command: " " },
+    CWD_NOT_DIRECTORY: { cwd: dbPath },
+    CWD_UNAVAILABLE: { cwd: `${dbPath}-none` },
+    ARGS_TOO_LARGE: { args: Array(257).fill("a") },
+    ENV_TOO_LARGE: { env: { KEY: "é".repeat(8193) } },
+    OUTPUT_PATH_TOO_LARGE: { outputFiles: ["a".repeat(8193)] },
+  };
+  for (const [error, fault] of Object.entries(refusals))
+    expect(await call("start", { command: "true", ...fault })).toMatchObject({ ok: false, error });
+  expect((await call("list", {})).jobs).toEqual([]);
+});
+
+test.each([
+  [{ command: "exit 3" }, { status: "failed", exitCode: 3 }],
+  [{ command: "kill -TERM $$" }, { status: "failed", exitCode: null, signal: "SIGTERM" }],
+  [
+    { command: "no-such-program", args: ["x"] },
+    { status: "failed", error: expect.stringContaining("ENOENT") },
+  ],
+  [{ command: "kill -KILL 0" }, { status: "outcome_unknown" }],
+])("%j is not waited for, and reads as what it was", async (start, end) => {
+  const { call } = await serve();
+  expect(await call("start", { ...start, ...untilLogged("never") })).toMatchObject({
+    ...end,
+    health: { ok: false, detail: "process_exited_before_healthy" },
+  });
+});
+
+test("a stop takes the job from the supervisor, says when the command outlasts it, and wakes nobody", async () => {
+  const { call, store, dbPath } = await serve();
+  const command = "trap '' TERM; echo ready; while :; do sleep 1; done";
+  const { jobId } = await call("start", { command, replayPolicy: "inspect", ...untilLogged("ready") });
+  store.jobs.claimLease(SCOPE, jobId, { holder: "supervisor", forceTakeover: true });
+  expect(await call("stop", { jobId, signal: "SIGNONE" })).toMatchObject({ ok: false, error: "STOP_FAILED" });
+  expect(await call("stop", { jobId, timeoutMs: 100, force: false })).toMatchObject({
+    error: "STOP_TIMEOUT",
+  });
+  expect(await call("status", { jobId })).toMatchObject({ status: "running", alive: true });
+
+  const stop = () => call("stop", { jobId, timeoutMs: 100 });
+  expect(await Promise.all([stop(), stop()])).toMatchObject([
+    { ok: true, stopped: true, status: "cancelled", signal: "SIGTERM" },
+    { ok: true, alreadyExited: true, status: "cancelled" },
+  ]);
+  const onWake = vi.fn();
+  await new LongTaskSupervisor({ dbPath, onWake }).runOnce();
+  expect(onWake).not.toHaveBeenCalled();
+});
+
+test("a launcher that comes after its start was given up runs nothing", async () => {
+  const bootstrapScript = path.join(openJobBench().folder, "none.js");
+  const { call, folder, jobsDir } = await serve({ bootstrapScript, launchTimeoutMs: 100 });
+  const files = jobFiles(jobsDir, "late");
+  const start = { jobId: "late", command: "touch ran" };
+  expect(await call("start", start)).toEqual({ ok: false, error: "PROCESS_IDENTITY_UNAVAILABLE" });
+  expect(await call("status", start)).toMatchObject({ status: "failed" });
+
+  // As for a launcher that had read its file just in time.
+  writeFileSync(
+    files.specPath,
+    JSON.stringify({ ...files, ...start, cwd: folder, shell: true, launchNonce: "n" }),
+  );
+  spawnSync(process.execPath, [built("job-launcher", "worker-launcher.js"), files.specPath]);
+  expect([files.startMarkerPath, path.join(folder, "ran")].map(existsSync)).toEqual([true, false]);
+});
+
+test.each(["stderrPath", "heartbeatPath", "claimPath"] as const)(
+  "a tool server that is killed once there is the file at %s leaves a true outcome, told once",
+  async (moment) => {
+    const { dbPath, folder, jobsDir, store, clock, now, call, read } = await serve();
+    const transport = new StdioClientTransport({
+      command: process.execPath,
+      args: [built("tool-servers", "process-jobs.js")],
+      env: { TOVIX_LONG_TASK_DB: dbPath, TOVIX_PROCESS_JOBS_SCOPE_SECRET: secret },
+    });
+    const client = new Client({ name: "test", version: "1" });
+    await client.connect(transport);
+    writeFileSync(path.join(folder, "runs"), "");
+    const start = { jobId: "job", command: "echo ran >> runs", cwd: folder, replayPolicy: "inspect" };
+    const starting = client.callTool({ name: "job_start", arguments: { ...start, scopeToken: tokenFor() } });
+    await expect.poll(() => existsSync(jobFiles(jobsDir, "job")[moment]), { interval: 1 }).toBe(true);
+    process.kill(transport.pid ?? Number.NaN, "SIGKILL");
+    await starting.catch(() => undefined);
+
+    clock.ms = Date.now() + 4000;
+    const onWake = vi.fn(async () => ({ ok: true }) as const);
+    const supervisor = new LongTaskSupervisor({ dbPath, now, onWake });
+    await expect.poll(async () => (await supervisor.runOnce()).wakes.delivered).toBe(1);
+    expect(await call("start", start)).toMatchObject({ duplicate: true });
+    await supervisor.runOnce();
+    const outcome = `${store.jobs.getJobTrusted("job")?.status} ${read("runs")}`;
+    expect(["succeeded ran\n", "failed "]).toContain(outcome);
+    expect(onWake).toHaveBeenCalledOnce();
+  },
+);

@@ -1,0 +1,92 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { createGate } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
+import { Scene } from "../trouble/scene.ts";
+
+const WINDOW = 100_000;
+const scene = new Scene();
+
+const dataPath = (...names: string[]) => path.join(scene.app.folders.userData, ...names);
+const lastRequest = () => scene.gateway.turns().at(-1)?.userText;
+/** The requests in which the engine had the model summarize, with our facts among what must be kept. */
+const summaries = () =>
+  scene.gateway.requests.filter(({ isTurn, userText }) => !isTurn && userText.includes("最近用户意图："));
+
+function limitWindow(): void {
+  const file = dataPath("tovix-config", "settings.json");
+  const { env } = JSON.parse(readFileSync(file, "utf8"));
+  const limits = { TOVIX_CONTEXT_WINDOW_TOKENS: String(WINDOW), TOVIX_MAX_OUTPUT_TOKENS: "4000" };
+  writeFileSync(file, JSON.stringify({ env: { ...env, ...limits } }));
+}
+
+async function activeSummary() {
+  const { activeSessionId } = await scene.app.client("listSessions");
+  const exported = await scene.app.client("exportMemory", activeSessionId ?? "");
+  return exported.ok ? exported.memory.sessionSummary : null;
+}
+
+test("a conversation that outgrows its window is compacted, within a job and between turns, and goes on", async () => {
+  const { gateway } = scene;
+  await scene.restart(limitWindow, { gatewayUrl: "" });
+  await scene.ask("Our ship is the Heron", "Done.");
+
+  const look = { tool: "glob", input: { pattern: "*.md" } };
+  gateway.reply(
+    [look, { promptTokens: WINDOW }],
+    [look, { promptTokens: 40_000 }],
+    [{ text: "Three crates." }, { promptTokens: 41_000 }],
+  );
+  await scene.ask("How many crates are aboard?", "Three crates.");
+  expect(summaries().map(({ userText }) => userText)).toEqual([
+    expect.stringContaining("最近用户意图：Our ship"),
+  ]);
+  // The size of the last step, not the sum of all.
+  expect(await activeSummary()).toMatchObject({ compactionCount: 1, retainedContextTokens: 41_020 });
+
+  await beginConversation(scene.app.page, "Second");
+  let summarized = createGate();
+  gateway.replyAside((request) =>
+    summaries().includes(request) ? [summarized, { text: "Notes" }] : "A title",
+  );
+  gateway.reply([{ text: "Nearly full." }, { promptTokens: WINDOW * 0.8 }], "Still here.");
+  await scene.ask("Our harbour is Kiel", "Nearly full.");
+  await expect.poll(() => summaries().at(-1)?.userText).toContain("最近用户意图：Our harbour is Kiel");
+  await scene.app.say("And then?");
+  summarized.open();
+  await scene.text("Still here.").waitFor();
+  expect(summaries().at(-1)?.aborted).toBe(false);
+  expect(lastRequest()).toContain("compaction count: 1.");
+  expect(await activeSummary()).toMatchObject({ compactionCount: 1, compactionFailureCount: 0 });
+
+  await beginConversation(scene.app.page, "Third");
+  summarized = createGate();
+  gateway.reply([{ text: "Two thirds." }, { promptTokens: 68_000 }], "Room again.");
+  await scene.ask("Our cargo is tea", "Two thirds.");
+  await scene.app.say(`Here is the list: ${"green tea, ".repeat(600)}`);
+  await scene.text("Summarising earlier parts of the conversation").waitFor();
+  summarized.open();
+  await scene.text("Room again.").waitFor();
+  expect(await scene.text("Summarising earlier").count()).toBe(0);
+
+  const { activeSessionId } = await scene.app.client("listSessions");
+  await scene.app.client("deleteSession", activeSessionId ?? "");
+  expect(existsSync(dataPath("session-summaries", `${activeSessionId}.json`))).toBe(false);
+  expect(readdirSync(dataPath("opencode-compaction-memory"))).toHaveLength(2);
+}, 180_000);
+
+test("“continue” after a crash takes up the request that was not answered", async () => {
+  const { gateway } = scene;
+  await scene.ask("Our ship is the Heron", "Done.");
+  gateway.reply([{ text: "First," }, createGate()], "The rest of the log.");
+  await scene.app.say("Tell me the story of the voyage");
+  await scene.text("First,").waitFor();
+  await scene.app.kill();
+  await scene.start({ folders: scene.app.folders });
+
+  await scene.ask("continue", "The rest of the log.");
+  expect(lastRequest()).toContain("the previous turn did NOT finish");
+  expect(lastRequest()).toContain("- User: Tell me the story of the voyage");
+  expect(lastRequest()).not.toContain("Session Resume Notice");
+}, 180_000);

@@ -1,0 +1,117 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { createGate, untilQuiet } from "../bench/story.ts";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+let sessionId: string;
+let projectId: string;
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" } });
+  const state = await app.client("getFullState");
+  [sessionId, projectId] = [state.activeSessionId ?? "", state.activeProjectId ?? ""];
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  if (app) removeFolders(app.folders);
+});
+
+const shown = (text: string) =>
+  app.page.locator(".session-messages.is-active").getByText(text).first().waitFor();
+const card = () => app.page.locator(".scheduled-draft-article").last();
+const asked = (words: string) => gateway.turns().filter(({ userText }) => userText.includes(words));
+const modelDrafts = (prompt: string, schedule: object) =>
+  gateway.replyAside(JSON.stringify({ prompt, schedule }));
+
+async function tasks() {
+  const answer = await app.client("listScheduledTasks", {});
+  return answer.ok ? answer.tasks : [];
+}
+
+async function dueNow(prompt: string): Promise<void> {
+  const schedule = { type: "once", at: new Date().toISOString() } as const;
+  expect(await app.client("createScheduledTask", { sessionId, projectId, prompt, schedule })).toMatchObject({
+    ok: true,
+  });
+}
+
+test("a question with a schedule's word is answered; a request gets a card, and the card one task or one turn", async () => {
+  gateway.replyAside("{}");
+  gateway.reply("About thirty.");
+  await app.say("What is my hourly rate if I earn 5000 a month?");
+  await shown("About thirty.");
+  await untilQuiet(app, sessionId);
+
+  modelDrafts("Sum up the new files", {
+    type: "weekdays_times",
+    weekdays: [1, 2, 3, 4, 5],
+    times: [{ hour: 9 }],
+  });
+  await app.say("Every weekday at nine, sum up the new files");
+  await card().getByText("Every Mon, Tue, Wed, Thu, Fri at 09:00").waitFor();
+  await card().locator(".button-primary").dblclick();
+  await card().getByText("The schedule is set").waitFor();
+  expect(await tasks()).toMatchObject([{ prompt: "Sum up the new files", status: "scheduled" }]);
+
+  gateway.reply("Here is your plan.");
+  await app.say("Write me a daily plan");
+  await card().locator(".button-secondary").dblclick();
+  await shown("Here is your plan.");
+  await card().getByText("Not scheduled").waitFor();
+  expect(asked("Write me a daily plan")).toHaveLength(1);
+  await untilQuiet(app, sessionId);
+});
+
+test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {
+  modelDrafts("Look at the build", { type: "interval", every: 2, unit: "hour" });
+  await app.page.locator("#promptInput").fill("Look at the build every 2 hours");
+  await app.page.locator("#scheduledTaskBtn").click();
+  await app.page.locator("#scheduledTaskPreview").getByText("Every 2 hours").waitFor();
+  modelDrafts("Something else", { type: "daily", hour: 3 });
+  await app.page.locator("#scheduledTaskCreateBtn").dblclick();
+  const item = app.page.locator(".scheduled-task-item", { hasText: "Look at the build" });
+  await item.locator("[data-action=run]").click();
+  await item.getByText("Last run").waitFor();
+  expect([asked("Task content:\nLook at the build").length, (await tasks()).length]).toEqual([1, 2]);
+  await item.locator("[data-action=remove]").click();
+  await item.waitFor({ state: "detached" });
+  await app.page.keyboard.press("Escape");
+  expect(await app.page.locator("#promptInput").inputValue()).toBe("");
+});
+
+test("a run that nobody watches waits for no card", async () => {
+  const question = {
+    question: "Which one?",
+    header: "Choice",
+    options: [{ label: "A", description: "The first" }],
+  };
+  gateway.reply(
+    [{ tool: "bash", input: { command: "rm -rf notes", description: "Tidies up" } }],
+    [{ tool: "question", input: { questions: [question] } }],
+    "I left the notes alone.",
+  );
+  await dueNow("Tidy up");
+  await shown("I left the notes alone.");
+  const told = JSON.stringify(gateway.turns().at(-1)?.body.messages);
+  expect(told).toContain("nobody can give it now");
+  expect(told).toContain("Nobody can answer now");
+  await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("succeeded");
+});
+
+test("a run that the application died over is not repeated, and its task is free again", async () => {
+  gateway.reply([{ until: createGate().until }]);
+  await dueNow("Count the stock");
+  await expect.poll(() => asked("Count the stock").length).toBe(1);
+  await app.kill();
+  app = await startApplication({ folders: app.folders });
+  await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("interrupted");
+  expect(await app.client("removeScheduledTask", (await tasks()).at(-1)?.id ?? "", { sessionId })).toEqual({
+    ok: true,
+  });
+  expect(asked("Count the stock")).toHaveLength(1);
+});

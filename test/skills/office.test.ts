@@ -1,0 +1,65 @@
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { PNG } from "../../src/skill-scripts/base/testing/index.ts";
+import { sampleForm, sampleTemplate } from "../../src/skill-scripts/office/testing/samples.ts";
+import { lacksPrograms } from "../bench/programs.ts";
+import { examplesOf, startScriptBench } from "./script-bench.ts";
+
+const GUIDES = ["docx", "xlsx", "pptx", "pdf", "template-fill", "pdf-form", "pdf-extraction-router"].map(
+  (name) => `tovix-${name}`,
+);
+const MADE = ["report.docx", "quote.xlsx", "review.pptx", "offer.pdf"];
+
+test.skipIf(lacksPrograms("soffice"))(
+  "the examples of the office guides run in the engine's shell, and all four formats get a card (needs libreoffice)",
+  { timeout: 400_000 },
+  async () => {
+    const { app, workspace, guideOf, skillFile, runInTurn } = await startScriptBench();
+    expect(await app.client("applySkillPreset", "office-starter")).toMatchObject({ ok: true });
+    const at = (name: string) => path.join(workspace, name);
+    mkdirSync(at(".tovix-work"), { recursive: true });
+    const examples = GUIDES.flatMap((id) => examplesOf(guideOf(id)));
+    for (const { file, text } of examples) if (file) writeFileSync(at(file), text);
+    writeFileSync(at("template.docx"), await sampleTemplate());
+    writeFileSync(at("form.pdf"), await sampleForm());
+    writeFileSync(at("dot.png"), PNG);
+    writeFileSync(at("picture.md"), "![A dot](dot.png)");
+    const broken = new ExcelJS.Workbook();
+    broken.addWorksheet("Sums").addRow([0, { formula: "1/A1", result: 5 }]);
+    await broken.xlsx.writeFile(at("broken.xlsx"));
+
+    const commands = [
+      ...examples.flatMap(({ file, text }) => (file ? [] : text.replaceAll("\n", " && "))),
+      `node "${skillFile("tovix-docx", "scripts", "make_docx.cjs")}" picture.md picture.docx`,
+      `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`,
+    ];
+    const results = await runInTurn(
+      commands,
+      () => `They are ready:\n\n${MADE.map((name) => `- \`${at(name)}\``).join("\n")}`,
+    );
+    expect(results.pop()).toMatch(/FORMULA_ERRORS.*"Sums!B1",\s+"value": "#DIV\/0!"/s);
+    for (const result of results) expect(result).toMatch(/^(?!.*"ok": ?false).*"ok": ?true/s);
+
+    const rendered = results
+      .flatMap((result) => result.match(/\{\s+"ok": true,\s+"source"[^}]+\}/g) ?? [])
+      .map((answer) => JSON.parse(answer));
+    expect(MADE.map((name) => rendered.find(({ source }) => source === at(name))?.pages)).toEqual([
+      1, 2, 5, 1,
+    ]);
+    for (const image of rendered.flatMap(({ images }) => images))
+      expect(statSync(image).size).toBeGreaterThan(1000);
+    expect(results.join()).toContain("我们建议分三个阶段");
+    const quote = await new ExcelJS.Workbook().xlsx.load(
+      new Uint8Array(readFileSync(at("quote.xlsx"))).buffer,
+    );
+    expect(quote.worksheets[0]?.getCell("F5").value).toEqual({ formula: "SUM(F2:F4)", result: 96142 });
+
+    const cards = app.page.locator(".assistant-generated-file-path:visible");
+    await expect
+      .poll(async () => (await cards.allTextContents()).map((name) => path.basename(name)))
+      .toEqual(expect.arrayContaining(MADE));
+    expect((await cards.allTextContents()).filter((name) => name.includes(".tovix-work"))).toEqual([]);
+  },
+);

@@ -1,0 +1,140 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { channelMessages, untilQuiet } from "../bench/story.ts";
+
+const INVENTED = "https://invented.example/story";
+const NOTE = "did not pass this turn's item-level verification";
+const SUPPORTED = '{"claims":[{"claim":1,"supported":true}]}';
+
+const SOURCE = "https://news.example/bridge";
+const FOUND = {
+  url: SOURCE,
+  title: "The bridge",
+  content: "It was opened by Anna Berg, and is 4120 m long.",
+};
+
+const searchService = createServer((_, response) => response.end(JSON.stringify({ results: [FOUND] })));
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+let sessionId: string;
+let ruling: Step[] | string = SUPPORTED;
+
+const at = (name: string) => path.join(app.folders.home, "Tovix Workbench", name);
+const bash = (command: string): Step[] => [{ tool: "bash", input: { command, description: "A step" } }];
+function search(): Step[] {
+  const script = path.join(app.folders.userData, "tovix-config/skills/websearch/scripts/websearch.cjs");
+  return bash(`echo '{"query":"bridge"}' | node "${script}"`);
+}
+const shown = () => app.page.locator(".session-messages.is-active").innerText();
+const judgeCalls = () =>
+  gateway.requests.filter(({ userText }) => userText.includes("evidence auditor")).length;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => searchService.listen(0, "127.0.0.1", resolve));
+  const searchUrl = `http://127.0.0.1:${(searchService.address() as AddressInfo).port}`;
+  gateway = await startGateway({ judge: () => ruling });
+  const env = { TOVIX_CONTEXT_WINDOW_TOKENS: "200000", TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS: "8000" };
+  app = await startApplication({ gatewayUrl: gateway.url, env });
+  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
+  await vi.waitUntil(async () => (await app.client("setSearxngUrl", searchUrl)).ok, 30_000);
+  await vi.waitUntil(async () => (await app.client("setSearchProvider", "searxng")).ok, 30_000);
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  searchService.close();
+  if (app) removeFolders(app.folders);
+});
+
+/** Says something, waits until the model has played all its scripts, and gives the answers that stand for it. */
+async function answersTo(message: string, ...scripts: Script[]) {
+  const requests = gateway.turns().length + scripts.length;
+  gateway.reply(...scripts);
+  await app.say(message);
+  await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(requests);
+  await untilQuiet(app, sessionId);
+  expect(gateway.turns()).toHaveLength(requests);
+  const messages = await channelMessages(app, sessionId);
+  return messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1);
+}
+
+test("a plain question is answered plainly", async () => {
+  const [answer] = await answersTo("What is the capital of France?", "Paris is the capital.");
+  expect(answer?.content).toBe("Paris is the capital.");
+  expect(answer?.record?.meta?.evidenceGate).toBeUndefined();
+});
+
+test("an invented link is caught, and the second pass takes the answer's place", async () => {
+  const answers = await answersTo(
+    "What is the latest news of the bridge?",
+    search(),
+    `It opened early, see ${INVENTED}`,
+    `It is 4,120 m long (${SOURCE}).`,
+  );
+  expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain(
+    "The prior citations were inadequate",
+  );
+  expect(answers).toMatchObject([
+    { content: `It is 4,120 m long (${SOURCE}).`, record: { meta: { evidenceGate: { ok: true } } } },
+  ]);
+  await expect.poll(shown).not.toContain("It opened early");
+});
+
+test("where no second pass may run, the page shows the answer without its invented link, and marked", async () => {
+  const [answer] = await answersTo("桥的最新消息是什么？", search(), `桥长 9999 米，见 ${INVENTED}。很长。`);
+  expect(answer?.content).toMatch(/^桥长 9999 米，见。很长。\n\n本轮检索来源:\n- https:.*\n\n备注：/);
+  expect(answer?.record?.meta?.evidenceGraph?.nodes.at(-1)?.label).toBe("numeric_claim_not_in_evidence");
+  await expect.poll(shown).toContain("备注：以上回答未能通过本轮逐项核实");
+  expect(await shown()).not.toContain("invented.example");
+});
+
+test("a fix with failing tests is never shown as verified", async () => {
+  writeFileSync(at("package.json"), JSON.stringify({ scripts: { test: "echo 1 failed && exit 1" } }));
+  for (const command of ["npm test", "npm test 2>&1 | tail -3"]) {
+    const [answer] = await answersTo("Fix this code", bash(command), "Fixed and verified.");
+    expect(answer?.record?.meta).toMatchObject({
+      evidenceSummary: { hasVerificationEvidence: false },
+      taskRun: { verification: { status: "unverified" } },
+    });
+  }
+});
+
+test("a document whose second check fails stays delivered, as not looked at", async () => {
+  const answers = await answersTo(
+    "Create a PDF report named sales.pdf",
+    bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf"),
+    "I created sales.pdf.",
+    [{ status: 400, message: "No." }],
+  );
+  expect(gateway.turns().at(-1)?.userText).toContain(`- ${at("sales.pdf")}`);
+  expect(answers[0]?.content).toMatch(/^I created sales\.pdf\.\n\nNote: .*page rendering, visual inspection/);
+  expect(await shown()).toContain("I created sales.pdf.");
+});
+
+test("names are put to the judge, and one that hangs is waited for once", async () => {
+  const ask = async () =>
+    (await answersTo("Tell me of that bridge", search(), `It was Anna Berg. ${SOURCE}`))[0];
+  expect((await ask())?.record?.meta?.evidenceGate).toMatchObject({
+    ok: true,
+    judgeAcceptedClaims: ["Anna Berg"],
+  });
+  ruling = [{ until: new Promise(() => undefined) }];
+  for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
+    const answer = await ask();
+    expect(answer?.content).toMatch(new RegExp(`^It was Anna Berg[^]*${NOTE}`));
+    expect(answer?.record?.meta?.evidenceGate?.judgeUnavailable).toBe(reason);
+  }
+  expect(judgeCalls()).toBe(2);
+});
+
+test("the edit check stands in the engine's settings", () => {
+  const settings = readFileSync(path.join(app.folders.userData, "tovix-config", "settings.json"), "utf8");
+  expect(settings).toContain("verify-edit.js");
+});
