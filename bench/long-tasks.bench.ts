@@ -3,6 +3,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { jobFiles, jobsDirBeside } from "../src/main/process-jobs/index.ts";
 import { fenceOf, LongTaskStore } from "../src/main/store/index.ts";
+import { makeFolders } from "../test/bench/application.ts";
 import { type Figure, rounded } from "./figures.ts";
 import { costOf } from "./process-figures.ts";
 import { untilEngineRests, withWorkbench } from "./workbench.ts";
@@ -41,14 +42,15 @@ function addFinishedJobs(dbPath: string): void {
 }
 
 export function run(): Promise<Figure[]> {
+  const folders = makeFolders();
+  addFinishedJobs(path.join(folders.userData, "long-tasks.db"));
   return withWorkbench(async (app) => {
     await untilEngineRests(app);
-    addFinishedJobs(path.join(app.folders.userData, "long-tasks.db"));
     const { processorTime } = await costOf(app.process.pid, () => pause(IDLE_MS));
     const value = (100 * processorTime) / IDLE_MS;
     return rounded(
       [{ name: "idle main process with 5,000 finished jobs, % of a core (goal: under 1)", value }],
       2,
     );
-  });
+  }, folders);
 }

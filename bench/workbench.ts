@@ -15,9 +15,9 @@ export const BROWSER = /--user-data-dir=/;
 /** Runs the real application with a scripted model, and leaves nothing behind. */
 export async function withWorkbench<Result>(
   use: (app: RunningApplication, gateway: ScriptedGateway) => Promise<Result>,
+  folders = makeFolders(),
 ): Promise<Result> {
   const gateway = await startGateway();
-  const folders = makeFolders();
   let app: RunningApplication | undefined;
   try {
     app = await startApplication({ gatewayUrl: gateway.url, folders });

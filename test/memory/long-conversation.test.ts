@@ -68,7 +68,7 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   await scene.text("Summarising earlier parts of the conversation").waitFor();
   summarized.open();
   await scene.text("Room again.").waitFor();
-  expect(await scene.text("Summarising earlier").count()).toBe(0);
+  await scene.text("were summarised to make room").waitFor();
 
   const { activeSessionId } = await scene.app.client("listSessions");
   await scene.app.client("deleteSession", activeSessionId ?? "");

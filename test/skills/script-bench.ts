@@ -44,7 +44,9 @@ export async function startScriptBench(env: Record<string, string> = {}) {
           return answerTo(results);
         },
       );
+      const asked = gateway.turns().length;
       await app.say("Go on.");
+      await expect.poll(() => gateway.turns().length, { timeout: 90_000 }).toBeGreaterThan(asked);
       await expect.poll(() => results, { timeout: 280_000 }).toBeDefined();
       await untilQuiet(app, sessionId);
       return results ?? [];

@@ -88,7 +88,9 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
     expect(page).toContain(`# Tea prices\n\n绿茶 costs [four](${site.base}/four).`);
     expect(picture).toContain('<generated_media type="image">');
     const pictures = app.page.locator("img[src*='image-1-']:visible");
-    await expect.poll(() => pictures.count()).toBe(1);
+    const widths = () =>
+      pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth));
+    await expect.poll(widths).toEqual([1]);
 
     // This turn never sees its picture, and the user has gone on to another conversation.
     await runInTurn([`${generate} > /dev/null`]);

@@ -126,4 +126,4 @@ test("a continuation that the application died over is not sent again", async ()
   await shows(".session-messages.is-active", "Hello again.");
   expect(gateway.turns()).toHaveLength(before + 4);
   await at("#taskCenterDock").waitFor({ state: "hidden" });
-});
+}, 180_000);

@@ -29,6 +29,7 @@ import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
 import { wireTasks } from "./areas/tasks.ts";
 import { wireTurns } from "./areas/turns.ts";
 import { wireWorkspaceIndex } from "./areas/workspace-index.ts";
+import { wireWorkspacePacks } from "./areas/workspace-packs.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 
 /** A wiring file that throws ends the start. What may fail without harm it hands to the life-cycle. */
@@ -67,6 +68,7 @@ function wireAreas(app: Application): void {
     .add(wireSkillSettings)
     .add(wireConversations)
     .add(wireWorkspaces)
+    .add(wireWorkspacePacks)
     .add(wireFiles)
     .add(wireGeneratedMedia)
     .add(wireMemory)

@@ -18,3 +18,4 @@ export * from "./startup-problems.ts";
 export * from "./storage-failure.ts";
 export * from "./work-folder.ts";
 export * from "./written-path.ts";
+export * from "./zip-archive.ts";

@@ -16,4 +16,5 @@ export { registerServiceChannels } from "./service.ts";
 export { registerSkillChannels } from "./skills.ts";
 export * from "./turn-control.ts";
 export * from "./turns.ts";
-export { registerWorkspaceChannels } from "./workspaces.ts";
+export * from "./workspace-packs.ts";
+export { registerWorkspaceChannels, removeWorkspace } from "./workspaces.ts";

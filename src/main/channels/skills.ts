@@ -3,6 +3,7 @@ import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { anyRunnerBusy } from "../runtime/index.ts";
 import type { SkillManager } from "../skills/index.ts";
+import { unpackPackSkills } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, optionalText, serve, text } from "./serve.ts";
 
@@ -62,7 +63,7 @@ export function registerSkillChannels({
     const [source] =
       (await dialogs.open({ title: IMPORT_TITLES[getLocale()], files: true, folders: true, filters })) ?? [];
     return source
-      ? change(() => skills.importWorkspaceSkill(source, project.id))
+      ? change(() => skills.importWorkspaceSkill(source, project.id, unpackPackSkills))
       : { ok: false, canceled: true };
   });
 

@@ -12,6 +12,8 @@ export interface ControlContext {
   hasWindow(): boolean;
   /** Empty unless that turn runs now, and as a task. */
   taskRunIdOf(sessionId: string, turnId: string): string;
+  /** The model of the settings. It serves every turn while there is none to choose from. */
+  configuredModel(): string;
   listModels(): readonly ModelOption[];
   createRuntimeCheckpointForSession(
     sessionId: string,

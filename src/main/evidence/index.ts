@@ -15,6 +15,5 @@ export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./fina
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";
-export { emptyVerificationPlan, normalizeVerificationPlan } from "./plan/verification-plan.ts";
 export { ensureVerificationHooks } from "./verification-hook.ts";
 export { assessWorkspaceWrite } from "./workspace-grounding.ts";

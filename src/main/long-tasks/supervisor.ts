@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { errorMessage, getLogger, isPidInUse } from "../base/index.ts";
 import {
@@ -62,6 +63,7 @@ export class LongTaskSupervisor {
   #store: LongTaskStore | null = null;
   #timer: NodeJS.Timeout | undefined;
   #running: Promise<SupervisorRun> | null = null;
+  #measured: { changedAt: number | undefined; logs: Maintenance["logs"] } | null = null;
   #reconciledAt: number | null = null;
   #resumedAt = Number.NEGATIVE_INFINITY;
   #maintainedAt = Number.NEGATIVE_INFINITY;
@@ -153,7 +155,11 @@ export class LongTaskSupervisor {
     this.#maintainedAt = this.#options.now();
     const { prunedJobs } = store.jobs.pruneTerminal();
     for (const { id } of prunedJobs) removeJobFiles(jobFiles(this.#jobsDir, id));
-    return { prunedJobs, logs: await enforceGlobalLogQuota(this.#jobsDir) };
+    // Every heartbeat replaces a file, so no job has run in a folder that has not changed.
+    const changedAt = statSync(this.#jobsDir, { throwIfNoEntry: false })?.mtimeMs;
+    if (!this.#measured || this.#measured.changedAt !== changedAt)
+      this.#measured = { changedAt, logs: await enforceGlobalLogQuota(this.#jobsDir) };
+    return { prunedJobs, logs: this.#measured.logs };
   }
 
   #tell(subject: string, error: unknown): void {

@@ -134,12 +134,13 @@ export function clearLearnedConventions(projectId: string): boolean {
   return file !== "";
 }
 
-/** Replaces the workspace's rules by those of a pack, marked as imported. False when the text holds none. */
+/** Replaces the imported rules by those of a pack; the user's own stay. False when the text holds none. */
 export function writeLearnedConventions(projectId: string, text: string): boolean {
   const file = learnedConventionsPath(projectId);
   const lines = parseConventions(text).map((rule) => lineOf({ ...rule, imported: true }));
   if (!file || lines.length === 0) return false;
-  readForChange(file);
-  writeFile(file, lines.join("\n"));
+  const own = linesOf(readForChange(file)).filter((line) => line.trim() && !line.includes(IMPORTED_MARK));
+  const accepted = new Set(own.map(conventionKey));
+  writeFile(file, [...own, ...lines.filter((line) => !accepted.has(conventionKey(line)))].join("\n"));
   return true;
 }

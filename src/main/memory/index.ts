@@ -2,11 +2,9 @@ export {
   appendLearnedConvention,
   clearLearnedConventions,
   listLearnedConventions,
-  /** @awaited packs */
   readLearnedConventions,
   readOwnConventions,
   removeLearnedConvention,
-  /** @awaited packs */
   writeLearnedConventions,
 } from "./conventions.ts";
 export { buildLearnedSections } from "./guide-sections.ts";

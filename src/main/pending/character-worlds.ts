@@ -2,6 +2,7 @@ import type { ConversationRoles } from "../channels/index.ts";
 import type { CharacterSections } from "../context/index.ts";
 import type { SessionManagerOptions } from "../sessions/index.ts";
 import type { CharacterWorldsServices, DocumentServices } from "../turn/index.ts";
+import type { CharacterSection } from "../workspace/index.ts";
 
 /** No conversation has a character. */
 export const currentSnapshot: SessionManagerOptions["currentSnapshot"] = () => null;
@@ -47,3 +48,10 @@ export const prepareLegalKnowledgeForTurn: DocumentServices["prepareLegalKnowled
   required: false,
   ready: true,
 });
+
+/** No pack gets characters, and those of a stranger's pack are reported as not taken. */
+export const characterPackSection: CharacterSection = {
+  preview: async () => ({ enabled: false }),
+  write: async () => "",
+  restore: async () => ({ ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" }),
+};

@@ -1,11 +1,13 @@
-import { closeSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { closeSync, ftruncateSync, openSync, readSync, statSync, writeSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { logSize } from "./job-logs.ts";
 
 const MIB = 1024 * 1024;
 const DEFAULT_MAX_LOG_BYTES = 32 * MIB;
 const DEFAULT_RETAIN_LOG_BYTES = 4 * MIB;
+const LOGS_PER_BATCH = 100;
 const LOG_NAME = /\.std(?:out|err)\.log$/;
 
 /** Cuts the beginning off a log that is too long. In place, since the job has the file open and appends to it. */
@@ -46,13 +48,14 @@ export async function enforceGlobalLogQuota(
   return { byteSize, trimmedFiles };
 }
 
-/** One after another: there may be ten thousand. A folder or a file that is gone counts for nothing. */
+/** There may be ten thousand. Small synchronous batches cost far less than a background call for each. */
 async function listLogs(folder: string) {
+  const names = (await readdir(folder).catch(() => [])).filter((name) => LOG_NAME.test(name));
   const logs: { file: string; size: number; mtimeMs: number }[] = [];
-  for (const name of await readdir(folder).catch(() => [])) {
-    if (!LOG_NAME.test(name)) continue;
+  for (const [index, name] of names.entries()) {
+    if (index % LOGS_PER_BATCH === 0) await nextRound();
     const file = path.join(folder, name);
-    const stats = await stat(file).catch(() => null);
+    const stats = statSync(file, { throwIfNoEntry: false });
     if (stats) logs.push({ file, size: stats.size, mtimeMs: stats.mtimeMs });
   }
   return logs;

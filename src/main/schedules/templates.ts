@@ -35,7 +35,6 @@ function normalizeTaskTemplates(value: unknown): { templates: TaskTemplate[]; sk
   };
 }
 
-/** @awaited workspace */
 export function previewProjectTasks(manager: ScheduledTaskManager | null, projectId: string): TaskPreview[] {
   return (manager?.list({ projectId }) ?? []).flatMap((task) => {
     const template = templateOf(task);
@@ -43,7 +42,6 @@ export function previewProjectTasks(manager: ScheduledTaskManager | null, projec
   });
 }
 
-/** @awaited workspace */
 export function exportTaskTemplates(
   tasks: readonly TaskPreview[],
   chosenIds: readonly string[],
@@ -51,13 +49,13 @@ export function exportTaskTemplates(
   return normalizeTaskTemplates(tasks.filter(({ id }) => chosenIds.includes(id))).templates;
 }
 
-/** The text of the pack's entry. Null without templates: the pack then has no such entry. @awaited workspace */
+/** The text of the pack's entry. Null without templates: the pack then has no such entry. */
 export function automationEntryOf(templates: readonly TaskTemplate[]): string | null {
   const document = { schemaVersion: AUTOMATION_SCHEMA_VERSION, tasks: templates };
   return templates.length > 0 ? JSON.stringify(document, null, 2) : null;
 }
 
-/** `declaredBytes` is what the archive's directory says, which may be a lie. @awaited workspace */
+/** `declaredBytes` is what the archive's directory says, which may be a lie. */
 export async function readAutomationEntry(
   entry: { readonly declaredBytes: number; read(): Promise<Buffer> } | null,
 ): Promise<{ automationTemplates: TaskTemplate[]; skippedAutomations: SkippedTemplate[] }> {
@@ -80,7 +78,6 @@ export async function readAutomationEntry(
   return { automationTemplates: templates, skippedAutomations: skipped };
 }
 
-/** @awaited workspace */
 export function importPausedTaskTemplates(
   manager: ScheduledTaskManager | null,
   templates: unknown,

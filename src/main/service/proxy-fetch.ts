@@ -7,7 +7,8 @@ let proxies: Promise<unknown> | undefined;
 
 /** The standard fetch, through the proxy that the environment names. Requests to this machine never go through one. */
 export const proxyAwareFetch: Fetch = async (url, options) => {
-  if (isLoopbackUrl(url) || !PROXY_VARIABLES.some((name) => process.env[name])) return fetch(url, options);
+  if (isLoopbackUrl(String(url)) || !PROXY_VARIABLES.some((name) => process.env[name]))
+    return fetch(url, options);
   proxies ??= import("undici").then(({ EnvHttpProxyAgent }) => new EnvHttpProxyAgent());
   return fetch(url, { ...options, dispatcher: await proxies } as RequestInit);
 };

@@ -193,7 +193,10 @@ test("a workspace's skill stays its own, replaces no other, and brings no file f
     );
   };
   write("first");
-  expect(await skills.importWorkspaceSkill(source, "p")).toEqual({ ok: true, id: "learned-report" });
+  expect(await skills.importWorkspaceSkill(source, "p", async () => [])).toEqual({
+    ok: true,
+    id: "learned-report",
+  });
   write("second");
   const { workspaceSkills, services } = skills;
   const other = workspaceSkills.registerLearnedSkillDir(source, { id: "report" }, { projectId: "q" }) ?? "";
@@ -209,7 +212,7 @@ test("a workspace's skill stays its own, replaces no other, and brings no file f
   ).toBeNull();
   writeFileSync(path.join(folder, "private"), "secret");
   symlinkSync(path.join(folder, "private"), path.join(source, "notes.txt"));
-  expect(await skills.importWorkspaceSkill(source, "p")).toMatchObject({
+  expect(await skills.importWorkspaceSkill(source, "p", async () => [])).toMatchObject({
     params: { cause: "SKILL_ARCHIVE_UNSAFE" },
   });
 });

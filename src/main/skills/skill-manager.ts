@@ -24,6 +24,7 @@ import {
   installFromRegistryEntry,
   installSkillsFromSource,
   recoverInterruptedInstalls,
+  type UnpackPackSkills,
   WorkspaceSkills,
 } from "./install/index.ts";
 import { InstalledSkills, type SkillSelection } from "./installed/index.ts";
@@ -170,8 +171,8 @@ export class SkillManager {
     return this.#changed();
   }
 
-  async importWorkspaceSkill(source: string, projectId: string) {
-    const answer = await this.workspaceSkills.importWorkspaceSkillSource(source, projectId);
+  async importWorkspaceSkill(source: string, projectId: string, unpackPackSkills: UnpackPackSkills) {
+    const answer = await this.workspaceSkills.importWorkspaceSkillSource(source, projectId, unpackPackSkills);
     if (answer.ok) this.#guides.mergeAgentGuide();
     return answer;
   }

@@ -1,3 +1,4 @@
+export * from "./apps/index.ts";
 export {
   extractPath,
   inspectPath,
@@ -6,4 +7,5 @@ export {
   samplePath,
 } from "./file-intelligence/index.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
+export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";

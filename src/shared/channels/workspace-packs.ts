@@ -1,6 +1,7 @@
+import type { ScheduledTask, SkippedTemplate, TaskTemplate } from "../records/index.ts";
 import type { LooseRecord } from "../values/index.ts";
 import type { SessionSummary } from "./conversations.ts";
-import { call, callPacked, plain } from "./member.ts";
+import { call, callPacked, plain, removablePush } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
 import type { WorkspaceState } from "./workspaces.ts";
 
@@ -10,14 +11,72 @@ export interface PackExportOptions {
   selectedScheduledTaskIds?: readonly string[];
 }
 
+export interface FileTotals {
+  fileCount: number;
+  totalBytes: number;
+}
+
+/** What a workspace app says of itself and of its export. */
+export interface WorkspaceAppExportInfo {
+  appId: string;
+  name: string;
+  version: string;
+  publisher: string;
+  requiredSkills: string[];
+  requiredRuntimePacks: string[];
+  dataPaths: string[];
+  excludePaths: string[];
+  confirmPaths: string[];
+}
+
+/** Which of a folder's files travel. The lists of what is left out are samples; the counts are whole. */
+export interface ExportSummary extends FileTotals {
+  groups: { name: string; count: number }[];
+  categorySummary: ({ category: string } & FileTotals)[];
+  workspaceApp: WorkspaceAppExportInfo | null;
+  appDataPaths: ({ path: string } & FileTotals)[];
+  skippedFiles: { relPath: string; reason: string; size: number }[];
+  skippedDirs: { relPath: string; reason: string }[];
+  skippedFileCount: number;
+  skippedDirCount: number;
+  /** The walk stopped at the limit of files. */
+  truncated: boolean;
+  limits: { maxFileBytes: number; maxTotalFiles: number };
+}
+
+export interface SecretWarning {
+  relPath: string;
+  kinds: string[];
+}
+
+export interface WorkspaceExportPreview extends ExportSummary {
+  secretWarnings: SecretWarning[];
+  excludedDirs: string[];
+}
+
+export interface SkillRiskWarning {
+  kind: "workspace-identity" | "secret" | "domain" | "credential-term";
+  relPath?: string;
+  label: string;
+  value?: string;
+}
+
+export interface WorkspaceSkillPreview extends FileTotals {
+  id: string;
+  name: string;
+  version: string;
+  enabled: boolean;
+  workspaceOnly: true;
+  riskWarnings: SkillRiskWarning[];
+}
+
 /** What a pack of the workspace would hold. */
 export interface PackExportPreview {
   name: string;
-  /** The plan of the files, with what is left out and what looks like a secret. */
-  preview: { fileCount: number; totalBytes: number; truncated: boolean; [field: string]: unknown };
+  preview: WorkspaceExportPreview;
   requiredSkills: string[];
-  workspaceSkills: { id: string; name: string; version: string; [field: string]: unknown }[];
-  scheduledTasks: { id: string; title: string; prompt: string; scheduleText: string; enabled: boolean }[];
+  workspaceSkills: WorkspaceSkillPreview[];
+  scheduledTasks: (TaskTemplate & { id: string; enabled: boolean })[];
   characterWorlds?: {
     enabled: boolean;
     entityCount?: number;
@@ -44,8 +103,8 @@ export type PackInspection =
       requiredRuntimePacks: string[];
       workspaceSkills: { id: string; name: string; version: string }[];
       automationCount: number;
-      automationTemplates: LooseRecord[];
-      skippedAutomations: unknown;
+      automationTemplates: TaskTemplate[];
+      skippedAutomations: SkippedTemplate[];
       riskWarnings: string[];
     };
 
@@ -70,6 +129,39 @@ export interface DependencyRefusal extends Refusal<"APP_DEPENDENCY_INSTALL_FAILE
   installedDependencies: InstalledDependencies;
 }
 
+/** How far an export or an import has come. `subject` is the workspace's id or the pack's path, as in the request. */
+export interface PackProgress {
+  subject: string;
+  percent: number;
+}
+
+/** One installed copy of an app. */
+export interface InstalledWorkspaceApp {
+  id: string;
+  instanceId: string;
+  name: string;
+  version: string;
+  catalogVersion: string;
+  projectId: string;
+  projectName: string;
+  path: string;
+  installParentDir: string;
+  managedByAppStore: boolean;
+  sha256: string;
+  downloadUrl: string;
+  installedAt: string;
+  updatedAt: string;
+  installedDependencies: InstalledDependencies;
+  appRuntime: { manifestPath: string; defaultEntrypoint: string; resultPath: string } | null;
+}
+
+export interface RecordedApp extends InstalledWorkspaceApp {
+  supersededProjectId: string | null;
+  supersededPath: string | null;
+  /** Where an update has put the files that it replaced. */
+  backupPath?: string;
+}
+
 interface OpenedWorkspace {
   state: WorkspaceState;
   projectId: string;
@@ -81,9 +173,9 @@ export interface ImportedPack extends OpenedWorkspace {
   sessionId: string;
   missingSkills: string[];
   restoredWorkspaceSkills: string[];
-  importedAutomations: unknown;
-  skippedAutomations: unknown;
-  installedApp: LooseRecord | null;
+  importedAutomations: ScheduledTask[];
+  skippedAutomations: SkippedTemplate[];
+  installedApp: RecordedApp | null;
   characterWorlds: LooseRecord | null;
 }
 
@@ -96,6 +188,11 @@ export interface WorkspaceAppEntry {
   requiredSkillPackages?: string[];
   requiredRuntimePacks?: string[];
   installed?: boolean;
+  installedPath?: string;
+  installedCount?: number;
+  installedInstances?: { path: string; available: boolean; [field: string]: unknown }[];
+  /** The workspace and the folder of some copy still exist. */
+  installedAvailable?: boolean;
   updateAvailable?: boolean;
   /** Asks for one more copy of an app that is installed already. */
   forceNewInstance?: boolean;
@@ -112,18 +209,18 @@ export interface InstalledApp extends OpenedWorkspace {
   missingSkills: string[];
   missingRuntimePacks: string[];
   installedDependencies: InstalledDependencies;
-  installedApp: LooseRecord & { path: string };
+  installedApp: RecordedApp | null;
   restoredWorkspaceSkills: string[];
 }
 
 export const workspacePackMembers = {
-  exportPackPreview: call<[projectId: string], IpcResult<PackExportPreview, "NOT_FOUND">>(
-    "project:export-preview",
-    plain,
-  ),
+  exportPackPreview: call<
+    [projectId: string, options?: PackExportOptions],
+    IpcResult<PackExportPreview, "NOT_FOUND">
+  >("project:export-preview", plain),
   exportPack: callPacked<
     [projectId: string, options?: PackExportOptions],
-    IpcResult<{ filePath: string }> | Canceled
+    IpcResult<{ filePath: string; truncated: boolean }> | Canceled
   >("project:export-pack").as((projectId, options = {}) => [projectId, options]),
   inspectWorkspacePackage: call<[filePath: string], PackInspection>("project:inspect-pack-path", plain),
   pickWorkspacePackage: call<PackInspection | Canceled>("project:pick-pack"),
@@ -131,6 +228,7 @@ export const workspacePackMembers = {
     [request: PackImportRequest],
     IpcResult<ImportedPack> | DependencyRefusal | Canceled
   >("project:import-pack-path", plain),
+  onWorkspacePackProgress: removablePush<PackProgress>("project:pack-progress"),
 
   listWorkspaceApps: call<IpcResult<WorkspaceAppCatalog>>("apps:catalog"),
   installWorkspaceApp: call<[app: WorkspaceAppEntry], IpcResult<InstalledApp> | DependencyRefusal | Canceled>(
@@ -142,8 +240,7 @@ export const workspacePackMembers = {
     IpcResult<OpenedWorkspace & { sessions: SessionSummary[] }, "NOT_FOUND" | "PROJECT_NOT_FOUND">
   >("apps:open-installed").as((id) => [{ id }]),
   /** Removes every copy of the app, its folders included. */
-  uninstallWorkspaceApp: callPacked<
-    [appId: string],
-    IpcResult<{ state: WorkspaceState; appId: string }, "NOT_FOUND" | "UNSAFE_APP_PATH">
-  >("apps:uninstall").as((id) => [{ id }]),
+  uninstallWorkspaceApp: callPacked<[appId: string], IpcResult<{ state: WorkspaceState; appId: string }>>(
+    "apps:uninstall",
+  ).as((id) => [{ id }]),
 };

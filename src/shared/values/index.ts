@@ -60,3 +60,14 @@ export function parseJson(text: unknown): unknown {
 export function compareCodeUnits(left: string, right: string): number {
   return left < right ? -1 : left > right ? 1 : 0;
 }
+
+/** The members of a list as trimmed texts, without empty ones and repeats. */
+export function uniqueStrings(values: unknown): string[] {
+  const texts = Array.isArray(values) ? values.map((value) => plainText(value).trim()) : [];
+  return [...new Set(texts.filter(Boolean))];
+}
+
+/** A scalar of a document from outside as text. Empty for 0, false, null, records and lists. */
+export function plainText(value: unknown): string {
+  return value && typeof value !== "object" ? String(value) : "";
+}

@@ -7,6 +7,7 @@ import {
   createAgentRuntimeControlServer,
   discoveryPath,
 } from "../../control/index.ts";
+import { directConnectionOf } from "../../models/index.ts";
 import type { Application } from "../application.ts";
 import type { CheckpointsArea } from "./checkpoints/index.ts";
 import type { ModelsArea } from "./models.ts";
@@ -30,6 +31,7 @@ export function wireControl(app: Needs): void {
     server = await createAgentRuntimeControlServer({
       ...app,
       hasWindow: () => app.getWindow() !== null,
+      configuredModel: () => directConnectionOf(app.models.resolveTovixEnv()).model,
       listModels: () => app.models.router.listModelSelectionPublic().models,
       taskRunIdOf: (sessionId, turnId) =>
         (turns.facts(sessionId).turnId === turnId && app.tasks.taskOfTurn(sessionId).taskRun?.id) || "",

@@ -1,7 +1,7 @@
-import { LOCAL_SERVICE_URL, LocalService } from "../../../local-service/index.ts";
+import { appRoutes, LOCAL_ROUTES, LOCAL_SERVICE_URL, LocalService } from "../../../local-service/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { registerServiceChannels } from "../../channels/index.ts";
-import { appEdition } from "../../config/index.ts";
+import { appEdition, builtScriptsDir, findResource } from "../../config/index.ts";
 import { DeviceIdentity, getDeviceId, type IdentitySource } from "../../identity/index.ts";
 import { legacyAliases } from "../../models/index.ts";
 import type { EngineHost } from "../../runtime/index.ts";
@@ -16,6 +16,7 @@ import {
   type ServiceFailure,
 } from "../../service/index.ts";
 import type { Turns } from "../../turn/index.ts";
+import { packShippedApps } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import type { SecretsArea } from "./secrets.ts";
 
@@ -55,7 +56,8 @@ export function wireAccount(app: Application & ServiceArea & { engine: EngineHos
 
 /** Its key is trusted only here, and nothing of it is secret, so the key store is never asked. */
 function connectLocalService({ lifeCycle }: Application): ServiceConnection {
-  const local = new LocalService();
+  const packApps = () => packShippedApps(findResource("workspace-apps") ?? "", builtScriptsDir());
+  const local = new LocalService({ ...LOCAL_ROUTES, ...appRoutes(packApps) });
   lifeCycle.onStop("local service", () => local.close());
   return {
     profile: fixedServiceProfile("local", LOCAL_SERVICE_URL),

@@ -47,7 +47,8 @@ export interface CompactionSettings {
 
 const NO_ADAPTER = { action: "skip", reason: "adapter_missing_compaction" } as const;
 
-const BOUNDARY = { code: "compactBoundary", panel: true } as const;
+/** A notice without `params` would keep those of the one that it replaces. */
+const BOUNDARY = { code: "compactBoundary", params: {}, panel: true } as const;
 const WORDS = {
   beforeTurn: {
     progress: "Preparing to compact conversation context before this turn.",
@@ -59,9 +60,9 @@ const WORDS = {
   },
 };
 const FAILURE_NOTICE: EngineNotice = {
+  ...BOUNDARY,
   code: "compactFailed",
   level: "info",
-  panel: true,
   done: true,
   replace: true,
   replacesCode: BOUNDARY.code,

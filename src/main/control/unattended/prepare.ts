@@ -31,7 +31,7 @@ export function prepareRun(context: ControlContext, run: UnattendedRun): Prepare
       ...(allowedTools.length > 0 && { allowedTools }),
       ...(run.maxTurns && { maxSteps: run.maxTurns }),
     },
-    ...(run.model && { modelSelection: { mode: "manual", manualModelId: modelIdOf(context, run.model) } }),
+    ...(run.model && selectionOf(context, run.model)),
   };
   if (!named) return { sessionId: findOrCreateConversation(context, { ...run }).id, text, options };
   return { sessionId: (run.fork ? fork(context, named) : named).id, text, options };
@@ -45,12 +45,13 @@ function textOfRun({ command, prompt }: UnattendedRun, workspace: string): strin
   return expanded.prompt;
 }
 
-function modelIdOf(context: ControlContext, wanted: string): string {
+function selectionOf(context: ControlContext, wanted: string): SendOptions {
   const models = context.listModels();
   const model = models.find(({ id }) => id === wanted) ?? models.find(({ modelID }) => modelID === wanted);
-  if (model) return model.id;
-  const known = models.map(({ modelID }) => modelID).join(", ") || "none";
-  throw new ControlRefusal(400, `MODEL_NOT_FOUND: ${wanted} (there are: ${known})`);
+  if (model) return { modelSelection: { mode: "manual", manualModelId: model.id } };
+  const known = models.length > 0 ? models.map(({ modelID }) => modelID) : [context.configuredModel()];
+  if (known.includes(wanted)) return {};
+  throw new ControlRefusal(400, `MODEL_NOT_FOUND: ${wanted} (there are: ${known.join(", ") || "none"})`);
 }
 
 /** A copy of the conversation up to its last answer. */

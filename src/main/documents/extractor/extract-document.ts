@@ -31,5 +31,7 @@ async function extract([filePath, ...more]: readonly string[]): Promise<Answer> 
 
 // Libraries print their warnings, and standard output is for the answer alone.
 console.log = console.error;
+// The drawing library would read every font of the machine, and only pages without text are drawn.
+process.env.DISABLE_SYSTEM_FONTS_LOAD = "1";
 const answer = await extract(process.argv.slice(2));
 process.stdout.write(`${JSON.stringify(answer)}\n`, () => process.exit(answer.ok ? 0 : 1));

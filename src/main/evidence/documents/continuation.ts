@@ -19,10 +19,13 @@ export function prepareDocumentDeliveryRecovery({
   readonly userText?: string;
 }): { paths: string[]; content: string } | null {
   const paths = distinct(documentDelivery?.artifacts.map(({ path }) => path.trim()) ?? []).filter(Boolean);
-  if (paths.length === 0) return null;
+  return paths.length > 0 ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, userText) } : null;
+}
+
+function buildDocumentDeliveryRecoveryPrompt(paths: readonly string[], userText: string): string {
   const { beforePaths, afterPaths } = answerLanguage(userText) === "zh" ? TEXTS.zh : TEXTS.en;
   const listed = paths.map((file) => `- ${escapeLocalPathText(file)}`);
-  return { paths, content: [...beforePaths, ...listed, ...afterPaths].join("\n") };
+  return [...beforePaths, ...listed, ...afterPaths].join("\n");
 }
 
 const DOCUMENT_EVIDENCE: Omit<EvidencePolicy, "allowedSources" | "unsupportedClaimPolicy"> = {

@@ -23,7 +23,7 @@ import {
 } from "./answer-request.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { failedDelivery } from "./failed-delivery.ts";
-import { sourceContentFallback } from "./unread-source.ts";
+import { safeSourceContentFallback } from "./unread-source.ts";
 
 const log = getLogger("evidence");
 
@@ -79,7 +79,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
 function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {
   const assessment = assessFinalAnswerEvidence(input);
   if (assessment.ok) return { assessment };
-  const fallback = isSourceContentContract(request.taskContract) && sourceContentFallback(request, texts);
+  const fallback = isSourceContentContract(request.taskContract) && safeSourceContentFallback(request, texts);
   const triggerVerifyRetry =
     isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
     !request.recoveryAttempt &&
@@ -112,12 +112,14 @@ function gateInputOf(
     rulings: null,
     toolCount: tools.length,
     fileChangeCount,
-    skipNumericGrounding: inputFiles.some(isImage),
+    skipNumericGrounding: hasImageInput(inputFiles),
   };
 }
 
-const isImage = ({ isImage, mime, type }: Attachment): boolean =>
-  isImage === true || [mime, type].some((name) => /^image\//i.test(name ?? ""));
+const hasImageInput = (files: readonly Attachment[]): boolean =>
+  files.some(
+    ({ isImage, mime, type }) => isImage || [mime, type].some((name) => /^image\//i.test(name ?? "")),
+  );
 
 /** An answer that had to be checked and was not must not count as verified. */
 function afterInternalError({ taskContract }: AnswerRequest): Outcome {

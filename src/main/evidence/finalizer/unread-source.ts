@@ -11,7 +11,7 @@ const PASTED_TEXT_CHARS = 200;
 const READING_TOOL = /(?:^|_)(?:read|extract|inspect|query|sample|vision|ocr)(?:_|$)/;
 
 /** What stands in for an answer about content that nobody read. Null when the answer can be true. */
-export function sourceContentFallback(request: AnswerRequest, texts: AnswerTexts): string | null {
+export function safeSourceContentFallback(request: AnswerRequest, texts: AnswerTexts): string | null {
   const { assistant, tools, userText, inputFiles, evidenceSummary } = request;
   const { status } = evidenceSummary.sourceContentCoverage;
   if (status === "complete" || status === "available") return null;

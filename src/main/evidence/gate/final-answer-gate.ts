@@ -14,6 +14,7 @@ import { SAYS } from "./words/index.ts";
 
 /** Their answers need the evidence whether or not they claim much. */
 const STRICT_TASK_TYPES = ["architecture_audit", "document_work", "content_extraction"];
+const DOCUMENT_NAME = /\S\.(?:docx?|xlsx?|pptx?|pdf)\b/i;
 const MAX_LISTED_LINKS = 5;
 
 /** The flags alone decide: the counts include calls that failed. */
@@ -126,7 +127,8 @@ function isNotOwed(
   if (kind === "external") return isLocal;
   if (kind === "source_content") return summary.events.some(readsUserFile);
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
-  return kind === "document_output" && (fileChangeCount > 0 || !SAYS.mediaOutput.occursIn(assistant));
+  const claimsDocument = SAYS.mediaOutput.occursIn(assistant) && DOCUMENT_NAME.test(assistant);
+  return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);
 }
 
 function hidesPartialReading({ assistant, turnPolicy, summary }: GateInput): boolean {

@@ -88,11 +88,13 @@ test("without a model there is no document", () => {
   });
 });
 
-test("fingerprints change with models and tool servers only", () => {
+test("fingerprints change with models, tool servers and limits only", () => {
   const print = (options: SharedConfigOptions = {}) => configFingerprints(sharedText(options));
   const before = print();
   expect(before.modelConfigFingerprint).toMatch(/^[0-9a-f]{16}$/);
-  expect(print({ basePrompt: "Other", disallowedTools: ["task"], pluginPaths: ["/p"] })).toEqual(before);
+  expect(print({ basePrompt: "Other", pluginPaths: ["/p"] })).toEqual(before);
+  for (const limits of [{ disallowedTools: ["task"] }, { engineLimits: { maxSteps: 3 } }])
+    expect(print(limits).toolConfigFingerprint).not.toBe(before.toolConfigFingerprint);
   const tools = print({ mcpServers: { one: { command: "/node", args: [], env: {} } } });
   expect(tools.modelConfigFingerprint).toBe(before.modelConfigFingerprint);
   expect(tools.toolConfigFingerprint).not.toBe(before.toolConfigFingerprint);

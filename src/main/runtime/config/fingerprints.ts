@@ -12,7 +12,7 @@ export function configFingerprints(configContent: string): ConfigFingerprints {
   if (!document) return { modelConfigFingerprint: "", toolConfigFingerprint: "" };
   return {
     modelConfigFingerprint: shortHash(modelSections(document)),
-    toolConfigFingerprint: shortHash(document.mcp || {}),
+    toolConfigFingerprint: shortHash(toolSections(document)),
   };
 }
 
@@ -35,6 +35,12 @@ export function modelConfigDiagnostics(configContent: string): ModelConfigAudit 
         .join(",") || "-",
     modelOptions: names(modelSettings.options).join(",") || "-",
   };
+}
+
+/** The limits of one turn are among them: they must hold for that turn, and for no later one. */
+function toolSections(document: Section): Section {
+  const steps = Object.values(section(document.agent)).map((agent) => section(agent).steps ?? null);
+  return { mcp: document.mcp || {}, permission: document.permission || {}, steps };
 }
 
 function modelSections(document: Section): Section {

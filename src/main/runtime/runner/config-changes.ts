@@ -10,7 +10,7 @@ export interface StartedWith {
 /**
  * - "models": other models or another gateway. The engine session can't go on with them.
  * - "credentials": the same models with renewed keys. The engine session goes on.
- * - "tools": other tool servers, another folder, or runtime packs that came or went while a turn ran.
+ * - "tools": other tool servers or limits, another folder, or runtime packs that came or went while a turn ran.
  */
 export type ConfigChange = "models" | "credentials" | "tools" | null;
 

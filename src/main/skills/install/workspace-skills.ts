@@ -5,6 +5,7 @@ import { entryOf, type InstalledSkills, isSkillEnabledForProject } from "../inst
 import {
   installedSkillDir,
   isSkillId,
+  MANIFEST_FILE,
   manifestOf,
   normalizeWorkspaceSkillId,
   PROTECTED_BUNDLED_IDS,
@@ -15,14 +16,23 @@ import {
 import { sha256Buffer } from "../registry/index.ts";
 import { openPackage, validateManifest } from "./package-checks.ts";
 import { answering, invalidPackage, SkillRefused } from "./refusal.ts";
-import { installedSkillMd, inWorkFolder, placeSkill } from "./skill-folder.ts";
-import { unpackSkillPackage } from "./unpack.ts";
+import { installedSkillMd, inWorkFolder, placeSkill, shippedFiles } from "./skill-folder.ts";
+import { refuseArchive, unpackSkillPackage } from "./unpack.ts";
 
 export interface WorkspaceSkillExport {
   readonly id: string;
   readonly dir: string;
   readonly manifest: SkillManifest;
   readonly enabled: boolean;
+}
+
+/** Unpacks the skills of a workspace pack below `folder` and answers their folders; none for any other zip file. */
+export type UnpackPackSkills = (file: string, folder: string) => Promise<string[]>;
+
+interface CheckedSkill {
+  readonly root: string;
+  /** With the id of a workspace skill. */
+  readonly manifest: SkillManifest;
 }
 
 const FIRST_VERSION = "0.1.0";
@@ -63,24 +73,39 @@ export class WorkspaceSkills {
     return this.#place(folder, manifest, binding, "restoredAt");
   }
 
-  /** From a folder or a zip file that the user has chosen. */
-  importWorkspaceSkillSource(source: string, projectId: string) {
+  /** A skill out of a workspace pack, under its own id unless another workspace's skill has that. */
+  restorePackSkill(
+    { dir, manifest: given, enabled }: { dir: string; manifest: LooseRecord; enabled: boolean },
+    projectId: string,
+  ): string | null {
+    const manifest = manifestOf(given);
+    if (!manifest) return null;
+    const isShared = isSkillId(manifest.id) && this.#installed.isWorkspaceSkill(manifest.id);
+    const id = isShared ? this.#idThatIsFree(dir, manifest, projectId) : manifest.id;
+    return this.restoreWorkspaceSkillDir(dir, { ...manifest, id }, { enabled, projectId });
+  }
+
+  /** From what the user has chosen: a skill's folder, its zip file, or a workspace pack with skills. */
+  importWorkspaceSkillSource(source: string, projectId: string, unpackPackSkills: UnpackPackSkills) {
     return answering("INVALID_MANIFEST", () =>
-      inWorkFolder(async (work) => {
-        const isFolder = statSync(source).isDirectory();
-        if (!isFolder) await unpackSkillPackage(source, work);
-        const { root, given } = openPackage(isFolder ? source : work);
-        if (!given) throw invalidPackage("SKILL.md and skill.manifest.json are required");
-        const manifest = validateManifest(given);
-        if (PROTECTED_BUNDLED_IDS.has(manifest.id)) throw new SkillRefused({ error: "BUNDLED_PROTECTED" });
-        const learned = { ...manifest, id: normalizeWorkspaceSkillId(manifest.id) };
-        if (!learned.id) throw invalidPackage("Invalid skill id");
-        const free = { ...learned, id: this.#idThatIsFree(root, learned, projectId) };
-        const id = this.restoreWorkspaceSkillDir(root, free, { enabled: true, projectId });
-        if (!id) throw invalidPackage("Skill could not be restored");
-        return { id };
+      inWorkFolder(async (work): Promise<{ id: string; ids?: string[] }> => {
+        if (statSync(source).isDirectory()) return { id: this.#import(checked(source), projectId) };
+        const packed = await unpackPackSkills(source, work).catch(refuseArchive);
+        // All are checked before the first is installed.
+        const ids = packed.map(checked).map((skill) => this.#import(skill, projectId));
+        if (ids.length > 0) return { id: ids.join(", "), ids };
+        const extracted = path.join(work, "extract");
+        await unpackSkillPackage(source, extracted);
+        return { id: this.#import(checked(extracted), projectId) };
       }),
     );
+  }
+
+  #import({ root, manifest }: CheckedSkill, projectId: string): string {
+    const free = { ...manifest, id: this.#idThatIsFree(root, manifest, projectId) };
+    const id = this.restoreWorkspaceSkillDir(root, free, { enabled: true, projectId });
+    if (!id) throw invalidPackage("Skill could not be restored");
+    return id;
   }
 
   /** What travels in a workspace's pack. A skill that is on and bound to no workspace belongs to all. */
@@ -101,11 +126,10 @@ export class WorkspaceSkills {
   /** Another workspace's skill of the same name, with other content, is not overwritten. */
   #idThatIsFree(folder: string, manifest: SkillManifest, projectId: string): string {
     const { id } = manifest;
-    const theirs = path.join(installedSkillDir(id), SKILL_MD_FILE);
     const isTaken =
-      existsSync(theirs) &&
+      existsSync(path.join(installedSkillDir(id), SKILL_MD_FILE)) &&
       !this.#installed.entry(id)?.enabledProjectIds?.includes(projectId) &&
-      readFileSync(theirs, "utf8") !== installedSkillMd(folder, manifest);
+      !isInstalledAlike(folder, manifest);
     return isTaken ? `${id.slice(0, 93)}-${sha256Buffer(projectId).slice(0, 6)}` : id;
   }
 
@@ -136,4 +160,29 @@ export class WorkspaceSkills {
     );
     return id;
   }
+}
+
+function checked(folder: string): CheckedSkill {
+  const { root, given } = openPackage(folder);
+  if (!given) throw invalidPackage("SKILL.md and skill.manifest.json are required");
+  const manifest = validateManifest(given);
+  if (PROTECTED_BUNDLED_IDS.has(manifest.id)) throw new SkillRefused({ error: "BUNDLED_PROTECTED" });
+  const id = normalizeWorkspaceSkillId(manifest.id);
+  if (!id) throw invalidPackage("Invalid skill id");
+  return { root, manifest: { ...manifest, id } };
+}
+
+/** The guide and every script. The manifest is written anew at each install, so it does not count. */
+function isInstalledAlike(folder: string, manifest: SkillManifest): boolean {
+  const installed = installedSkillDir(manifest.id);
+  const filesOf = (one: string) => shippedFiles(one).filter((name) => name !== MANIFEST_FILE);
+  const files = filesOf(folder);
+  const contentOf = (name: string) =>
+    name === SKILL_MD_FILE
+      ? Buffer.from(installedSkillMd(folder, manifest))
+      : readFileSync(path.join(folder, name));
+  return (
+    String(files) === String(filesOf(installed)) &&
+    files.every((name) => contentOf(name).equals(readFileSync(path.join(installed, name))))
+  );
 }

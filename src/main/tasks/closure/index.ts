@@ -3,5 +3,4 @@ export {
   createParentClosureRecoveryRuntime,
   type ParentClosureHost,
   type ParentClosureRecovery,
-  type ParentClosureResult,
 } from "./recovery-runtime.ts";

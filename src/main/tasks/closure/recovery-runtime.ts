@@ -8,7 +8,7 @@ import { type Continuation, continuationOf, persistedSource, storedContinuation 
 import { buildParentClosurePrompt, type ParentClosureSource, refuseParentClosure } from "./decision.ts";
 
 /** `attempted` once the parent turn was claimed: nothing else may repeat that turn then. */
-export type ParentClosureResult =
+type ParentClosureResult =
   | { readonly ok: true; readonly attempted: true; readonly turnId: string }
   | { readonly ok: false; readonly attempted: boolean; readonly reason: string };
 

@@ -47,7 +47,11 @@ it.each<[string, ToolRecord[], boolean]>([
 
 const screenshot = [call("playwright_screenshot", {}, { title: "A screenshot" })];
 const source = (status: string) => ({
-  evidenceSummary: { hasSourceContentEvidence: true, sourceContentCoverage: { status } } as EvidenceSummary,
+  evidenceSummary: {
+    counts: {},
+    hasSourceContentEvidence: true,
+    sourceContentCoverage: { status },
+  } as EvidenceSummary,
 });
 
 it.each<[string, ToolRecord[], Partial<VerificationInput>, string]>([

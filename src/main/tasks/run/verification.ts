@@ -96,7 +96,7 @@ function findingsOf(input: VerificationInput): Findings {
   // The ledger also reads the output: `npm test | tail` exits with 0 when tests fail.
   const checksFailed =
     !lastChecks.every(succeeded) ||
-    Boolean(summary?.counts.verifications && !summary.hasVerificationEvidence);
+    Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
   return {
     isCodeTask: CODE_VERIFICATION_TASK_TYPES.has(taskType),
     checksPassed: lastChecks.length > 0 && !checksFailed,

@@ -220,3 +220,10 @@ it("keeps an accepted turn running when noting it down fails", async () => {
   expect(await start()).toMatchObject({ ok: true });
   expect(state.phase).toBe("running");
 });
+
+it("keeps a turn's limits in the ledger, for whatever continues it after a restart", async () => {
+  const { start, manager, session } = setUp();
+  const limits = { permissionMode: "ask", disallowedTools: ["webfetch"] };
+  await start("hello", { turnId: "t", ...limits });
+  expect(manager.turns.getTurnInputByTurnId(session.id, "t")?.metadata).toMatchObject(limits);
+});

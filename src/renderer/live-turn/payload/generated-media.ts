@@ -24,7 +24,7 @@ const PLACEHOLDERS = [
   /(?:^|\/)(?:your|example|sample)-?path\//,
 ];
 
-function decodePercents(text: string): string {
+export function decodePercents(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

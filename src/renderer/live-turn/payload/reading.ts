@@ -4,6 +4,7 @@ import { isPlainRecord, listOf, parseJson, textOf } from "../../../shared/values
 import type { GeneratedMediaBlock } from "../view/types.ts";
 import { collectGeneratedMedia, isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";
 
+export { decodePercents } from "./generated-media.ts";
 export { parseGeneratedMedia };
 
 /** A tool call as far as its views read it. */

@@ -1,7 +1,12 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { mapPlainSegments } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
-import { generatedMediaFromPayload, parseGeneratedMedia, parseToolResult } from "../payload/reading.ts";
+import {
+  decodePercents,
+  generatedMediaFromPayload,
+  parseGeneratedMedia,
+  parseToolResult,
+} from "../payload/reading.ts";
 import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
 
 /*
@@ -11,18 +16,35 @@ import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
 
 const ELEMENT = /<generated_media\b[^>]*>[\s\S]*?<\/generated_media>/g;
 const TAG = /<(\/?generated_media\b[^>]*|file\b[^>]*)>/g;
+const PICTURE = /!\[[^[\]]*\]\((?:<([^<>\n]+)>|([^\s()]+))\)/g;
 
 export const hasGeneratedMediaMarkup = (text: string): boolean => text.includes("<generated_media");
 
 /** Media that an answer declares; what stands in code is only talked about. */
 export function mediaEchoedInAnswer(text: string): GeneratedMediaBlock[] {
-  if (!hasGeneratedMediaMarkup(text)) return [];
+  return hasGeneratedMediaMarkup(text) ? parseGeneratedMedia(outsideCode(text)) : [];
+}
+
+/** Leaves out the pictures that the answer shows itself. */
+export function withoutPicturesOf(
+  answer: string,
+  blocks: readonly GeneratedMediaBlock[],
+): GeneratedMediaBlock[] {
+  const pictures = blocks.length > 0 ? [...outsideCode(answer).matchAll(PICTURE)] : [];
+  const shown = new Set(pictures.map(([, bracketed, bare = ""]) => bracketed ?? decodePercents(bare)));
+  return blocks.map((block) => ({
+    ...block,
+    files: block.files.filter(({ path }) => block.type !== "image" || !shown.has(path)),
+  }));
+}
+
+function outsideCode(text: string): string {
   const spoken: string[] = [];
   mapPlainSegments(text, (plain) => {
     spoken.push(plain);
     return plain;
   });
-  return parseGeneratedMedia(spoken.join("\n"));
+  return spoken.join("\n");
 }
 
 /** Removes whole elements, and the gap that they leave. */

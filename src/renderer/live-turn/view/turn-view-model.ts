@@ -9,6 +9,7 @@ import {
   hasGeneratedMediaMarkup,
   mediaEchoedInAnswer,
   stripGeneratedMediaMarkers,
+  withoutPicturesOf,
 } from "./generated-media.ts";
 import { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
 import { resolveAssistantStreamText, shouldShowNarrative } from "./narrative-policy.ts";
@@ -37,7 +38,11 @@ function narrativeView(turn: LiveTurn, raw: string): NarrativeView {
   };
 }
 
-function artifactsView(turn: LiveTurn, raw: string, hasInlineImages: boolean): ArtifactsView {
+function artifactsView(
+  turn: LiveTurn,
+  raw: string,
+  { hasInlineImages, showText }: NarrativeView,
+): ArtifactsView {
   const resultBlocks = mergeTurnResultBlocks(turn.resultBlocks, turn.artifacts);
   const hoistedMedia = collectHoistableMedia(turn);
   addMedia(hoistedMedia, mediaEchoedInAnswer(raw));
@@ -47,7 +52,7 @@ function artifactsView(turn: LiveTurn, raw: string, hasInlineImages: boolean): A
       (block) => !shouldHideImageResultBlock(block, { hasInlineImages }),
     ),
     hoistedMedia,
-    hoistedMediaGroups: groupHoistableMediaBlocks(hoistedMedia),
+    hoistedMediaGroups: groupHoistableMediaBlocks(withoutPicturesOf(showText ? raw : "", hoistedMedia)),
   };
 }
 
@@ -68,7 +73,7 @@ export function buildTurnViewModel(
     },
     rawAssistantText,
     narrative,
-    artifacts: artifactsView(turn, rawAssistantText, narrative.hasInlineImages),
+    artifacts: artifactsView(turn, rawAssistantText, narrative),
     prompts: buildPromptViewModel(turn),
   };
 }

@@ -99,6 +99,10 @@ test("media are shown once, and their markup only in code, as it was written", (
   expect(artifacts.hoistedMediaGroups).toMatchObject([
     { type: "file", files: [{ path: "/w/a.png", type: "image" }, { path: "/w/b.png" }] },
   ]);
+  const previewing = { ...turnOf({ told: "![a](</w/a.png>) `![b](/w/b.png)`" }), tools: turn.tools };
+  expect(buildTurnViewModel(previewing).artifacts.hoistedMediaGroups).toMatchObject([
+    { files: [{ path: "/w/b.png" }] },
+  ]);
   const plain = "  a\n\n\n\nb  ";
   expect(narrativeOf({ said: [], told: `x${plain}x` }).text).toBe(`x${plain}x`);
 });

@@ -1,6 +1,6 @@
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
+import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
 import { EvidenceLedger, evaluateAnswerEvidenceWithJudge } from "../../../evidence/index.ts";
-import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
 import { buildTaskToolEvidence } from "../../../tasks/run/tool-evidence.ts";
@@ -19,41 +19,6 @@ export interface Work {
 }
 
 export type Exchange = readonly [request: string, answer: string, work?: Work];
-
-const call = (
-  name: string,
-  input: ToolRecord["input"],
-  result: string,
-  more: Partial<ToolRecord> = {},
-): ToolRecord => ({
-  id: name,
-  name,
-  input,
-  result,
-  status: "done",
-  ...more,
-});
-
-export const read = (filePath: string, text: string) => call("read", { filePath }, text);
-export const write = (filePath: string) => call("write", { filePath }, "Wrote file successfully.");
-export const run = (command: string, output: string, exit = 0) =>
-  call("bash", { command }, output, { metadata: { exit } });
-export const fetchPage = (url: string, text: string) => call("webfetch", { url }, text);
-export const search = (url: string, snippet: string) =>
-  call("websearch", { query: "…" }, `<result><url>${url}</url><snippet>${snippet}</snippet></result>`);
-
-/** Is only asked about claims that stand in the evidence, and finds them supported. */
-const judge: Judge = async ({ claims }) => ({
-  ok: true,
-  verdict: {
-    supportedClaims: claims.map(({ label }) => label),
-    unsupportedClaims: [],
-    conflictingClaims: [],
-    authoritativeUrls: [],
-    informalLabel: false,
-    stakes: "low",
-  },
-});
 
 function ledgerWith({ attached, unreadable }: Work): EvidenceLedger {
   const ledger = new EvidenceLedger();
@@ -84,7 +49,7 @@ export async function play([userText, assistant, work = {}]: Exchange) {
   const checked = taskContract.evidencePolicy?.required
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, inputFiles: [], artifacts: [], recoveryAttempt: false },
-        { judge },
+        { judge: agreeingJudge },
       )
     : null;
   const { status, reason } = assessTaskVerification({

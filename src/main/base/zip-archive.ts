@@ -1,0 +1,135 @@
+import { isUtf8 } from "node:buffer";
+import { createWriteStream } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { buffer } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import { crc32 } from "node:zlib";
+import type { Entry, ZipFile } from "yauzl";
+import { errorCode, errorMessage } from "./records.ts";
+
+const FILE_TYPE = 0o170000;
+const SYMBOLIC_LINK = 0o120000;
+
+export class ArchiveError extends Error {
+  readonly code: "UNSAFE_PATH" | "ARCHIVE_DAMAGED" | "ARCHIVE_TOO_MANY_ENTRIES";
+
+  constructor(code: ArchiveError["code"], message: string = code) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** A file of an archive. Reading fails at the first byte beyond `declaredBytes`, so a limit on that binds the content. */
+export interface ZipEntry {
+  /** As the archive has it: it may lead anywhere. */
+  readonly name: string;
+  readonly declaredBytes: number;
+  readonly isLink: boolean;
+  readonly isExecutable: boolean;
+  pieces(): AsyncIterable<Buffer>;
+  read(): Promise<Buffer>;
+}
+
+/** The files by name, in the archive's order. Of two with one name the later counts, for every reader alike. */
+export type ZipArchive = ReadonlyMap<string, ZipEntry>;
+
+/** Keeps a zip file open while `work` reads it. `maxEntries` counts folders too, and bounds the memory of the list. */
+export async function withZipArchive<Result>(
+  file: string,
+  maxEntries: number,
+  work: (archive: ZipArchive) => Promise<Result>,
+): Promise<Result> {
+  const { default: yauzl } = await import("yauzl");
+  const zip = await yauzl.openPromise(file, { autoClose: false, decodeStrings: false }).catch(asDamage);
+  // Many programs write UTF-8 without saying so.
+  const nameOf = ({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry) =>
+    isUtf8(fileNameRaw)
+      ? fileNameRaw.toString().replaceAll("\\", "/")
+      : yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
+  try {
+    if (zip.entryCount > maxEntries) throw new ArchiveError("ARCHIVE_TOO_MANY_ENTRIES");
+    return await work(await listFiles(zip, nameOf).catch(asDamage));
+  } finally {
+    zip.close();
+  }
+}
+
+export const unsafePath = (name: string) => new ArchiveError("UNSAFE_PATH", `UNSAFE_PATH: ${name}`);
+
+/** Throws for a link, and for a path that would not lie below the folder that it is unpacked into. */
+export function assertSafeEntry(entry: ZipEntry, relativePath: string): void {
+  const leaves = /^\/|^[a-z]:|\0/i.test(relativePath) || relativePath.split("/").includes("..");
+  if (leaves || entry.isLink) throw unsafePath(entry.name);
+}
+
+/** Into a folder that holds no links: a new one, filled by nothing but this function. */
+export async function unpackEntry(
+  entry: ZipEntry,
+  folder: string,
+  relativePath: string,
+  onBytes: (count: number) => void = () => undefined,
+): Promise<void> {
+  assertSafeEntry(entry, relativePath);
+  const file = path.join(folder, relativePath);
+  await mkdir(path.dirname(file), { recursive: true });
+  const written = createWriteStream(file, { mode: entry.isExecutable ? 0o755 : 0o644 });
+  const closed = new Promise<void>((resolve) => written.once("close", resolve));
+  try {
+    await pipeline(counted(entry.pieces(), onBytes), written);
+  } finally {
+    // Else a quick failure could have the folder removed before the file is made.
+    await closed;
+  }
+}
+
+/** Passes pieces on, and tells the length of each. */
+export async function* counted(
+  pieces: AsyncIterable<Buffer> | Iterable<Buffer>,
+  onBytes: (count: number) => void,
+): AsyncIterable<Buffer> {
+  for await (const piece of pieces) {
+    onBytes(piece.length);
+    yield piece;
+  }
+}
+
+async function listFiles(zip: ZipFile, nameOf: (entry: Entry) => string): Promise<ZipArchive> {
+  const files = new Map<string, ZipEntry>();
+  for await (const entry of zip.eachEntry()) {
+    const name = nameOf(entry);
+    if (name.endsWith("/")) continue;
+    const mode = entry.externalFileAttributes >>> 16;
+    files.set(name, {
+      name,
+      declaredBytes: entry.uncompressedSize,
+      isLink: (mode & FILE_TYPE) === SYMBOLIC_LINK,
+      isExecutable: (mode & 0o100) !== 0,
+      pieces: () => piecesOf(zip, entry, name),
+      read: () => buffer(piecesOf(zip, entry, name)),
+    });
+  }
+  return files;
+}
+
+async function* piecesOf(zip: ZipFile, entry: Entry, name: string): AsyncIterable<Buffer> {
+  let checksum = 0;
+  for await (const piece of inflated(zip, entry)) {
+    checksum = crc32(piece, checksum);
+    yield piece;
+  }
+  if (checksum !== entry.crc32) throw new ArchiveError("ARCHIVE_DAMAGED", `wrong checksum: ${name}`);
+}
+
+async function* inflated(zip: ZipFile, entry: Entry): AsyncIterable<Buffer> {
+  try {
+    for await (const piece of await zip.openReadStreamPromise(entry)) yield piece;
+  } catch (error) {
+    asDamage(error);
+  }
+}
+
+/** What the system says of the file itself stays what it is. */
+function asDamage(error: unknown): never {
+  throw /^E[A-Z]+$/.test(errorCode(error)) ? error : new ArchiveError("ARCHIVE_DAMAGED", errorMessage(error));
+}

@@ -1,0 +1,124 @@
+import { z } from "zod";
+import { assistantMembers, type Canceled, type Refusal } from "../../shared/channels/index.ts";
+import { errorCode, errorMessage, getLogger, storageFailureOf } from "../base/index.ts";
+import { getLocale } from "../preferences/index.ts";
+import {
+  type AppNeighbours,
+  exportWorkspacePack,
+  importWorkspacePackagePath,
+  inspectWorkspacePackage,
+  installWorkspaceApp,
+  listWorkspaceApps,
+  openInstalledApp,
+  PACK_SUFFIX,
+  previewExport,
+  safeFolderName,
+  uninstallApp,
+} from "../workspace/index.ts";
+import type { ChannelContext } from "./context.ts";
+import { fields, flag, publish, record, serve, text, unread } from "./serve.ts";
+import DIALOG_TEXTS from "./workspace-packs.json" with { type: "json" };
+
+type Shell = ChannelContext["shell"];
+
+const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
+const CANCELED: Canceled = { ok: false, canceled: true };
+const PACK_FILTER = { name: "Tovix Workspace Pack", extensions: ["zip"] };
+const members = assistantMembers;
+const log = getLogger("packs");
+
+const exportOptions = fields({
+  includeCharacterWorlds: flag,
+  includeWorkspaceSkills: flag,
+  selectedScheduledTaskIds: z.array(z.string()).default([]),
+});
+const importRequest = fields({
+  filePath: text,
+  targetParent: text,
+  chooseTarget: z.boolean().default(true),
+  selectedAutomationIndexes: z.array(z.number()).default([]),
+});
+
+export function registerWorkspaceExportHandlers(shell: Shell, neighbours: AppNeighbours): void {
+  const { channels, dialogs, system } = shell;
+  serve(channels, members.exportPackPreview, [text, exportOptions]).with(async (projectId, options) => {
+    const project = neighbours.projects.find(projectId);
+    return project ? { ok: true, ...(await previewExport(neighbours, project, options)) } : NOT_FOUND;
+  });
+  serve(channels, members.exportPack, [text, exportOptions]).with(async (projectId, options) => {
+    const project = neighbours.projects.find(projectId);
+    if (!project) return NOT_FOUND;
+    const defaultPath = safeFolderName([project.name], "workspace") + PACK_SUFFIX;
+    const filePath = await dialogs.save({ ...dialogText("export"), defaultPath, filters: [PACK_FILTER] });
+    if (!filePath) return CANCELED;
+    const onProgress = progressOf(shell, projectId);
+    return answering(async () => {
+      const written = await exportWorkspacePack(neighbours, project, { ...options, filePath, onProgress });
+      system.revealPath(filePath).catch((error) => log.warn("pack not shown: %s", errorMessage(error)));
+      return { ok: true, ...written } as const;
+    });
+  });
+}
+
+export function registerWorkspaceImportHandlers(shell: Shell, neighbours: AppNeighbours): void {
+  const { channels, dialogs } = shell;
+  const inspect = (filePath: string) => inspectWorkspacePackage(filePath, neighbours.tasks);
+  serve(channels, members.inspectWorkspacePackage, [text]).with(inspect);
+  serve(channels, members.pickWorkspacePackage, []).with(async () => {
+    const filters = [PACK_FILTER, { name: "All Files", extensions: ["*"] }];
+    const [file] =
+      (await dialogs.open({ ...dialogText("pick"), files: true, folders: false, filters })) ?? [];
+    return file ? inspect(file) : CANCELED;
+  });
+  serve(channels, members.importWorkspacePackagePath, [importRequest]).with(async (request) => {
+    const given = request.targetParent.trim();
+    const targetParent = given || !request.chooseTarget ? given : await chooseFolder(shell, "import");
+    if (targetParent === null) return CANCELED;
+    const onProgress = progressOf(shell, request.filePath);
+    return answering(() => importWorkspacePackagePath(neighbours, { ...request, targetParent }, onProgress));
+  });
+}
+
+export function registerWorkspaceAppHandlers(shell: Shell, neighbours: AppNeighbours): void {
+  const { channels } = shell;
+  const oneApp = [
+    fields({ id: text, appId: unread }).transform(({ id, appId }) => (id || String(appId ?? "")).trim()),
+  ] as const;
+  serve(channels, members.listWorkspaceApps, []).with(() => listWorkspaceApps(neighbours));
+  serve(channels, members.installWorkspaceApp, [record]).with((app) =>
+    answering(() =>
+      installWorkspaceApp(neighbours, app, ({ defaultPath, isUpdate }) =>
+        chooseFolder(shell, isUpdate ? "update" : "install", { defaultPath }),
+      ),
+    ),
+  );
+  serve(channels, members.openInstalledWorkspaceApp, oneApp).with((id) => openInstalledApp(neighbours, id));
+  serve(channels, members.uninstallWorkspaceApp, oneApp).with((id) =>
+    answering(() => uninstallApp(neighbours, id)),
+  );
+}
+
+type Dialog = keyof typeof DIALOG_TEXTS.en;
+
+const dialogText = (dialog: Dialog) => DIALOG_TEXTS[getLocale()][dialog];
+
+async function chooseFolder({ dialogs }: Shell, dialog: Dialog, start?: { defaultPath: string }) {
+  return (await dialogs.open({ ...dialogText(dialog), ...start, files: false, folders: true }))?.[0] ?? null;
+}
+
+const progressOf = (shell: Shell, subject: string) => (percent: number) =>
+  publish(shell.channels, members.onWorkspacePackProgress, { subject, percent });
+
+/** `error` is the failure's message, which may name a path beside the code. The page goes by `cause`. */
+async function answering<Answer>(work: () => Promise<Answer>): Promise<Answer | Refusal> {
+  try {
+    return await work();
+  } catch (error) {
+    log.warn("%s", errorMessage(error));
+    return {
+      ok: false,
+      error: errorMessage(error),
+      params: { cause: storageFailureOf(error) ?? errorCode(error) },
+    };
+  }
+}

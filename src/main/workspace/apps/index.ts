@@ -1,0 +1,6 @@
+export { listWorkspaceApps } from "./catalog.ts";
+export { installWorkspaceApp } from "./install.ts";
+export { openInstalledApp, uninstallApp } from "./installed-workspaces.ts";
+export type { AppNeighbours } from "./neighbours.ts";
+export { readWorkspaceAppRuntime } from "./runtime.ts";
+export { packShippedApps } from "./shipped-apps.ts";

@@ -1,0 +1,95 @@
+import { mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { plainText } from "../../../shared/values/index.ts";
+import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import { whileIdle } from "./dependencies.ts";
+import { type Extraction, stagedSkills } from "./extraction.ts";
+import type { WorkspacePackManifest } from "./format.ts";
+import type { PackNeighbours } from "./neighbours.ts";
+
+const MAX_NAME_LENGTH = 80;
+const log = getLogger("packs");
+
+/** The first of the proposals that there is, as the name of one folder on any system. */
+export function safeFolderName(proposals: readonly unknown[], fallback: string): string {
+  const name = (proposals.map(plainText).find(Boolean) ?? "")
+    .trim()
+    .replace(/[<>:"/\\|?*\p{Cc}]+/gu, "-")
+    .replace(/^\.+/, "")
+    .replace(/\s+/g, " ");
+  return name.slice(0, MAX_NAME_LENGTH).trim() || fallback;
+}
+
+/** Makes a folder that nobody else has: `name`, else `name-2` and so on. So it is ours to remove. */
+export async function claimFolder(parent: string, name: string): Promise<string> {
+  await mkdir(parent, { recursive: true });
+  for (let number = 1; ; number += 1) {
+    const folder = path.join(parent, number === 1 ? name : `${name}-${number}`);
+    try {
+      await mkdir(folder);
+      return folder;
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST") throw error;
+    }
+  }
+}
+
+export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 });
+
+/** When `work` throws, its folder and the workspace that it has added are gone, and the user is back where they were. */
+export async function inNewFolder<Result>(
+  neighbours: PackNeighbours,
+  place: { readonly parent: string; readonly name: string },
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const { projects, sessions } = neighbours;
+  const former = { projectId: projects.activeProjectId, sessionId: sessions.activeSessionId };
+  const folder = await claimFolder(place.parent, place.name);
+  // A workspace whose folder was deleted is still listed, and its conversations are not ours to remove.
+  const wasListed = projects.hasPath(folder);
+  try {
+    return await work(folder);
+  } catch (error) {
+    try {
+      await removeFolder(folder);
+      const added = wasListed ? undefined : projects.projects.find((project) => project.path === folder);
+      if (added) neighbours.removeWorkspace(added.id);
+      if (added && former.projectId && projects.switchTo(former.projectId))
+        sessions.switchTo(former.sessionId);
+    } catch (undoError) {
+      log.warn("a failed import into %s was not undone: %s", folder, errorMessage(undoError));
+    }
+    throw error;
+  }
+}
+
+export interface Unpacked {
+  readonly manifest: WorkspacePackManifest;
+  readonly extraction: Extraction;
+  readonly folder: string;
+}
+
+/** Makes an unpacked folder the active workspace, with the pack's rules and skills and a new conversation. */
+export function settleWorkspace(neighbours: PackNeighbours, { manifest, extraction, folder }: Unpacked) {
+  const { projects, sessions, skills } = neighbours;
+  const name = plainText(manifest.name).trim();
+  const { id: projectId, name: folderName } = projects.add(folder);
+  if (name) projects.rename(projectId, name);
+  // At once, since the active workspace and the active conversation belong together.
+  const { id: sessionId } = sessions.create(projectId);
+  if (extraction.conventions) neighbours.writeLearnedConventions(projectId, extraction.conventions);
+  const restoredWorkspaceSkills = skills.restoreWorkspaceSkills(stagedSkills(extraction, folder), projectId);
+  return {
+    projectId,
+    projectName: name || folderName,
+    sessionId,
+    workspacePath: folder,
+    restoredWorkspaceSkills,
+  };
+}
+
+/** The same for an app, whose skills are restored only while no turn runs. */
+export async function settleApp(neighbours: PackNeighbours, unpacked: Unpacked) {
+  const settle = async () => settleWorkspace(neighbours, unpacked);
+  return unpacked.extraction.skills.length > 0 ? whileIdle(neighbours, settle) : settle();
+}
