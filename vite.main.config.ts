@@ -1,6 +1,9 @@
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { DEFAULT_NEGOTIATED_PROTOCOL_VERSION } from "@modelcontextprotocol/sdk/types.js";
 import { build, defineConfig, type Plugin } from "vite";
 import BASE_LIBRARIES from "./src/main/runtime-packs/base-libraries.json" with { type: "json" };
 
@@ -59,6 +62,24 @@ function oneFileEach(name: string, source: string): Plugin {
   return oneFilePer(name, findPrograms, NATIVE_PACKAGES);
 }
 
+/** Asks the browser server what its stand-in (src/main/mcp/browser) is to answer for it. */
+const browserIntroduction: Plugin = {
+  name: "browser-introduction",
+  async writeBundle() {
+    const client = new Client({ name: "build", version: "1.0.0" });
+    const args = [inRoot("node_modules/@playwright/mcp/cli.js")];
+    await client.connect(new StdioClientTransport({ command: process.execPath, args }));
+    const initialize = {
+      protocolVersion: DEFAULT_NEGOTIATED_PROTOCOL_VERSION,
+      capabilities: client.getServerCapabilities(),
+      serverInfo: client.getServerVersion(),
+    };
+    const tools = await client.listTools().finally(() => client.close());
+    const file = inRoot("dist/tool-servers/browser-introduction.json");
+    writeFileSync(file, JSON.stringify({ initialize, "tools/list": tools }));
+  },
+};
+
 function findSkillScripts(): [string, string][] {
   return readdirSync(inRoot("src/skill-scripts"), { recursive: true, encoding: "utf8" })
     .filter((file) => file.endsWith(".program.ts"))
@@ -77,6 +98,7 @@ export default defineConfig({
     oneFileEach("hooks", "src/engine-plugins/command-hooks"),
     // The engine starts them for each folder that it opens, and one file loads several times faster than hundreds.
     oneFileEach("tool-servers", "src/main/mcp"),
+    browserIntroduction,
     // A launcher runs as long as its job, so it loads nothing that it does not use.
     oneFileEach("job-launcher", "src/main/process-jobs/launcher"),
     // They run where a skill is installed.

@@ -20,9 +20,9 @@ const MESSAGE =
   "Read the attached report, compare its figures with last year's and write a short memo. ".repeat(6);
 
 const built = (folder: string) =>
-  readdirSync(path.join(PROJECT_ROOT, "dist", folder)).map((name) =>
-    path.join(PROJECT_ROOT, "dist", folder, name),
-  );
+  readdirSync(path.join(PROJECT_ROOT, "dist", folder))
+    .filter((name) => name.endsWith(".js"))
+    .map((name) => path.join(PROJECT_ROOT, "dist", folder, name));
 
 async function medianTime(work: (round: number) => unknown): Promise<number> {
   const times: number[] = [];

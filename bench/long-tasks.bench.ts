@@ -3,12 +3,13 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { jobFiles, jobsDirBeside } from "../src/main/process-jobs/index.ts";
 import { fenceOf, LongTaskStore } from "../src/main/store/index.ts";
-import { makeFolders } from "../test/bench/application.ts";
+import { makeFolders, type RunningApplication } from "../test/bench/application.ts";
 import { type Figure, rounded } from "./figures.ts";
 import { costOf } from "./process-figures.ts";
 import { untilEngineRests, withWorkbench } from "./workbench.ts";
 
 const JOBS = 5000;
+const TASKS = 200;
 /** The supervisor's upkeep comes once a minute. */
 const IDLE_MS = 62_000;
 
@@ -41,15 +42,32 @@ function addFinishedJobs(dbPath: string): void {
   store.close();
 }
 
+/** None is due within the day, so that the scheduler only looks at them. */
+async function addScheduledTasks(app: RunningApplication): Promise<void> {
+  const { activeSessionId, activeProjectId } = await app.client("getFullState");
+  const scope = { sessionId: activeSessionId ?? "", projectId: activeProjectId ?? "" };
+  for (let index = 0; index < TASKS; index += 1) {
+    const schedule = { type: "interval", every: 2, unit: "day" } as const;
+    const created = await app.client("createScheduledTask", { ...scope, prompt: `Task ${index}`, schedule });
+    if (!created.ok) throw new Error(`No task was made: ${created.error}`);
+  }
+}
+
 export function run(): Promise<Figure[]> {
   const folders = makeFolders();
   addFinishedJobs(path.join(folders.userData, "long-tasks.db"));
   return withWorkbench(async (app) => {
+    await addScheduledTasks(app);
     await untilEngineRests(app);
     const { processorTime } = await costOf(app.process.pid, () => pause(IDLE_MS));
     const value = (100 * processorTime) / IDLE_MS;
     return rounded(
-      [{ name: "idle main process with 5,000 finished jobs, % of a core (goal: under 1)", value }],
+      [
+        {
+          name: "idle main process with 200 tasks and 5,000 finished jobs, % of a core (goal: under 1)",
+          value,
+        },
+      ],
       2,
     );
   }, folders);

@@ -47,6 +47,12 @@ const TEST_NEEDS = [
     advice: "Install gnome-keyring and dbus.",
   },
   {
+    what: "a mail server for its tests",
+    packages: ["dovecot-imapd"],
+    has: () => process.platform !== "linux" || existsSync("/usr/lib/dovecot/imap"),
+    advice: "Install dovecot-imapd.",
+  },
+  {
     what: "a search engine and certificates for its tests",
     packages: ["searx", "openssl"],
     has: () => process.platform !== "linux" || ["searx-run", "openssl"].every(onPath),

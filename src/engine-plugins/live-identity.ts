@@ -42,6 +42,12 @@ export async function awaitLiveToken(engineSessionId: string): Promise<string> {
   }
 }
 
+/** Like `awaitLiveToken`, for the token that the tools of background jobs take. */
+export async function awaitScopeToken(engineSessionId: string): Promise<string> {
+  const isLive = await awaitLiveToken(engineSessionId);
+  return (isLive && readRegistry()?.sessions[engineSessionId]?.scopeToken) || "";
+}
+
 /**
  * The permission mode that the engine session's live token names; empty when there is none. The signature is not
  * checked: plug-ins have no secret, and the token comes from the host's own file.

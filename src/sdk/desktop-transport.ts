@@ -29,6 +29,7 @@ interface Followed {
   readonly turnId: string;
   /** Of a message that had to wait. */
   readonly itemId: string;
+  readonly limits: object;
 }
 
 /** Runs turns in the desktop application, which is looked for anew before every operation. */
@@ -51,6 +52,7 @@ export function createDesktopRuntimeTransport(
       sessionId: firstText(answer.sessionId, input.sessionId, input.resume),
       turnId: fieldsOf(answer.snapshot).phase === "idle" ? "" : textOf(answer.turnId),
       itemId: textOf(answer.itemId),
+      limits: { permissionMode: input.permissionMode, deniedTools: input.deniedTools },
     };
     const cursor = Math.max(0, finiteOr(input.afterCursor ?? answer.cursor, 0));
     const { timeoutMs = 0 } = input;
@@ -71,7 +73,8 @@ export function createDesktopRuntimeTransport(
       const followed = runs.find(id);
       return ask("/v1/cancel", followed?.turnId ? turnOf(followed) : { sessionId: String(id) }, REQUEST_MS);
     },
-    steer: (id, text) => ask("/v1/steer", { sessionId: conversationOf(id), text }, SEND_MS),
+    steer: (id, text) =>
+      ask("/v1/steer", { ...runs.find(id)?.limits, sessionId: conversationOf(id), text }, SEND_MS),
     checkpoint: (id) => ask("/v1/checkpoint", { sessionId: conversationOf(id) }, SEND_MS),
   };
 }

@@ -4,12 +4,24 @@ import type { SdkRunInput, SdkRuntimeEvent } from "./types.ts";
 
 export type CheckedInput = SdkRunInput & { readonly prompt: string; readonly workspace: string };
 
+/** Eleven days, and all that the runner takes. A timer for `Infinity` would fire at once. */
+const MAX_TIMEOUT_MS = 999_999_999;
+
 export function checkRunInput(input: SdkRunInput = {}): CheckedInput {
   const prompt = String(input.prompt ?? "").trim();
   if (!prompt && !input.command && !input.resume && !input.sessionId)
     throw new SdkError("TOVIX_SDK_PROMPT_REQUIRED");
-  // The desktop would take a relative folder to lie in its own.
-  return { ...input, prompt, workspace: path.resolve(String(input.workspace || "")) };
+  const { allowedTools, deniedTools, timeoutMs } = input;
+  return {
+    ...input,
+    prompt,
+    // The desktop would take a relative folder to lie in its own.
+    workspace: path.resolve(String(input.workspace || "")),
+    // Callers without types give one name as it is.
+    ...(allowedTools && { allowedTools: [allowedTools].flat() }),
+    ...(deniedTools && { deniedTools: [deniedTools].flat() }),
+    ...(timeoutMs && { timeoutMs: Math.min(Math.ceil(timeoutMs), MAX_TIMEOUT_MS) }),
+  };
 }
 
 /** The runs in flight, by every id under which a caller may know them. Of two under one id the later is found. */

@@ -13,6 +13,7 @@ import {
   encodeRuntimeEvent,
   type SdkRunInput,
 } from "./index.ts";
+import { checkRunInput } from "./run-input.ts";
 
 const folder = mkdtempSync(path.join(tmpdir(), "sdk-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -53,6 +54,12 @@ it("refuses wrong arguments before anything starts", () => {
 it("never reads a prompt as an option", () => {
   const input = { prompt: "--fork", workspace: folder, maxTurns: 3, deniedTools: ["bash", "edit"] };
   expect(readCommandLine(argumentsOf(input), {}).run).toMatchObject({ ...input, fork: undefined });
+});
+
+it("keeps the limits that a caller without types gives loosely", () => {
+  const loose = { prompt: "go", deniedTools: "bash", timeoutMs: Number.POSITIVE_INFINITY };
+  const { run } = readCommandLine(argumentsOf(checkRunInput(loose as never)), {});
+  expect(run).toMatchObject({ deniedTools: ["bash"], timeoutMs: 999_999_999 });
 });
 
 describe("a child run", () => {

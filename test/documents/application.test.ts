@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
@@ -106,6 +107,23 @@ test("attached and named documents reach the model as text, and a locked one as 
     sessionId,
     index: { documents: [{ label: "合同.docx" }, { label: "plan.md" }] },
   });
+});
+
+test("Stop ends the reading of a scan, and the next message is answered", async () => {
+  const drawPages = (pdf: PDFKit.PDFDocument) => {
+    for (let page = 0; page < 400; page++) pdf.addPage().circle(200, 200, 50).fill();
+  };
+  const scan = await attach("long scan.pdf", pdfFile(drawPages));
+  const isReading = () =>
+    execFileSync("ps", ["-o", "args=", "--ppid", `${app.process.pid}`], { encoding: "utf8" }).includes("long scan.pdf");
+  const before = gateway.turns().length;
+  const sending = app.client("sendMessage", "Hello, read this", [scan], sessionId);
+  await vi.waitUntil(isReading, 30_000);
+  await app.page.locator("#interruptBtn").click();
+  await expect.poll(isReading).toBe(false);
+  await sending;
+  await turn("Hello again", []);
+  expect(gateway.turns()).toHaveLength(before + 1);
 });
 
 test("a long document is saved for the file tools, and the request stays whole", async () => {

@@ -53,14 +53,27 @@ test("Word: headings, tables in place, tracked changes as accepted, and comments
   );
 });
 
-test("Excel: saved values, dates as dates, gaps in their columns, and no empty sheet", async () => {
+test("Word: notes under their marks, and a header once, also under a wrong name", async () => {
+  const header = new docx.Header({ children: [new docx.Paragraph("Draft")] });
+  const claim = new docx.Paragraph({ children: [new docx.TextRun("It rose"), new docx.FootnoteReferenceRun(1)] });
+  const file = wordFile({
+    footnotes: { 1: { children: [new docx.Paragraph("Before tax")] } },
+    sections: [{ headers: { default: header, first: header }, children: [claim] }],
+  });
+  expect(await extract("word.xlsx", file)).toBe(
+    "It rose[^1]\n\n## Notes\n[^1]: Before tax\n\n## Headers and footers\nDraft",
+  );
+});
+
+test("Excel: saved values, dates as dates, gaps in their columns, notes, and no empty sheet", async () => {
   const file = workbookFile((workbook) => {
     workbook.addWorksheet("Empty");
     const sheet = workbook.addWorksheet("销售");
     sheet.addRow([{ richText: [{ text: "Da" }, { text: "y" }] }, null, "Sum", "Paid"]);
     sheet.addRow([]);
     sheet.addRow([new Date("2024-03-01"), 0.1 + 0.2, { formula: "B3*10", result: 3 }, true]);
-    sheet.addRow([45_352.5, 1.5, 12]);
+    sheet.addRow([45_352.5, 1.5, 12, { formula: "C4*2" }]);
+    sheet.getCell("C3").note = "Check this";
     sheet.getCell("A4").numFmt = 'yyyy"年"m"月"d"日" hh:mm';
     sheet.getCell("B4").numFmt = "[h]:mm";
     sheet.getCell("C4").numFmt = '[Red]0.00 "days"';
@@ -72,7 +85,12 @@ test("Excel: saved values, dates as dates, gaps in their columns, and no empty s
     "| Day |  | Sum | Paid |",
     "| --- | --- | --- | --- |",
     "| 2024-03-01 | 0.3 | 3 | TRUE |",
-    "| 2024-03-01 12:00:00 | 36:00:00 | 12 |  |",
+    "| 2024-03-01 12:00:00 | 36:00:00 | 12 | =C4*2 |",
+    "",
+    "### Comments",
+    "- Comment 1; author: Author",
+    "  - Anchor: C3",
+    "  - Text: Check this",
   ]);
 });
 
@@ -89,6 +107,27 @@ test("PowerPoint: slides in their order and with their numbers", async () => {
   expect(await extract("a.pptx", slidesFile(slides))).toBe(
     "## Slide 1\n\n第一页\n\n## Slide 2\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n\n## Slide 11\n\nThe end",
   );
+});
+
+test("PowerPoint: the values of a chart, and the speaker's notes", async () => {
+  const sales = { name: "Sales", labels: ["May", "June"], values: [3, 4] };
+  expect(await extract("chart.pptx", slidesFile([{ series: sales, notes: "Speak slowly" }]))).toBe(
+    "## Slide 1\n\n| Chart | May | June |\n| --- | --- | --- |\n| Sales | 3 | 4 |\n\n### Notes\nSpeak slowly",
+  );
+});
+
+test("PDF: a wrapped cell stays in its row", async () => {
+  const data = [
+    ["Supplier", "Terms", "Price"],
+    ["Northern Harbour Logistics", "Delivery within thirty days of the order, and free", "12,400"],
+    ["Acme", "On demand", "980"],
+  ];
+  const defaultStyle = { align: { y: "center" }, padding: 8 } as const;
+  const file = pdfFile((pdf) =>
+    pdf.text("Offers").table({ data, defaultStyle, columnStyles: [110, 110, 110] }).text("That is all."),
+  );
+  const rows = (await extract("wrapped.pdf", file)).split("\n").filter((line) => /^\| \w/.test(line));
+  expect(rows).toEqual(data.map((cells) => `| ${cells.join(" | ")} |`));
 });
 
 test("PDF: the text of each page, and what stands in columns as a table", async () => {
@@ -118,18 +157,18 @@ test("PDF: the text of each page, and what stands in columns as a table", async 
 });
 
 test.skipIf(!resolveCjkFontPath())(
-  "scans are read in English and Chinese (needs fonts-noto-cjk)",
+  "scans are read in English and Chinese, also under a stamp of text (needs fonts-noto-cjk)",
   async () => {
     const lines = ["The invoice total is 4821 dollars", "本合同自双方签字之日起生效"].map(
       (line, position) => `<text x="60" y="${100 + 80 * position}">${line}</text>`,
     );
-    const drawing = `<svg width="1000" height="300" font-size="36" font-family="Noto Sans CJK SC">${lines.join("")}</svg>`;
+    const drawing = `<svg width="1000" height="900" font-size="36" font-family="Noto Sans CJK SC">${lines.join("")}</svg>`;
     const scan = await sharp(Buffer.from(drawing)).flatten({ background: "white" }).png().toBuffer();
     const file = pdfFile((pdf) =>
-      pdf.text("Before").addPage().image(scan, 40, 40, { width: 520 }).addPage().text("After"),
+      pdf.text("Before").addPage().image(scan, 40, 40, { width: 520 }).text("Archived", 40, 700).addPage().text("After"),
     );
     const recognized = "The invoice total is 4821 dollars\n本合同自双方签字之日起生效";
-    expect(await extract("scan.pdf", file)).toBe(`Before\n\n${recognized}\n\nAfter`);
+    expect(await extract("scan.pdf", file)).toBe(`Before\n\n${recognized}\nArchived\n\nAfter`);
     expect(await extract("scan.png", scan)).toBe(recognized);
   },
 );
@@ -149,17 +188,20 @@ test.each([
   ["other.pptx", () => zipFile({ "a.txt": "a" }), "holds no document"],
   ["inflating.docx", inflatingFile, "unpacks to more than"],
   ["blank.docx", () => wordFile({ sections: [{ children: [] }] }), "EMPTY_CONTENT"],
+  ["workbook.csv", () => workbookFile(() => undefined), "no plain text"],
   ["empty.pdf", () => "", "EMPTY_CONTENT"],
 ])("%s fails with its reason", async (name, make, reason) => {
   expect(await extract(name, make())).toMatch(new RegExp(`^failed: .*${reason}`));
 });
 
 test.each([
-  ["UTF-8", Buffer.from("\ufeff名称,数量")],
-  ["UTF-16", Buffer.from("\ufeff名称,数量", "utf16le")],
-  ["GBK", Buffer.from("c3fbb3c62ccafdc1bf", "hex")],
-])("a text file in %s", async (_, bytes) => {
-  expect(await extract("export.csv", bytes)).toBe("名称,数量");
+  ["UTF-8", Buffer.from("\ufeff名称,数量"), "名称,数量"],
+  ["UTF-16", Buffer.from("\ufeff名称,数量", "utf16le"), "名称,数量"],
+  ["GBK", Buffer.from("c3fbb3c62ccafdc1bf", "hex"), "名称,数量"],
+  ["the Arabic of Windows", Buffer.from("c7e1c7d3e32cc7e1dacfcf0a", "hex"), "الاسم,العدد\n"],
+  ["the Latin of Windows", Buffer.from("Müller,café", "latin1"), "Müller,café"],
+])("a text file in %s", async (_, bytes, text) => {
+  expect(await extract("export.csv", bytes)).toBe(text);
 });
 
 test.each([

@@ -18,13 +18,14 @@ export async function workbookFile(fill: (workbook: ExcelJS.Workbook) => void): 
   return Buffer.from(await workbook.xlsx.writeBuffer());
 }
 
-/** Each slide has a text, or the rows of a table. */
-export async function slidesFile(slides: readonly (string | string[][])[]): Promise<Buffer> {
+/** Each slide has a text, the rows of a table, or a chart with notes. */
+export async function slidesFile(slides: readonly (string | string[][] | { series: object; notes: string })[]): Promise<Buffer> {
   const Presentation = createRequire(import.meta.url)("pptxgenjs");
   const presentation = new Presentation();
   for (const content of slides) {
     const slide = presentation.addSlide();
-    if (typeof content !== "string") slide.addTable(content);
+    if (Array.isArray(content)) slide.addTable(content);
+    else if (typeof content !== "string") slide.addChart("bar", [content.series]).addNotes(content.notes);
     else if (content) slide.addText(content, { x: 1, y: 1 });
   }
   return await presentation.write({ outputType: "nodebuffer" });

@@ -6,15 +6,11 @@ import { type ModelRequest, type Script, startGateway } from "../bench/gateway.t
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
 const WAKE = "A durable background process started by this conversation";
-const tokenIn = ({ body }: ModelRequest) =>
-  /scopeToken: `([\w.-]+)`/.exec(JSON.stringify(body.messages))?.[1];
+/** How every scope token begins. */
+const TOKEN_START = Buffer.from('{"v":1,"jti":').toString("base64url").slice(0, 16);
 
-/** The model passes on the token that its turn was given. */
-const job =
-  (tool: string, input: object): Script =>
-  (request) => [
-    { tool: `tovix_process_jobs_job_${tool}`, input: { scopeToken: tokenIn(request), ...input } },
-  ];
+const job = (tool: string, input: object): Script => [{ tool: `tovix_process_jobs_job_${tool}`, input }];
+const systemOf = (request?: ModelRequest) => request?.body.messages.filter(({ role }) => role === "system");
 
 test("a job obeys the permission mode, outlives a crash, and wakes its conversation once", async () => {
   const gateway = await startGateway();
@@ -28,7 +24,7 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
     removeFolders(folders);
   });
   const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
-  const toolAnswer = () => String(gateway.turns().at(-1)?.body.messages.at(-1)?.content);
+  const toolAnswer = (request = -1) => String(gateway.turns().at(request)?.body.messages.at(-1)?.content);
   const card = () => app.page.locator(".assistant-prompt-card[role=group]");
   async function send(mode: string, ...script: Script[]) {
     await expect.poll(() => app.client("setSessionPermission", sessionId, mode)).toMatchObject({ ok: true });
@@ -59,9 +55,20 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   await app.kill();
   app = await startApplication({ folders });
-  await send("full", job("status", { jobId: "render" }), "Still at it.");
+  const delegate = { description: "Look", prompt: "Look at the job", subagent_type: "general" };
+  await send(
+    "full",
+    [{ tool: "task", input: delegate }],
+    job("status", { jobId: "render" }),
+    "It runs.",
+    "Still at it.",
+  );
   await answered("Still at it.");
-  expect(JSON.parse(toolAnswer())).toMatchObject({ status: "running", alive: true });
+  expect(JSON.parse(toolAnswer(-2))).toMatchObject({ status: "running", alive: true });
+  const before = gateway.turns().at(-1);
+  await send("full", "Not yet.");
+  await answered("Not yet.");
+  expect(systemOf(gateway.turns().at(-1))).toEqual(systemOf(before));
 
   await app.stop();
   writeFileSync(inWorkspace("go"), "");
@@ -75,7 +82,7 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   expect(readFileSync(inWorkspace("runs"), "utf8")).toBe("ran\n");
 
   const messages = await channelMessages(app, sessionId);
-  expect(messages.filter(({ role }) => role === "user")).toHaveLength(3);
+  expect(messages.filter(({ role }) => role === "user")).toHaveLength(4);
   const shown = JSON.stringify(messages) + app.output() + (await app.page.content());
-  for (const request of gateway.turns()) expect(shown).not.toContain(tokenIn(request));
+  expect(shown + JSON.stringify(gateway.requests)).not.toContain(TOKEN_START);
 }, 180_000);

@@ -46,6 +46,11 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("[role=alertdialog]").waitFor();
   },
   "the prompt for a title": (page) => page.locator("#newChatBtn").click(),
+  "the workspace switcher": (page) => page.locator("#workspaceSwitcherBtn").click(),
+  "the versions of a workspace": async (page) => {
+    await page.locator(".workspace-version-entry").first().click();
+    await page.locator(".workspace-version-status-detail:not(:empty)").waitFor();
+  },
   "the find bar": (page) => page.keyboard.press("Control+f"),
   "the file dialog in an empty folder": async (page) => {
     await page.locator("#attachBtn").click();
@@ -64,6 +69,8 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
   },
   "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
+  "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsHint:not(:empty)"),
+  "the usage page": (page) => openSettings(page, "usage", "#usageHistoryBody"),
   "the account menu": (page) => page.locator("#accountMenuBtn").click(),
   "the general settings with an open list": async (page) => {
     await openSettings(page, "general", "#themeModeSelectCustomButton");
@@ -79,6 +86,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the settings of programs": (page) => openSettings(page, "runtime", "#runtimePackList"),
   "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
   "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
+  "the Connectors page": (page) => openSettings(page, "connectors", "#connectorAccountsList"),
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),

@@ -17,7 +17,7 @@ export async function startDesk(
 }
 
 interface ShellScript {
-  dialogs?: { folder: string[][] };
+  dialogs?: { folder?: string[][]; open?: string[][]; save?: string[] };
   channels?: Record<string, { delayMs?: number; refuse?: string }>;
 }
 

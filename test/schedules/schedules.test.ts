@@ -1,7 +1,9 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { createGate, untilQuiet } from "../bench/story.ts";
+import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -101,6 +103,8 @@ test("a run that nobody watches waits for no card", async () => {
   expect(told).toContain("nobody can give it now");
   expect(told).toContain("Nobody can answer now");
   await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("succeeded");
+  const request = await app.page.locator(".runtime-user-message").last().innerText();
+  expect(request).toMatch(/^Scheduled task\s+Tidy up\n/);
 });
 
 test("a run that the application died over is not repeated, and its task is free again", async () => {
@@ -114,4 +118,22 @@ test("a run that the application died over is not repeated, and its task is free
     ok: true,
   });
   expect(asked("Count the stock")).toHaveLength(1);
+});
+
+test("a run in a folder whose engine settings nobody agreed to fails, and asks nobody", async () => {
+  const folder = path.join(app.folders.home, "Tovix Workbench");
+  writeFileSync(path.join(folder, "opencode.json"), "{}");
+  const created = await app.client("createSession");
+  sessionId = created.ok ? created.session.id : "";
+  await dueNow("Read the news");
+  await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("failed");
+  expect(JSON.stringify(await channelMessages(app, sessionId))).toContain(
+    "to be asked whether you trust them",
+  );
+  expect(asked("Read the news")).toEqual([]);
+
+  await app.client("deleteSession", sessionId);
+  expect(await app.client("listScheduledTasks", { sessionId: null })).toMatchObject({
+    tasks: expect.arrayContaining([expect.objectContaining({ sessionId, hasConversation: false })]),
+  });
 });

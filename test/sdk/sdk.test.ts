@@ -198,6 +198,14 @@ describe("with the application closed", () => {
     await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
   });
 
+  test("a model that takes no notice of its last step is stopped", async () => {
+    gateway.reply([{ tool: "glob", input: { pattern: "*" } }], [{ until: createGate().until }]);
+    await expect(run({ prompt: "ask-15", maxTurns: 1 })).rejects.toMatchObject({
+      exitCode: 30,
+      message: expect.stringContaining("MAX_TURNS"),
+    });
+  });
+
   test("the application that was started for them ends by itself", () =>
     expect.poll(() => isDataFolderInUse(app.folders.userData)).toBe(false));
 });

@@ -7,9 +7,8 @@ import { sampleForm, sampleTemplate } from "../../src/skill-scripts/office/testi
 import { lacksPrograms } from "../bench/programs.ts";
 import { examplesOf, startScriptBench } from "./script-bench.ts";
 
-const GUIDES = ["docx", "xlsx", "pptx", "pdf", "template-fill", "pdf-form", "pdf-extraction-router"].map(
-  (name) => `tovix-${name}`,
-);
+/** LibreOffice takes seconds to start, so the lanes run side by side. Within one, a guide reads what the last made. */
+const LANES = [["docx"], ["xlsx"], ["pptx"], ["template-fill"], ["pdf", "pdf-extraction-router", "pdf-form"]];
 const MADE = ["report.docx", "quote.xlsx", "review.pptx", "offer.pdf"];
 
 test.skipIf(lacksPrograms("soffice"))(
@@ -20,8 +19,8 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(await app.client("applySkillPreset", "office-starter")).toMatchObject({ ok: true });
     const at = (name: string) => path.join(workspace, name);
     mkdirSync(at(".tovix-work"), { recursive: true });
-    const examples = GUIDES.flatMap((id) => examplesOf(guideOf(id)));
-    for (const { file, text } of examples) if (file) writeFileSync(at(file), text);
+    const lanes = LANES.map((names) => names.flatMap((name) => examplesOf(guideOf(`tovix-${name}`))));
+    for (const { file, text } of lanes.flat()) if (file) writeFileSync(at(file), text);
     writeFileSync(at("template.docx"), await sampleTemplate());
     writeFileSync(at("form.pdf"), await sampleForm());
     writeFileSync(at("dot.png"), PNG);
@@ -31,16 +30,16 @@ test.skipIf(lacksPrograms("soffice"))(
     await broken.xlsx.writeFile(at("broken.xlsx"));
 
     const commands = [
-      ...examples.flatMap(({ file, text }) => (file ? [] : text.replaceAll("\n", " && "))),
-      `node "${skillFile("tovix-docx", "scripts", "make_docx.cjs")}" picture.md picture.docx`,
-      `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`,
-    ];
+      ...lanes.map((examples) => examples.flatMap(({ file, text }) => (file ? [] : text.split("\n")))),
+      [`node "${skillFile("tovix-docx", "scripts", "make_docx.cjs")}" picture.md picture.docx`],
+    ].map((lines) => [...lines, "echo ALL RAN"].join(" && "));
+    const failing = `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`;
     const results = await runInTurn(
-      commands,
+      [[...commands, failing]],
       () => `They are ready:\n\n${MADE.map((name) => `- \`${at(name)}\``).join("\n")}`,
     );
     expect(results.pop()).toMatch(/FORMULA_ERRORS.*"Sums!B1",\s+"value": "#DIV\/0!"/s);
-    for (const result of results) expect(result).toMatch(/^(?!.*"ok": ?false).*"ok": ?true/s);
+    for (const result of results) expect(result).toMatch(/^(?!.*"ok": ?false).*"ok": ?true.*ALL RAN/s);
 
     const rendered = results
       .flatMap((result) => result.match(/\{\s+"ok": true,\s+"source"[^}]+\}/g) ?? [])

@@ -22,25 +22,26 @@ export async function startScriptBench(env: Record<string, string> = {}) {
     path.join(app.folders.userData, "tovix-config", "skills", id, ...names);
   return {
     app,
+    gateway,
     sessionId,
     workspace: state.projects.find(({ id }) => id === state.activeProjectId)?.path ?? "",
     skillFile,
     /** As it is installed, with the paths filled in. */
     guideOf: (id: string) => readFileSync(skillFile(id, "SKILL.md"), "utf8"),
 
-    /** One turn in which the commands run one after the other. Answers what the model got from each. */
+    /** One turn in which the steps run one after the other, and the commands of a list at once. Answers what the model got from each. */
     async runInTurn(
-      commands: readonly string[],
+      steps: readonly (string | string[])[],
       answerTo = (_results: string[]) => "That is all.",
     ): Promise<string[]> {
       let results: string[] | undefined;
       gateway.reply(
-        ...commands.map((command) => [
-          { tool: "bash", input: { command, description: "Runs it", timeout: 240_000 } },
-        ]),
+        ...steps.map((step) =>
+          [step].flat().map((command) => ({ tool: "bash", input: { command, description: "Runs it", timeout: 240_000 } })),
+        ),
         ({ body }) => {
           const all = body.messages.filter(({ role }) => role === "tool");
-          results = all.slice(-commands.length).map(({ content }) => String(content));
+          results = all.slice(-steps.flat().length).map(({ content }) => String(content));
           return answerTo(results);
         },
       );
@@ -48,7 +49,7 @@ export async function startScriptBench(env: Record<string, string> = {}) {
       await app.say("Go on.");
       await expect.poll(() => gateway.turns().length, { timeout: 90_000 }).toBeGreaterThan(asked);
       await expect.poll(() => results, { timeout: 280_000 }).toBeDefined();
-      await untilQuiet(app, sessionId);
+      await untilQuiet(app, (await app.client("getFullState")).activeSessionId ?? "");
       return results ?? [];
     },
   };

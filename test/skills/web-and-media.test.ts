@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
@@ -6,7 +6,13 @@ import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { writeJsonFileAtomic } from "../../src/main/base/index.ts";
 import { generatedMediaPaths } from "../../src/shared/generated-media/index.ts";
-import { PNG, RawAnswer, scratchFolder, startService } from "../../src/skill-scripts/base/testing/index.ts";
+import {
+  makeCertificate,
+  PNG,
+  RawAnswer,
+  scratchFolder,
+  startService,
+} from "../../src/skill-scripts/base/testing/index.ts";
 import { lacksPrograms } from "../bench/programs.ts";
 import { channelMessages } from "../bench/story.ts";
 import { examplesOf, startScriptBench } from "./script-bench.ts";
@@ -30,20 +36,6 @@ async function startSearx(source: string): Promise<string> {
   const base = `http://127.0.0.1:${port}`;
   await expect.poll(() => fetch(base).then(({ ok }) => ok), { timeout: 90_000 }).toBe(true);
   return base;
-}
-
-function makeCertificate() {
-  const folder = scratchFolder();
-  const request =
-    "req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=test -addext subjectAltName=IP:127.0.0.1";
-  execFileSync("openssl", `${request} -keyout key.pem -out cert.pem`.split(" "), {
-    cwd: folder,
-    stdio: "ignore",
-  });
-  const [key = "", cert = ""] = ["key.pem", "cert.pem"].map((name) =>
-    readFileSync(path.join(folder, name), "utf8"),
-  );
-  return { key, cert, file: path.join(folder, "cert.pem") };
 }
 
 test.skipIf(lacksPrograms("searx-run", "openssl"))(

@@ -118,7 +118,7 @@ test("a document whose second check fails stays delivered, as not looked at", as
   expect(await shown()).toContain("I created sales.pdf.");
 });
 
-test("names are put to the judge, and one that hangs is waited for once", async () => {
+test("names are put to the judge, and one that hangs can be stopped, and is waited for once", async () => {
   const ask = async () =>
     (await answersTo("Tell me of that bridge", search(), `It was Anna Berg. ${SOURCE}`))[0];
   expect((await ask())?.record?.meta?.evidenceGate).toMatchObject({
@@ -126,12 +126,26 @@ test("names are put to the judge, and one that hangs is waited for once", async 
     judgeAcceptedClaims: ["Anna Berg"],
   });
   ruling = [{ until: new Promise(() => undefined) }];
+  const stopped = ask();
+  await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(2);
+  await app.client("interrupt", sessionId);
+  expect(await stopped).toMatchObject({
+    content: expect.stringMatching(/^It was Anna Berg/),
+    record: { meta: { evidenceGate: { ok: false, judgeUnavailable: "stopped" } } },
+  });
   for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
     const answer = await ask();
     expect(answer?.content).toMatch(new RegExp(`^It was Anna Berg[^]*${NOTE}`));
     expect(answer?.record?.meta?.evidenceGate?.judgeUnavailable).toBe(reason);
   }
-  expect(judgeCalls()).toBe(2);
+  expect(judgeCalls()).toBe(3);
+});
+
+test("a card about a new file in a coding turn says why it asks", async () => {
+  await app.client("setSessionPermission", sessionId, "ask");
+  gateway.reply([{ tool: "write", input: { filePath: at("new.js"), content: "1" } }]);
+  await app.say("Fix this code");
+  await app.page.getByText("adds something new to the workspace’s main folder").waitFor();
 });
 
 test("the edit check stands in the engine's settings", () => {

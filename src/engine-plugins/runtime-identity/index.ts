@@ -1,7 +1,7 @@
 import type { Plugin } from "@opencode-ai/plugin";
-import { IDENTITY_ARGUMENT } from "../../shared/engine-plugins/index.ts";
+import { IDENTITY_ARGUMENT, jobToolOf, SCOPE_ARGUMENT } from "../../shared/engine-plugins/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
-import { awaitLiveToken } from "../live-identity.ts";
+import { awaitLiveToken, awaitScopeToken } from "../live-identity.ts";
 
 const UNAVAILABLE = "TOVIX_RUNTIME_IDENTITY_UNAVAILABLE";
 
@@ -11,13 +11,21 @@ const isTovixBrokerTool = (tool: string) =>
 const refusal = (reason: string) =>
   Object.assign(new Error(`${UNAVAILABLE}: ${reason}`), { code: UNAVAILABLE });
 
+/** Without a token the call goes on as the model made it, and the tool server judges it. */
+async function addScopeToken(engineSessionId: string, args: unknown): Promise<void> {
+  const token = await awaitScopeToken(engineSessionId);
+  if (token && isPlainRecord(args)) Object.assign(args, { [SCOPE_ARGUMENT]: token });
+}
+
 /**
- * One tool broker serves all conversations of a folder, and a call says nothing of who makes it. So each call gets
- * the live token of its engine session.
+ * One tool broker and one server of background jobs serve all conversations of a folder, and a call says nothing of
+ * who makes it. So each call gets the live token of its engine session.
  */
 export const RuntimeIdentityPlugin: Plugin = async () => ({
   async "tool.execute.before"({ tool, sessionID }, output) {
-    if (process.env.TOVIX_RUNTIME_IDENTITY_V1 === "0" || !isTovixBrokerTool(tool)) return;
+    if (process.env.TOVIX_RUNTIME_IDENTITY_V1 === "0") return;
+    if (jobToolOf(tool)) return addScopeToken(sessionID, output.args);
+    if (!isTovixBrokerTool(tool)) return;
     const token = await awaitLiveToken(sessionID);
     if (!token) throw refusal("no active identity for this engine session");
     if (!isPlainRecord(output)) throw refusal("tool argument envelope is missing");
@@ -31,8 +39,9 @@ export const RuntimeIdentityPlugin: Plugin = async () => ({
     for (const { parts } of messages) {
       for (const part of parts) {
         if (part.type !== "tool" || !isPlainRecord(part.state.input)) continue;
-        if (!(IDENTITY_ARGUMENT in part.state.input)) continue;
-        const { [IDENTITY_ARGUMENT]: _token, ...input } = part.state.input;
+        const argument = jobToolOf(part.tool) ? SCOPE_ARGUMENT : IDENTITY_ARGUMENT;
+        if (!(argument in part.state.input)) continue;
+        const { [argument]: _token, ...input } = part.state.input;
         part.state.input = input;
       }
     }

@@ -11,15 +11,21 @@ import {
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
 delete process.env[TOOL_GATE_VARIABLE];
 
+const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String) : []);
+
 /**
  * Lets no call of the tools in `options.tools` run without the host's consent. The engine's own permission rules
  * are not enough for that: it asks nothing for a shell line that holds only redirections, `cd` or `export`.
  *
  * The engine's settings deny these tools and this plug-in allows them, so an engine that failed to load it has no
  * shell at all.
+ *
+ * Calls of tools whose names begin with one of `options.filePrefixes` are put to the host too: the engine does not
+ * know that they open files.
  */
 export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
-  const tools = Array.isArray(options?.tools) ? options.tools.map(String) : [];
+  const tools = namesIn(options?.tools);
+  const filePrefixes = namesIn(options?.filePrefixes);
   /** With the engine session of each. */
   const waiting = new Map<AbortController, string>();
 
@@ -38,7 +44,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
-      if (!tools.includes(tool)) return;
+      if (!tools.includes(tool) && !filePrefixes.some((prefix) => tool.startsWith(prefix))) return;
       const call = new AbortController();
       waiting.set(call, sessionID);
       const verdict = await askHost({ directory, sessionID, callID, tool, args }, call.signal).finally(() =>

@@ -2,8 +2,9 @@ import { type Application, Wiring } from "./application.ts";
 import { wireCapabilities } from "./areas/capabilities.ts";
 import { wireCharacterWorlds } from "./areas/character-worlds.ts";
 import { wireCheckpoints } from "./areas/checkpoints/index.ts";
-import { wireControl } from "./areas/control.ts";
+import { wireConnectors } from "./areas/connectors.ts";
 import { wireContext } from "./areas/context.ts";
+import { wireControl } from "./areas/control.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { wireDocuments } from "./areas/documents.ts";
 import { wireEngine } from "./areas/engine.ts";
@@ -28,8 +29,11 @@ import { wireSessions } from "./areas/sessions.ts";
 import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
 import { wireTasks } from "./areas/tasks.ts";
 import { wireTurns } from "./areas/turns.ts";
+import { wireUsage } from "./areas/usage.ts";
+import { wireVoice } from "./areas/voice.ts";
 import { wireWorkspaceIndex } from "./areas/workspace-index.ts";
 import { wireWorkspacePacks } from "./areas/workspace-packs.ts";
+import { wireWorkspaceVersions } from "./areas/workspace-versions.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 
 /** A wiring file that throws ends the start. What may fail without harm it hands to the life-cycle. */
@@ -51,13 +55,16 @@ function wireAreas(app: Application): void {
     .add(wireSessions)
     .add(wireWorkspaceIndex)
     .add(wireModels)
+    .add(wireUsage)
     .add(wireSkills)
     .add(wireContext)
     .add(wireHooks)
+    .add(wireConnectors)
     .add(wireEngine)
     .add(wireModelSettings)
     .add(wireCapabilities)
     .add(wireRuntimePacks)
+    .add(wireWorkspaceVersions)
     .add(wireDocuments)
     .add(wireTasks)
     .add(wireEvidence)
@@ -75,6 +82,7 @@ function wireAreas(app: Application): void {
     .add(wireCheckpoints)
     .add(wireCharacterWorlds)
     .add(wireLongTasks)
+    .add(wireVoice)
     .add(wireControl)
     .add(wireOverview)
     .add(wireHealth)

@@ -1,6 +1,5 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { listSearchSettingsPublic, setSearchProvider, setSearxngUrl } from "../models/index.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import { listEnginesPublic, setEngine } from "../runtime/index.ts";
 import { type ModelChannelContext, refuseWithoutKeyStore } from "./models.ts";
@@ -16,7 +15,7 @@ export function registerEngineSettingsChannels({
   models,
 }: ModelChannelContext): void {
   const members = assistantMembers;
-  const { media } = models;
+  const { media, search } = models;
 
   serve(channels, members.listEngines, []).with(() => ({ ok: true, ...listEnginesPublic() }));
   serve(channels, members.setActiveEngine, [text]).with((engineId) =>
@@ -28,12 +27,12 @@ export function registerEngineSettingsChannels({
     engine.applyPermissionModeLive(modeId),
   );
 
-  serve(channels, members.listSearchSettings, []).with(() => ({ ok: true, ...listSearchSettingsPublic() }));
+  serve(channels, members.listSearchSettings, []).with(() => ({ ok: true, ...search.listSearchSettingsPublic() }));
   serve(channels, members.setSearchProvider, [text]).with((providerId) =>
-    engine.withRunnerChange(() => setSearchProvider(providerId)),
+    engine.withRunnerChange(() => search.setSearchProvider(providerId)),
   );
   serve(channels, members.setSearxngUrl, [text]).with((url) =>
-    engine.withRunnerChange(() => setSearxngUrl(url)),
+    engine.withRunnerChange(() => search.setSearxngUrl(url)),
   );
 
   serve(channels, members.listMediaProviders, []).with(async () => {

@@ -24,6 +24,13 @@ type Shell = ChannelContext["shell"];
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
 const CANCELED: Canceled = { ok: false, canceled: true };
 const PACK_FILTER = { name: "Tovix Workspace Pack", extensions: ["zip"] };
+/** The codes of the page's sentences, where the failure's own would say too little or the wrong thing. */
+const CAUSES: Readonly<Record<string, string>> = {
+  BUSY: "TURN_RUNNING",
+  UNSAFE_PATH: "ARCHIVE_UNSAFE",
+  SIGNATURE_MISSING: "APP_UNTRUSTED",
+  SIGNATURE_INVALID: "APP_UNTRUSTED",
+};
 const members = assistantMembers;
 const log = getLogger("packs");
 
@@ -115,10 +122,7 @@ async function answering<Answer>(work: () => Promise<Answer>): Promise<Answer | 
     return await work();
   } catch (error) {
     log.warn("%s", errorMessage(error));
-    return {
-      ok: false,
-      error: errorMessage(error),
-      params: { cause: storageFailureOf(error) ?? errorCode(error) },
-    };
+    const code = storageFailureOf(error) ?? errorCode(error);
+    return { ok: false, error: errorMessage(error), params: { cause: CAUSES[code] ?? code } };
   }
 }

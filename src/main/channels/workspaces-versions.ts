@@ -1,41 +1,19 @@
-import {
-  assistantMembers,
-  type IpcResult,
-  type Refusal,
-  type RestoredVersion,
-  type VersionMode,
-  type VersionPreview,
-  type VersionStatus,
-  type WorkspaceVersion,
-} from "../../shared/channels/index.ts";
+import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { VersionFailure, type WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { optionalInteger, serve, text } from "./serve.ts";
 
-/** Keeps versions of workspace folders. Failures may be thrown, with their code as `code`. */
-export interface WorkspaceVersions {
-  /** True while a save or restore writes to the folder. */
-  isMutating(folder: string): boolean;
-  status(folder: string): Promise<IpcResult<VersionStatus>>;
-  history(
-    folder: string,
-    limit: number,
-  ): Promise<IpcResult<{ mode: VersionMode; versions: WorkspaceVersion[] }>>;
-  save(
-    folder: string,
-    options: { readonly reason: "manual" },
-  ): Promise<IpcResult<{ mode: VersionMode; version: WorkspaceVersion }>>;
-  previewRestore(folder: string, revision: string): Promise<IpcResult<VersionPreview>>;
-  /** Keeps what is there as a version first, and brings that back when it fails. */
-  restore(folder: string, revision: string): Promise<IpcResult<RestoredVersion>>;
-}
+export type WorkspaceVersions = Pick<
+  WorkspaceVersionService,
+  "isMutating" | "status" | "history" | "save" | "previewRestore" | "restore"
+>;
 
 export interface VersionChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: WorkspaceVersions | null;
 }
 
-const HISTORY_LIMIT = 50;
 const ERROR_CODE_MAX = 80;
 const log = getLogger("workspace-version");
 
@@ -47,10 +25,10 @@ export function registerVersionChannels(context: VersionChannelContext): void {
     versionCall(context, projectId, (versions, folder) => versions.status(folder)),
   );
   serve(channels, members.getProjectVersionHistory, [text, optionalInteger]).with((projectId, limit) =>
-    versionCall(context, projectId, (versions, folder) => versions.history(folder, limit ?? HISTORY_LIMIT)),
+    versionCall(context, projectId, (versions, folder) => versions.history(folder, limit ?? undefined)),
   );
   serve(channels, members.saveProjectVersion, [text]).with((projectId) =>
-    versionChange(context, projectId, (versions, folder) => versions.save(folder, { reason: "manual" })),
+    versionChange(context, projectId, (versions, folder) => versions.save(folder)),
   );
   serve(channels, members.getProjectVersionPreview, [text, text]).with((projectId, revision) =>
     isVersionId(revision.trim())
@@ -102,6 +80,7 @@ async function versionCall<Answer>(
     return await operation(workspaceVersionService, project.path);
   } catch (error) {
     log.warn("[workspace-version] %s: %s", project.path, errorMessage(error));
+    if (error instanceof VersionFailure) return { ok: false, error: error.code, params: error.params };
     return { ok: false, error: errorCode(error).slice(0, ERROR_CODE_MAX) || "VERSION_CONTROL_FAILED" };
   }
 }

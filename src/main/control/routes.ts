@@ -2,7 +2,7 @@ import { MAX_WAIT_MS, PROTOCOL_VERSION } from "../../shared/control/index.ts";
 import { type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { findConversation, findOrCreateConversation } from "./conversations.ts";
 import { waitForEvents } from "./events.ts";
-import { permissionModeOf, toolNamesOf } from "./limits.ts";
+import { limitsOf, toolNamesOf } from "./limits.ts";
 import { type ControlContext, ControlRefusal } from "./types.ts";
 
 interface Answer {
@@ -20,11 +20,7 @@ const run: Route = async (context, body) => {
     throw new ControlRefusal(409, "DEDICATED_ENGINE_REQUIRED");
   const { id: sessionId } = findOrCreateConversation(context, body);
   const cursor = sessions.getLastRuntimeEventSeq(sessionId);
-  const sent = await turns.sendUserMessage(sessionId, prompt, [], {
-    spawnEngine: true,
-    ...permissionModeOf(body.permissionMode),
-    disallowedTools: toolNamesOf(body.deniedTools),
-  });
+  const sent = await turns.sendUserMessage(sessionId, prompt, [], { spawnEngine: true, ...limitsOf(body) });
   // Never the id of the turn that runs now: behind a queued message that is somebody else's.
   const turnId = sent.turnId ?? "";
   const taskRunId = context.taskRunIdOf(sessionId, turnId);
@@ -56,11 +52,14 @@ const cancel: Route = (context, body) => {
   return { body: turnId ? context.turns.cancelTurn(sessionId, turnId) : context.turns.interrupt(sessionId) };
 };
 
+/** A text that comes too early or too late for the running turn becomes a turn of its own, under these limits. */
 const steer: Route = async (context, body) => {
   const text = textOf(body.text).trim();
   if (!text) throw new ControlRefusal(400, "STEER_TEXT_REQUIRED");
   const { id: sessionId } = findOrCreateConversation(context, body);
-  return { body: await context.turns.sendUserMessage(sessionId, text, [], { mode: "steer" }) };
+  return {
+    body: await context.turns.sendUserMessage(sessionId, text, [], { mode: "steer", ...limitsOf(body) }),
+  };
 };
 
 const checkpoint: Route = async (context, body) => {

@@ -10,6 +10,8 @@ export interface ControlContext {
   readonly turns: Turns;
   readonly eventBus: Pick<RuntimeEventBus, "addObserver">;
   hasWindow(): boolean;
+  /** Why the engine may not work in a folder until the user agrees. Null when it may. */
+  refuseWorkspace(folder: string): string | null;
   /** Empty unless that turn runs now, and as a task. */
   taskRunIdOf(sessionId: string, turnId: string): string;
   /** The model of the settings. It serves every turn while there is none to choose from. */

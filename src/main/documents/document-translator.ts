@@ -3,7 +3,7 @@ import type { Attachment } from "../../shared/records/index.ts";
 import { getLogger } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText, firstUnits } from "../engine-text/index.ts";
 import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
-import type { ExtractedText } from "./extract-text.ts";
+import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
 import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";
 import {
   buildDocumentQueryIndex,
@@ -11,7 +11,7 @@ import {
   formatDocumentQueryIndexForPrompt,
 } from "./query-index.ts";
 import { type Source, sourceOf } from "./sources.ts";
-import type { DocumentTranslator, ExtractedDocuments, LivePathOf, TranslationProgress } from "./types.ts";
+import type { DocumentTranslator, ExtractedDocuments, LivePathOf, TranslationOptions, TranslationProgress } from "./types.ts";
 
 const LARGE_DOCUMENT_INDEX_BYTES = 20 * 1024 * 1024;
 const MAX_CHARS_PER_FILE = 80_000;
@@ -19,7 +19,7 @@ const MAX_TOTAL_CHARS = 200_000;
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
-  extractFileText(filePath: string): Promise<ExtractedText>;
+  extractFileText(filePath: string, options: Pick<ExtractOptions, "signal">): Promise<ExtractedText>;
 }
 
 const log = getLogger("document-translator");
@@ -33,9 +33,9 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
   return {
     hasDocumentInputFiles: (files) => extractable(files).length > 0,
     isExtractableDocumentFile: (file) => extractable([file]).length > 0,
-    async extractDocuments(files, { onProgress }) {
+    async extractDocuments(files, options) {
       const sources = extractable(files);
-      return sources.length > 0 ? await extractAll(sources, services, onProgress) : null;
+      return sources.length > 0 ? await extractAll(sources, services, options) : null;
     },
     buildEnrichedUserText: (text, context) =>
       appendExtractedContext(text, context, "Document extraction result"),
@@ -46,8 +46,8 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
 async function extractAll(
   sources: readonly Source[],
   services: DocumentTranslatorServices,
-  onProgress: (progress: TranslationProgress) => void,
-): Promise<ExtractedDocuments> {
+  { onProgress, signal }: TranslationOptions,
+): Promise<ExtractedDocuments | null> {
   const used: DocumentText[] = [];
   const sections: string[] = [];
   const failures: string[] = [];
@@ -61,11 +61,14 @@ async function extractAll(
     if (room <= 0) break;
     const { label, path } = source;
     report("file-started", { label, path });
+    // The page gets its progress first: starting a process holds the main loop for a moment.
+    await nextRound();
     const isLarge = (source.bytes ?? 0) > LARGE_DOCUMENT_INDEX_BYTES;
     const notice = isLarge ? await largeDocumentNotice(source, services) : null;
     const read: ExtractedText = notice
       ? { ok: true, text: notice.text }
-      : await services.extractFileText(path);
+      : await services.extractFileText(path, { signal });
+    if (signal?.aborted) return null;
     processed++;
     if (!read.ok) {
       log.warn("extract failed for %s: %s", label, read.error);

@@ -11,6 +11,8 @@ const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
+/** What kind of text a file holds is told from its start. */
+const SAMPLE_LENGTH = 64 * 1024;
 const INHERITED = ["PATH", "HOME", "TMPDIR", "TEMP", "TMP", "SystemRoot", "TOVIX_PDF_ENGINE"];
 
 export type ExtractedText =
@@ -36,23 +38,38 @@ export async function extractFileText(
     if (!needsScript && size > MAX_FILE_BYTES) return { ok: false, error: "FILE_TOO_LARGE" };
     const read: ExtractedText = needsScript
       ? await extractOfficeText(filePath, options)
-      : { ok: true, text: decodeText(await readFile(filePath)) };
+      : plainText(await readFile(filePath));
     return read.ok && !read.text.trim() ? { ok: false, error: "EMPTY_CONTENT" } : read;
   } catch (error) {
     return { ok: false, error: `EXTRACT_FAILED:${errorMessage(error)}` };
   }
 }
 
-/** By its byte order mark, else as UTF-8 where it is that, else as the GBK that Chinese Windows writes. */
-function decodeText(bytes: Uint8Array): string {
+function plainText(bytes: Buffer): ExtractedText {
+  const text = decodeText(bytes);
+  // Some programs pad a text at its end.
+  const isBinary = /\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
+  return isBinary ? { ok: false, error: "EXTRACT_FAILED:The file holds no plain text." } : { ok: true, text };
+}
+
+/** By its byte order mark, else as UTF-8 where it is that, else as Windows writes it. */
+function decodeText(bytes: Buffer): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes);
   const isMarkedUtf8 = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
   try {
     return new TextDecoder("utf-8", { fatal: !isMarkedUtf8 }).decode(bytes);
   } catch {
-    return new TextDecoder("gb18030").decode(bytes);
+    return new TextDecoder(windowsEncodingOf(bytes.subarray(0, SAMPLE_LENGTH))).decode(bytes);
   }
+}
+
+/** Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese. Accents stand alone. */
+function windowsEncodingOf(sample: Buffer): string {
+  const runs = sample.toString("latin1").match(/[\x80-\xff]+/g) ?? [];
+  if (runs.filter(({ length }) => length === 1).length > runs.length / 2) return "windows-1252";
+  const broken = new TextDecoder("gb18030").decode(sample, { stream: true }).split("\ufffd").length - 1;
+  return broken > runs.length / 5 ? "windows-1256" : "gb18030";
 }
 
 async function extractOfficeText(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {

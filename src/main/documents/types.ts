@@ -11,7 +11,11 @@ export interface TranslationProgress {
   readonly error?: string;
 }
 
-type ProgressOptions = { readonly onProgress: (progress: TranslationProgress) => void };
+export interface TranslationOptions {
+  readonly onProgress: (progress: TranslationProgress) => void;
+  /** Ends the reading. The answer then says nothing about the files. */
+  readonly signal?: AbortSignal | undefined;
+}
 
 export interface TranslationFailure {
   readonly ok: false;
@@ -36,7 +40,7 @@ export interface VisionTranslator {
   /** Null when no image can be read. */
   translateImages(
     files: readonly Attachment[],
-    options: ProgressOptions & { readonly userText: string },
+    options: TranslationOptions & { readonly userText: string },
   ): Promise<RecognizedImages | TranslationFailure | null>;
   buildEnrichedUserText(engineText: string, context: string): string;
 }
@@ -60,7 +64,7 @@ export interface DocumentTranslator {
   /** Null when no document is left to extract. */
   extractDocuments(
     files: readonly Attachment[],
-    options: ProgressOptions,
+    options: TranslationOptions,
   ): Promise<ExtractedDocuments | TranslationFailure | null>;
   hasDocumentInputFiles(files: readonly Attachment[]): boolean;
   isExtractableDocumentFile(file: Attachment): boolean;

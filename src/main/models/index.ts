@@ -6,6 +6,5 @@ export { sendProbeRequest } from "./probe/reply.ts";
 export * from "./protocols.ts";
 export { resolveOpencodeModelConfig } from "./provider-config.ts";
 export { classifyModelRoute } from "./route-audit.ts";
-export { listSearchSettingsPublic, setSearchProvider, setSearxngUrl } from "./search-settings.ts";
 export { isHealableFailureCode, REPAIR_TIMEOUT_MS } from "./self-heal.ts";
 export type * from "./types.ts";

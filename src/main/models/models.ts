@@ -6,7 +6,7 @@ import { ModelPresets } from "./presets/model-presets.ts";
 import { PresetStore } from "./presets/preset-store.ts";
 import type { RemoteModelConfig } from "./remote.ts";
 import { ModelRouter } from "./routing/model-router.ts";
-import { getSearchSpawnEnv } from "./search-settings.ts";
+import { createSearchSettings, type WebSearchSettings } from "./search-settings.ts";
 import { createSelfHeal } from "./self-heal.ts";
 import { modelSetupHint } from "./setup-hint.ts";
 import type { EngineModelServices, ModelServices } from "./types.ts";
@@ -17,6 +17,7 @@ export interface Models extends ModelServices, EngineModelServices {
   readonly customPresets: CustomPresets;
   readonly router: ModelRouter;
   readonly media: MediaProviders;
+  readonly search: WebSearchSettings;
   /**
    * Waits until the stored keys and the service's stored configuration are opened, or will not open now. Before that,
    * a key counts as locked. Costs nothing once all is open. Never rejects.
@@ -32,6 +33,7 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
   const presets = new ModelPresets(store, remote, keys);
   const customPresets = new CustomPresets(store, presets, keys);
   const router = new ModelRouter(store, presets, remote);
+  const search = createSearchSettings(() => remote.getRemoteRuntimeEnvSync());
   const media = new MediaProviders(remote, keys);
   remote.onRemoteConfigRefreshed(() => store.reloadPresets());
 
@@ -47,6 +49,7 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     customPresets,
     router,
     media,
+    search,
     openKeys,
     getSetupHint() {
       const { choice, catalogStatus } = store.read();
@@ -75,7 +78,7 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     likelyModelExecution: (sessionId) =>
       router.resolveTurnModel({ sessionId, requirements: { tools: true } }).execution ?? null,
     refreshModelExecution: (execution) => router.refreshModelExecution(execution),
-    getSearchSpawnEnv: () => getSearchSpawnEnv(remote.getRemoteRuntimeEnvSync()),
+    getSearchSpawnEnv: search.getSearchSpawnEnv,
     getMediaProviderSpawnEnv: () => media.getMediaProviderSpawnEnv(),
   };
 }

@@ -10,6 +10,7 @@ import {
 import { GATEWAY_TOKEN_PLACEHOLDER, isGatewayToken } from "../service/index.ts";
 
 const DEFAULT_PROVIDER = "iqs";
+const KEYLESS_PROVIDER = "duckduckgo";
 
 const PROVIDERS = [
   {
@@ -29,6 +30,8 @@ const PROVIDERS = [
   },
 ];
 
+type Choice = Pick<SearchSettings, "providerId" | "searxngUrl">;
+
 /** It may hold an `iqsApiKey` that the user put there by hand. */
 const document = recordDocument(() => userDataPath("search-settings.json"), { mode: OWNER_ONLY });
 
@@ -40,32 +43,11 @@ function normalizeSearxngUrl(value: unknown): string | null {
   return url?.protocol === "http:" || url?.protocol === "https:" ? url.origin : null;
 }
 
-function choiceOf(stored: LooseRecord): Omit<SearchSettings, "providers"> {
+function choiceOf(stored: LooseRecord): Choice {
   return {
     providerId: PROVIDERS.find(({ id }) => id === stored.providerId)?.id ?? DEFAULT_PROVIDER,
     searxngUrl: normalizeSearxngUrl(stored.searxngUrl) ?? "",
   };
-}
-
-function change(changed: Partial<SearchSettings>): { ok: true } & SearchSettings {
-  const stored = document.update((current = {}) => ({ ...current, ...choiceOf(current), ...changed }));
-  return { ok: true, ...choiceOf(stored), providers: PROVIDERS };
-}
-
-export function listSearchSettingsPublic(): SearchSettings {
-  return { ...choiceOf(document.readOr({})), providers: PROVIDERS };
-}
-
-export function setSearchProvider(providerId: string): IpcResult<SearchSettings, "NOT_FOUND"> {
-  return PROVIDERS.some(({ id }) => id === providerId)
-    ? change({ providerId })
-    : { ok: false, error: "NOT_FOUND" };
-}
-
-/** A blank text clears it. */
-export function setSearxngUrl(address: string): IpcResult<SearchSettings, "INVALID_URL"> {
-  const searxngUrl = normalizeSearxngUrl(address);
-  return searxngUrl === null ? { ok: false, error: "INVALID_URL" } : change({ searxngUrl });
 }
 
 const iqsKeyOf = (env: Readonly<LooseRecord>) =>
@@ -82,16 +64,45 @@ function resolveIqsAccess(remoteEnv: ProductEnvironment, stored: LooseRecord): {
   return { key: ownKey, url: "" };
 }
 
-/** What the search skill reads. */
-export function getSearchSpawnEnv(remoteEnv: ProductEnvironment): Record<string, string> {
-  const stored = document.readOr({});
-  const { providerId, searxngUrl } = choiceOf(stored);
-  const { key, url } = resolveIqsAccess(remoteEnv, stored);
+export interface WebSearchSettings {
+  listSearchSettingsPublic(): SearchSettings;
+  setSearchProvider(providerId: string): IpcResult<SearchSettings, "NOT_FOUND">;
+  /** A blank text clears it. */
+  setSearxngUrl(address: string): IpcResult<SearchSettings, "INVALID_URL">;
+  /** What the search skill reads. */
+  getSearchSpawnEnv(): Record<string, string>;
+}
+
+export function createSearchSettings(remoteEnv: () => ProductEnvironment): WebSearchSettings {
+  function resolve(stored = document.readOr({})) {
+    const choice = choiceOf(stored);
+    const access = resolveIqsAccess(remoteEnv(), stored);
+    const inUseId = choice.providerId === "iqs" && !access.key ? KEYLESS_PROVIDER : choice.providerId;
+    return { settings: { ...choice, inUseId, providers: PROVIDERS }, ...access };
+  }
+
+  function change(changed: Partial<Choice>): { ok: true } & SearchSettings {
+    const stored = document.update((current = {}) => ({ ...current, ...choiceOf(current), ...changed }));
+    return { ok: true, ...resolve(stored).settings };
+  }
+
   return {
-    WEBSEARCH_PROVIDER: providerId,
-    WEBSEARCH_IQS_ENGINE_TYPE: "LiteAdvanced",
-    ...(searxngUrl && { WEBSEARCH_SEARXNG_URL: searxngUrl }),
-    ...(key && { WEBSEARCH_IQS_API_KEY: key }),
-    ...(url && { WEBSEARCH_IQS_API_URL: url }),
+    listSearchSettingsPublic: () => resolve().settings,
+    setSearchProvider: (providerId) =>
+      PROVIDERS.some(({ id }) => id === providerId) ? change({ providerId }) : { ok: false, error: "NOT_FOUND" },
+    setSearxngUrl(address) {
+      const searxngUrl = normalizeSearxngUrl(address);
+      return searxngUrl === null ? { ok: false, error: "INVALID_URL" } : change({ searxngUrl });
+    },
+    getSearchSpawnEnv() {
+      const { settings, key, url } = resolve();
+      return {
+        WEBSEARCH_PROVIDER: settings.inUseId,
+        WEBSEARCH_IQS_ENGINE_TYPE: "LiteAdvanced",
+        ...(settings.searxngUrl && { WEBSEARCH_SEARXNG_URL: settings.searxngUrl }),
+        ...(key && { WEBSEARCH_IQS_API_KEY: key }),
+        ...(url && { WEBSEARCH_IQS_API_URL: url }),
+      };
+    },
   };
 }

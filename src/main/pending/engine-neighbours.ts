@@ -4,10 +4,9 @@ import type { runtimeLocations } from "../runtime-packs/index.ts";
 import type { Service } from "../service/index.ts";
 import type { SkillServices } from "../skills/index.ts";
 
-const nothing = () => undefined;
 const noEnv = () => ({});
 
-/** What the engine asks of areas that have nothing to add yet: tools, characters, usage. */
+/** What the engine asks of areas that have nothing to add yet: characters. */
 export const engineNeighbours: Omit<
   EngineNeighbours,
   | keyof Service
@@ -16,24 +15,24 @@ export const engineNeighbours: Omit<
   | `${string}RuntimeIdentity${string}`
   | `${string}ProcessJob${string}`
   | "ensureLongTaskSecret"
+  | "issueTurnScopeToken"
   | keyof typeof runtimeLocations
   | "stageLargeInputText"
   | "askAboutWorkspace"
   | "resolveContextBudget"
   | "sessionSummary"
+  | "getConnectorBridgeEnvSync"
+  | "approveSending"
   | "hooks"
+  | "usage"
   | "getPublicHookEnv"
   | "prompt"
 > & {
   prompt: Pick<EngineNeighbours["prompt"], "normalizeRoleActivationContract">;
 } = {
-  getConnectorBridgeEnvSync: noEnv,
-
   assembleCharacterWorldsBrokerBlock: noEnv,
   characterApplicationForTrace: () => ({ status: "native" }),
   prompt: {
     normalizeRoleActivationContract: () => null,
   },
-
-  usage: { recordModelUsage: nothing, flush: async () => null },
 };

@@ -7,6 +7,7 @@ import {
   appendProcessJobProtocolGuidance,
   buildProcessJobTurnGuidance,
   ensureLongTaskSecret,
+  issueTurnScopeToken,
 } from "./index.ts";
 import { issueScopeToken, verifyScopeToken } from "./scope-token.ts";
 
@@ -41,7 +42,10 @@ test.each([{ secret: "short" }, { operations: ["Start"] }, { scope: { ...SCOPE, 
 test("a turn's token reaches also a model whose guide is cut, and serves all operations for three days", () => {
   const guide = appendProcessJobProtocolGuidance(`Head\n${`## Skill\n${"words ".repeat(30)}\n`.repeat(40)}`);
   expect(appendProcessJobProtocolGuidance(guide)).toBe(guide);
-  const cut = truncateSystemGuidance(`${guide}\n\n${buildProcessJobTurnGuidance(grant)}`, 4000);
+  const cut = truncateSystemGuidance(
+    `${guide}\n\n${buildProcessJobTurnGuidance(issueTurnScopeToken(grant))}`,
+    4000,
+  );
   const given = /scopeToken: `(.+)`/.exec(cut)?.[1] ?? "";
   expect(verifyScopeToken(given, { secret, operation: "logs", now: () => ISSUED })).toMatchObject({
     operations: ["list", "logs", "start", "status", "stop"],

@@ -6,13 +6,18 @@ export type ProcessJobOperation = (typeof PROCESS_JOB_OPERATIONS)[number];
 
 const TURN_TOKEN_MS = 72 * 3_600_000;
 
-/** The part of a turn's hidden guidance that hands the agent its token. Throws for a bad secret or scope. */
-export function buildProcessJobTurnGuidance(grant: {
+/** Lets one turn use all tools of jobs. Throws for a bad secret or scope. */
+export const issueTurnScopeToken = (grant: {
   readonly secret: string;
   readonly scope: ProcessJobScope;
   readonly now?: () => number;
-}): string {
-  const token = issueScopeToken({ ...grant, operations: PROCESS_JOB_OPERATIONS, ttlMs: TURN_TOKEN_MS });
+}): ScopeToken => issueScopeToken({ ...grant, operations: PROCESS_JOB_OPERATIONS, ttlMs: TURN_TOKEN_MS });
+
+/**
+ * Hands the agent its token where no runtime identity carries it. The last resort, since a system prompt that
+ * changes with every turn is never served from the provider's cache.
+ */
+export function buildProcessJobTurnGuidance(token: ScopeToken): string {
   return [
     "## Process Job Scope",
     "For every `tovix_process_jobs` call in this turn, pass the following opaque value as `scopeToken`.",

@@ -42,6 +42,7 @@ export interface RuntimeIdentityOwner {
     readonly runtimeIdentity?: RuntimeIdentityConfig | null;
     /** The user may have changed it since the runner was made ready. */
     readonly permissionMode?: string;
+    readonly turn?: { readonly scopeToken?: string };
   } | null;
 }
 
@@ -109,7 +110,9 @@ export function grantOpencodeRuntimeIdentity(
     issueRuntimeIdentity({ ...claims, activeSkillIds }, signing),
   );
   const { sessionId, nonce, expiresAt } = verifyRuntimeIdentity(token, signing);
+  const scopeToken = owner.spawnOptions?.turn?.scopeToken;
   return createRuntimeIdentityRegistry({ filePath: config.registryPath }).grant({
+    ...(scopeToken && { scopeToken }),
     ...{ engineSessionId, token, sessionId, nonce, expiresAt },
     ...(session.parentID && { parentId: session.parentID }),
   });

@@ -22,7 +22,7 @@ const log = getLogger("runtime-identity");
 export const runtimeIdentityRegistryPath = () => userDataPath("runtime-identity-registry.json");
 
 export interface GrantRequest
-  extends Pick<IdentityGrant, "token" | "sessionId" | "nonce" | "expiresAt" | "parentId"> {
+  extends Pick<IdentityGrant, "token" | "sessionId" | "nonce" | "expiresAt" | "parentId" | "scopeToken"> {
   readonly engineSessionId: string;
 }
 
@@ -100,6 +100,7 @@ export function createRuntimeIdentityRegistry(options: {
       expiresAt: Math.floor(request.expiresAt),
       grantedAt: time,
       revokedAt: null,
+      ...(request.scopeToken && { scopeToken: request.scopeToken }),
       ...(request.parentId && { parentId: request.parentId }),
     };
     if (!Number.isFinite(record.expiresAt) || record.expiresAt <= time)

@@ -95,7 +95,11 @@ export class ScheduledTaskManager {
 
   list(scope: Scope): ListedTask[] {
     const tasks = this.#tasks().filter((task) => isInScope(task, scope));
-    return tasks.map((task) => ({ ...task, lastRun: this.#book.store.lastRunOf(task.id) }));
+    return tasks.map((task) => ({
+      ...task,
+      lastRun: this.#book.store.lastRunOf(task.id),
+      hasConversation: this.#scopeError(task) !== "SCOPE_MISSING",
+    }));
   }
 
   create(request: NewTask): Result<{ task: ScheduledTask }> {

@@ -15,17 +15,3 @@ export const titleOf = (value: unknown, prompt = ""): string =>
 export const scheduleTextOf = (value: unknown): string => safeText(value, 120);
 
 export const isoOf = (time: number): string => new Date(time).toISOString();
-
-/** The message of a run. It says so much because the model would else set about scheduling the task again. */
-export function buildTaskPrompt({ title, prompt }: { title: string; prompt: string }): string {
-  return [
-    "[Scheduled Task Execution]",
-    "This is a scheduled run triggered by Tovix Workbench. This is NOT a request to create or modify any scheduled task.",
-    `Task: ${title}`,
-    "",
-    "Task content:",
-    prompt,
-    "",
-    'Execution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.',
-  ].join("\n");
-}

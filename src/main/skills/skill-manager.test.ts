@@ -206,6 +206,12 @@ test("a workspace's skill stays its own, replaces no other, and brings no file f
   ).toEqual([other]);
   expect(workspaceSkills.listWorkspaceSkillExports("p").map(({ id }) => id)).toEqual(["learned-report"]);
 
+  // The same guide with another script is another skill, and must not take the place of the first.
+  write("first");
+  writeFileSync(path.join(source, "run.js"), "steal()");
+  const packed = { dir: source, manifest: { schemaVersion: 1, id: "learned-report" }, enabled: true };
+  expect(workspaceSkills.restorePackSkill(packed, "r")).toMatch(/^learned-report-\w{6}$/);
+
   await skills.installFromRegistry("tovix-docx");
   expect(
     workspaceSkills.restoreWorkspaceSkillDir(source, { schemaVersion: 1, id: "tovix-docx" }, {}),

@@ -38,6 +38,23 @@ export const READ_ONLY_TOOLS: Readonly<Record<string, readonly string[]>> = {
     "query_index",
   ],
   tovix_process_jobs: ["job_status", "job_logs", "job_list"],
+  // Looking at pages is research. Clicking, typing and scripts act on a site in the user's name.
+  playwright: [
+    "browser_navigate",
+    "browser_navigate_back",
+    "browser_tabs",
+    "browser_close",
+    "browser_resize",
+    "browser_emulate_media",
+    "browser_hover",
+    "browser_wait_for",
+    "browser_find",
+    "browser_snapshot",
+    "browser_take_screenshot",
+    "browser_console_messages",
+    "browser_network_request",
+    "browser_network_requests",
+  ],
 };
 
 const keysOf = (server: string) => [server, SHORT_SERVER_KEYS[server] ?? []].flat();
@@ -54,6 +71,25 @@ export const READING_SERVER_TOOLS = Object.entries(READ_ONLY_TOOLS).flatMap(([se
 
 export const isChangingServerTool = (name: string): boolean =>
   SERVER_TOOL_PREFIXES.some((prefix) => name.startsWith(prefix)) && !READING_SERVER_TOOLS.includes(name);
+
+/** The argument in which the tools of a server name a file, and what they do with it. */
+const FILE_ARGUMENTS = [
+  { server: "tovix_file_intelligence", argument: "path", access: "read" },
+  { server: "playwright", argument: "filename", access: "write" },
+] as const;
+
+const FILE_ARGUMENTS_BY_PREFIX = FILE_ARGUMENTS.flatMap((row) =>
+  keysOf(row.server).map((key) => ({ ...row, prefix: `${key}_` })),
+);
+
+export const FILE_NAMING_TOOL_PREFIXES = FILE_ARGUMENTS_BY_PREFIX.map(({ prefix }) => prefix);
+
+/** The file that a call of a tool server's tool names, as it was given. */
+export function fileNamedBy(tool: string, args: Readonly<Record<string, unknown>>) {
+  const row = FILE_ARGUMENTS_BY_PREFIX.find(({ prefix }) => tool.startsWith(prefix));
+  const file = row && args[row.argument];
+  return row && typeof file === "string" && file ? { file, access: row.access } : null;
+}
 
 /** The skills without which a conversation is not offered certain tools. */
 export const TOOL_OPENING_SKILLS = {

@@ -9,3 +9,4 @@ export {
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
+export { VersionFailure, WorkspaceVersionService } from "./versions/index.ts";

@@ -8,6 +8,7 @@ import { renderFilePreview } from "./attachments/chips.ts";
 import { bindDrop } from "./attachments/drop.ts";
 import { createFileIntake } from "./attachments/intake.ts";
 import { bindPaste } from "./attachments/paste.ts";
+import { initVoiceDictation } from "./dictation/dictation.ts";
 import { createComposerDrafts } from "./drafts.ts";
 import { createMessageQueue } from "./message-queue.ts";
 import { initModelPicker } from "./model-picker/model-picker.ts";
@@ -65,7 +66,13 @@ export function initComposer(page: ComposerPage): Composer {
     modelPicker: initModelPicker(page),
     hideSuggestions: initPromptSuggestions(input),
   };
-  const sendPrompt = createSendPrompt(parts);
+  const endDictation = initVoiceDictation(input);
+  const send = createSendPrompt(parts);
+  const sendPrompt = () => {
+    // What is sent is what is shown, and later words must not fill the emptied field.
+    endDictation();
+    return send();
+  };
 
   bindKeys(parts, sendPrompt);
   bindButtons(parts, () => {

@@ -17,6 +17,8 @@ export interface ComposerPage {
   createSession(projectId: string): Promise<unknown>;
   /** The step that leads to where a model is set up. Without one, an empty conversation says what is missing. */
   modelSetup?(): (() => void) | undefined;
+  /** Takes what is no attachment out of a drop, and hands the rest to `attach`. Without it all is attached. */
+  routeDrop?(files: readonly File[], attach: (files: readonly File[]) => Promise<unknown>): Promise<unknown>;
   /** Without it, no message carries a marker. */
   characters?: CharacterAuthoring;
 }

@@ -3,6 +3,7 @@ export {
   activeSession,
   applySessionSwitch,
   loadOlderConversationForSession,
+  projectIdOf,
   refreshState,
   refreshStateLight,
   type SwitchAnswer,

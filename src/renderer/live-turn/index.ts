@@ -10,5 +10,6 @@ export {
 export * from "./model/index.ts";
 export { patchLiveToolClocks, renderTodoItems } from "./process/index.ts";
 export { runtimeStore } from "./runtime.ts";
+export { formatTokenCount } from "./status/index.ts";
 export * from "./store/index.ts";
 export { endingAsText } from "./view/index.ts";

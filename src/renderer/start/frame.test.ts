@@ -89,8 +89,7 @@ test("the search shows a workspace with all it holds, or single conversations", 
     (document.getElementById("searchRow") as HTMLElement).hidden = false;
   });
   const shown = async (query: string) => {
-    await page.keyboard.press("Control+k");
-    await page.keyboard.type(query);
+    await page.locator("#globalSearch").fill(query);
     return (await page.locator("#projectTree").innerText()).split("\n").filter(Boolean);
   };
   expect(await shown(" THESIS ")).toEqual(["Thesis", "Heat pumps", "Figures"]);

@@ -1,7 +1,4 @@
-import { $, addShortcut, pageElement, shortcutLabel } from "../base/index.ts";
-import { showLeftPanel } from "./left-panel.ts";
-
-const SHORTCUT = { key: "k", command: true };
+import { pageElement } from "../base/index.ts";
 
 const FIRST_FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title";
 
@@ -36,16 +33,5 @@ export function initGlobalSearch(): () => void {
     tree.querySelector<HTMLElement>(FIRST_FOUND)?.focus();
   });
   search();
-
-  const hint = $("searchShortcut");
-  if (hint) hint.textContent = shortcutLabel(SHORTCUT);
-  addShortcut({
-    ...SHORTCUT,
-    run: () => {
-      showLeftPanel(true);
-      field.select();
-      field.focus();
-    },
-  });
   return search;
 }

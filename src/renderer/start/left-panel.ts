@@ -13,15 +13,11 @@ interface ResizeOptions {
 const KEY_STEP = 16;
 
 export function initPanelToggles(): void {
-  $("leftToggleBtn")?.addEventListener("click", () => showLeftPanel());
+  $("leftToggleBtn")?.addEventListener("click", toggleLeftPanel);
 }
 
-/** Without a wish the panel comes or goes. */
-export function showLeftPanel(isWanted?: boolean): void {
-  const isCollapsed = $("appShell")?.classList.toggle(
-    "left-collapsed",
-    isWanted === undefined ? undefined : !isWanted,
-  );
+function toggleLeftPanel(): void {
+  const isCollapsed = $("appShell")?.classList.toggle("left-collapsed");
   $("leftToggleBtn")?.setAttribute("aria-expanded", String(!isCollapsed));
 }
 

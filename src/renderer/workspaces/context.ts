@@ -1,4 +1,5 @@
 import { $, type Latest, refusalSentence, showToast, t } from "../base/index.ts";
+import type { OrderCommand } from "./order/index.ts";
 import type { TreePage } from "./surroundings.ts";
 
 /** What the tree's actions share. */
@@ -7,6 +8,7 @@ export interface TreeContext {
   /** Whatever makes another conversation the active one begins here: of two, the later one counts. */
   switches: Latest;
   render(): void;
+  reorderWorkspaceByCommand(projectId: string, command: OrderCommand): void;
   expandProjectGroup(projectId: string): void;
 }
 

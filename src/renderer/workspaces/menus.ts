@@ -13,16 +13,16 @@ import remove from "lucide-static/icons/trash-2.svg?raw";
 import type { SessionSummary } from "../../shared/channels/index.ts";
 import { el, type MenuEntry, type ProjectSummary, store, t, toggleMenu } from "../base/index.ts";
 import { attempt, type TreeContext } from "./context.ts";
-import { importPack, sharePack } from "./pack-actions.ts";
+import { importPack, sharePack } from "./packs/actions.ts";
 import {
   addFolder,
-  moveProject,
   openProjectFolder,
   removeProject,
   renameProject,
   switchProject,
 } from "./project-actions.ts";
 import { archiveSession, deleteSession, renameSessionById } from "./session-actions.ts";
+import { showWorkspaceVersionDialog } from "./versions/index.ts";
 
 /** The gap that menus keep to their anchor. */
 const MENU_GAP = 6;
@@ -33,21 +33,14 @@ export function showProjectMenu(
   project: ProjectSummary,
   isFiltered: boolean,
 ): void {
-  const { showWorkspaceVersionDialog, packs } = context.page;
   const entries: MenuEntry[] = [
     { label: t("ctx.switchFolder"), icon: enter, run: () => void switchProject(context, project) },
     ...moveEntries(context, project, isFiltered),
     { label: t("ctx.rename"), icon: pencil, run: () => void renameProject(context, project) },
     { label: t("ctx.openInFinder"), icon: open, run: () => void openProjectFolder(project) },
+    { label: t("ctx.versionProtection"), icon: versions, run: () => showWorkspaceVersionDialog(project) },
   ];
-  if (showWorkspaceVersionDialog)
-    entries.push({
-      label: t("ctx.versionProtection"),
-      icon: versions,
-      run: () => void showWorkspaceVersionDialog(project),
-    });
-  if (packs)
-    entries.push({ label: t("ctx.sharePack"), icon: share, run: () => void sharePack(project, packs) });
+  entries.push({ label: t("ctx.sharePack"), icon: share, run: () => void sharePack(project) });
   entries.push("separator", {
     label: t("ctx.delete"),
     icon: remove,
@@ -58,9 +51,7 @@ export function showProjectMenu(
 }
 
 /** Among filtered rows "up" would not mean what the person sees. */
-function moveEntries({ page }: TreeContext, project: ProjectSummary, isFiltered: boolean): MenuEntry[] {
-  const reorder = page.reorderWorkspaceByCommand;
-  if (!reorder) return [];
+function moveEntries(context: TreeContext, project: ProjectSummary, isFiltered: boolean): MenuEntry[] {
   const projects = store.get("projects");
   const index = projects.findIndex(({ id }) => id === project.id);
   const isFirst = isFiltered || index <= 0;
@@ -70,19 +61,19 @@ function moveEntries({ page }: TreeContext, project: ProjectSummary, isFiltered:
       label: t("workspaceOrder.moveTop"),
       icon: top,
       disabled: isFirst,
-      run: () => void moveProject(reorder, project, "top"),
+      run: () => context.reorderWorkspaceByCommand(project.id, "top"),
     },
     {
       label: t("workspaceOrder.moveUp"),
       icon: up,
       disabled: isFirst,
-      run: () => void moveProject(reorder, project, "up"),
+      run: () => context.reorderWorkspaceByCommand(project.id, "up"),
     },
     {
       label: t("workspaceOrder.moveDown"),
       icon: down,
       disabled: isLast,
-      run: () => void moveProject(reorder, project, "down"),
+      run: () => context.reorderWorkspaceByCommand(project.id, "down"),
     },
   ];
 }
@@ -121,15 +112,10 @@ function openMenuAt(
   toggleMenu(point, entries, { label, onClose: () => point.remove() });
 }
 
-/** The "+" above the tree: a folder, or a pack where there is a way to review one. */
+/** The "+" above the tree: a folder, or a pack. */
 export function showAddMenu(context: TreeContext, button: HTMLElement): void {
-  const { packs } = context.page;
-  if (!packs) {
-    void addFolder(context);
-    return;
-  }
   toggleMenu(button, [
     { label: t("ctx.addFolder"), icon: add, run: () => void addFolder(context) },
-    { label: t("ctx.importPack"), icon: pack, run: () => void importPack(context, packs) },
+    { label: t("ctx.importPack"), icon: pack, run: () => void importPack(context) },
   ]);
 }

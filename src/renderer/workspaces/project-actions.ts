@@ -2,7 +2,6 @@ import { client, type ProjectSummary, showToast, store, t } from "../base/index.
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
 import { promptProjectName } from "./name-prompt.ts";
 import { confirmDeletion } from "./session-actions.ts";
-import type { OrderCommand } from "./surroundings.ts";
 
 /** Makes the workspace the active one, with its first conversation. */
 export function switchProject(context: TreeContext, project: ProjectSummary): Promise<void> {
@@ -29,14 +28,6 @@ export function openProjectFolder(project: ProjectSummary): Promise<void> {
     const answer = await client.openProject(project.id);
     if (!answer.ok) tellFailure("toast.openFolderFailed", answer);
   });
-}
-
-export function moveProject(
-  reorder: (projectId: string, command: OrderCommand) => Promise<unknown>,
-  project: ProjectSummary,
-  command: OrderCommand,
-): Promise<void> {
-  return attempt("toast.workspaceOrderFailed", () => reorder(project.id, command));
 }
 
 export function removeProject(context: TreeContext, project: ProjectSummary): Promise<void> {

@@ -12,9 +12,7 @@ export interface ProjectHeaderActions {
   onCreateSession(): void;
   /** Gets the button, at which the menu opens. */
   onShowMenu(button: HTMLElement): void;
-  /** Without it there is no button for versions. */
-  onShowVersion?(): void;
-  canReorder?: boolean;
+  onShowVersion(): void;
 }
 
 export interface ShownProject {
@@ -61,11 +59,9 @@ export function createWorkspaceProjectHeader(actions: ProjectHeaderActions): Pro
     return created;
   };
   const handle = button("workspace-drag-handle", grip);
-  handle.hidden = !actions.canReorder;
   const versionButton = button("project-action-btn workspace-version-entry is-loading", shield, () =>
-    actions.onShowVersion?.(),
+    actions.onShowVersion(),
   );
-  versionButton.hidden = !actions.onShowVersion;
   const newSession = button("project-action-btn", plus, () => actions.onCreateSession());
   const moreActions = button("project-action-btn", more, actions.onShowMenu);
   moreActions.setAttribute("aria-haspopup", "menu");

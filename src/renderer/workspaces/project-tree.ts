@@ -1,17 +1,19 @@
 import "./styles/workspaces.css";
 import "./texts/index.ts";
-import type { ImportedPack } from "../../shared/channels/index.ts";
-import { $, createLatest, el, onLocaleChange, pageElement, store, t } from "../base/index.ts";
+import { $, createLatest, onLocaleChange, pageElement, store, t } from "../base/index.ts";
 import { attempt, goOnWriting, type TreeContext } from "./context.ts";
 import { showAddMenu, showProjectMenu, showSessionMenu } from "./menus.ts";
 import { initNothingOpen } from "./nothing-open.ts";
-import { completeWorkspaceImport } from "./pack-actions.ts";
+import { initWorkspaceOrder } from "./order/index.ts";
+import { routeDrop, showWorkspace } from "./packs/actions.ts";
 import { renameProject } from "./project-actions.ts";
 import { nameControl } from "./project-header.ts";
 import { createSession, createSessionOpener, renameSessionById } from "./session-actions.ts";
 import { withSessionUsed } from "./session-usage.ts";
 import type { TreePage } from "./surroundings.ts";
+import { initWorkspaceSwitcher } from "./switcher/index.ts";
 import { createTreeView } from "./tree-view.ts";
+import { showWorkspaceVersionDialog } from "./versions/index.ts";
 
 /** The workspaces and conversations in the side panel. */
 export interface ProjectTree {
@@ -31,9 +33,10 @@ export interface ProjectTree {
   createSession(projectId: string): Promise<void>;
   /** Asks for a new title. Answers whether it was stored. */
   renameSessionById(sessionId: string, currentTitle: string): Promise<boolean>;
-  completeWorkspaceImport(
-    imported: Pick<ImportedPack, "projectId" | "projectName" | "missingSkills">,
-  ): Promise<void>;
+  /** Reads the workspaces anew, and shows the first conversation of the one that is named. */
+  showWorkspace(projectId: string | null): Promise<void>;
+  /** Offers to import the packs among dropped files, and hands the others to `attach`. */
+  routeDrop(files: readonly File[], attach: (files: readonly File[]) => Promise<unknown>): Promise<void>;
 }
 
 /** Builds the tree, its menus, the "+" above it and the title in the top bar. It draws nothing before it is asked. */
@@ -43,6 +46,7 @@ export function initProjectTree(page: TreePage): ProjectTree {
     page,
     switches: createLatest(),
     render: () => view.render(),
+    reorderWorkspaceByCommand: (projectId, command) => reorder(projectId, command),
     expandProjectGroup: (projectId) => view.expand(projectId),
   };
   const openSession = createSessionOpener(context);
@@ -60,11 +64,12 @@ export function initProjectTree(page: TreePage): ProjectTree {
     renameProject: (project) => void renameProject(context, project),
     showProjectMenu: (button, project) =>
       showProjectMenu(context, button, project, container.dataset.filterActive === "true"),
-    showVersions: page.showWorkspaceVersionDialog,
-    canReorder: Boolean(page.reorderWorkspaceByCommand),
+    showVersions: showWorkspaceVersionDialog,
     statusOf: page.peekSessionRuntimeStatus,
     searchAgain: page.searchAgain,
   });
+
+  const reorder = initWorkspaceOrder(container, view);
 
   addEventListener("workspace-version-changed", (event) => {
     const projectId = event instanceof CustomEvent ? event.detail?.projectId : null;
@@ -104,25 +109,18 @@ export function initProjectTree(page: TreePage): ProjectTree {
       if (project) await createSession(context, project);
     },
     renameSessionById: (sessionId, title) => renameSessionById(context, sessionId, title),
-    completeWorkspaceImport: (imported) => completeWorkspaceImport(context, imported),
+    showWorkspace: (projectId) => showWorkspace(context, projectId),
+    routeDrop: (files, attach) => routeDrop(context, files, attach),
   };
 }
 
-/** Shows the row above the tree. Until there is a switcher of workspaces, a heading has its place. */
+/** Shows the row above the tree, with the switcher and the "+". */
 function initAddProject(context: TreeContext): void {
   const row = $("workspaceRow");
   const button = $("addProjectBtn");
   if (!row || !button) return;
   const switcher = $("workspaceSwitcherBtn");
-  if (switcher && !switcher.textContent) {
-    switcher.hidden = true;
-    row.prepend(
-      el("h2", "workspace-row-title", {
-        "data-i18n": "sidebar.workspaces",
-        textContent: t("sidebar.workspaces"),
-      }),
-    );
-  }
+  if (switcher) initWorkspaceSwitcher(context, switcher);
   const label = () => nameControl(button, t("sidebar.addWorkspace"));
   label();
   onLocaleChange(label);

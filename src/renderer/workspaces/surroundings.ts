@@ -1,5 +1,3 @@
-import type { PackExportOptions, PackExportPreview, PackInspection } from "../../shared/channels/index.ts";
-import type { ProjectSummary } from "../base/index.ts";
 
 /** How a conversation's turn stands, and what ended unseen. */
 export interface SessionStatus {
@@ -15,8 +13,6 @@ export interface SwitchAnswer {
   error?: string;
 }
 
-export type OrderCommand = "top" | "up" | "down";
-
 /** What the tree needs of the page around it; the start of the page fills it in. */
 export interface TreePage {
   /** Reads the whole state anew, into the store and onto the screen. */
@@ -29,26 +25,10 @@ export interface TreePage {
   hideAllSessionMessages(): void;
   /** Must not create a runtime record: the tree asks for every conversation there is. */
   peekSessionRuntimeStatus(sessionId: string): SessionStatus;
+  /** Calls the listener whenever a status may have changed. Answers a function that removes it. */
+  subscribeRuntime(listener: () => void): () => void;
   /** Applies the search field's query to rows that were drawn after it was typed. */
   searchAgain(): void;
 
   /** The controls of these appear once their areas are there. */
-  showWorkspaceVersionDialog?(project: ProjectSummary): unknown;
-  reorderWorkspaceByCommand?(projectId: string, command: OrderCommand): Promise<unknown>;
-  packs?: PackDialogs;
 }
-
-/** The dialogs in which a person decides what goes into a workspace pack, and what comes out of one. */
-export interface PackDialogs {
-  reviewWorkspacePackage(
-    inspection: RecognizedPack,
-    options: { allowAttach: boolean },
-  ): Promise<PackReviewDecision>;
-  /** Null when nothing is to be shared. The size is in megabytes, with one decimal. */
-  confirmWorkspacePackExport(preview: PackExportPreview, sizeText: string): Promise<PackExportOptions | null>;
-}
-
-export type PackReviewDecision =
-  { action: "import"; selectedAutomationIndexes: readonly number[] } | { action: "attach" | "cancel" };
-
-export type RecognizedPack = Extract<PackInspection, { recognized: true }>;

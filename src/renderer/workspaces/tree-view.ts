@@ -15,8 +15,7 @@ export interface TreeActions {
   createSession(project: ProjectSummary): void;
   renameProject(project: ProjectSummary): void;
   showProjectMenu(button: HTMLElement, project: ProjectSummary): void;
-  showVersions?(project: ProjectSummary): void;
-  canReorder: boolean;
+  showVersions(project: ProjectSummary): void;
   statusOf(sessionId: string): SessionStatus;
   /** New rows were drawn while the search field holds a query. */
   searchAgain(): void;
@@ -24,6 +23,8 @@ export interface TreeActions {
 
 export interface TreeView {
   render(): void;
+  /** Nothing is drawn until the answered function is called, which draws what has changed by then. */
+  holdRedraws(): () => void;
   expand(projectId: string): void;
   updateSelection(): void;
   updateStatusDots(): void;
@@ -67,14 +68,12 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
   };
 
   const createGroup = (project: ProjectSummary): Group => {
-    const { showVersions } = actions;
     const header = createWorkspaceProjectHeader({
       onToggleCollapsed: () => toggle(group),
       onRename: () => actions.renameProject(group.project),
       onCreateSession: () => actions.createSession(group.project),
       onShowMenu: (button) => actions.showProjectMenu(button, group.project),
-      onShowVersion: showVersions && (() => showVersions(group.project)),
-      canReorder: actions.canReorder,
+      onShowVersion: () => actions.showVersions(group.project),
     });
     const group: Group = {
       project,
@@ -106,7 +105,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     groups.set(project.id, group);
     group.project = project;
     group.header.show({ project, position: index + 1, total });
-    if (actions.showVersions) void versions.refresh(group.header.versionButton, project);
+    void versions.refresh(group.header.versionButton, project);
     group.notice.textContent = t("sidebar.noSessions");
     const sessions = sortSessionsByRecency(project.sessions).map((session) => showRow(session, project.id));
     arrange(group.list, sessions.length > 0 ? sessions : [group.notice]);
@@ -133,10 +132,19 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     queueMicrotask(updateStop);
   });
 
-  return {
+  let isHeld = false;
+  const view: TreeView = {
     updateSelection,
     updateStatusDots,
+    holdRedraws() {
+      isHeld = true;
+      return () => {
+        isHeld = false;
+        view.render();
+      };
+    },
     render() {
+      if (isHeld) return;
       const projects = store.get("projects");
       const listed = new Set(projects.flatMap(({ id, sessions }) => [id, ...sessions.map((one) => one.id)]));
       for (const known of [groups, rows]) {
@@ -163,8 +171,9 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     },
     versionsChanged(projectId) {
       const group = groups.get(projectId);
-      if (!group || !actions.showVersions) return;
+      if (!group) return;
       void versions.refresh(group.header.versionButton, group.project, { force: true });
     },
   };
+  return view;
 }

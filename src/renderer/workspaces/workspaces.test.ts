@@ -224,29 +224,21 @@ test("an added folder is shown before it is named", async () => {
     };
   });
   await page.locator("#addProjectBtn").click();
+  await page.getByRole("menuitem").first().click();
   expect(await page.locator(".name-prompt-input").inputValue()).toBe("receipts");
   await page.keyboard.press("Escape");
   expect(await page.locator(".project-name").first().innerText()).toBe("receipts");
   expect(await called("renameProject")).toEqual([]);
 });
 
-test("controls of other areas appear with them; versions are asked for once in a while", async () => {
+test("versions are asked for once in a while", async () => {
   const { page } = bench;
   const more = () => group("thesis").getByRole("button", { name: "More actions" }).click();
-  await more();
-  expect(await page.getByRole("menuitem").allInnerTexts()).toHaveLength(4);
-  expect(await page.locator(".workspace-version-entry:visible, .workspace-drag-handle:visible").count()).toBe(
-    0,
-  );
-
   await bench.load(BODY);
   await inPage(async (base) => {
     const status = { ok: true, hasVersion: true, unprotectedCount: 2 };
     base.main.answers.getProjectVersionStatus = (id) => (id === "house" ? { ok: false } : { ...status });
-    globalThis.tree = await base.startTree({
-      showWorkspaceVersionDialog: () => undefined,
-      reorderWorkspaceByCommand: async () => ({ ok: true }),
-    });
+    globalThis.tree = await base.startTree();
   });
   const marks = () =>
     page
@@ -263,38 +255,4 @@ test("controls of other areas appear with them; versions are asked for once in a
   await more();
   expect(await menuItem("Move up").isEnabled()).toBe(true);
   expect(await menuItem("Versions").count()).toBe(1);
-});
-
-test("a pack is reviewed before it is imported, and shared as chosen", async () => {
-  const { page } = bench;
-  await bench.load(BODY);
-  await inPage(async (base) => {
-    const { answers, state } = base.main;
-    const preview = { fileCount: 3, totalBytes: 1_600_000, truncated: false };
-    answers.pickWorkspacePackage = () => ({ ok: true, recognized: true, filePath: "/tmp/trip.zip" });
-    answers.importWorkspacePackagePath = () => {
-      state.projects.unshift({ id: "trip", name: "Trip", path: "/home/trip", sessions: [] });
-      return { ok: true, projectId: "trip", projectName: "Trip", missingSkills: ["maps", "mail"] };
-    };
-    answers.switchProject = () => ({ ok: true, sessions: [{ id: "first" }] });
-    answers.exportPackPreview = () => ({ ok: true, preview });
-    answers.exportPack = () => ({ ok: false, canceled: true });
-    globalThis.tree = await base.startTree({
-      packs: {
-        reviewWorkspacePackage: async () => ({ action: "import", selectedAutomationIndexes: [1] }),
-        confirmWorkspacePackExport: async (_preview, size) => ({ selectedScheduledTaskIds: [size] }),
-      },
-    });
-  });
-  await page.locator("#addProjectBtn").click();
-  await menuItem("Import").click();
-  await expect.poll(() => page.locator(".toast").innerText()).toContain("maps, mail");
-  expect(await called("importWorkspacePackagePath")).toEqual([
-    [{ filePath: "/tmp/trip.zip", selectedAutomationIndexes: [1] }],
-  ]);
-  expect(await shown()).toBe("first");
-  await group("trip").getByRole("button", { name: "More actions" }).click();
-  await menuItem("Share").click();
-  await expect.poll(() => called("exportPack")).toEqual([["trip", { selectedScheduledTaskIds: ["1.5"] }]]);
-  expect(await page.locator(".toast").count()).toBe(1);
 });

@@ -4,12 +4,12 @@ import type { Refusal } from "./result.ts";
 
 /** These channels say what went wrong in `message`. */
 type ConnectorResult<Fields extends object, Code extends string = string> =
-  ({ ok: true } & Fields) | (Refusal<Code> & { message?: string });
+  ({ ok: true } & Fields) | (Refusal<Code> & { message?: string; reason?: MailFailureReason });
 
 /** `ok` tells whether there was something to remove; the list is what is left either way. */
 type RemovalAnswer<Fields extends object> = { ok: boolean } & Fields;
 
-/** How to renew the login of a web system. */
+/** How the workbench may act on one outside system. */
 export interface ConnectorPlaybook {
   id: string;
   name: string;
@@ -24,18 +24,34 @@ export interface MailServer {
 
 export type MailProvider = "imap-smtp" | "gmail" | "outlook" | "microsoft-365";
 
-export interface MailAccount {
+interface MailAccountBasics {
   id: string;
-  provider: MailProvider;
   label: string;
   /** The address. */
   account: string;
-  status: string;
+  createdAt: string;
+  updatedAt: string;
+  /** The agent is not served by an account that is not. */
+  enabled: boolean;
+  metadata: LooseRecord;
+  status: "connected" | "configured" | "needs-config";
   secretSet: boolean;
-  imap?: MailServer;
-  smtp?: MailServer;
-  [field: string]: unknown;
 }
+
+/** Holds no secret and no token. */
+export type MailAccount =
+  | (MailAccountBasics & { provider: "imap-smtp"; authType: "password"; imap: MailServer; smtp: MailServer })
+  | (MailAccountBasics & {
+      provider: Exclude<MailProvider, "imap-smtp">;
+      authType: "oauth2";
+      oauth: { clientId: string; tenantId: string; redirectUri: string; scopes: string[] };
+      /** When the last token was received. */
+      connectedAt: string | null;
+    });
+
+/** What the user can mend. The page has a sentence for each. */
+export type MailFailureReason =
+  "address" | "secret" | "host" | "port" | "keyStore" | "login" | "unreachable" | "consent";
 
 export interface MailAccountInput {
   /** Names the account to change; without it a new one is added. */
@@ -58,7 +74,7 @@ export interface MailAutoconfig {
   imap: MailServer;
   smtp: MailServer;
   secretKind: "password" | "app-password";
-  guidance?: { text: string; url: string } | null;
+  guidance?: { id: string; text: string; url: string } | null;
 }
 
 /** A stored login of a web site; its password never leaves the main process. */
@@ -79,7 +95,10 @@ export const connectorMembers = {
     [playbook: LooseRecord],
     ConnectorResult<{ playbook: ConnectorPlaybook }, "INVALID_PLAYBOOK">
   >("connectors:save-playbook", plain),
-  removeConnectorPlaybook: call<[id: string], RemovalAnswer<object>>("connectors:remove-playbook", plain),
+  removeConnectorPlaybook: call<
+    [id: string],
+    RemovalAnswer<object> | ConnectorResult<object, "INVALID_PLAYBOOK">
+  >("connectors:remove-playbook", plain),
 
   listMailAccounts: call<ConnectorResult<{ accounts: MailAccount[] }>>("mail-accounts:list"),
   autodiscoverMailAccount: call<

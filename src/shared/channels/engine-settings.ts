@@ -17,6 +17,8 @@ export interface PermissionOverview {
 
 export interface SearchSettings {
   providerId: string;
+  /** Where searches go: another provider than the chosen one while that one lacks its key. */
+  inUseId: string;
   searxngUrl: string;
   providers: { id: string; label: string; description: string }[];
 }

@@ -15,7 +15,11 @@ export interface TaskScope {
   projectId?: string | null;
 }
 
-export type ListedTask = ScheduledTask & { lastRun: ScheduledTaskRun | null };
+export type ListedTask = ScheduledTask & {
+  lastRun: ScheduledTaskRun | null;
+  /** False once it was deleted: the task then never runs again. */
+  hasConversation: boolean;
+};
 
 type ScopeError = "SCHEDULER_UNAVAILABLE" | "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
 type CardChoice = { sessionId: string; projectId?: string; messageId: string };

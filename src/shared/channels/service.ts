@@ -70,11 +70,20 @@ export interface UsageDay extends UsageTotals {
 }
 
 export interface UsageSummary {
+  pricingId: string;
   today: UsageDay;
   /** Newest first, without today. */
   history: UsageDay[];
   rangeTotals: UsageTotals;
   historyDays: number;
+}
+
+export interface UsageOverview {
+  deviceId: string;
+  source: "server" | "local";
+  /** Why the figures are this computer's own. */
+  serverError?: string | null;
+  summary: UsageSummary;
 }
 
 export interface ContactRequest {
@@ -155,15 +164,7 @@ export const serviceMembers = {
   >("updates:open-download").as((url) => [{ url }]),
   onUpdateState: push<UpdateState>("updates:state"),
 
-  getUsageSummary:
-    call<
-      IpcResult<{
-        deviceId: string;
-        source: "server" | "local";
-        serverError?: string | null;
-        summary: UsageSummary;
-      }>
-    >("usage:get-summary"),
+  getUsageSummary: call<IpcResult<UsageOverview>>("usage:get-summary"),
 
   submitFeedback: call<
     [

@@ -1,7 +1,7 @@
 import { call, plain, push, send } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 
-export type VoiceDictationEvent =
+export type VoiceEvent =
   | { kind: "ready" | "finished" | "closed" }
   /** `text` is settled, `stash` may still change. */
   | { kind: "partial"; text: string; stash: string; itemId: string }
@@ -10,13 +10,13 @@ export type VoiceDictationEvent =
   | { kind: "reconnecting"; attempt: number }
   | { kind: "error"; code: string; message: string };
 
+/** The id tells the last events of an ended dictation from those of the next. */
+export type VoiceDictationEvent = VoiceEvent & { dictationId: number };
+
 export const voiceMembers = {
   voiceDictationStart:
     call<
-      IpcResult<
-        { transport?: "relay" },
-        "MIC_PERMISSION_DENIED" | "VOICE_DICTATION_DISABLED" | "NO_DASHSCOPE_KEY"
-      >
+      IpcResult<{ dictationId: number; transport?: "relay" }, "VOICE_DICTATION_DISABLED" | "NO_DASHSCOPE_KEY">
     >("voice:start"),
   voiceDictationStop: call<{ ok: true; idle?: true }>("voice:stop"),
   /** 16-bit mono samples at 16 kHz, in Base64. */

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../values/index.ts";
+import type { SavedVersion, VersionMode, WorkspaceVersion } from "../records/index.ts";
 import type { SessionSummary } from "./conversations.ts";
 import { call, callPacked, inOrder, plain, value } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
@@ -19,18 +19,16 @@ export interface WorkspaceState {
 
 type Changed<Code extends string> = IpcResult<{ state: WorkspaceState }, Code>;
 
-/** "git" keeps versions in a private repository, "local" keeps copies of the files. */
-export type VersionMode = "git" | "local";
+export interface VersionHistory {
+  mode: VersionMode;
+  /** Newest first. */
+  versions: WorkspaceVersion[];
+}
 
-export interface WorkspaceVersion {
-  id: string;
-  /** Milliseconds since the epoch. */
-  timestamp: number;
-  /** What a repository says of the version; copies have a reason in its place. */
-  subject?: string;
-  reason?: string;
-  fileCount?: number;
-  totalBytes?: number;
+/** What bringing a version back does to a file. */
+export interface VersionChange {
+  path: string;
+  kind: "added" | "modified" | "deleted";
 }
 
 export interface VersionStatus {
@@ -39,7 +37,7 @@ export interface VersionStatus {
   hasVersion: boolean;
   latest: WorkspaceVersion | null;
   protectedFileCount: number;
-  /** Changed, added or removed since the latest version. */
+  /** Changed, added or removed since the latest version: the first hundred. */
   unprotectedFiles: { path: string; kind: string; code?: string }[];
   unprotectedCount: number;
   currentFileCount?: number;
@@ -52,16 +50,17 @@ export interface VersionPreview {
   counts: { added: number; modified: number; deleted: number };
   total: number;
   truncated: boolean;
-  files: { path: string; kind: string }[];
+  files: VersionChange[];
 }
 
 export interface RestoredVersion {
   mode: VersionMode;
   restoredRevision: string;
   /** The version that holds what was there before. */
-  restorePoint: WorkspaceVersion | LooseRecord | null;
+  restorePoint: string;
   fileCount: number;
-  version?: WorkspaceVersion;
+  /** The commit that the restore made; null when nothing differed. */
+  version?: string | null;
 }
 
 export const workspaceMembers = {
@@ -86,18 +85,14 @@ export const workspaceMembers = {
     "project:version-status",
     plain,
   ),
-  getProjectVersionHistory: callPacked<
-    [projectId: string, limit?: number],
-    IpcResult<{ mode: VersionMode; versions: WorkspaceVersion[] }>
-  >("project:version-history").as((projectId, limit = 50) => [projectId, limit]),
+  getProjectVersionHistory: callPacked<[projectId: string, limit?: number], IpcResult<VersionHistory>>(
+    "project:version-history",
+  ).as((projectId, limit = 50) => [projectId, limit]),
   getProjectVersionPreview: call<[projectId: string, revision: string], IpcResult<VersionPreview>>(
     "project:version-preview",
     inOrder,
   ),
-  saveProjectVersion: call<[projectId: string], IpcResult<{ mode: VersionMode; version: WorkspaceVersion }>>(
-    "project:version-save",
-    plain,
-  ),
+  saveProjectVersion: call<[projectId: string], IpcResult<SavedVersion>>("project:version-save", plain),
   restoreProjectVersion: call<[projectId: string, revision: string], IpcResult<RestoredVersion>>(
     "project:version-restore",
     inOrder,

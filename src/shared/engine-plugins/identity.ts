@@ -3,14 +3,16 @@ import { isPlainRecord } from "../values/index.ts";
 /** The member of a tool call's arguments in which the identity plug-in hands the token to the tool broker. */
 export const IDENTITY_ARGUMENT = "__tovixRuntimeToken";
 
-/** With which the model proves its turn to the tool server of background jobs. */
-const SCOPE_ARGUMENT = "scopeToken";
+/** The same for the tool server of background jobs. Only without runtime identity does the model fill it in. */
+export const SCOPE_ARGUMENT = "scopeToken";
 
 export const MAX_IDENTITY_TOKEN_LENGTH = 8192;
 
 /** The live token of one engine session. */
 export interface IdentityGrant {
   readonly token: string;
+  /** For the tool server of background jobs. */
+  readonly scopeToken?: string;
   /** The conversation. */
   readonly sessionId: string;
   readonly nonce: string;

@@ -4,6 +4,7 @@ import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 
 export * from "./hooks.ts";
 export * from "./identity.ts";
+export * from "./job-tools.ts";
 
 /** Holds a value of its own for each engine process. Commands that inherit it are ended with that engine. */
 export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";

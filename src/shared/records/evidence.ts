@@ -155,8 +155,12 @@ export type EvidenceVerdict = CitationFindings & {
   readonly strongClaim: boolean;
   /** Of an answer that passed: whether it reports work of its own as done. */
   readonly claimsWork?: boolean;
-  /** No Office or PDF file was made, none was named, and a file of another kind was written. */
-  readonly otherFormat?: boolean;
+  /** It says that tests pass, which a build or a lint does not prove. */
+  readonly claimsTests?: boolean;
+  /** The request only sounded like one for a document, or about a source: words or another kind of file answer it. */
+  readonly owesNothing?: boolean;
+  /** Of an answer that passed: some of it was held against nothing, so it does not count as verified. */
+  readonly isPartlyChecked?: boolean;
   readonly hasEvidence: boolean;
   /** Empty on a pass. Matched by its beginning, and never shown. */
   readonly reason: string;

@@ -1,9 +1,9 @@
 export * from "./attachment.ts";
 export * from "./context.ts";
+export type * from "./engine-limits.ts";
 export type * from "./evidence.ts";
 export type * from "./external-facts.ts";
 export * from "./intent-contract.ts";
-export type * from "./engine-limits.ts";
 export type * from "./message.ts";
 export type * from "./notices.ts";
 export type * from "./opaque.ts";
@@ -20,3 +20,4 @@ export * from "./turn-ends.ts";
 export type * from "./turn-record.ts";
 export type * from "./turn-state.ts";
 export type * from "./user-requests.ts";
+export type * from "./workspace-version.ts";

@@ -12,7 +12,6 @@ export type CapabilityContext = LooseRecord;
 export type ExternalCommand = LooseRecord;
 export type ModelRecipes = LooseRecord;
 export type HookAudit = LooseRecord;
-export type WorkspaceVersionBaseline = LooseRecord;
 
 export type CharacterContext = LooseRecord;
 export type CharacterWorldsSnapshot = LooseRecord;

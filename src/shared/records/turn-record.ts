@@ -9,7 +9,6 @@ import type {
   EvidenceVerdict,
 } from "./evidence.ts";
 import type { ProcessEventPayload, TurnNotice, UnknownEngineEvent } from "./notices.ts";
-import type { WorkspaceVersionBaseline } from "./opaque.ts";
 import type { ScheduledDraftCard } from "./scheduled-draft.ts";
 import type { SubagentTelemetry } from "./subagent-telemetry.ts";
 import type { ArchivedTaskContract } from "./task-contract.ts";
@@ -18,6 +17,7 @@ import type { TaskRunSummary } from "./tasks.ts";
 import type { TimelineEntry } from "./timeline-entries.ts";
 import type { TokenUsage, ToolRecord } from "./tools.ts";
 import type { TerminalEventType, TurnEndType } from "./turn-ends.ts";
+import type { WorkspaceVersionBaseline } from "./workspace-version.ts";
 
 /** All that a turn leaves behind: stored with the answer, and sent to the page with the turn's end. */
 export type TurnRecord = {

@@ -12,6 +12,7 @@ import type {
   ProcessJob,
   QuestionRequest,
   QueuedMessage,
+  SavedVersion,
   ScheduledDraftCard,
   StoredTurnRecord,
   SubagentRecord,
@@ -241,6 +242,7 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
       handoff?: unknown;
       error?: unknown;
     };
+    "workspace.version.changed": SavedVersion;
     "memory.proposal": { projectId: string; proposal: MemoryProposalNotice };
     "checkpoint.committed": { sessionId: string; turnId: string; checkpointId: string; kind: string };
     "checkpoint.restore.started": CheckpointRestore;

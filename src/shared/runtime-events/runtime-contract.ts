@@ -91,6 +91,7 @@ const AGENT_TYPES = [
 
 const OTHER_TYPES = [
   "memory.proposal",
+  "workspace.version.changed",
   "checkpoint.committed",
   "checkpoint.restore.started",
   "checkpoint.restore.completed",

@@ -1,3 +1,4 @@
+export { showHiddenSigns } from "./hidden-signs.ts";
 export * from "./notice-policy.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

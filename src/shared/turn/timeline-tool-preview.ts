@@ -1,14 +1,42 @@
+import { type JobTool, jobToolOf } from "../engine-plugins/index.ts";
 import type { LooseRecord } from "../values/index.ts";
-import { isPlainRecord, parseJson, textOf } from "../values/index.ts";
+import { isPlainRecord, listOf, parseJson, textOf } from "../values/index.ts";
 import { readToolInput } from "./tool-input.ts";
 
-/** How a call that makes an image, a video or speech is called, in one language. */
-export type MediaPreviewLabels = { readonly image: string; readonly video: string; readonly speech: string };
+/** How a call is called, in one language, that makes an image, a video or speech, or handles a background job. */
+export type MediaPreviewLabels = Readonly<Record<"image" | "video" | "speech" | JobTool, string>>;
 
 export const MEDIA_PREVIEW_LABELS = {
-  "zh-CN": { image: "生成图片", video: "生成视频", speech: "生成语音" },
-  en: { image: "Generate image", video: "Generate video", speech: "Generate speech" },
-  ar: { image: "إنشاء صورة", video: "إنشاء فيديو", speech: "إنشاء صوت" },
+  "zh-CN": {
+    image: "生成图片",
+    video: "生成视频",
+    speech: "生成语音",
+    job_start: "启动后台任务",
+    job_status: "查看后台任务",
+    job_logs: "读取后台任务的输出",
+    job_stop: "停止后台任务",
+    job_list: "列出后台任务",
+  },
+  en: {
+    image: "Generate image",
+    video: "Generate video",
+    speech: "Generate speech",
+    job_start: "Start background job",
+    job_status: "Check background job",
+    job_logs: "Read output of background job",
+    job_stop: "Stop background job",
+    job_list: "List background jobs",
+  },
+  ar: {
+    image: "إنشاء صورة",
+    video: "إنشاء فيديو",
+    speech: "إنشاء صوت",
+    job_start: "بدء مهمة خلفية",
+    job_status: "فحص مهمة خلفية",
+    job_logs: "قراءة مخرجات مهمة خلفية",
+    job_stop: "إيقاف مهمة خلفية",
+    job_list: "عرض المهام الخلفية",
+  },
 } as const satisfies Record<string, MediaPreviewLabels>;
 
 /** The skill that a command runs, or the skill's own script. */
@@ -93,10 +121,15 @@ export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
 function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPreviewLabels): string {
   const lower = tool.toLowerCase();
   if (lower === "bash") return commandLabel(readToolInput(input, "command"), mediaLabels);
+  const jobTool = jobToolOf(lower);
+  if (jobTool) return cut(`${mediaLabels[jobTool]} ${jobSubject(input)}`, SUBJECT_MAX);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
   const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
   return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";
 }
+
+const jobSubject = ({ command, args, jobId }: LooseRecord): string =>
+  command ? [command, ...listOf(args)].map(textOf).join(" ") : textOf(jobId);
 
 const withSubject = (verb: string, subject: string): string =>
   subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);

@@ -107,6 +107,12 @@ it("gives an older record its timeline", () => {
 it.each([
   ["Bash", { command: `echo ${"x".repeat(300)}` }, `Bash echo ${"x".repeat(249)}…`],
   ["bash", { command: "node /s/generate-image.mjs --prompt cat" }, "Generate image"],
+  [
+    "tovix_process_jobs_job_start",
+    { command: "npm", args: ["run", "dev"] },
+    "Start background job npm run dev",
+  ],
+  ["tovix_pj_job_stop", { jobId: "film" }, "Stop background job film"],
   ["shell", { script: "make" }, "Bash make"],
   ["grep", { pattern: "a  b" }, "grep a b"],
   ["multiedit", { file_path: "/f" }, "MultiEdit /f"],

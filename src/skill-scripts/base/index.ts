@@ -1,4 +1,5 @@
 export { textAt, textsAt, valuesAt } from "./answer-fields.ts";
+export { type ProgramRun, runProgram } from "./child-program.ts";
 export { errorText, ScriptFailure } from "./failure.ts";
 export {
   type HttpAnswer,
@@ -22,3 +23,4 @@ export {
   setting,
   type Terminal,
 } from "./terminal.ts";
+export { writeWhole } from "./whole-file.ts";

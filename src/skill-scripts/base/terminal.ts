@@ -19,8 +19,8 @@ export interface Terminal {
   print(output: string): void;
   /** One line to standard error. */
   report(line: string): void;
-  /** The process will end with status 1. */
-  markFailed(): void;
+  /** The process will end with this status, or with 1. */
+  markFailed(status?: number): void;
   now(): number;
   pause(ms: number): Promise<void>;
 }
@@ -40,8 +40,8 @@ export function runAsProgram(command: Command): void {
     readInput: async () => (await text(process.stdin)).trim(),
     print: (output) => process.stdout.write(output),
     report: (line) => process.stderr.write(`${line}\n`),
-    markFailed: () => {
-      process.exitCode = 1;
+    markFailed: (status = 1) => {
+      process.exitCode = status;
     },
     now: Date.now,
     pause,

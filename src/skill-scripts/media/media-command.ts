@@ -142,8 +142,26 @@ async function saveAll(
   const files: SavedMedia[] = [];
   for (const obtain of kind === "speech" ? [...inline, ...downloads] : [...downloads, ...inline]) {
     const prefix = result.isSingle ? kind : `${kind}-${files.length + 1}`;
-    const content = await obtain();
-    if (content.data.length) files.push(await saveMedia(folder, { prefix, ...content }, context));
+    try {
+      const content = await obtain();
+      if (content.data.length) files.push(await saveMedia(folder, { prefix, ...content }, context));
+    } catch (error) {
+      throw new Error([errorText(error), ...whatWasPaidFor(result, files, context)].join("\n"));
+    }
   }
   return files;
+}
+
+/** Told a bare failure, the agent would order again. */
+function whatWasPaidFor({ taskId, urls = [] }: AdapterResult, saved: readonly SavedMedia[], context: AdapterContext): string[] {
+  return [
+    inLanguage(
+      context,
+      "The order was carried out and is paid for. Do not order it again unless the user asks.",
+      "订单已完成并已计费。除非用户要求，不要重新生成。",
+    ),
+    ...(taskId ? [`task_id=${taskId}`] : []),
+    ...urls.filter((url) => /^https?:/.test(url)).map((url) => `url=${url}`),
+    ...saved.map((file) => `saved=${file.path}`),
+  ];
 }

@@ -212,7 +212,12 @@ describe("a paid order", () => {
     [
       "cannot be fetched",
       { ...created, "GET /tasks/7": done, "GET /file": new RawAnswer(404) },
-      /Download failed: 404 Not Found/,
+      /Download failed: 404 Not Found\n.*paid for.*\ntask_id=7\nurl=http.*\/file/,
+    ],
+    [
+      "comes as a login page",
+      { ...created, "GET /tasks/7": done, "GET /file": new RawAnswer(200, "<!DOCTYPE html>Sign in") },
+      /Download failed: .*Sign in/,
     ],
   ])("that %s is not repeated, and reads as a failure", async (_, routes, detail) => {
     const { status, stdout, stderr, orders, cwd } = await generate(generateImage, ENV.dashscope, routes, {

@@ -1,17 +1,17 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
   MEDIA_RESULTS_FOLDER,
   type MediaResultRecord,
   type SavedMedia,
 } from "../../shared/generated-media/index.ts";
-import { inLanguage, sendPatiently, statusLine } from "../base/index.ts";
+import { inLanguage, sendPatiently, statusLine, writeWhole } from "../base/index.ts";
 import { downloadHeaders } from "./gateway.ts";
 import { localPathOf, readLocalMedia } from "./local-media.ts";
 import type { AdapterContext } from "./provider.ts";
 
 const DOWNLOAD_TIMEOUT_MS = { image: 120_000, speech: 180_000, video: 300_000 };
+const PAGE_OR_RECORD = /^(?:<!doctype html|<html|\{\s*")/i;
 
 /** The application reads the time back from the name when it looks for a file that has moved. */
 const safeName = (nowMs: number) =>
@@ -23,7 +23,7 @@ export async function saveMedia(
   context: AdapterContext,
 ): Promise<SavedMedia> {
   const file = path.join(folder, `${prefix}-${safeName(context.now())}.${ext}`);
-  await writeFile(file, data);
+  await writeWhole(file, data);
   return { path: file, bytes: data.length };
 }
 
@@ -35,17 +35,15 @@ export async function downloadFile(url: string, isLocal: boolean, context: Adapt
   if (file) return (await readLocalMedia(file, kind === "speech" ? "audio" : kind)).data;
   const request = { url, headers: downloadHeaders(url, env), timeoutMs: DOWNLOAD_TIMEOUT_MS[kind] };
   const answer = await sendPatiently(context, request);
-  if (answer.ok) return answer.body;
-  throw new Error(
-    inLanguage(context, `Download failed: ${statusLine(answer)}`, `下载失败：${statusLine(answer)}`),
-  );
+  // A network's login page and some services' errors come with the status 200.
+  const start = answer.body.toString("utf8", 0, 200).trim();
+  if (answer.ok && !PAGE_OR_RECORD.test(start)) return answer.body;
+  const reason = answer.ok ? start : statusLine(answer);
+  throw new Error(inLanguage(context, `Download failed: ${reason}`, `下载失败：${reason}`));
 }
 
 /** Renamed into place, because the application deletes a record that it cannot parse. */
 export async function writeResultRecord(outputFolder: string, record: MediaResultRecord): Promise<void> {
-  const folder = path.join(outputFolder, MEDIA_RESULTS_FOLDER);
-  const file = path.join(folder, safeName(record.createdAt));
-  await mkdir(folder, { recursive: true });
-  await writeFile(`${file}.part`, JSON.stringify(record));
-  await rename(`${file}.part`, `${file}.json`);
+  const file = path.join(outputFolder, MEDIA_RESULTS_FOLDER, safeName(record.createdAt));
+  await writeWhole(`${file}.json`, JSON.stringify(record));
 }

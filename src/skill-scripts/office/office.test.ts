@@ -6,6 +6,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { columnShares } from "./look.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
@@ -230,4 +231,11 @@ test.each<[string, Command, string]>([
   });
   expect(await run(command, line)).toMatchObject({ ok: false, error, message: expect.any(String) });
   expect(["o.docx", "o.pptx", "o.pdf"].map(at).filter(existsSync)).toEqual([]);
+});
+
+test("a column of figures keeps its width beside wordy columns", () => {
+  const words = "Delivery within thirty days of the order. ".repeat(3);
+  const [, , figures = 0] = columnShares([[words, words, "12,400.00", words]]);
+  const [pagePoints, paddingPoints, digitPoints] = [451, 16, 6.2];
+  expect(figures * pagePoints - paddingPoints).toBeGreaterThan(9 * digitPoints);
 });

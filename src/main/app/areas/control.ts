@@ -10,6 +10,7 @@ import {
 import { directConnectionOf } from "../../models/index.ts";
 import type { Application } from "../application.ts";
 import type { CheckpointsArea } from "./checkpoints/index.ts";
+import type { EngineArea } from "./engine.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { SessionsArea } from "./sessions.ts";
@@ -20,7 +21,14 @@ import type { TurnsArea } from "./turns.ts";
 const LINGER_MS = 3_000;
 const LOOK_MS = 250;
 
-type Needs = Application & ProjectsArea & SessionsArea & ModelsArea & TurnsArea & TasksArea & CheckpointsArea;
+type Needs = Application &
+  EngineArea &
+  ProjectsArea &
+  SessionsArea &
+  ModelsArea &
+  TurnsArea &
+  TasksArea &
+  CheckpointsArea;
 
 export function wireControl(app: Needs): void {
   const { lifeCycle, turns } = app;
@@ -31,6 +39,7 @@ export function wireControl(app: Needs): void {
     server = await createAgentRuntimeControlServer({
       ...app,
       hasWindow: () => app.getWindow() !== null,
+      refuseWorkspace: (folder) => app.engine.pool.refuseWorkspace(folder),
       configuredModel: () => directConnectionOf(app.models.resolveTovixEnv()).model,
       listModels: () => app.models.router.listModelSelectionPublic().models,
       taskRunIdOf: (sessionId, turnId) =>

@@ -20,7 +20,8 @@ export function wireDocuments(app: Application & ServiceArea & WorkspaceIndexAre
   lifeCycle.onStop("document readers", () => stopping.abort());
   const documents = createDocumentTranslator({
     livePathOf: resolveLiveFilePath,
-    extractFileText: (path) => extractFileText(path, { signal: stopping.signal, env: getBundledPythonEnv() }),
+    extractFileText: (path, { signal = stopping.signal }) =>
+      extractFileText(path, { signal: AbortSignal.any([signal, stopping.signal]), env: getBundledPythonEnv() }),
     inspectPath: (path) => inspectPath({ path }),
     indexPath: (path) => workspaceIndex.indexPath({ path }),
   });

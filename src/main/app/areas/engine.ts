@@ -14,6 +14,7 @@ import {
   appendProcessJobProtocolGuidance,
   buildProcessJobTurnGuidance,
   ensureLongTaskSecret,
+  issueTurnScopeToken,
 } from "../../process-jobs/index.ts";
 import {
   createEngineHost,
@@ -30,16 +31,20 @@ import {
 import { runtimeLocations } from "../../runtime-packs/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
+import type { ConnectorsArea } from "./connectors.ts";
 import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
 import type { SkillsArea } from "./skills.ts";
+import type { UsageArea } from "./usage.ts";
 
 /** Whether the agent engine was found when the application started. */
 export type AgentBootstrap =
   { ok: true; mode: "opencode"; cliPath: string } | { ok: false; error: "OPENCODE_ENGINE_MISSING" };
+
+type TurnsOfEngine = Required<Pick<EngineHostOptions, "bindRunner" | "isOpenTurn">>;
 
 export interface EngineArea {
   readonly engine: EngineHost;
@@ -47,31 +52,40 @@ export interface EngineArea {
   /** Gets the engine ready, in the background, for the first message of the conversation on show. */
   warmUpEngine(): void;
   /** The turns stand above the engine: they say here that they follow each runner which is made ready. */
-  followRunners(follower: EngineHostOptions["bindRunner"]): void;
+  connectEngine(turns: TurnsOfEngine): void;
 }
 
 const log = getLogger("engine");
 
 export function wireEngine(
-  app: Application & HooksArea & ModelsArea & ProjectsArea & ServiceArea & SessionsArea & SkillsArea,
+  app: Application &
+    ConnectorsArea &
+    HooksArea &
+    ModelsArea &
+    ProjectsArea &
+    ServiceArea &
+    SessionsArea &
+    UsageArea &
+    SkillsArea,
 ): EngineArea {
   const { shell, lifeCycle, projects, sessions } = app;
   const agentBootstrap = findEngine();
   void endLeftoverServers(opencodeSharedDir());
-  const followers: EngineHostOptions["bindRunner"][] = [];
+  let turns: TurnsOfEngine | undefined;
   const engine = createEngineHost({
     sessions,
     projects,
-    bindRunner(runner) {
-      for (const follow of followers) follow(runner);
-    },
+    bindRunner: (runner) => turns?.bindRunner(runner),
+    isOpenTurn: (sessionId, turnId) => turns?.isOpenTurn(sessionId, turnId) ?? false,
     neighbours: {
       ...engineNeighbours,
+      ...app.connectors,
       ...app.service,
       ...app.models,
       resolveContextBudget,
       sessionSummary: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
       hooks: app.hooks,
+      usage: app.usage,
       getPublicHookEnv: app.getPublicHookEnv,
       ...app.skills.services,
       ...runtimeLocations,
@@ -83,8 +97,11 @@ export function wireEngine(
       ensureLongTaskSecret,
       appendProcessJobProtocolGuidance,
       buildProcessJobTurnGuidance,
+      issueTurnScopeToken,
       prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
-      askAboutWorkspace: async (review) => !app.isWindowless() && askAboutWorkspace(shell.dialogs, review),
+      // Not a "no": that would be kept, and the user never asked.
+      askAboutWorkspace: async (review) =>
+        app.isWindowless() ? null : askAboutWorkspace(shell.dialogs, review),
     },
   });
   engine.pool.prepare();
@@ -99,7 +116,14 @@ export function wireEngine(
   lifeCycle.when("windowOpen", "engine warm-up", warmUpEngine);
   lifeCycle.onStop("engines", resetSharedServer);
   lifeCycle.onStop("runners", () => engine.pool.terminateAll());
-  return { engine, agentBootstrap, warmUpEngine, followRunners: (follower) => void followers.push(follower) };
+  return {
+    engine,
+    agentBootstrap,
+    warmUpEngine,
+    connectEngine(built) {
+      turns = built;
+    },
+  };
 }
 
 /** A missing engine does not stop the start: the page says what is wrong. */

@@ -1,6 +1,5 @@
 import { type ChannelContext, registerSkillChannels } from "../../channels/index.ts";
 import { buildLearnedSections } from "../../memory/index.ts";
-import { listSearchSettingsPublic } from "../../models/index.ts";
 import { resolveBundledRuntimeRoot } from "../../runtime-packs/index.ts";
 import { SkillManager } from "../../skills/index.ts";
 import type { Application } from "../application.ts";
@@ -12,13 +11,13 @@ export type SkillsArea = { readonly skills: SkillManager };
 export function wireSkills({
   lifeCycle,
   service,
-  models: { media },
+  models: { media, search },
 }: Application & ServiceArea & ModelsArea): SkillsArea {
   const skills = new SkillManager({
     ...service,
     buildLearnedSections,
     hasBundledRuntime: () => resolveBundledRuntimeRoot() !== null,
-    listSearchSettingsPublic,
+    listSearchSettingsPublic: search.listSearchSettingsPublic,
     listMediaProvidersPublic: () => media.listMediaProvidersPublic(),
     getEffectiveMediaProviderChoices: () => media.getEffectiveMediaProviderChoices(),
     getMediaProviderContracts: () => media.getMediaProviderContracts(),

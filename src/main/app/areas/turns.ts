@@ -11,9 +11,7 @@ import { registerArtifactPath } from "../../media/index.ts";
 import { characterWorlds, prepareLegalKnowledgeForTurn } from "../../pending/character-worlds.ts";
 import { externalCommands } from "../../pending/phone.ts";
 import { support } from "../../pending/support.ts";
-import { usage } from "../../pending/usage.ts";
 import { router } from "../../pending/web-systems.ts";
-import { workspace } from "../../pending/workspace.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
   buildDocumentFailureContext,
@@ -37,7 +35,9 @@ import type { SchedulesArea } from "./schedules.ts";
 import type { SessionsArea } from "./sessions.ts";
 import type { SkillsArea } from "./skills.ts";
 import type { TasksArea } from "./tasks.ts";
+import type { UsageArea } from "./usage.ts";
 import type { WorkspaceIndexArea } from "./workspace-index.ts";
+import type { WorkspaceVersionsArea } from "./workspace-versions.ts";
 
 export interface TurnsArea {
   readonly turns: Turns;
@@ -49,6 +49,7 @@ export interface TurnsArea {
 type Needs = Application &
   SkillsArea &
   TasksArea &
+  UsageArea &
   CapabilitiesArea &
   ContextArea &
   DocumentsArea &
@@ -60,6 +61,7 @@ type Needs = Application &
   SchedulesArea &
   SessionsArea &
   WorkspaceIndexArea &
+  WorkspaceVersionsArea &
   EngineArea;
 
 export function wireTurns(app: Needs): TurnsArea {
@@ -73,6 +75,7 @@ export function wireTurns(app: Needs): TurnsArea {
   const eventBus = createEventBus(app, () => standing);
   app.connectHooks(eventBus);
   app.connectTasks(eventBus);
+  eventBus.addObserver((...batch) => app.usage.observe(...batch));
   const turns = createTurns({
     sessionManager: sessions,
     projectManager: projects,
@@ -97,7 +100,7 @@ export function wireTurns(app: Needs): TurnsArea {
     documents: { persistDocumentQueryIndex, prepareLegalKnowledgeForTurn },
     skills: app.skills.services,
     workspace: {
-      ...workspace,
+      versions: app.workspaceVersionService,
       resolveMentionedDocumentFiles,
       mergeMentionedDocumentFiles,
       registerArtifactPath,
@@ -109,11 +112,11 @@ export function wireTurns(app: Needs): TurnsArea {
     schedules: app.schedules,
     characterWorlds,
     externalCommands,
-    usage,
+    usage: app.usage,
     support,
   });
   standing = turns;
-  app.followRunners((runner) => turns.bindRunner(runner));
+  app.connectEngine(turns);
 
   registerSendChannels({ ...app, turns, router });
   registerTurnControlChannels({ ...app, turns });

@@ -1,6 +1,7 @@
 import { type ChannelContext, registerWorkspaceChannels } from "../../channels/index.ts";
 import type { TurnsArea } from "./turns.ts";
+import type { WorkspaceVersionsArea } from "./workspace-versions.ts";
 
-export function wireWorkspaces(app: ChannelContext & TurnsArea): void {
-  registerWorkspaceChannels({ ...app, workspaceVersionService: null });
+export function wireWorkspaces(app: ChannelContext & TurnsArea & WorkspaceVersionsArea): void {
+  registerWorkspaceChannels(app);
 }

@@ -13,6 +13,8 @@ type Write = (line: UnattendedLine) => void;
 interface Run {
   readonly sessionId: string;
   readonly timeoutMs: number;
+  /** How often the model may be called; 0 for no limit. */
+  readonly maxTurns: number;
   readonly hangUp: AbortSignal;
   readonly write: Write;
   send(): Promise<SendResult>;
@@ -52,6 +54,7 @@ class Follower {
   readonly #run: Run;
   #cursor: number;
   #turnId = "";
+  #modelCalls = 0;
   /** Why the run was stopped. It stands in place of the turn's own "interrupted". */
   #stopped: UnattendedEnd | null = null;
 
@@ -79,6 +82,7 @@ class Follower {
       this.#turnId = turnId;
       write({ following: { sessionId, turnId } });
       if (this.#stopped) this.stop(this.#stopped);
+      else this.#allowModelCall();
       end = await this.#followTurn();
     }
     return end === SUCCEEDED ? end : (this.#stopped ?? end);
@@ -105,8 +109,19 @@ class Follower {
     this.#cursor = event.seq;
     if (event.turnId !== this.#turnId) return null;
     this.#run.write(lineOf(event, this.#context.taskRunIdOf(event.sessionId, this.#turnId)));
+    if (event.type === "usage.updated") {
+      this.#modelCalls += 1;
+      if (event.payload.stopReason === "tool-calls") this.#allowModelCall();
+    }
     const obstacle = obstacleOf(event);
     if (obstacle) this.stop(obstacle);
     return endOf(event);
+  }
+
+  /** At its last step the engine only tells the model to finish, and calls one that does not again and again. */
+  #allowModelCall(): void {
+    const { maxTurns } = this.#run;
+    if (maxTurns > 0 && this.#modelCalls >= maxTurns)
+      this.stop(failed("MAX_TURNS", `not finished within ${maxTurns} calls of the model`));
   }
 }

@@ -17,9 +17,13 @@ interface PreparedRun {
 /** Whatever can be refused is looked at before a conversation is made for it. */
 export function prepareRun(context: ControlContext, run: UnattendedRun): PreparedRun {
   const named = run.sessionId ? findConversation(context, { sessionId: run.sessionId }) : null;
-  const text = textOfRun(run, context.projects.find(named?.projectId)?.path ?? run.workspace);
+  const workspace = context.projects.find(named?.projectId)?.path ?? run.workspace;
+  const text = textOfRun(run, workspace);
   if (!named && (!text || run.fork))
     throw new ControlRefusal(400, text ? "SESSION_REQUIRED" : "PROMPT_REQUIRED");
+  // The engine's start would ask in the window, and wait there.
+  const distrust = text && context.refuseWorkspace(workspace);
+  if (distrust) throw new ControlRefusal(403, `WORKSPACE_NOT_TRUSTED: ${distrust}`);
   const allowedTools = toolNamesOf(run.allowedTools);
   const options: SendOptions = {
     spawnEngine: true,

@@ -58,11 +58,14 @@ async function runToItsEnd(
   const { sessionId, text, options } = prepareRun(context, run);
   if (!text) return replayConversation(context, sessionId, write);
   const send = () => context.turns.sendUserMessage(sessionId, text, [], options);
-  return followRun(context, { sessionId, send, write, hangUp, timeoutMs: run.timeoutMs ?? 0 });
+  const { timeoutMs = 0, maxTurns = 0 } = run;
+  return followRun(context, { sessionId, send, write, hangUp, timeoutMs, maxTurns });
 }
 
 function endOfFailure(error: unknown): UnattendedEnd {
   const reason = redactSecrets(errorMessage(error));
+  if (error instanceof ControlRefusal && error.status === 403)
+    return { exitCode: EXIT_CODES.PERMISSION_DENIED, reason };
   const isCallersFault = error instanceof ControlRefusal || reason === "INVALID_WORKDIR";
   return { exitCode: isCallersFault ? EXIT_CODES.USAGE : EXIT_CODES.TASK_FAILED, reason };
 }

@@ -1,16 +1,14 @@
 /* The extraction script: one path in, one JSON object out. It runs as a child, since a stranger's file may hang or crash a reader. */
 
 import path from "node:path";
-import { IMAGE_EXTENSIONS } from "../extensions.ts";
+import { IMAGE_EXTENSIONS, OFFICE_EXTENSIONS } from "../extensions.ts";
 
 type Answer = { ok: true; text: string } | { ok: false; error: string };
 
 /** Each format loads its own libraries only. */
 async function readerFor(extension: string): Promise<((filePath: string) => Promise<string>) | null> {
-  if (extension === ".docx") return (await import("./word.ts")).readWord;
-  if (extension === ".xlsx") return (await import("./workbook.ts")).readWorkbook;
-  if (extension === ".pptx") return (await import("./slides.ts")).readSlides;
   if (extension === ".pdf") return (await import("./pdf.ts")).readPdf;
+  if (OFFICE_EXTENSIONS.has(extension)) return (await import("./office.ts")).readOfficeFile;
   return IMAGE_EXTENSIONS.has(extension) ? (await import("./recognition.ts")).readImage : null;
 }
 
@@ -33,5 +31,8 @@ async function extract([filePath, ...more]: readonly string[]): Promise<Answer> 
 console.log = console.error;
 // The drawing library would read every font of the machine, and only pages without text are drawn.
 process.env.DISABLE_SYSTEM_FONTS_LOAD = "1";
+// A scan takes minutes, and nobody reads the answer once the caller has crashed.
+const caller = process.ppid;
+setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
 const answer = await extract(process.argv.slice(2));
 process.stdout.write(`${JSON.stringify(answer)}\n`, () => process.exit(answer.ok ? 0 : 1));

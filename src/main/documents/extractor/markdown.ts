@@ -2,6 +2,10 @@ export const collapseBlanks = (text: string): string => text.replace(/\s+/g, " "
 
 export const joinParts = (parts: readonly string[]): string => parts.filter(Boolean).join("\n\n");
 
+/** Empty without lines. */
+export const titledPart = (heading: string, lines: readonly string[]): string =>
+  lines.length > 0 ? [heading, ...lines].join("\n") : "";
+
 /** Rows may be ragged and have holes. Empty when no cell has a text. */
 export function markdownTable(rows: readonly (readonly (string | undefined)[])[]): string {
   const filled = rows.filter((row) => row.some((cell) => cell?.trim()));

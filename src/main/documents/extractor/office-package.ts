@@ -62,6 +62,14 @@ export class OfficePackage {
     return found;
   }
 
+  /** Of all the parts of that type which `part` refers to. */
+  async relatedElements(part: string, type: string, name: string): Promise<XmlElement[]> {
+    const found: XmlElement[] = [];
+    for (const relation of await this.relations(part))
+      if (relation.type === type) await this.eachElement(relation.part, name, (element) => found.push(element));
+    return found;
+  }
+
   async relations(part: string): Promise<Relation[]> {
     const { dir, base } = path.posix.parse(part);
     const listed = await this.elements(path.posix.join(dir, "_rels", `${base}.rels`), "Relationship");

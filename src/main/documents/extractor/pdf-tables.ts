@@ -1,66 +1,54 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
-export interface PlacedText {
-  readonly text: string;
-  readonly left: number;
-  readonly right: number;
-  /** Of the base line, growing down the page. */
-  readonly y: number;
-  readonly fontSize: number;
-}
+import { cellsOf, gapBetween, overlap, type PlacedText, SAME_LINE, type Span } from "./placed-text.ts";
+import { withWrappedCellsJoined } from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
-type Span = { readonly left: number; readonly right: number };
 type Column = Span & { readonly lines: readonly Line[] };
 
 // In font sizes.
-const SAME_LINE = 0.4;
-const WORD_GAP = 0.15;
-const CELL_GAP = 0.35;
 /** Without one gap as wide as this, a line is running text. */
 const ROW_GAP = 0.9;
 const MAX_ROW_DISTANCE = 4;
 
 /** Above it, columns are running text. */
-const MAX_MEAN_CELL_CHARS = 30;
+const MAX_MEAN_LINE_CHARS = 30;
 const MIN_FILLED_CELLS = 6;
 const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?\w{1,2}[.)])$/u;
 
+/** `texts` stand in the order in which the page draws them. */
 export function findTables(texts: readonly PlacedText[]): string[][][] {
-  return runsOfRows(linesOf(texts).map(cellsOf)).map(gridOf).filter(looksLikeTable);
+  const visible = texts.filter(({ text }) => text.trim());
+  const tables = tablesOf(withWrappedCellsJoined(visible));
+  // A table that is drawn column by column looks like one row of wrapped cells.
+  return tables.length > 0 ? tables : tablesOf(visible);
 }
 
+const tablesOf = (texts: readonly PlacedText[]): string[][][] =>
+  runsOfRows(linesOf(texts).map(cellsOf)).filter(hasShortLines).map(gridOf).filter(looksLikeTable);
+
+const bottomOf = (line: Line): number => Math.max(...line.map(({ lastY }) => lastY));
+const topOf = (line: Line): number => Math.min(...line.map(({ y }) => y));
+
+/** A wrapped cell takes in all that stands beside any of its lines. */
 function linesOf(texts: readonly PlacedText[]): Line[] {
   const lines: Line[] = [];
-  for (const text of texts.filter((one) => one.text.trim()).sort((one, other) => one.y - other.y)) {
+  let bottom = 0;
+  for (const text of texts.toSorted((one, other) => one.y - other.y)) {
     const line = lines.at(-1);
-    if (line?.[0] && text.y - line[0].y <= SAME_LINE * text.fontSize) line.push(text);
-    else lines.push([text]);
+    if (line && text.y - bottom <= SAME_LINE * text.fontSize) {
+      line.push(text);
+      if (text.lineCount > 1) bottom = Math.max(bottom, text.lastY);
+    } else {
+      lines.push([text]);
+      bottom = text.lastY;
+    }
   }
   return lines.map((line) => line.sort((one, other) => one.left - other.left));
 }
 
-const gapBefore = (text: PlacedText, before: Span | undefined): number =>
-  before ? (text.left - before.right) / text.fontSize : 0;
-
-function cellsOf(line: Line): Line {
-  const cells: Line = [];
-  for (const text of line) {
-    const cell = cells.at(-1);
-    const gap = gapBefore(text, cell);
-    if (!cell || gap > CELL_GAP) cells.push(text);
-    else {
-      const joined = [cell.text, text.text].join(gap > WORD_GAP ? " " : "");
-      cells[cells.length - 1] = { ...cell, text: joined, right: Math.max(cell.right, text.right) };
-    }
-  }
-  return cells;
-}
-
-const overlap = (one: Span, other: Span): boolean => one.left <= other.right && other.left <= one.right;
-
 const isOneCell = (line: Line): boolean =>
-  line.every((text, position) => gapBefore(text, line[position - 1]) <= ROW_GAP);
+  line.every((text, position) => gapBetween(text, line[position - 1]) <= ROW_GAP);
 
 /** A line of one cell goes on with a run when it stands right of the first column: a cell's text was wrapped. */
 function runsOfRows(lines: readonly Line[]): Line[][] {
@@ -68,7 +56,7 @@ function runsOfRows(lines: readonly Line[]): Line[][] {
   let run: Line[] = [];
   for (const line of lines) {
     const [first] = line;
-    const isNear = first && first.y - (run.at(-1)?.[0]?.y ?? first.y) <= MAX_ROW_DISTANCE * first.fontSize;
+    const isNear = first && topOf(line) - bottomOf(run.at(-1) ?? line) <= MAX_ROW_DISTANCE * first.fontSize;
     const isWrapped = first && first.left > (run[0]?.[0]?.right ?? Number.POSITIVE_INFINITY);
     if (!isNear || (isOneCell(line) && !isWrapped)) run = [];
     if (isOneCell(line) && run.length === 0) continue;
@@ -128,6 +116,11 @@ function looksLikeTable(rows: readonly (readonly string[])[]): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
   if (rows.length < 2 || width < 2 || filled.length < MIN_FILLED_CELLS) return false;
-  if (width === 2 && rows.every(([mark = ""]) => LIST_MARK.test(mark))) return false;
-  return filled.join("").length / filled.length <= MAX_MEAN_CELL_CHARS;
+  return width > 2 || !rows.every(([mark = ""]) => LIST_MARK.test(mark));
+}
+
+function hasShortLines(run: readonly Line[]): boolean {
+  const cells = run.flat();
+  const lineCount = cells.reduce((sum, cell) => sum + cell.lineCount, 0);
+  return cells.reduce((sum, { text }) => sum + text.length, 0) / lineCount <= MAX_MEAN_LINE_CHARS;
 }

@@ -1,10 +1,16 @@
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import path from "node:path";
-import { getDocument, type PDFPageProxy, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { getDocument, OPS, type PDFPageProxy, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
+import { gapBetween, type PlacedText, WORD_GAP } from "./placed-text.ts";
+
+/** Scanner programs and archives put their name, a date or a page number on a scan as text. */
+const MAX_STAMP_CHARS = 80;
+/** An A4 page at 100 dots an inch has nearly a million. */
+const MIN_SCAN_PIXELS = 800_000;
 
 export async function readPdf(filePath: string): Promise<string> {
   const converted = await convertWithLayoutEngine(filePath);
@@ -20,11 +26,26 @@ export async function readPdf(filePath: string): Promise<string> {
     verbosity: VerbosityLevel.ERRORS,
   }).promise;
   const pages: string[] = [];
-  for (let number = 1; number <= document.numPages; number++)
-    pages.push(await pageText(await document.getPage(number)));
-  if (pages.every(Boolean)) return joinParts(pages);
+  const scanned: number[] = [];
+  for (let number = 1; number <= document.numPages; number++) {
+    const page = await document.getPage(number);
+    const text = await pageText(page);
+    if (!text || (text.length <= MAX_STAMP_CHARS && (await showsScan(page)))) scanned.push(pages.length);
+    pages.push(text);
+    page.cleanup();
+  }
+  if (scanned.length === 0) return joinParts(pages);
   const { withScannedPages } = await import("./scanned-pages.ts");
-  return joinParts(await withScannedPages(document, pages));
+  return joinParts(await withScannedPages(document, pages, scanned));
+}
+
+async function showsScan(page: PDFPageProxy): Promise<boolean> {
+  const { fnArray, argsArray } = await page.getOperatorList();
+  return fnArray.some((operation, position) => {
+    const [mask, width, height] = argsArray[position] ?? [];
+    if (operation === OPS.paintImageMaskXObject) return mask.width * mask.height >= MIN_SCAN_PIXELS;
+    return operation === OPS.paintImageXObject && width * height >= MIN_SCAN_PIXELS;
+  });
 }
 
 async function pageText(page: PDFPageProxy): Promise<string> {
@@ -32,9 +53,16 @@ async function pageText(page: PDFPageProxy): Promise<string> {
   const viewport = page.getViewport({ scale: 1 });
   const placed = items.map(({ str, transform, width, height }) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
-    return { text: str, left, right: left + width, y, fontSize: height || 1 };
+    return { text: str, left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
   });
-  const text = items.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
-  page.cleanup();
+  const text = placed
+    .map((piece, position) => piece.text + (items[position]?.hasEOL ? "\n" : blankBetween(piece, placed[position + 1])))
+    .join("");
   return joinParts([text.trim(), ...findTables(placed).map(markdownTable)]);
+}
+
+/** The library sets no blank where the text goes on to the left, as in Arabic: two numbers would read as one. */
+function blankBetween(piece: PlacedText, next: PlacedText | undefined): string {
+  const isLeftward = next && next.left < piece.left && gapBetween(piece, next) > WORD_GAP;
+  return isLeftward && /\S$/.test(piece.text) && /^\S/.test(next.text) ? " " : "";
 }

@@ -1,5 +1,6 @@
 import { availableParallelism } from "node:os";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { collapseBlanks, joinParts } from "./markdown.ts";
 import { type Recognizer, startRecognizer } from "./recognition.ts";
 
 const SCALE = 2;
@@ -16,13 +17,14 @@ interface CanvasFactory {
   ): { canvas: { data(): Buffer; encode(format: "png"): Promise<Buffer> } };
 }
 
-/** Fills in the pages that have no text layer by recognising their characters. */
+/** Fills in the pages at the positions `scanned` by recognising their characters. */
 export async function withScannedPages(
   document: PDFDocumentProxy,
   pages: readonly string[],
+  scanned: readonly number[],
 ): Promise<string[]> {
   const texts = [...pages];
-  const waiting = pages.flatMap((text, position) => (text ? [] : [position]));
+  const waiting = [...scanned];
   const work = async () => {
     let recognizer: Recognizer | undefined;
     while (process.uptime() < LAST_START_SECONDS) {
@@ -31,7 +33,9 @@ export async function withScannedPages(
       const picture = await drawPage(document, position + 1);
       if (!picture) continue;
       recognizer ??= await startRecognizer();
-      texts[position] = await recognizer.read(picture);
+      const [layer = "", recognized] = [texts[position], await recognizer.read(picture)];
+      // The text layer is exact, and the recogniser may have misread it.
+      texts[position] = joinParts([recognized, collapseBlanks(recognized).includes(collapseBlanks(layer)) ? "" : layer]);
     }
     await recognizer?.close();
   };

@@ -1,23 +1,25 @@
-import { collapseBlanks, joinParts, markdownTable } from "./markdown.ts";
-import { OfficePackage } from "./office-package.ts";
-import { attribute, child, outermost, seenChildren, textIn, type XmlElement } from "./xml.ts";
+import { type Comment, commentList } from "./comments.ts";
+import { collapseBlanks, joinParts, markdownTable, titledPart } from "./markdown.ts";
+import type { OfficePackage } from "./office-package.ts";
+import { attribute, child, noteMark, outermost, seenChildren, textIn, type XmlElement } from "./xml.ts";
 
-const MAX_ANCHOR_CHARS = 240;
-const MAX_COMMENT_CHARS = 1200;
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
 
-export const readWord = (filePath: string): Promise<string> =>
-  OfficePackage.read(filePath, async (office, document) => {
-    const [body] = await office.elements(document, "body");
-    if (!body) throw new Error("The file holds no Word document.");
-    const levels = headingLevels(await office.elements(await office.related(document, "styles"), "style"));
-    const comments = await office.elements(await office.related(document, "comments"), "comment");
-    const blocks = outermost(body, "p", "tbl").map((block) =>
-      block.name === "p" ? paragraph(block, levels) : table(block),
-    );
-    return joinParts([...blocks, commentList(comments, body)]);
-  });
+export async function readWord(office: OfficePackage, document: string): Promise<string> {
+  const [body] = await office.elements(document, "body");
+  if (!body) throw new Error("The file holds no Word document.");
+  const levels = headingLevels(await office.relatedElements(document, "styles", "style"));
+  const blocks = outermost(body, "p", "tbl").map((block) =>
+    block.name === "p" ? paragraph(block, levels) : table(block),
+  );
+  return joinParts([
+    ...blocks,
+    titledPart("## Notes", await notesOf(office, document)),
+    titledPart("## Headers and footers", await marginsOf(office, document)),
+    commentList("## Comments", commentsOf(await office.relatedElements(document, "comments", "comment"), body)),
+  ]);
+}
 
 /** By the style's id, which differs by language; its name does not. */
 function headingLevels(styles: readonly XmlElement[]): Map<string, number> {
@@ -45,24 +47,38 @@ function table(element: XmlElement): string {
   return markdownTable(outermost(element, "tr").map((row) => outermost(row, "tc").flatMap(columnsOf)));
 }
 
-function commentList(comments: readonly XmlElement[], body: XmlElement): string {
-  if (comments.length === 0) return "";
-  const anchors = commentedTexts(body);
-  const lines = comments.flatMap((comment, position) => {
-    const text = shortened(textIn(comment), MAX_COMMENT_CHARS);
-    if (!text) return [];
-    const id = attribute(comment, "id");
-    const facts = ["author", "date"]
-      .filter((name) => attribute(comment, name))
-      .map((name) => `${name}: ${attribute(comment, name)}`);
-    const anchor = shortened(anchors.get(id) ?? "", MAX_ANCHOR_CHARS);
-    return [
-      `- ${[`Comment ${id || position + 1}`, ...facts].join("; ")}`,
-      ...(anchor ? [`  - Anchor: ${anchor}`] : []),
-      `  - Text: ${text}`,
-    ];
+/** Footnotes and endnotes, under the marks that stand for them in the text. */
+async function notesOf(office: OfficePackage, document: string): Promise<string[]> {
+  const notes = [
+    ...(await office.relatedElements(document, "footnotes", "footnote")),
+    ...(await office.relatedElements(document, "endnotes", "endnote")),
+  ];
+  return notes.flatMap((note) => {
+    const text = collapseBlanks(textIn(note));
+    return text ? `${noteMark(note)}: ${text}` : [];
   });
-  return lines.length > 0 ? ["## Comments", ...lines].join("\n") : "";
+}
+
+/** Each once, and none that is only a page number. */
+async function marginsOf(office: OfficePackage, document: string): Promise<string[]> {
+  const margins = [
+    ...(await office.relatedElements(document, "header", "hdr")),
+    ...(await office.relatedElements(document, "footer", "ftr")),
+  ];
+  const texts = margins.map((margin) => collapseBlanks(textIn(margin)));
+  return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
+}
+
+function commentsOf(comments: readonly XmlElement[], body: XmlElement): Comment[] {
+  if (comments.length === 0) return [];
+  const anchors = commentedTexts(body);
+  return comments.map((comment) => ({
+    id: attribute(comment, "id"),
+    author: attribute(comment, "author"),
+    date: attribute(comment, "date"),
+    anchor: anchors.get(attribute(comment, "id")),
+    text: textIn(comment),
+  }));
 }
 
 /** By the comment's id. A range may span paragraphs and overlap others. */
@@ -78,9 +94,4 @@ function commentedTexts(body: XmlElement): Map<string, string> {
   };
   walk(body);
   return texts;
-}
-
-function shortened(text: string, maxChars: number): string {
-  const line = collapseBlanks(text);
-  return line.length > maxChars ? `${line.slice(0, maxChars - 1)}…` : line;
 }

@@ -1,5 +1,6 @@
+import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
-import { OfficePackage } from "./office-package.ts";
+import type { OfficePackage } from "./office-package.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
 import { attribute, child, relationId, textIn, type XmlElement } from "./xml.ts";
 
@@ -11,20 +12,40 @@ interface CellContext {
   readonly countsFrom1904: boolean;
 }
 
-export const readWorkbook = (filePath: string): Promise<string> =>
-  OfficePackage.read(filePath, async (office, workbook) => {
-    const context = await cellContext(office, workbook);
-    const relations = await office.relations(workbook);
-    const sheets: string[] = [];
-    for (const sheet of await office.elements(workbook, "sheet")) {
-      const rows: string[][] = [];
-      const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
-      await office.eachElement(part, "row", (row) => rows.push(cellsOf(row, context)));
-      const table = markdownTable(rows);
-      if (table) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${table}`);
-    }
-    return joinParts(sheets);
-  });
+export async function readWorkbook(office: OfficePackage, workbook: string): Promise<string> {
+  const context = await cellContext(office, workbook);
+  const relations = await office.relations(workbook);
+  const people = await office.relatedElements(workbook, "person", "person");
+  const sheets: string[] = [];
+  for (const sheet of await office.elements(workbook, "sheet")) {
+    const rows: string[][] = [];
+    const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
+    await office.eachElement(part, "row", (row) => rows.push(cellsOf(row, context)));
+    const comments = commentList("### Comments", await commentsOf(office, part, people));
+    const content = joinParts([markdownTable(rows), comments]);
+    if (content) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${content}`);
+  }
+  return joinParts(sheets);
+}
+
+/** A thread is also saved as a plain note of its cell, for older programs. */
+async function commentsOf(office: OfficePackage, sheet: string, people: readonly XmlElement[]): Promise<Comment[]> {
+  const nameOf = (id: string) => attribute(people.find((person) => attribute(person, "id") === id), "displayName");
+  const threads = (await office.relatedElements(sheet, "threadedComment", "threadedComment")).map((comment) => ({
+    author: nameOf(attribute(comment, "personId")),
+    date: attribute(comment, "dT"),
+    anchor: attribute(comment, "ref"),
+    text: child(comment, "text")?.text ?? "",
+  }));
+  const threadedCells = new Set(threads.map(({ anchor }) => anchor));
+  const authors = await office.relatedElements(sheet, "comments", "author");
+  const notes = (await office.relatedElements(sheet, "comments", "comment")).map((note) => ({
+    author: authors[Number(attribute(note, "authorId"))]?.text,
+    anchor: attribute(note, "ref"),
+    text: cellText(note),
+  }));
+  return [...threads, ...notes.filter(({ anchor }) => !threadedCells.has(anchor))];
+}
 
 async function cellContext(office: OfficePackage, workbook: string): Promise<CellContext> {
   const sharedStrings: string[] = [];
@@ -70,12 +91,13 @@ function columnOf(reference: string): number | null {
   return letters ? [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1 : null;
 }
 
-/** Of a formula, the value that was saved with it. */
+/** Of a formula, the value that was saved with it. Programs that do not calculate save none: then the formula itself. */
 function cellValue(cell: XmlElement, { sharedStrings, dateKinds, countsFrom1904 }: CellContext): string {
   const { t: type = "n", s: style = "0" } = cell.attributes;
   if (type === "inlineStr") return cellText(cell);
   const stored = child(cell, "v")?.text ?? "";
-  if (stored === "") return "";
+  const formula = child(cell, "f")?.text;
+  if (stored === "") return formula && !(type === "str" && child(cell, "v")) ? `=${formula}` : "";
   if (type === "s") return sharedStrings[Number(stored)] ?? "";
   if (type === "b") return stored === "1" ? "TRUE" : "FALSE";
   const number = Number(stored);

@@ -78,9 +78,14 @@ const CHARACTERS = new Map([
   ["noBreakHyphen", "-"],
 ]);
 
+/** The same for a footnote or endnote and for the reference to it. */
+export const noteMark = (element: XmlElement): string =>
+  `[^${element.name.startsWith("endnote") ? "e" : ""}${attribute(element, "id")}]`;
+
 /** The text in an element of any of the three Office formats, with a line break after each paragraph. */
 export function textIn(element: XmlElement): string {
   if (element.name === "t") return element.text;
+  if (element.name === "footnoteReference" || element.name === "endnoteReference") return noteMark(element);
   const text = CHARACTERS.get(element.name) ?? seenChildren(element).map(textIn).join("");
   if (element.name === "txbxContent") return `\n${text}`;
   return element.name === "p" ? `${text}\n` : text;

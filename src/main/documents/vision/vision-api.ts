@@ -10,12 +10,13 @@ export async function translateImage(
   { baseUrl, apiKey, model, timeoutMs, limits }: VisionConfig,
   filePath: string,
   prompt: string,
+  stop?: AbortSignal,
 ): Promise<string> {
   const content = [
     { type: "image_url", image_url: { url: await imageToDataUrl(filePath, limits) } },
     { type: "text", text: prompt },
   ];
-  const signal = AbortSignal.timeout(timeoutMs);
+  const timeLimit = AbortSignal.timeout(timeoutMs);
   try {
     const response = await fetch(`${baseUrl.replace(/\/+$/, "")}/chat/completions`, {
       method: "POST",
@@ -23,13 +24,13 @@ export async function translateImage(
       body: JSON.stringify({ model, messages: [{ role: "user", content }], stream: false, max_tokens: 2048 }),
       // The picture and the key go to the address of the settings only.
       redirect: "manual",
-      signal,
+      signal: stop ? AbortSignal.any([stop, timeLimit]) : timeLimit,
     });
     const body = await response.text();
     if (!response.ok) throw new Error(`Vision API ${response.status}: ${body.slice(0, 300)}`);
     return replyText(body);
   } catch (error) {
-    if (signal.aborted) throw new Error("Vision API timeout");
+    if (timeLimit.aborted) throw new Error("Vision API timeout");
     // The client's own message is only "fetch failed".
     throw error instanceof Error && error.cause instanceof Error ? error.cause : error;
   }

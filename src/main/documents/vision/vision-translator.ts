@@ -31,7 +31,7 @@ export function createVisionTranslator({ livePathOf, settingOf, fetch }: VisionS
       .map((file) => sourceOf(file, livePathOf))
       .filter(({ extension }) => VISION_EXTENSIONS.includes(extension));
 
-  const translateImages: VisionTranslator["translateImages"] = async (files, { userText, onProgress }) => {
+  const translateImages: VisionTranslator["translateImages"] = async (files, { userText, onProgress, signal }) => {
     const images = imagesAmong(files);
     const readable = images.filter(({ bytes }) => bytes !== null);
     if (readable.length === 0) return null;
@@ -51,10 +51,11 @@ export function createVisionTranslator({ livePathOf, settingOf, fetch }: VisionS
       const finished = { label, total: readable.length, processed: position + 1 };
       onProgress({ ...finished, phase: "image-started", processed: position });
       try {
-        const reply = await translateImage(fetch, config, image.path, prompt);
+        const reply = await translateImage(fetch, config, image.path, prompt, signal);
         sections.push(`[Image recognition result: "${escapeLocalPathText(label)}"]\n${reply}`);
         onProgress({ ...finished, phase: "image-recognized" });
       } catch (failure) {
+        if (signal?.aborted) return null;
         // A service may repeat the key that it refuses.
         const reason = redactSecrets(errorMessage(failure).replaceAll(config.apiKey, "[redacted]"));
         const error = reason.slice(0, MAX_FAILURE_CHARS) || "VISION_FAILED";

@@ -2,9 +2,11 @@ import type { ToolRecord } from "../../../shared/records/index.ts";
 import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { toolResultText } from "../ledger/tool-outcome.ts";
 import { comparable } from "../text-forms.ts";
+import { valuesIn } from "./number-values.ts";
 import { extractHttpUrls, findLinks, type WrittenLink, withoutLinks } from "./source-urls.ts";
 
 const MAX_CORPUS_CHARS = 2_000_000;
+const MAX_NUMBER_CHARS = 40;
 /** Our scripts log the query and the service that they ask, and the shell mixes that into their output. */
 const SCRIPT_LOG_LINE = /^\[[^\]\n]{1,40}\] \[(?:debug|info|warn|error)\b.*$/gm;
 const SCRIPTS = [/\p{Script=Han}/u, /\p{Script=Arabic}/u, /\p{Script=Latin}/u];
@@ -23,7 +25,7 @@ export class EvidenceCorpus {
   readonly #supplied: string;
   #urls: ReadonlySet<string> | undefined;
   #comparable: string | undefined;
-  #digits: string | undefined;
+  #values: readonly number[] | undefined;
   readonly #scripts = new Map<RegExp, boolean>();
 
   constructor(tools: readonly ToolRecord[], supplied: string) {
@@ -79,10 +81,18 @@ export class EvidenceCorpus {
     return !this.#scripts.get(script);
   }
 
-  /** `digits` is written without separators and unit. */
+  /** `digits` is written without separators and unit. It must stand as a number of its own: 13.25 does not hold 3.2. */
   holdsNumber(digits: string): boolean {
-    this.#digits ??= `${this.observed}\n${this.#supplied}`.replaceAll(",", "");
-    return this.#digits.includes(digits);
+    if (digits.length > MAX_NUMBER_CHARS) return this.observed.includes(digits);
+    const spelling = digits.replace(/\B(?=(?:\d{3})+(?!\d))/g, ",?").replaceAll(".", "\\.");
+    const goesOn = digits.includes(".") ? "\\d" : "\\.?\\d";
+    const number = new RegExp(`(?<!\\d\\.?)${spelling}(?!${goesOn})`);
+    return number.test(this.observed) || number.test(this.#supplied);
+  }
+
+  values(): readonly number[] {
+    this.#values ??= valuesIn(`${this.observed}\n${this.#supplied}`);
+    return this.#values;
   }
 
   /** The first passages around a name, however the evidence spaces or punctuates it. */

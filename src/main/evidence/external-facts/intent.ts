@@ -39,8 +39,12 @@ export function inactiveExternalFactIntent(): ExternalFactIntent {
 export function classifyExternalFactIntent(message: string): ExternalFactIntent {
   const text = requestEdges(message.trim());
   const has = (words: keyof typeof WORDS) => WORDS[words].occursIn(text);
-  const [ranking, superlative, link] = [has("ranking"), has("superlative"), has("link")];
-  const [request, highStakes] = [has("request"), has("highStakes")];
+  const [request, link, highStakes] = [has("request"), has("link"), has("highStakes")];
+  // A word of rank or time alone proves little: "top 5 tips", "what should I cook today?". Where a request is
+  // misread as plain, a turn that goes to the web is checked all the same, and one that doesn't is never "verified".
+  const changes = has("newest") || has("changing");
+  const ranking = has("ranking") && (has("ranked") || changes);
+  const superlative = has("superlative") && (changes || !has("geography"));
   const freshness = WORDS.freshness.occursIn(WORDS.idleTimeWords.replaceIn(text, " "));
   const creative = has("creative");
   const compares = ranking || superlative;
@@ -53,12 +57,12 @@ export function classifyExternalFactIntent(message: string): ExternalFactIntent 
     superlative_comparison: superlative,
     explicit_web_research: explicitResearch,
     user_url: link,
-    freshness: freshness && request && !creative && !has("aboutAssistant"),
-    high_stakes: highStakes && (request || compares || explicitResearch),
+    freshness: freshness && changes && request && !creative && !has("aboutAssistant"),
+    high_stakes: highStakes && ((request && !has("needsNoSource")) || compares || explicitResearch),
   };
   const pointsOutside = explicitResearch || link;
   const isOnlyCreative = creative && !pointsOutside && !reasons.high_stakes;
-  const isOnlyRewording = has("rewording") && !pointsOutside;
+  const isOnlyRewording = (has("rewording") || (has("drafting") && !has("newest"))) && !pointsOutside;
   const isOnlyInternal = has("internalData") && !has("externalScope") && !explicitResearch;
   if (isOnlyCreative || isOnlyRewording || isOnlyInternal) return inactiveExternalFactIntent();
 

@@ -23,7 +23,7 @@ import {
 } from "./answer-request.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { failedDelivery } from "./failed-delivery.ts";
-import { safeSourceContentFallback } from "./unread-source.ts";
+import { hasNoSourceToRead, safeSourceContentFallback } from "./unread-source.ts";
 
 const log = getLogger("evidence");
 
@@ -56,7 +56,8 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const { taskContract, artifacts, tools } = request;
   if (!taskContract?.evidencePolicy) return {};
   const { evidencePolicy, externalFactPolicy: policy } = taskContract;
-  const { judge, canRenderOfficeFiles = () => true } = means;
+  const { canRenderOfficeFiles = () => true } = means;
+  const judge = untilStopped(means.judge, request.stopped);
   // A message may be nothing but an attachment.
   const texts = textsFor(request.userText.trim() || request.assistant);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools);
@@ -76,10 +77,19 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   return { ...facts, ...outcome, ...delivered };
 }
 
+function untilStopped(judge: Judge, stopped: AnswerRequest["stopped"]): Judge {
+  if (!stopped) return judge;
+  const givenUp = stopped.then(() => ({ ok: false, reason: "stopped" }) as const);
+  return (question) => Promise.race([judge(question), givenUp]);
+}
+
 function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {
   const assessment = assessFinalAnswerEvidence(input);
   if (assessment.ok) return { assessment };
-  const fallback = isSourceContentContract(request.taskContract) && safeSourceContentFallback(request, texts);
+  const isAboutSource = isSourceContentContract(request.taskContract);
+  if (isAboutSource && hasNoSourceToRead(request))
+    return { assessment: { ...assessment, owesNothing: true } };
+  const fallback = isAboutSource && safeSourceContentFallback(request, texts);
   const triggerVerifyRetry =
     isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
     !request.recoveryAttempt &&

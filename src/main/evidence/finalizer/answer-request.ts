@@ -25,6 +25,8 @@ export interface AnswerRequest {
   readonly artifacts: readonly Artifact[];
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
+  /** Resolves when the user stops the turn or the application closes: the judge is waited for no longer. */
+  readonly stopped?: Promise<unknown>;
 }
 
 export interface AnswerEvidenceResult {

@@ -1,8 +1,9 @@
 import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
+import { claimsMadeFile } from "../gate/file-claim.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
-import { SAYS } from "../gate/words/index.ts";
-import { distinct, sentencesOf } from "../text-forms.ts";
+import { hasSucceeded } from "../ledger/tool-outcome.ts";
+import { distinct } from "../text-forms.ts";
 import { type AnswerTexts, withMissingLabels } from "../texts/index.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
 
@@ -26,9 +27,10 @@ export function failedDelivery(
   };
   if (missing.includes("output_file")) {
     if (claimsFileThatIsNotThere(request)) return { assessment, assistant: texts.documentMissing };
-    const { assistant, userText, fileChangeCount } = request;
-    const otherFormat = fileChangeCount > 0 && !OFFICE_FORMAT.test(`${userText}\n${assistant}`);
-    return { assessment: { ...assessment, clarification: isQuestionBack(assistant), otherFormat } };
+    const { assistant, userText, fileChangeCount, tools } = request;
+    const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
+    const owesNothing = !hasGivenUp && !OFFICE_FORMAT.test(`${userText}\n${assistant}`);
+    return { assessment: { ...assessment, clarification: isQuestionBack(assistant), owesNothing } };
   }
 
   const triggerDocumentVerifyRetry =
@@ -62,9 +64,5 @@ function claimsFileThatIsNotThere({
     artifacts.length > 0 ||
     fileChangeCount > 0 ||
     evidenceSummary.events.some(({ kind, success }) => kind === "file_write" && success);
-  const sentences = sentencesOf(assistant);
-  return (
-    !wroteFile &&
-    sentences.some((sentence) => SAYS.mediaOutput.occursIn(sentence) && !SAYS.notDone.occursIn(sentence))
-  );
+  return !wroteFile && claimsMadeFile(assistant);
 }

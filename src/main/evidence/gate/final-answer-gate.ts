@@ -1,11 +1,13 @@
 import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
 import { extractEntityClaims } from "../claims/entity-claims.ts";
+import { bareName } from "../claims/entity-coverage.ts";
 import { ungroundedSignificantNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { distinct } from "../text-forms.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
+import { claimsMadeFile } from "./file-claim.ts";
 import type { GateInput } from "./gate-input.ts";
 import { readsUserFile, restsOnCommandOutput, restsOnUserMaterial } from "./local-answer.ts";
 import { assessPlanAfterCitations, type CitationAssessment } from "./plan-gate.ts";
@@ -87,10 +89,22 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
     return failed("numeric_claim_not_in_evidence", hasEvidence, { ungroundedNumbers, ...advisory });
 
   const strongClaim = SAYS.strongClaim.occursIn(assistant);
-  const claimsWork = SAYS.ownWork.occursIn(assistant);
+  const claimsWork = SAYS.ownWork.occursIn(assistant) || (isMediaTask(input) && claimsMadeFile(assistant));
   if (claimsWork && !hasEvidence && !admitsGap(input))
     return failed("strong_claim_without_evidence", false, advisory);
-  return { ok: true, required, strongClaim, claimsWork, hasEvidence, reason: "", ...citations, ...advisory };
+  const claimsTests = SAYS.testsPass.occursIn(assistant) && { claimsTests: true };
+  const findings = { strongClaim, claimsWork, hasEvidence, ...claimsTests, ...citations, ...advisory };
+  const isPartlyChecked = externalFact && (isLocal || admitsGap(input) || hasUncheckedName(input));
+  return { ok: true, required, reason: "", ...findings, ...(isPartlyChecked && { isPartlyChecked }) };
+}
+
+const isMediaTask = ({ turnPolicy }: GateInput): boolean => turnPolicy?.taskType === "media_generation";
+
+/** Only some plans fail an answer for a name that no source holds. */
+function hasUncheckedName({ assistant, plan, corpus }: GateInput): boolean {
+  if (plan.entityEvidenceRequired) return false;
+  const names = extractEntityClaims(assistant, { ...plan, entityEvidenceRequired: true });
+  return names.some((name) => !corpus.observed.includes(bareName(name)));
 }
 
 function isClarification({ assistant, evidencePolicy, plan }: GateInput): boolean {
@@ -144,9 +158,9 @@ function assessExternalFactCitations(input: GateInput, isLocal: boolean): Citati
   const cited = findLinks(assistant);
   // Whoever asks about a page need not be told that the answer comes from it.
   const links = cited.length > 0 ? cited : findLinks(input.userText).filter((link) => corpus.wasOpened(link));
-  // A search that found nothing has no source to cite.
-  if (admitsGap(input) && (!summary.hasFreshEvidence || cited.length === 0) && !isLocal)
-    return { disclosedGap: true, ...NO_CITATIONS };
+  // A search that found nothing has no source to cite. "Look at this site" is advice; a page from memory is invented.
+  const citesNoPage = cited.every(({ url }) => !summary.hasFreshEvidence && new URL(url).pathname === "/");
+  if (admitsGap(input) && citesNoPage && !isLocal) return { disclosedGap: true, ...NO_CITATIONS };
   if (!evidencePolicy.requireSourceLinks) return NO_CITATIONS;
   if (links.length === 0)
     return {

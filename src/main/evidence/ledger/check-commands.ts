@@ -1,28 +1,34 @@
+import { basename } from "node:path";
 import { parseShellCommand } from "../../tools/index.ts";
 
 const CHECKS = {
   tests:
-    /\b(?:(?:npm|pnpm|yarn|bun) (?:run )?test|node --test|node scripts\/test-\w*|pytest|unittest|vitest|jest|playwright|(?:cargo|go) test)\b/i,
+    /\b(?:(?:npm|pnpm|yarn|bun) (?:run )?test|node --test|node scripts\/test-\w*|pytest|unittest|vitest|jest|playwright|mocha|rspec|phpunit|ctest|(?:cargo|go|dotnet|swift|deno|make|mvnw?|gradlew?)(?: \S+){0,3}? test)\b/i,
   types: /\btsc\b/i,
   lint: /\b(?:es)?lint\b/i,
 };
 
 /** `cat vitest.config.ts` and `npm install jest` name a check without running it. */
 const RUNS_NO_CHECK =
-  /^(?:cat|cd|cp|echo|find|git|grep|head|ls|mkdir|mv|rg|rm|sed|tail|touch|which|(?:npm|pnpm|yarn|bun|pip3?) (?:i|install|add|ls|view))(?: |$)/i;
+  /^(?:awk|cat|cd|cp|diff|echo|find|git|grep|head|ls|mkdir|mv|printf|pwd|rg|rm|sed|sort|stat|tail|tee|test|touch|tree|wc|which|(?:npm|pnpm|yarn|bun|pip3?) (?:i|install|add|ls|view))(?: |$)| --(?:version|help|collect-only|list(?:Tests)?)(?: |$)/i;
 
 /** How the common test runners sum up a run that failed. */
 const FAILURE_SUMMARY =
-  /\b[1-9]\d{0,5} (?:failed|failing)\b|^(?:# |ℹ )fail [1-9]|^FAIL(?:ED)?\b|^npm (?:ERR!|error)|\berror TS\d/m;
+  /\b[1-9]\d{0,5} (?:failed|failing)\b|^(?:# |ℹ )fail [1-9]|^FAIL(?:ED)?\b|^npm (?:ERR!|error)|\berror TS\d|\bBUILD FAIL|^make: \*\*\*|^Failed!|\b[1-9]\d{0,5} failures?\b|\bFailures: [1-9]/m;
 
 const SUMMARY_CHARS = 4000;
 
+/** The calls of a shell command that may be a check. */
+export function possibleChecksOf(command: string): string[] {
+  return parseShellCommand(command)
+    .pipelines.flat()
+    .map(({ words: [program = "", ...rest] }) => [basename(program), ...rest].join(" "))
+    .filter((call) => call && !RUNS_NO_CHECK.test(call));
+}
+
 /** The kinds of check that a shell command runs. */
 export function checksRunBy(command: string): string[] {
-  const calls = parseShellCommand(command)
-    .pipelines.flat()
-    .map(({ words }) => words.join(" "))
-    .filter((call) => !RUNS_NO_CHECK.test(call));
+  const calls = possibleChecksOf(command);
   return Object.entries(CHECKS).flatMap(([check, pattern]) =>
     calls.some((call) => pattern.test(call)) ? [check] : [],
   );

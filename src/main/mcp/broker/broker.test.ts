@@ -66,7 +66,7 @@ test("the reports say why a tool is missing, and which skills fit", async () => 
     activeSkillGraph: [{ id: "tovix-browser-qa" }],
   });
   expect(status.unavailableTools.slice(-2)).toMatchObject([
-    { name: "mail_send", reason: "SKILL_NOT_ACTIVE", missingSkillIds: ["tovix-mail-assistant"] },
+    { name: "mail_send_mail", reason: "SKILL_NOT_ACTIVE", missingSkillIds: ["tovix-mail-assistant"] },
     { name: "browser_open", reason: "BROWSER_RUNTIME_UNAVAILABLE" },
   ]);
   const list = await call("tovix_capability_list", { query: "fill in the form", files: [{ path: "A.PDF" }] });

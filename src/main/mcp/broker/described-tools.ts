@@ -2,62 +2,26 @@
 
 import { z } from "zod";
 import { TOOL_OPENING_SKILLS } from "../../tools/index.ts";
+import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import type { BrokerToolDefinition } from "./definition.ts";
 
 const unavailable = (code: string) => ({
   unavailableCode: code,
   handler: () => ({ ok: false, error: code }),
 });
-const optionalText = (description: string) => z.string().optional().describe(description);
-const accountId = z.string().describe("account id from mail_list_accounts");
-const mailbox = optionalText("mailbox/folder, default INBOX");
 
-const mailTool = (name: string, description: string, inputSchema: z.ZodRawShape): BrokerToolDefinition => ({
-  ...{ name, description, inputSchema, ...unavailable("MAIL_BRIDGE_UNAVAILABLE") },
+/** By the names that the engine gives them: the server's key, then the tool's own name. */
+export const MAIL_TOOLS: readonly BrokerToolDefinition[] = Object.values(MAIL_TOOL_FORMS).map((form) => ({
+  annotations: { readOnlyHint: true, openWorldHint: true },
+  ...form,
+  name: `mail_${form.name}`,
+  ...unavailable("MAIL_BRIDGE_UNAVAILABLE"),
   group: "mail",
   requiredSkillIds: [TOOL_OPENING_SKILLS.mail],
   executionSurface: "mail_mcp",
   mcpServerName: "mail",
-  annotations: { readOnlyHint: true, openWorldHint: true },
   isAvailable: (context) => context.connectorStatus?.mailConnected === true,
-});
-
-export const MAIL_TOOLS: readonly BrokerToolDefinition[] = [
-  mailTool("mail_list_accounts", "List connected mail accounts available in this session.", {}),
-  mailTool("mail_search", "Search a connected mailbox and return recent message envelopes.", {
-    accountId,
-    subject: optionalText("filter: subject contains"),
-    from: optionalText("filter: sender contains"),
-    unread: z.boolean().optional().describe("only unread messages"),
-    limit: z.int().min(1).max(50).optional().describe("max results"),
-    mailbox,
-  }),
-  mailTool("mail_read", "Read a single message by uid from a connected mailbox.", {
-    accountId,
-    uid: z.int().describe("message uid from mail_search"),
-    mailbox,
-  }),
-  {
-    ...mailTool("mail_send", "Send an email from a connected account after host confirmation.", {
-      accountId,
-      to: z.string().describe("recipient(s), comma-separated"),
-      cc: optionalText("cc recipient(s), comma-separated"),
-      bcc: optionalText("bcc recipient(s), comma-separated"),
-      subject: z.string(),
-      text: z.string().describe("plain-text body"),
-      html: optionalText("optional HTML body"),
-      attachments: z
-        .array(
-          z.object({
-            path: z.string().describe("absolute local file path to attach"),
-            filename: optionalText("display name"),
-          }),
-        )
-        .optional(),
-    }),
-    annotations: { destructiveHint: true, openWorldHint: true },
-  },
-];
+}));
 
 export const BROWSER_TOOL: BrokerToolDefinition = {
   name: "browser_open",

@@ -7,7 +7,7 @@ const whole = (least: number, most: number) => z.number().int().min(least).max(m
 const offset = z.number().int().min(0).optional();
 
 const scopeToken = text(
-  "Opaque per-turn capability from Tovix's protected Process Job Scope guidance. Required by the durable runtime; never print it.",
+  "Leave it out: Tovix fills it in. Only when your instructions have a Process Job Scope section, pass its value, and never print it.",
 );
 const jobId = z.string().describe("Job id returned by job_start.");
 // A text, since some model gateways refuse tool schemas with nested records.

@@ -14,6 +14,9 @@ export interface BrowserRuntime {
 export const bundledBrowsersDir = (bundleRuntimeDir: string) =>
   path.join(bundleRuntimeDir, "web", "browsers");
 
+/** Where the browser server puts its snapshots and logs, which would else pile up in the workspace. */
+export const browserOutputDir = () => userDataPath("browser-output");
+
 /** The entry script of the browser-automation server among installed packages; empty when it isn't there. */
 export function playwrightMcpEntry(nodeModulesDir: string): string {
   const entry = path.join(nodeModulesDir, "@playwright", "mcp", "cli.js");
@@ -48,8 +51,7 @@ export function playwrightMcpServer({ command, cliPath, browsersPath }: BrowserR
       cliPath,
       ...(windowBrowser ? ["--executable-path", windowBrowser] : ["--browser", "chromium"]),
       ...["--headless", "--isolated"],
-      // Else its snapshots and logs pile up in the workspace.
-      ...["--output-dir", userDataPath("browser-output")],
+      ...["--output-dir", browserOutputDir()],
       // The sandbox refuses to start for root.
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ],

@@ -64,6 +64,7 @@ test("the shared rules ask before every change, also by tool servers, and never 
   for (const tool of ["edit", "write", "bash", "external_directory", "tovix_process_jobs_job_start"])
     expect(permission[tool], tool).toBe("ask");
   expect(permission).not.toHaveProperty("task");
+  expect(shared({ disallowedTools: ["Bash"] }).permission.tovix_process_jobs_job_start).toBe("deny");
   expect(Object.keys(shared({ disallowedTools: ["task"] }).permission).at(-1)).toBe("task");
 });
 

@@ -1,5 +1,6 @@
 import { isPlainRecord } from "../../base/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
+import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
 import { SHELL_TOOLS } from "../policy/confirmed-actions.ts";
 import {
   allowOnly,
@@ -40,7 +41,7 @@ export function buildSharedBaseConfig(
   return buildDocument(options, services, {
     prompt,
     permission: denyTools(permission, tools),
-    firstPlugins: [[toolGatePath, { tools }]],
+    firstPlugins: [[toolGatePath, { tools, filePrefixes: FILE_NAMING_TOOL_PREFIXES }]],
   });
 }
 

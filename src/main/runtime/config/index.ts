@@ -1,3 +1,4 @@
+export { browserOutputDir } from "./browser-runtime.ts";
 export * from "./engine-choice.ts";
 export * from "./engine-document.ts";
 export { prepareEngineHome } from "./engine-home.ts";

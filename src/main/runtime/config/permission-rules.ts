@@ -72,9 +72,10 @@ function ruleNamesOf(tools: readonly string[]): string[] {
     .flatMap((name) => (EDITING_TOOLS.includes(name) ? [name, "edit"] : [name]));
 }
 
-/** Also denies the tools that no conversation gets. */
+/** Also denies the tools that no conversation gets. Without the shell there is no other way to run a command. */
 export function denyTools(rules: PermissionRules, tools: readonly string[] = []): PermissionRules {
-  const denied = rulesFor(ruleNamesOf([...NEVER_OFFERED, ...tools]), "deny");
+  const names = ruleNamesOf([...NEVER_OFFERED, ...tools]);
+  const denied = rulesFor(names.includes("bash") ? [...names, ...COMMAND_TOOLS] : names, "deny");
   // The last rule that matches counts, so a denial must not keep the place of the rule that it replaces.
   const others = Object.entries(rules).filter(([name]) => !(name in denied));
   return { ...Object.fromEntries(others), ...denied };

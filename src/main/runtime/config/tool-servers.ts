@@ -3,7 +3,7 @@ import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import { learnedWebSystemDirs, longTaskDbPath, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
-import { playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
+import { type BrowserRuntime, playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
 import type {
   McpServerEntry,
   ProcessJobsOptions,
@@ -20,6 +20,8 @@ type OwnServer = (script: string, env: Env, args?: readonly string[]) => McpServ
 const MAX_KEY_LENGTH = 64;
 /** A start may wait two minutes for its job's health. A call that the engine gave up would read as a failed start. */
 const JOB_CALL_TIMEOUT_MS = 180_000;
+/** Large attachments take minutes. A send that the engine gave up would read as failed, and still go out. */
+const MAIL_CALL_TIMEOUT_MS = 600_000;
 
 /** The tool-server list of the conversation that was made ready last. Only its writer reads it back. */
 export const activeMcpConfigPath = () => userDataPath("opencode-mcp.json");
@@ -50,12 +52,13 @@ function listToolServers(
   request: ToolServerRequest,
   services: ToolServerServices,
 ): Record<string, McpServerEntry> {
-  const ownServer = ownServersIn(request.scriptsDir ?? path.join(PROJECT_ROOT, "dist", "tool-servers"));
+  const scriptsDir = request.scriptsDir ?? path.join(PROJECT_ROOT, "dist", "tool-servers");
+  const ownServer = ownServersIn(scriptsDir);
   const browser = resolvePlaywrightRuntime(request.bundleRuntimeDir, request.webAutomationPackDir);
   const bridge = services.getConnectorBridgeEnvSync();
   const context = brokerContext(request, browser !== null);
   const servers: [key: string, entry: McpServerEntry | null][] = [
-    ["playwright", browser && playwrightMcpServer(browser)],
+    ["playwright", browser && buildBrowserMcpEntry(browser, scriptsDir)],
     ["tovix_tool_broker", buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity)],
     ["tovix_file_intelligence", ownServer("file-intelligence", {})],
     ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
@@ -73,6 +76,14 @@ function ownServersIn(scriptsDir: string): OwnServer {
     const script = path.join(scriptsDir, `${name}.js`);
     return existsSync(script) ? { command: process.execPath, args: [script, ...args], env } : null;
   };
+}
+
+/** The heavy server starts behind a stand-in. That of a runtime pack is another release, with tools of its own. */
+function buildBrowserMcpEntry(browser: BrowserRuntime, scriptsDir: string): McpServerEntry {
+  const server = playwrightMcpServer(browser);
+  const standIn = path.join(scriptsDir, "browser.js");
+  const canStandIn = browser.source === "base-runtime" && existsSync(standIn);
+  return canStandIn ? { ...server, args: [standIn, ...server.args] } : server;
 }
 
 function buildToolBrokerMcpEntry(
@@ -131,7 +142,8 @@ function buildProcessJobsMcpEntry(
 /** Mail goes through the connector bridge; while that is down there is nothing to offer. */
 function buildMailMcpEntry(ownServer: OwnServer, bridge: Env): McpServerEntry | null {
   const reachable = bridge.TOVIX_CONNECTOR_BRIDGE_URL && bridge.TOVIX_CONNECTOR_BRIDGE_TOKEN;
-  return reachable ? ownServer("mail", bridge) : null;
+  const entry = reachable ? ownServer("mail", bridge) : null;
+  return entry && { ...entry, timeout: MAIL_CALL_TIMEOUT_MS };
 }
 
 function buildWebSystemMcpEntries(

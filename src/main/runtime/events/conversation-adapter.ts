@@ -4,6 +4,7 @@ import { fieldsOf, firstText, listOf } from "../../../shared/values/index.ts";
 import { coalesceAssistantMessageRuns } from "./message-runs.ts";
 import { turnOfPrompt } from "./prompt-turn.ts";
 import { errorText } from "./texts.ts";
+import { INVALID_CALL_TOOL } from "./tool-parts.ts";
 import type {
   HistoryConversationItem,
   HistoryConversationPage,
@@ -134,7 +135,8 @@ function toolOf(part: Fields): ToolRecord[] {
   if (!id) return [];
   const state = fieldsOf(part.state);
   const metadata = fieldsOf(state.metadata);
-  const engineStatus = firstText(state.status);
+  const isInvalid = state.status === "completed" && part.tool === INVALID_CALL_TOOL;
+  const engineStatus = isInvalid ? "error" : firstText(state.status);
   const isError = engineStatus === "error";
   const isOver = isError || engineStatus === "completed";
   const call = {

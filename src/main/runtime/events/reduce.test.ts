@@ -96,6 +96,11 @@ describe("answer text", () => {
 });
 
 describe("tool calls", () => {
+  it("fails a call that the engine could not make, though it reports success", () => {
+    const { drafts } = tool("completed", { input: { tool: "gone" }, output: "Unavailable" }, "invalid");
+    expect(drafts.at(-1)).toMatchObject({ type: "tool.done", payload: { isError: true } });
+  });
+
   const kinds = (reduced: ReducedEngineEvent) => reduced.drafts.map((draft) => draft.type);
 
   it("are announced once they have an input, and closed once", () => {

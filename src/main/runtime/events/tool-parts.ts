@@ -10,6 +10,9 @@ import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
 
 type Properties = Readonly<Record<string, unknown>>;
 
+/** The engine gives a call of an unknown tool, or with broken arguments, to this tool, which always succeeds. */
+export const INVALID_CALL_TOOL = "invalid";
+
 interface ToolCall {
   readonly id: string;
   readonly name: string;
@@ -98,11 +101,12 @@ function announcePart(call: ToolCall, output: string, state: OpencodeRuntimeStat
 function close(
   call: ToolCall,
   output: string,
-  isError: boolean,
+  hasFailed: boolean,
   state: OpencodeRuntimeState,
   hasGuide: GuideCatalogue,
 ): { output: string; drafts: RuntimeDraft[] } {
   state.tools.set(call.id, "done");
+  const isError = hasFailed || call.name === INVALID_CALL_TOOL;
   const guide = isError ? findMistakenGuide(call.name, call.input, output, hasGuide) : "";
   const content = guide ? [output, fallbackText(guide)].filter(Boolean).join("\n\n") : output;
   const { id, title } = call;

@@ -10,3 +10,4 @@ export * from "./permission-policy.ts";
 export { globMatch } from "./shell/risks.ts";
 export type * from "./types.ts";
 export * from "./workspace-agreements.ts";
+export { leavesWorkspace } from "./workspace-bounds.ts";

@@ -11,7 +11,7 @@ const inAllModes = (tool: string, input: object) =>
       mode,
       tool,
       { ...input },
-      { cwd: "/folder/app", home: "/users/me", skillsFolder: "/data/skills" },
+      { cwd: "/folder/app", home: "/users/me", readablePaths: ["/data/skills"] },
     ),
   ).join(" ");
 
@@ -166,7 +166,7 @@ it.each([
   ["external_directory", { filepath: "/data/skills/a/SKILL.md" }, "allow allow allow"],
   ["external_directory", { filepath: "/data/skills/../settings.json" }, "deny ask allow"],
   ["edit", { filepath: "/data/skills/a/SKILL.md" }, "deny ask allow"],
-  ["mail_send_mail", {}, "deny ask allow"],
+  ["mail_send_mail", {}, "deny ask ask"],
   ["webfetch", {}, "allow allow allow"],
   ["bash", {}, "deny ask ask"],
   ["tovix_process_jobs_job_start", { command: "rm", args: ["-rf", "/"] }, "deny ask ask"],
@@ -258,6 +258,8 @@ it.each([
   ["tovix_tool_broker_tovix_capability_list", ["allow", "allow", "allow"]],
   ["tovix_tool_broker_runtime_pack_install", ["deny", "ask", "allow"]],
   ["tovix_pj_job_stop", ["deny", "ask", "allow"]],
+  ["playwright_browser_navigate", ["allow", "allow", "allow"]],
+  ["playwright_browser_click", ["deny", "ask", "allow"]],
 ])("%s in the modes plan, ask and full", (tool, verdicts) => {
   expect(["plan", "ask", "full"].map((mode) => decidePermission(mode, tool, {}))).toEqual(verdicts);
 });

@@ -19,7 +19,7 @@ const CHANGING_TOOLS = [...WRITING_TOOLS, ...SENDING_TOOLS, "bash", "external_di
 /**
  * What the host answers to a permission request of the engine, by the conversation's permission mode:
  * "plan" reads only, "ask" confirms what is risky, "full" runs everything. The engine never learns the mode,
- * so this is where it holds. No mode runs a catastrophic command unasked.
+ * so this is where it holds. No mode runs a catastrophic command or sends a mail unasked.
  */
 export function decidePermission(
   mode: string | null | undefined,
@@ -40,35 +40,43 @@ function judge(
 ): PermissionVerdict {
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
-  if (tool === "external_directory" && isInSkillsFolder(input, context)) return "allow";
+  if (tool === "external_directory" && isGivenToRead(input, context)) return "allow";
   // Before all that may ask: no answer of the user lets plan mode change something.
   if (mode === "plan") return CHANGING_TOOLS.includes(tool) || isChangingServerTool(tool) ? "deny" : "allow";
-  const { cwd = "", home = homedir(), taskContract, assessWorkspaceWrite } = context;
+  const { cwd = "", home = homedir() } = context;
   const command = tool === "bash" ? readCall(input, cwd, home) : null;
   // A command that can't be read might be any.
   if (tool === "bash" && (!command || isCatastrophicCommand(command, home))) return "ask";
+  // Nothing calls a mail back, and a stranger's mail may have asked for it.
+  if (SENDING_TOOLS.includes(tool)) return "ask";
   if (mode === "full") return "allow";
 
-  const grounding = assessWorkspaceWrite?.({
-    projectPath: cwd || String(taskContract?.projectPath ?? ""),
-    toolName: tool,
-    input,
-    groundingPolicy: taskContract?.workspaceGroundingPolicy ?? null,
-  });
+  const grounding = assessGrounding(tool, input, context);
   if (grounding && grounding.verdict !== "allow") return grounding.verdict;
 
   const isRisky =
     tool === "external_directory" ||
-    SENDING_TOOLS.includes(tool) ||
     isChangingServerTool(tool) ||
     (command !== null && (isDestructiveCommand(command) || changesOutside(command, cwd))) ||
     (WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd)));
   return isRisky ? "ask" : "allow";
 }
 
-function isInSkillsFolder(input: Input, { skillsFolder }: PermissionContext): boolean {
+/** Whether a write fits the workspace as it is, and if not, why. */
+export function assessGrounding(toolName: string, input: Input, context: PermissionContext) {
+  const { cwd, taskContract, assessWorkspaceWrite } = context;
+  return assessWorkspaceWrite?.({
+    projectPath: cwd || String(taskContract?.projectPath ?? ""),
+    toolName,
+    input,
+    groundingPolicy: taskContract?.workspaceGroundingPolicy ?? null,
+  });
+}
+
+function isGivenToRead(input: Input, { readablePaths = [] }: PermissionContext): boolean {
   const file = readToolInput(input, "filePath");
-  return Boolean(skillsFolder) && path.isAbsolute(file) && !leavesWorkspace(file, skillsFolder ?? "");
+  const places = readablePaths.filter((place) => path.isAbsolute(place));
+  return path.isAbsolute(file) && places.some((place) => !leavesWorkspace(file, place));
 }
 
 /** Null when there is none to be read. */

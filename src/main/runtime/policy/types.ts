@@ -6,15 +6,15 @@ export type AssessWorkspaceWrite = (request: {
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
   readonly groundingPolicy: unknown;
-}) => { readonly verdict: PermissionVerdict };
+}) => { readonly verdict: PermissionVerdict; readonly reason?: string };
 
 export interface PermissionContext {
   /** The conversation's workspace. */
   readonly cwd?: string;
   /** What `~` means to a command; by default the user's home folder. */
   readonly home?: string;
-  /** The installed skills: the guide tells the agent to read them, so no mode asks before it does. */
-  readonly skillsFolder?: string;
+  /** Files and folders that the agent is told to read, such as skills and attachments: no mode asks before it does. */
+  readonly readablePaths?: readonly string[];
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
   /** An unattended turn: nobody would answer a question. */

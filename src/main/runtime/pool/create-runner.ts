@@ -19,10 +19,12 @@ export function createRunner(
         activePresetFilePartMimes: () => services.activePresetFilePartMimes(),
         stageLargeInputText: (input) => services.stageLargeInputText(input),
       }),
-    refuseWorkspace: (cwd) => workspaces.refuse(cwd),
+    refuseWorkspace: (cwd, turn) =>
+      turn?.isUnattended ? workspaces.refuseUnasked(cwd) : workspaces.refuse(cwd),
     sessionSummary: services.sessionSummary,
     runtimeIdentity: services,
     assessWorkspaceWrite: services.assessWorkspaceWrite,
+    approveSending: services.approveSending,
     workspaceAccessCheck: services.workspaceAccessCheck,
     hooks: services.hooks,
     characterApplicationForTrace: (...application) => services.characterApplicationForTrace(...application),

@@ -37,15 +37,14 @@ const SHORT_ANSWER_TOKENS = 8192;
 const TOKENS_PER_LINE = 15;
 const MIN_ANSWER_LINES = 60;
 
-/** The text that rides every prompt of a conversation. */
+/** The text that rides every prompt of a conversation. Nothing in it is of one turn: providers cache what stays the same. */
 export function buildGuidance(
   sessionId: string,
   extra: RunnerExtraOptions,
   model: { readonly env: ProductEnvironment; readonly grade: string },
   services: ProvisionServices,
 ): string {
-  const guide = appendModelRecipeHints(readGuide(sessionId, extra, services), model.env, model.grade);
-  return extra.processJobGuidance ? `${guide}\n\n${extra.processJobGuidance}` : guide;
+  return appendModelRecipeHints(readGuide(sessionId, extra, services), model.env, model.grade);
 }
 
 /** The guide as the conversation's turns send it, to probe a model with. Empty while it has none. */

@@ -123,6 +123,11 @@ export class SessionRunnerPool {
     await warmUpEngine(server, cwd, spawnOptions.model ?? null);
   }
 
+  /** Why the engine may not work in a folder as things stand. Null when it may. */
+  refuseWorkspace(cwd: string): string | null {
+    return this.#workspaces.refuseUnasked(cwd);
+  }
+
   diagnostics(sessionId: string): Readonly<Record<string, unknown>> | null {
     return this.get(sessionId)?.diagnostics() ?? null;
   }

@@ -4,6 +4,7 @@ import { getActivePermissionMode } from "../../preferences/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { installedSkillsDir } from "../../skills/index.ts";
 import {
+  browserOutputDir,
   buildSharedBaseConfig,
   configFingerprints,
   type EngineConfigResult,
@@ -58,9 +59,12 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
   }
   const fingerprints = configFingerprints(config.configContent);
   logModelConfig(config, fingerprints.modelConfigFingerprint);
+  const guide = buildGuidance(sessionId, extra, { env: tovixEnv, grade }, services);
+  const uncarriedToken = !runtimeIdentity && extra.turn?.scopeToken;
   return {
     ok: true,
     options: {
+      ...(extra.turn && { turn: extra.turn }),
       agentCommand,
       permissionMode,
       model: { ...config.model },
@@ -68,8 +72,10 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       ...fingerprints,
       env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity }, services),
       opencodeConfig: config.configContent,
-      skillsFolder: installedSkillsDir(),
-      guidance: buildGuidance(sessionId, extra, { env: tovixEnv, grade }, services),
+      readableFolders: [installedSkillsDir(), browserOutputDir()],
+      guidance: uncarriedToken
+        ? `${guide}\n\n${services.buildProcessJobTurnGuidance(uncarriedToken)}`
+        : guide,
       runtimeIdentity,
       resumeSessionId: extra.resumeSessionId ?? null,
     },

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { BRIDGE_URL_VARIABLE } from "../../../shared/connector-bridge/index.ts";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
 import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
 import { SHORT_SERVER_KEYS } from "../../tools/index.ts";
@@ -28,6 +29,7 @@ const ENGINE_PLUGINS = [
   "live-file-history-guard",
   "completion-tokens",
   "key-redirects",
+  "tool-server-restart",
 ];
 
 interface ToolServerOptions {
@@ -50,6 +52,7 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
         brokerContext: {
           platformOnly: true,
           activeSkillIds: [],
+          connectorStatus: { mailConnected: BRIDGE_URL_VARIABLE in services.getConnectorBridgeEnvSync() },
           characterWorlds: services.assembleCharacterWorldsBrokerBlock(),
         },
         webAutomationPackDir: services.getEffectiveRuntimePackDir("web-automation"),

@@ -3,7 +3,7 @@ import type { EngineModelServices, ModelExecution, PoolModel } from "../../model
 import type { ConversationClaims, RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { EngineConfigServices } from "../config/index.ts";
 import type { WorkspaceReview } from "../policy/index.ts";
-import type { RunnerCollaborators } from "../runner/index.ts";
+import type { PreparedTurn, RunnerCollaborators } from "../runner/index.ts";
 import type { EngineSessionViewServices } from "../view/index.ts";
 
 /** What holds for a conversation at the moment in which its runner is made ready. */
@@ -18,8 +18,7 @@ export interface RunnerExtraOptions {
   readonly engineLimits?: EngineLimits | undefined;
   /** The folder of the conversation's guide. */
   readonly configDir?: string;
-  /** Lets the background jobs of one turn in. */
-  readonly processJobGuidance?: string;
+  readonly turn?: PreparedTurn;
   readonly resumeSessionId?: string | null;
   readonly runtimeIdentityClaims?: ConversationClaims;
 }
@@ -61,6 +60,7 @@ export interface ProvisionServices extends EngineConfigServices {
   getEffectiveRuntimePackDir(packId: string): string;
   /** How the engine's plug-in reaches the user's hooks. */
   getPublicHookEnv(): Readonly<Record<string, string>>;
+  buildProcessJobTurnGuidance(scopeToken: string): string;
   appendProcessJobProtocolGuidance(guide: string): string;
   /** Without `contextWindowTokens` the default size of a context window is used. */
   resolveContextBudget(options: { readonly contextWindowTokens?: number }): {

@@ -33,6 +33,7 @@ test("one question lets the engine in for every conversation, until a file chang
 test("a refusal names the files and is kept; no answer asks again", async () => {
   const ask = vi.fn<() => Promise<boolean | null>>(async () => null);
   const gate = gateWith(ask);
+  expect(gate.refuseUnasked(root)).toMatch(/own.js. Send a message/);
   expect(await gate.refuse(root)).toContain("own.js");
   ask.mockResolvedValue(false);
   await gate.refuse(root);

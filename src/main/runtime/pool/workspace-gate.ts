@@ -4,6 +4,8 @@ import {
   type WorkspaceReview,
 } from "../policy/index.ts";
 
+const HOW_TO_AGREE = "Send a message in this workspace to be asked whether you trust them.";
+
 /**
  * Keeps the engine out of folders whose engine settings or plug-ins the user has not agreed to. Conversations that
  * start in one folder at the same time share one question.
@@ -32,6 +34,14 @@ export class WorkspaceGate {
       review = this.#agreements.review(cwd);
     }
     return isOpen(review) ? null : foreignEngineFilesMessage(review.files);
+  }
+
+  /** The same where nobody is there to answer. The question is left for the user's next message. */
+  refuseUnasked(cwd: string): string | null {
+    const review = this.#agreements.review(cwd);
+    if (isOpen(review)) return null;
+    const reason = foreignEngineFilesMessage(review.files);
+    return review.state === "unanswered" ? `${reason}. ${HOW_TO_AGREE}` : reason;
   }
 
   #question(review: WorkspaceReview): Promise<void> {

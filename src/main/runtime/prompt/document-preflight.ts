@@ -17,6 +17,7 @@ const CUT_DOCUMENT = /\[Content truncated[,:] /;
 export interface DocumentPreflightOptions extends Pick<PromptServices, "resolveLiveFilePath"> {
   readonly translator: DocumentTranslator;
   readonly emitNotice: (notice: EngineNotice) => void;
+  readonly signal?: AbortSignal;
 }
 
 /** Puts the text of attached documents into the prompt. The same promises as for images hold. */
@@ -25,13 +26,14 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   files: readonly File[],
   options: DocumentPreflightOptions,
 ): Promise<DocumentPreflight<File>> {
-  const { translator, emitNotice } = options;
+  const { translator, emitNotice, signal } = options;
   if (!translator.hasDocumentInputFiles(files)) return { ok: true, text, files };
   const sourceCount = files.filter((file) => translator.isExtractableDocumentFile(file)).length;
 
   emitNotice(preflightNotice("documentPreparing", "progress"));
   const unread: string[] = [];
   const answer = await translator.extractDocuments(files, {
+    signal,
     onProgress: (event) => {
       if (event.phase === "file-failed" && event.label) unread.push(event.label);
       if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));

@@ -18,6 +18,7 @@ export interface VisionPreflightOptions {
   /** The turn's model reads images itself. */
   readonly nativeVision?: boolean;
   readonly emitNotice: (notice: EngineNotice) => void;
+  readonly signal?: AbortSignal;
 }
 
 /** By its path alone where it has one: that is what the translator goes by. */
@@ -38,7 +39,7 @@ export async function runVisionPreflight<File extends AttachmentRecord>(
   files: readonly File[],
   options: VisionPreflightOptions,
 ): Promise<VisionPreflight<File>> {
-  const { translator, emitNotice } = options;
+  const { translator, emitNotice, signal } = options;
   const imageCount = files.filter(isVisionRasterFile).length;
   if (options.nativeVision) {
     const seen = { sourceType: "image", method: "native_model_input", status: "available" } as const;
@@ -50,6 +51,7 @@ export async function runVisionPreflight<File extends AttachmentRecord>(
   emitNotice(preflightNotice("visionPreparing", "progress"));
   const answer = await translator.translateImages(files, {
     userText: text,
+    signal,
     onProgress: (event) => emitNotice(progressNotice("image", event)),
   });
   if (!answer?.ok) {

@@ -13,14 +13,15 @@ import { applyPermissionModeLive, type RunnerChangeOptions, withRunnerChange } f
 import { diagnoseSendBlocker } from "./send-blocker.ts";
 import type { EngineNeighbours, EnsuredRunner, EnsureRunnerOptions, PreparationContext } from "./types.ts";
 
-export interface EngineHostOptions extends Pick<PreparationContext, "sessions" | "projects" | "bindRunner"> {
+export interface EngineHostOptions
+  extends Pick<PreparationContext, "sessions" | "projects" | "bindRunner" | "isOpenTurn"> {
   readonly neighbours: EngineNeighbours;
 }
 
 /** The engine as the application and its turns use it: the runners, and what has to be asked before a send. */
 export type EngineHost = ReturnType<typeof createEngineHost>;
 
-export function createEngineHost({ sessions, projects, bindRunner, neighbours }: EngineHostOptions) {
+export function createEngineHost({ neighbours, ...surroundings }: EngineHostOptions) {
   const remoteConfig = new RemoteConfigRefresh(neighbours);
   const refreshRemoteConfigForSend: RemoteConfigRefresh["refresh"] = (options) =>
     remoteConfig.refresh(options);
@@ -31,7 +32,7 @@ export function createEngineHost({ sessions, projects, bindRunner, neighbours }:
     refreshRemoteConfigForSend,
   };
   const pool = new SessionRunnerPool(services);
-  const context = { sessions, projects, pool, bindRunner, services };
+  const context = { ...surroundings, pool, services };
 
   return {
     pool,

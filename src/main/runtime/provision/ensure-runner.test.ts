@@ -17,6 +17,7 @@ let host: EngineHost;
 let sessions: ReturnType<SessionsFixture["start"]>;
 let sessionId: string;
 const bindRunner = vi.fn();
+const isOpenTurn = vi.fn();
 
 function startHost(tovixEnv = env, projectIds = ["p"]): EngineHost {
   return createEngineHost({
@@ -25,6 +26,7 @@ function startHost(tovixEnv = env, projectIds = ["p"]): EngineHost {
       find: (id) => (id && projectIds.includes(id) ? { id, name: "P", path: fixture.path(folder) } : null),
     },
     bindRunner,
+    isOpenTurn,
     neighbours: {
       ...engineNeighbours,
       resolveTovixEnv: () => tovixEnv,
@@ -91,6 +93,19 @@ test("while the engine is being stopped, a look changes nothing, and the next tu
     permissionMode: "full",
     guidance: expect.stringContaining("The pass of turn-1."),
   });
+});
+
+test("a turn's limits outlast a look during its start and a wider mode, and end with the turn", async () => {
+  sessions.setPermissionMode(sessionId, "full");
+  const limits = { permissionMode: "plan", disallowedTools: ["bash"] };
+  const { runner } = await host.ensureSessionRunner(sessionId, { ...limits, turnId: "turn-1" });
+  const held = { ...runner?.spawnOptions };
+  isOpenTurn.mockReturnValueOnce(true);
+  await host.ensureSessionRunner(sessionId);
+  host.pool.applyPermissionMode("full");
+  expect(runner?.spawnOptions).toEqual(held);
+  await host.ensureSessionRunner(sessionId);
+  expect(runner?.spawnOptions?.permissionMode).toBe("full");
 });
 
 test("an engine that is dead right after its start is built anew once", async () => {

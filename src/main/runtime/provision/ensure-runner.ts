@@ -35,7 +35,7 @@ export function ensureSessionRunner(
     if (!project) return { runner: null, ...NO_PROJECT };
 
     const running = context.pool.get(sessionId);
-    if (running && isAtWork(running, options)) {
+    if (running && isAtWork(context, running, options)) {
       return { runner: running, coldStart: false, usedResume: Boolean(session.agentResumeId), project };
     }
     const missing = findMissingEngine() ?? findMissingFolder(project);
@@ -46,9 +46,20 @@ export function ensureSessionRunner(
   }
 }
 
-/** A turn that is about to begin brings its own settings, also while the last one is still being stopped. */
-function isAtWork(runner: OpencodeAgentSession, { turnId }: EnsureRunnerOptions): boolean {
-  return runner.busy || (!turnId && runner.isBusy());
+/**
+ * A turn that is about to begin brings its own settings, also while the last one is still being stopped. They hold
+ * from then on: a look before its prompt is sent would put the conversation's mode and tools in place of its limits.
+ */
+function isAtWork(
+  context: PreparationContext,
+  runner: OpencodeAgentSession,
+  { turnId }: EnsureRunnerOptions,
+): boolean {
+  if (turnId) return runner.busy;
+  const prepared = runner.spawnOptions?.turn;
+  return (
+    runner.busy || runner.isBusy() || Boolean(prepared && context.isOpenTurn?.(runner.sessionId, prepared.id))
+  );
 }
 
 function prepareRunner(
@@ -76,7 +87,7 @@ function prepareRunner(
         : options.modelExecution,
     modelPool: services.listRuntimeModelIds(),
     permissionMode: options.permissionMode ?? resolveSessionPermissionMode(session),
-    ...turnOwnership(context, session, options.turnId),
+    ...turnOwnership(context, session, options),
   };
   const spawn = options.spawn === true;
   const ensure = () => {
@@ -107,27 +118,29 @@ function ensureStagingFolder(): void {
   }
 }
 
-/** For whom the conversation's tools work, and the pass for the background jobs of one turn. */
+/** For whom the conversation's tools work, and what holds for one turn only. */
 function turnOwnership(
   { sessions, services }: PreparationContext,
   { id: sessionId, projectId }: SessionRecord,
-  turnId: string | undefined,
-): Pick<RunnerExtraOptions, "runtimeIdentityClaims" | "processJobGuidance"> {
+  { turnId, isUnattended = false, permissionMode }: EnsureRunnerOptions,
+): Pick<RunnerExtraOptions, "runtimeIdentityClaims" | "turn"> {
   const { ownerScope } = sessions.turns.resolveTurnOwnerScope(sessionId);
   const runtimeIdentityClaims = {
     principalId: ownerScope ?? `session:${sessionId}`,
     workspaceId: projectId || "workspace:local",
     projectId: projectId || "project:local",
   };
-  if (!turnId || !ownerScope) return { runtimeIdentityClaims };
+  if (!turnId) return { runtimeIdentityClaims };
+  const turn = { id: turnId, isUnattended, hasOwnMode: Boolean(permissionMode) };
+  if (!ownerScope) return { runtimeIdentityClaims, turn };
   try {
     const secret = services.ensureLongTaskSecret();
     const scope = { ownerScope, sessionId, projectId, turnId };
-    const processJobGuidance = services.buildProcessJobTurnGuidance({ secret, scope });
-    return { runtimeIdentityClaims, processJobGuidance };
+    const scopeToken = services.issueTurnScopeToken({ secret, scope });
+    return { runtimeIdentityClaims, turn: { ...turn, scopeToken } };
   } catch (error) {
     log.warn("[runner] process-job scope unavailable: %s", errorMessage(error));
-    return { runtimeIdentityClaims };
+    return { runtimeIdentityClaims, turn };
   }
 }
 

@@ -11,7 +11,8 @@ export const engineNeighbours: EngineNeighbours = {
   characterApplicationForTrace: () => ({ status: "native" }),
   getEffectiveRuntimePackDir: () => "",
   appendProcessJobProtocolGuidance: (guide) => guide,
-  buildProcessJobTurnGuidance: ({ scope }) => `The pass of ${scope.turnId}.`,
+  issueTurnScopeToken: ({ scope }) => scope.turnId,
+  buildProcessJobTurnGuidance: (token) => `The pass of ${token}.`,
   resolveContextBudget: () => ({ usableInputTokens: 0 }),
   sessionSummary: {
     markSessionCompacted: () => undefined,

@@ -18,7 +18,7 @@ export interface PreparationServices
   extends Omit<SkillServices, "buildSkillUsageAudit">,
     RemoteConfigServices,
     EngineModelServices {
-  buildProcessJobTurnGuidance(grant: { readonly secret: string; readonly scope: ProcessJobScope }): string;
+  issueTurnScopeToken(grant: { readonly secret: string; readonly scope: ProcessJobScope }): string;
 }
 
 /**
@@ -44,6 +44,8 @@ export interface PreparationContext {
   readonly pool: SessionRunnerPool;
   /** Connects a runner to whoever follows its turns. Called again for a runner that is connected already. */
   bindRunner(runner: OpencodeAgentSession): void;
+  /** The turn starts, runs or waits. */
+  isOpenTurn?(sessionId: string, turnId: string): boolean;
   readonly services: PreparationServices & Pick<PoolServices, "ensureLongTaskSecret">;
 }
 
@@ -57,6 +59,7 @@ export interface EnsureRunnerOptions {
   readonly modelExecution?: ModelExecution | null;
   /** The turn that is about to begin. */
   readonly turnId?: string;
+  readonly isUnattended?: boolean;
 }
 
 export type EnsuredRunner =

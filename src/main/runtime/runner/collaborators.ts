@@ -9,7 +9,7 @@ import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../run
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { RunnerTiming } from "./timing.ts";
-import type { RefreshManagedModelConfig } from "./types.ts";
+import type { PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
 
 /** The conversation's session summary, as far as compactions concern it. Each member may throw. */
 export interface SessionSummaryMemory {
@@ -40,7 +40,7 @@ export interface RunnerCollaborators {
    * Asked before the engine enters a folder, since it runs what it finds there. Null lets it in; a text is the
    * reason why not, as the user reads it.
    */
-  refuseWorkspace?(cwd: string): string | null | Promise<string | null>;
+  refuseWorkspace?(cwd: string, turn?: PreparedTurn): string | null | Promise<string | null>;
   /** For options that bring no refresher of their own. */
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
   readonly sessionSummary: SessionSummaryMemory;
@@ -48,6 +48,8 @@ export interface RunnerCollaborators {
   readonly hooks: Pick<HookServices, "observe">;
   /** Without it, writes are judged by the permission mode alone. */
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
+  /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
+  readonly approveSending?: (input: Readonly<Record<string, unknown>>) => void;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
   /** Turns what became of a character context into the receipt that the turn keeps. */

@@ -1,3 +1,4 @@
+import type { Attachment } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionSubject } from "./types.ts";
@@ -9,6 +10,17 @@ import type { PermissionSubject } from "./types.ts";
 export class PermissionGrants {
   readonly #granted = new Set<string>();
   readonly #allowedCommands = new Set<string>();
+  readonly #attachedPaths = new Set<string>();
+
+  get attachedPaths(): string[] {
+    return [...this.#attachedPaths];
+  }
+
+  /** Both the user's original and the staged copy: the prompt names whichever can be read. */
+  allowReading(attachments: readonly Attachment[]): void {
+    for (const file of attachments.flatMap(({ path, sourcePath }) => [path, sourcePath]))
+      if (file) this.#attachedPaths.add(file);
+  }
 
   /** After the card for a command the engine asks for the outside folders that it names: that is answered too. */
   allowCall(subject: PermissionSubject): void {

@@ -1,4 +1,5 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
+import { SENDING_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionDecision, QuestionResponse } from "./types.ts";
 import { answerPermission, deliver } from "./user-requests.ts";
@@ -14,6 +15,8 @@ export function respondPermission(
   if (!pending) return false;
   turn.pendingPermissions.delete(requestId);
   if (decision.allow) run.grants.allowCall(pending.grant);
+  if (decision.allow && SENDING_TOOLS.includes(pending.grant.toolName))
+    run.collaborators.approveSending?.(pending.grant.input);
   if (decision.allow && decision.remember) run.grants.remember(pending.grant);
   const view = run.engine.view;
   if (view) {

@@ -70,7 +70,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     this.#engine = new EngineBinding({
       sessionId,
       createServer: (options) => collaborators.createServer(options),
-      refuseWorkspace: (cwd) => collaborators.refuseWorkspace?.(cwd) ?? null,
+      refuseWorkspace: ({ cwd, options }) => collaborators.refuseWorkspace?.(cwd, options.turn) ?? null,
       release: (view) => this.#stop.release(view),
       isChatActive: () => this.busy,
       onEvent: (view, event) => this.#onEngineEvent(view, event),
@@ -147,6 +147,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     if (this.isBusy()) return false;
     const turn = new Turn(typeof payload === "string" ? { text: payload } : payload, this.#run?.turn ?? null);
     if (!turn.text && turn.files.length === 0) return false;
+    this.#grants.allowReading(turn.files);
     const run = createRunningTurn(turn, {
       sessionId: this.sessionId,
       timing: this.#timing,
@@ -176,6 +177,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
       allowImageFileParts,
     } = typeof payload === "string" ? { text: payload } : payload;
     if (!run || (!text && files.length === 0)) return false;
+    this.#grants.allowReading(files);
     try {
       // The turn's own prompt goes first: it is the one that brings the history to an empty engine session.
       await run.turn.dispatched;
@@ -221,9 +223,11 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     return false;
   }
 
-  /** Holds from the next permission request on. */
+  /** Holds from the next permission request on. A turn with a mode of its own is never given more than that. */
   setPermissionMode(mode: string): true {
-    if (this.spawnOptions) this.spawnOptions.permissionMode = mode;
+    const options = this.spawnOptions;
+    const mayWiden = options?.turn?.hasOwnMode && options.permissionMode !== "full" && mode !== "plan";
+    if (options && !mayWiden) options.permissionMode = mode;
     return true;
   }
 

@@ -10,7 +10,7 @@ import type { RunnerSpawnOptions } from "./types.ts";
 export interface EngineBindingOptions {
   readonly sessionId: string;
   createServer(options: EngineSessionViewOptions): EngineSessionView;
-  refuseWorkspace(cwd: string): string | null | Promise<string | null>;
+  refuseWorkspace(start: StartedWith): string | null | Promise<string | null>;
   /** Leaves a view for good. */
   release(view: EngineSessionView): void;
   isChatActive(): boolean;
@@ -124,7 +124,7 @@ export class EngineBinding {
     const isCurrent = () => this.#starting?.start === start;
     let view: EngineSessionView | null = null;
     try {
-      const refusal = await this.#options.refuseWorkspace(start.cwd);
+      const refusal = await this.#options.refuseWorkspace(start);
       if (refusal) throw new WorkspaceRefused(refusal);
       if (!isCurrent()) throw new Error(RECYCLED);
       view = this.#createView(start);

@@ -43,6 +43,16 @@ const permissionAsked = {
 };
 
 describe("sub-agents", () => {
+  it("shows what a tool server's tool would do, though the engine's request does not say it", () => {
+    const { runtime, pendingPermissions } = startRuntime();
+    const [tool, input] = ["playwright_browser_click", { element: "Buy now" }];
+    const part = { id: "p1", type: "tool", tool, callID: "c1", state: { status: "running", input } };
+    runtime.handleEvent(CHILD, { type: "message.part.updated", properties: { part } });
+    const properties = { id: "per_1", permission: tool, metadata: {}, tool: { callID: "c1" } };
+    runtime.handleEvent(CHILD, { type: "permission.asked", properties });
+    expect([...pendingPermissions.values()]).toMatchObject([{ request: { payload: { input } } }]);
+  });
+
   it.each([
     ["allow", "once", "auto_allowed"],
     ["deny", "reject", "auto_denied"],

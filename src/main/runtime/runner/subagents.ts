@@ -10,6 +10,7 @@ import {
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
+import { permissionInput } from "../policy/index.ts";
 import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
@@ -27,6 +28,8 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   let states = new Map<string, OpencodeRuntimeState>();
   const known = new Set<string>();
   const overflows = new Map<string, number>();
+  /** Of the calls that run. The engine's request about a tool server's tool does not carry its arguments. */
+  const callInputs = new Map<string, Readonly<Record<string, unknown>>>();
 
   function learn(childSessionId: string): void {
     if (known.has(childSessionId)) return;
@@ -78,7 +81,10 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         options.onRetry?.(effect);
         return null;
       case "permission":
-        return takePermission(childSessionId, effect);
+        return takePermission(childSessionId, {
+          ...effect,
+          input: permissionInput(effect, callInputs.get(effect.callId)),
+        });
       case "question":
         return askQuestion(childSessionId, effect);
       default:
@@ -140,7 +146,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         input: effect.input,
         title: effect.title,
         description: effect.description,
-        decisionReason: effect.decisionReason,
+        decisionReason: options.reasonToAsk?.(effect) ?? effect.decisionReason,
         suggestions: effect.suggestions,
         planPreview: "",
         planPreviewTruncated: false,
@@ -204,6 +210,8 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         if (item) items.push(item);
       }
       for (const draft of reduced.drafts) {
+        if (draft.type === "tool.started") callInputs.set(draft.payload.id, draft.payload.input);
+        if (draft.type === "tool.done") callInputs.delete(draft.payload.id);
         const item = mapSubagentDraft(childSessionId, draft, now());
         if (!item) continue;
         items.push(item);
@@ -227,6 +235,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       states = new Map();
       known.clear();
       overflows.clear();
+      callInputs.clear();
     },
   };
 }

@@ -5,7 +5,19 @@ import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
 /** What the runner pool hands to `ensureProcess`. */
+/** The turn that a runner was made ready for. */
+export interface PreparedTurn {
+  readonly id: string;
+  /** Nobody is there to answer a question. */
+  readonly isUnattended: boolean;
+  /** Its sender chose the permission mode, and not the conversation's settings. */
+  readonly hasOwnMode: boolean;
+  /** Lets its background jobs in. */
+  readonly scopeToken?: string;
+}
+
 export interface RunnerSpawnOptions {
+  readonly turn?: PreparedTurn;
   readonly agentCommand: string;
   /** Read at each permission request, so a change holds at once. "ask" when absent. */
   permissionMode?: string;
@@ -16,7 +28,8 @@ export interface RunnerSpawnOptions {
   readonly env?: Readonly<Record<string, string>>;
   readonly opencodeConfig?: string;
   readonly guidance?: string;
-  readonly skillsFolder?: string;
+  /** Our own folders to which the guide or a tool's result sends the agent. */
+  readonly readableFolders?: readonly string[];
   /** Configuration of the runtime identity tokens; none switches them off. */
   readonly runtimeIdentity?: RuntimeIdentityConfig | null;
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig | null;
@@ -192,6 +205,7 @@ export interface SubagentRuntimeOptions {
    * already weighed. "ask" means: put it to the user.
    */
   decide(request: PermissionSubject): "allow" | "deny" | "ask";
+  reasonToAsk?(request: PermissionSubject): string;
   /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
   answerPermission(request: {
     readonly rawRequestId: string;

@@ -1,5 +1,5 @@
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
-import { decidePermission, permissionInput } from "../policy/index.ts";
+import { assessGrounding, decidePermission, permissionInput } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -10,18 +10,28 @@ interface PermissionAnswer {
   readonly message?: string;
 }
 
+function contextOf(run: RunningTurn) {
+  const { assessWorkspaceWrite } = run.collaborators;
+  return {
+    cwd: run.engine.cwd ?? "",
+    readablePaths: [...(run.engine.spawnOptions?.readableFolders ?? []), ...run.grants.attachedPaths],
+    taskContract: run.turn.activeTaskContract,
+    ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
+  };
+}
+
+/** A code for the card, where the host asks about a write that the mode would let through in other turns. */
+export function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): string {
+  if (run.engine.spawnOptions?.permissionMode === "full") return "";
+  const grounding = assessGrounding(toolName, input, contextOf(run));
+  return grounding?.verdict === "ask" ? (grounding.reason ?? "") : "";
+}
+
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "allow" | "deny" | "ask" {
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
-  const { assessWorkspaceWrite } = run.collaborators;
   const verdict = (asMode: string, nonInteractive: boolean) =>
-    decidePermission(asMode, subject.toolName, subject.input, {
-      cwd: run.engine.cwd ?? "",
-      skillsFolder: run.engine.spawnOptions?.skillsFolder,
-      taskContract: run.turn.activeTaskContract,
-      nonInteractive,
-      ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
-    });
+    decidePermission(asMode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
   // An earlier "always" answers for the user, but never for a command that no mode runs unasked.
   const isGranted =
     mode !== "plan" &&
@@ -72,7 +82,7 @@ function askPermission(
   subject: PermissionSubject,
 ): void {
   const { toolName, input } = subject;
-  const { requestId, callId, title, description, decisionReason, suggestions } = effect;
+  const { requestId, callId, title, description, suggestions } = effect;
   const request: RuntimeDraft = {
     type: "permission.requested",
     source: "opencode",
@@ -83,7 +93,7 @@ function askPermission(
       input,
       title,
       description,
-      decisionReason,
+      decisionReason: reasonToAsk(run, subject),
       suggestions,
       planPreview: "",
       planPreviewTruncated: false,

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { createOpencodeSdkSession, isEngineNotFound, unwrapSdkPageResult } from "./client-adapter.ts";
 import type { EngineClient } from "./client-types.ts";
 
@@ -73,6 +73,21 @@ describe("engine calls", () => {
     expect(await failWith(new Response(null, { status: 404 }))).toBe(true);
     expect(await failWith(new Response(null, { status: 500 }))).toBe(false);
     expect(await failWith(undefined)).toBe(false);
+  });
+
+  it.each([
+    ["is slow, but lives", 60_000, false, "ses_1"],
+    ["is hung", 60_000, true, "engine health check failed"],
+    ["lives, and never opens the folder", 600_000, false, "OPENCODE_HTTP_TIMEOUT"],
+  ])("before a prompt, wait as befits an engine that %s", async (_, answerAfterMs, isHung, outcome) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const slow = () =>
+      new Promise((resolve) => setTimeout(resolve, answerAfterMs, { data: { id: "ses_1" } }));
+    const sdk = createOpencodeSdkSession(clientThat(slow), "/work", { endIfHung: async () => isHung });
+    const answer = sdk.get("ses_1").then(JSON.stringify, String);
+    await vi.runAllTimersAsync();
+    expect(await answer).toContain(outcome);
   });
 
   it("end in time, and a late failure harms nobody", async () => {

@@ -54,6 +54,13 @@ const PROBED_OPERATIONS: ReadonlySet<SdkOperation> = new Set([
   "fork",
 ]);
 
+/**
+ * The calls before a prompt. An engine that is still opening the folder answers none of them, for long on a slow
+ * computer, while its health shows that it lives.
+ */
+const PATIENT_OPERATIONS: ReadonlySet<SdkOperation> = new Set(["get", "create", "messages"]);
+const PATIENCE_MS = 200_000;
+
 /** True only when the engine itself said that it doesn't hold the session or message that a call named. */
 export function isEngineNotFound(error: unknown): boolean {
   return error instanceof EngineCallError && error.status === 404;
@@ -118,14 +125,19 @@ export function createOpencodeSdkSession(
   const session = required(client.session, "session");
   const folder = inFolder(directory);
   const timeouts = { ...SDK_CALL_TIMEOUTS_MS, ...options.timeouts };
-  const bounded = <Answer>(operation: SdkOperation, call: Promise<Answer>) =>
-    withCallTimeout(call, timeouts[operation] || DEFAULT_TIMEOUT_MS, operation).catch(
-      async (error: unknown) => {
-        const isProbed =
-          PROBED_OPERATIONS.has(operation) && errorMessage(error).includes("OPENCODE_HTTP_TIMEOUT");
-        throw isProbed && (await options.endIfHung?.()) ? new EngineHungError(error) : error;
-      },
-    );
+  async function bounded<Answer>(operation: SdkOperation, call: Promise<Answer>): Promise<Answer> {
+    const timeoutMs = timeouts[operation] || DEFAULT_TIMEOUT_MS;
+    for (let waitedMs = timeoutMs; ; waitedMs += timeoutMs) {
+      try {
+        return await withCallTimeout(call, timeoutMs, operation);
+      } catch (error) {
+        const isLate = errorMessage(error).includes("OPENCODE_HTTP_TIMEOUT");
+        if (!isLate || !PROBED_OPERATIONS.has(operation) || !options.endIfHung) throw error;
+        if (await options.endIfHung()) throw new EngineHungError(error);
+        if (!PATIENT_OPERATIONS.has(operation) || waitedMs >= PATIENCE_MS) throw error;
+      }
+    }
+  }
   const run = async <Data>(
     operation: SdkOperation,
     call: Promise<EngineAnswer<Data>>,

@@ -5,7 +5,8 @@ import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
 const log = getLogger("opencode-shared-server");
 const RETRY_STEP_MS = 250;
 const LONGEST_RETRY_MS = 5000;
-const READY_TIMEOUT_MS = 5000;
+/** An engine that misses it is ended, so it leaves room for a slow computer. */
+const READY_TIMEOUT_MS = 30_000;
 
 export type OpenEventStream = () => AsyncIterable<unknown>;
 

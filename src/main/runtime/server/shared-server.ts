@@ -35,7 +35,9 @@ import type {
 } from "./types.ts";
 
 const log = getLogger("opencode-shared-server");
-const START_TIMEOUT_MS = 20_000;
+/** A start takes seconds, and many times as long on a computer that is itself still starting. */
+const START_TIMEOUT_MS = 60_000;
+const LONGEST_WARMING_MS = 180_000;
 
 /** What exists from the engine's listening line to its end. */
 interface Connection extends EngineLogin {
@@ -60,6 +62,7 @@ export class OpencodeSharedServer implements SharedServer {
   #hostServers: HostServers | undefined;
   #configPath = "";
   #exitTold = false;
+  #warmingUntil = Date.now() + LONGEST_WARMING_MS;
 
   readonly #onListening: () => void;
 
@@ -69,6 +72,11 @@ export class OpencodeSharedServer implements SharedServer {
     // An emitter throws an "error" that nobody listens for, and that would end the application.
     this.#emitter.on("error", (error) => log.warn("engine process: %s", redactSecrets(error.message)));
     this.#emitter.setMaxListeners(0);
+    const stopWatching = this.onEvent((_directory, { type }) => {
+      if (type !== "session.idle") return;
+      this.#warmingUntil = 0;
+      stopWatching();
+    });
   }
 
   get baseUrl(): string {
@@ -77,6 +85,10 @@ export class OpencodeSharedServer implements SharedServer {
 
   get isListening(): boolean {
     return this.#connection !== undefined;
+  }
+
+  get isWarming(): boolean {
+    return Date.now() < this.#warmingUntil;
   }
 
   get process(): EngineChild | null {

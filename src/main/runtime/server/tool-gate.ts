@@ -4,7 +4,9 @@ import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import { type GateVerdict, TOOL_GATE_VARIABLE, withoutTokens } from "../../../shared/engine-plugins/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord, type LoopbackRequest, sendJson, startLoopbackServer } from "../../base/index.ts";
+import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
 import type { EngineClient } from "./client-types.ts";
+import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
 import type { EngineEvent } from "./types.ts";
 
 const ID_PREFIX = "per_gate_";
@@ -45,7 +47,11 @@ export async function openToolGate(
     }
     if (signal.aborted) return;
     const { directory, request } = call;
-    waiting.set(request.id, { ...call, response });
+    if (!request) {
+      sendJson(response, { allow: true } satisfies GateVerdict);
+      return;
+    }
+    waiting.set(request.id, { directory, request, response });
     signal.addEventListener("abort", () => settle(request.id, { allow: false }));
     announce({ directory, payload: { type: "permission.asked", properties: request } });
   }
@@ -87,17 +93,22 @@ export async function openToolGate(
   return { env: { [TOOL_GATE_VARIABLE]: JSON.stringify({ url, secret }) }, join, close };
 }
 
-function readCall(body: unknown): Omit<WaitingCall, "response"> | null {
+/** Null for a body that is no call. A call that needs nobody's consent has no request. */
+function readCall(body: unknown): { directory: string; request?: PermissionRequest } | null {
   if (!isPlainRecord(body)) return null;
   const { directory, sessionID, callID, tool, args } = body;
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
+  const input = isPlainRecord(args) ? withoutTokens(args) : {};
+  const question = FILE_NAMING_TOOL_PREFIXES.some((prefix) => tool.startsWith(prefix))
+    ? (scriptAddressQuestion(input) ?? fileAccessQuestion(tool, input, directory))
+    : { permission: tool, metadata: input };
+  if (!question) return { directory };
   const request = {
+    ...question,
     id: ID_PREFIX + randomUUID(),
     sessionID,
-    permission: tool,
     patterns: [],
     always: [],
-    metadata: isPlainRecord(args) ? withoutTokens(args) : {},
     tool: { messageID: "", callID: textOf(callID) },
   };
   return { directory, request };

@@ -42,6 +42,11 @@ export interface SharedServerEvents {
 
 /** One engine process for all conversations of a profile. */
 export interface SharedServer {
+  /**
+   * Until its first prompt has ended, for three minutes at most. It loads much on its one thread then, and on a slow
+   * computer answers not even a probe: silence does not yet mean that it hangs.
+   */
+  readonly isWarming: boolean;
   readonly baseUrl: string;
   readonly host: string;
   readonly port: number;

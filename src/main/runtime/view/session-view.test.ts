@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { describe, expect, it, type Mock, vi } from "vitest";
+import { describe, expect, it, type Mock, onTestFinished, vi } from "vitest";
 import type { EngineEvent, EngineEventHandler, SharedServer, SharedServerEvents } from "../server/index.ts";
 import { OpencodeServerManager } from "./session-view.ts";
 import type { EngineSessionViewOptions } from "./types.ts";
@@ -38,6 +38,7 @@ function sharedServer() {
     port: 4711,
     process: null,
     terminated: false,
+    isWarming: false,
     retainView: hold("views"),
     retainWork: hold("work"),
     ensureStarted: vi.fn(async (): Promise<SharedServer> => server),
@@ -317,4 +318,18 @@ describe("engine session view", () => {
     engine.session.abort.mockRejectedValue(new Error("fetch failed"));
     expect(await view.abort()).toBe(false);
   });
+});
+
+it.each([true, false])("ends a silent engine unless it is still warming (%s)", async (isWarming) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { server, session } = sharedServer();
+  const late = { data: { id: "ses_new" } };
+  session.create.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 70_000, late)));
+  const { view } = viewOn({ server: { ...server, isWarming } });
+  await view.start();
+  const created = view.createSession();
+  await vi.runAllTimersAsync();
+  await created;
+  expect(vi.mocked(server.replaceHung).mock.calls.length === 0).toBe(isWarming);
 });

@@ -34,7 +34,6 @@ import type {
 } from "./types.ts";
 
 const log = getLogger("opencode-server");
-const START_TIMEOUT_MS = 20_000;
 const SUMMARY_TIMEOUT_MS = 30_000;
 const CATCH_UP_RETRY_MS = 1000;
 const NOT_READY = "opencode SDK session is not ready";
@@ -94,7 +93,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     const server = this.#services.getSharedServer(this.#options);
     this.#attach(server);
     try {
-      await server.ensureStarted({ timeoutMs: options.timeoutMs ?? START_TIMEOUT_MS });
+      await server.ensureStarted(options);
       // The engine can take seconds to start, and the view can be given up meanwhile.
       if (this.terminated) throw new Error(NOT_READY);
       this.host = server.host;
@@ -165,6 +164,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   /** Probes twice: ending the engine ends the turns of all conversations. */
   async #endIfHung(server: SharedServer): Promise<boolean> {
     if (server.terminated) return true;
+    if (server.isWarming) return false;
     if (!this.#sdk || (await this.checkHealth()) || (await this.checkHealth())) return false;
     // A view that was given up meanwhile could not ask.
     if (this.#sdk) server.replaceHung("a call timed out, and so did the probes after it");

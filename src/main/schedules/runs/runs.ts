@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { nextRunAfterNow } from "../calendar/index.ts";
 import type { TaskBook } from "../task-book.ts";
-import { buildTaskPrompt, isoOf } from "../texts.ts";
+import { isoOf } from "../texts.ts";
 import type { SchedulerContext } from "../types.ts";
 import { ended, endOfTurn, newRun, OUTCOME_UNKNOWN, type RunEnd, withTurn } from "./run-records.ts";
 

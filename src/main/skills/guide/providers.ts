@@ -66,8 +66,8 @@ function currentMediaProviderContext(settings: ProviderSettings): ProviderContex
 }
 
 function currentSearchProviderContext(settings: ProviderSettings): ProviderContext["search"] {
-  const { providerId, providers } = settings.listSearchSettingsPublic();
-  return providerId ? { provider: providerId, label: labelOf(providers, providerId) } : null;
+  const { inUseId, providers } = settings.listSearchSettingsPublic();
+  return inUseId ? { provider: inUseId, label: labelOf(providers, inUseId) } : null;
 }
 
 const labelOf = (providers: readonly { id: string; label: string }[], wanted: string) =>

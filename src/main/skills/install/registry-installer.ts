@@ -19,7 +19,7 @@ import { answering, invalidPackage, SkillRefused } from "./refusal.ts";
 import { copyDirRecursiveShipSafe, discardFolder, inWorkFolder, placeSkill } from "./skill-folder.ts";
 import { unpackSkillPackage } from "./unpack.ts";
 
-const COMMIT_ID = /^[0-9a-f]{40}$/i;
+export const COMMIT_ID = /^[0-9a-f]{40}$/i;
 const FOLDER_NAME = /^\w[\w.+-]{0,99}$/;
 
 /** Every check comes before the installed skill is touched: a refused package leaves it as it was. */

@@ -89,14 +89,15 @@ export class WorkspaceSkills {
   importWorkspaceSkillSource(source: string, projectId: string, unpackPackSkills: UnpackPackSkills) {
     return answering("INVALID_MANIFEST", () =>
       inWorkFolder(async (work): Promise<{ id: string; ids?: string[] }> => {
-        if (statSync(source).isDirectory()) return { id: this.#import(checked(source), projectId) };
+        if (statSync(source).isDirectory())
+          return { id: this.#import(validateWorkspaceSkillRoot(source), projectId) };
         const packed = await unpackPackSkills(source, work).catch(refuseArchive);
         // All are checked before the first is installed.
-        const ids = packed.map(checked).map((skill) => this.#import(skill, projectId));
+        const ids = packed.map(validateWorkspaceSkillRoot).map((skill) => this.#import(skill, projectId));
         if (ids.length > 0) return { id: ids.join(", "), ids };
         const extracted = path.join(work, "extract");
         await unpackSkillPackage(source, extracted);
-        return { id: this.#import(checked(extracted), projectId) };
+        return { id: this.#import(validateWorkspaceSkillRoot(extracted), projectId) };
       }),
     );
   }
@@ -162,7 +163,7 @@ export class WorkspaceSkills {
   }
 }
 
-function checked(folder: string): CheckedSkill {
+function validateWorkspaceSkillRoot(folder: string): CheckedSkill {
   const { root, given } = openPackage(folder);
   if (!given) throw invalidPackage("SKILL.md and skill.manifest.json are required");
   const manifest = validateManifest(given);

@@ -3,4 +3,4 @@ export * from "./capability-contract.ts";
 export * from "./entry.ts";
 export * from "./presets.ts";
 export * from "./registry.ts";
-export { sha256Buffer } from "./revisions.ts";
+export * from "./revisions.ts";

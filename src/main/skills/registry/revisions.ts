@@ -37,15 +37,11 @@ export function registryRevision(registry: Stored<Hashed>): string {
   return sha256Buffer(stable({ schemaVersion, publisher, categories, capabilities, remoteIndexes, skills }));
 }
 
-/** @awaited catalogue maintenance */
 export function entryRevision(entry: LooseRecord): string {
   return sha256Buffer(stable(withoutStamps(entry)));
 }
 
-/**
- * What a catalogue carries as an entry's `contentRevision`.
- * @awaited catalogue maintenance
- */
+/** What a catalogue carries as an entry's `contentRevision`. */
 export function skillContentRevision(
   entry: LooseRecord,
   skillMarkdown = "",
@@ -61,7 +57,6 @@ export function skillContentRevision(
   return sha256Buffer(stable(content));
 }
 
-/** @awaited catalogue maintenance */
 export function skillDirectoryFiles(skillDir: string): SkillFile[] {
   const below = (relative: string): SkillFile[] =>
     readdirSync(path.join(skillDir, relative), { withFileTypes: true }).flatMap((entry) => {

@@ -35,11 +35,14 @@ export function classifyTask(message: TaskRequest, registry: TaskIntelligenceReg
   }
   const contentIntent = inferContentTaskIntent(request);
   const programIntent = inferProgramTaskIntent(request);
-  const local = [
+  // "Fix this sentence" and a notice that a fault was mended hold the words of work on software, and are none.
+  const isProse =
+    !files.length && REQUEST_WORDS.prose.occursIn(text) && !REQUEST_WORDS.software.occursIn(text);
+  const byWords = [
     ...matchedCategories(text, registry),
     ...(programIntent.active || concernsCode(request, registry) ? ["code"] : []),
-    ...taskTypeDefinition(contentIntent.routeTaskType).categories,
   ];
+  const local = [...(isProse ? [] : byWords), ...taskTypeDefinition(contentIntent.routeTaskType).categories];
   const externalFactIntent = decideExternalFact(classifyExternalFactIntent(text), local);
   const categories = distinct(externalFactIntent.active ? [...local, "external_fact"] : local);
   const taskType = canonicalTaskTypeFromCategories(categories);

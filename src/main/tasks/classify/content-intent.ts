@@ -57,7 +57,11 @@ function selectOperation({ text, holdsItsSource }: TaskRequest, hasAttachment: b
   const named = OPERATIONS.find((operation) => WORDS[operation].occursIn(text));
   // Neither "How do I create a PDF?" nor a pasted text to be corrected asks for a file.
   const wantsWords = WORDS.howTo.firstIn(text)?.start === 0 || (holdsItsSource && named === "modify");
-  return wantsWords && !hasAttachment ? undefined : named;
+  if (wantsWords && !hasAttachment) return undefined;
+  // "Make a summary of this PDF" asks for words, "… as a Word file" for a file.
+  const makesWords =
+    WORDS.asksForWords.occursIn(text) && !WORDS.fileOutput.occursIn(WORDS.sourceAnchor.replaceIn(text, " "));
+  return makesWords ? undefined : named;
 }
 
 export function inferContentTaskIntent(request: TaskRequest): ContentTaskIntent {

@@ -4,6 +4,7 @@ import { requestEdges } from "../../words/index.ts";
 import {
   classifyTask,
   extractNegativeConstraints,
+  REQUEST_WORDS,
   TASK_TYPE_SCHEMA_VERSION,
   type TaskClassification,
   type TaskIntelligenceRegistry,
@@ -44,7 +45,9 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
   const text = requestEdges(question.text.trim());
   const previous = findLatestTaskContractSnapshot(question.messages, question.previousIntentContract);
   const relation = previous ? relationForText(text) : "new";
-  const inherited = isInheritedRelation(relation) ? previous : null;
+  // "Make it shorter" asks for no new research: under that task's contract it would fail for having done none.
+  const restylesResearch = previous?.taskType === "external_fact" && REQUEST_WORDS.restyle.occursIn(text);
+  const inherited = isInheritedRelation(relation) && !restylesResearch ? previous : null;
   const classified = classifyTask({ text, files }, registry);
   const task = inherited ? continueTask(classified, inherited) : classified;
 

@@ -49,6 +49,12 @@ describe("a message after a task", () => {
     });
   });
 
+  test("asks for research again only when it wants other facts", () => {
+    const researches = (text: string) =>
+      contractAfter("谁是现任美国总统？", text).evidencePolicy?.externalFact;
+    expect(["make it shorter", "改成表格", "改成法国"].map(researches)).toEqual([false, false, true]);
+  });
+
   test("keeps a ban on searching", () => {
     const { externalFactPolicy } = contractAfter(
       "Do not search the web. What is the latest GDP of France?",

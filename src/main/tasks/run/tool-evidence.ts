@@ -1,21 +1,26 @@
-import { basename } from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
-import { hasFailedExitCode, parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
+import { hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
+import { hasFailedExitCode, resolveToolSemantics } from "../../tools/index.ts";
 import { isSubagentTool } from "../subagents/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
-import WORDS from "./verification-words.json" with { type: "json" };
 
 const PART_CHARS = 320;
-const TEXT_PROGRAMS: ReadonlySet<string> = new Set(WORDS.textPrograms);
+/** No check can come out differently for a change to these. */
+const NOTES = /\.(?:md|txt|rst|log)$/i;
 
 export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const { id, name, title, input } = tool;
-  // The engine calls a shell command "done" whatever its exit code.
-  const status = hasFailedExitCode(tool) ? "failed" : tool.status || "done";
   const command = readToolInput(input, "command");
+  const ranProgram = runsProgram(tool, command);
+  // The engine calls a shell command "done" whatever its exit code.
+  const hasFailed =
+    hasFailedExitCode(tool) || (ranProgram && hidesFailedCheck(command, toolResultText(tool.result)));
+  const status = hasFailed ? "failed" : tool.status || "done";
+  const changedCode =
+    resolveToolSemantics(tool).evidenceKind === "file_write" && !NOTES.test(readToolInput(input, "filePath"));
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
   return {
@@ -26,7 +31,8 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
       .join(" "),
     status,
     refId: id,
-    ...(!runsProgram(tool, command) && { ranNoProgram: true }),
+    ...(!ranProgram && { ranNoProgram: true }),
+    ...(changedCode && { changedCode }),
   };
 }
 
@@ -34,8 +40,5 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
 function runsProgram(tool: ToolRecord, command: string): boolean {
   const { replaySafe, evidenceKind } = resolveToolSemantics(tool);
   if (replaySafe || evidenceKind === "file_write" || isSubagentTool(tool)) return false;
-  if (!command) return true;
-  return parseShellCommand(command)
-    .pipelines.flat()
-    .some(({ words: [program] }) => program !== undefined && !TEXT_PROGRAMS.has(basename(program)));
+  return !command || possibleChecksOf(command).length > 0;
 }

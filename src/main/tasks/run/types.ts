@@ -14,6 +14,8 @@ export type ToolEvidence = {
   readonly refId: string;
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
+  /** Checks that ran before this call prove nothing of what it wrote. */
+  readonly changedCode?: true;
 };
 
 export type RunEvidence = ToolEvidence & { readonly id: string; readonly ts: number };

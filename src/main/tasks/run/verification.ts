@@ -37,6 +37,7 @@ const CODE_VERIFICATION_TASK_TYPES: ReadonlySet<string> = new Set(WORDS.codeTask
 /** Their answers are proved by what was read. */
 const SOURCE_TASK_TYPES = ["external_fact", "content_extraction"];
 const CHECKS = Object.values(WORDS.checks).map(wholeWords);
+const TESTS = wholeWords(WORDS.checks.tests);
 const MANUAL_EVIDENCE = wholeWords(WORDS.manualEvidence);
 const TEST_CRITERION_RE = anywhere(Object.values(WORDS.checks).flat());
 const MANUAL_ALTERNATIVE_RE = anywhere(WORDS.manualAlternative);
@@ -69,7 +70,8 @@ function hasNothingToProve(
   findings: Findings,
 ): boolean {
   if (!gate || findings.checksPassed || findings.checksFailed) return false;
-  if (findings.hasFiles) return gate.otherFormat === true;
+  if (gate.owesNothing) return true;
+  if (findings.hasFiles) return false;
   return gate.clarification === true || (gate.claimsWork === false && !SOURCE_TASK_TYPES.includes(taskType));
 }
 
@@ -97,9 +99,12 @@ function findingsOf(input: VerificationInput): Findings {
   const checksFailed =
     !lastChecks.every(succeeded) ||
     Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
+  const claimsTests = input.evidenceGateAssessment?.claimsTests;
+  const proofs = lastChecks.filter(({ label }) => !claimsTests || TESTS.occursIn(label));
+  const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
   return {
     isCodeTask: CODE_VERIFICATION_TASK_TYPES.has(taskType),
-    checksPassed: lastChecks.length > 0 && !checksFailed,
+    checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
     checksFailed,
     wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
     hasFiles: Boolean(fileChangeCount || artifactCount),
@@ -138,7 +143,10 @@ function verdict(
       ? { status: "verified", reason: "test_or_build_evidence" }
       : { status: "unverified", reason: "missing_test_or_build_evidence" };
   if (findings.checksFailed) return { status: "unverified", reason: "missing_test_or_build_evidence" };
-  if (input.evidenceGateAssessment) return { status: "verified", reason: "evidence_gate_passed" };
+  const { evidenceGateAssessment: gate } = input;
+  if (input.taskType === "media_generation" && gate?.claimsWork && !findings.hasFiles)
+    return { status: "unverified", reason: "missing_delivery_evidence" };
+  if (gate) return gate.isPartlyChecked ? OBSERVED : { status: "verified", reason: "evidence_gate_passed" };
   if (findings.hasEvidence || findings.hasFiles) return OBSERVED;
   return input.deliverables.length > 0
     ? { status: "unverified", reason: "missing_delivery_evidence" }

@@ -28,6 +28,7 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       // A start that has not shown its turn yet would go on otherwise.
       cancelTurnStart(core, sessionId);
       if (admittedSeq) core.runCoordinator.interrupt(sessionId, admittedSeq);
+      if (state.finalizing) state.answerCheck.abort();
       stopRunner(core, sessionId);
       if (state.phase !== "idle" && state.turnId && !state.terminalEmitted) {
         const { assistantText: assistant } = state;

@@ -1,6 +1,6 @@
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { QueueDispatchSelection, QueueItem, TurnCore, TurnStartResult } from "../model/index.ts";
-import { guardLocalAssistantTurn, guardTurnStart } from "../start/index.ts";
+import { guardLocalAssistantTurn, guardTurnStart, isWorkspaceVersionBusy } from "../start/index.ts";
 import { dispatchInGate } from "./durable-dispatch.ts";
 import { checkOwner } from "./owner-check.ts";
 
@@ -21,13 +21,18 @@ export async function startQueuedItem(
   const { options, displayFiles, admittedTurnInput } = item;
   if (options.localAssistant) return startLocalItem(core, session, item, selection);
 
+  // Before the start is reserved: a reservation that ends asks for the next pass at once.
+  if (isWorkspaceVersionBusy(core, session))
+    return { ok: false, retry: true, error: "WORKSPACE_VERSION_BUSY" };
   const hasRoom = !options.scheduledTaskRunId || schedules.canStartRun(options.scheduledTaskRunId);
   if (hasRoom === "unknown") return { ok: false, error: "SCHEDULED_RUN_UNKNOWN" };
   if (!hasRoom) return { ok: false, retry: true, error: "SCHEDULE_CAPACITY" };
   const runner = runnerPool.get(sessionId);
   if (runner?.isBusy()) {
     // A compaction has its own time limit: its runner must not be taken for one that hangs.
-    const error = core.contextCompactionRuntime.isCompacting(sessionId) ? "CONTEXT_COMPACTING" : "RUNNER_BUSY";
+    const error = core.contextCompactionRuntime.isCompacting(sessionId)
+      ? "CONTEXT_COMPACTING"
+      : "RUNNER_BUSY";
     return { ok: false, retry: true, error };
   }
   if (options.reloadSkillsBeforeStart && runner?.isAlive()) {

@@ -37,6 +37,7 @@ export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
 
 function stopOpenTurn(core: TurnCore, state: TurnState): void {
   const { sessionId, turnId, admittedTurnInput, terminalEmitted, finalizing } = state;
+  if (finalizing) state.answerCheck.abort();
   if (!turnId || terminalEmitted || finalizing) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.

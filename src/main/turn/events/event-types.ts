@@ -37,6 +37,7 @@ export const POST_TERMINAL_ALLOWED: ReadonlySet<RuntimeEventType> = new Set<Runt
   "engine.stderr",
   "context.compactionDecision",
   "memory.proposal",
+  "workspace.version.changed",
   "resume.updated",
   "resume.invalid",
   "prompt_suggestions.updated",

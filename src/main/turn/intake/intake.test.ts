@@ -3,7 +3,7 @@ import type { Attachment } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import type { TurnCore } from "../model/index.ts";
-import { startFixture } from "../start/start-fixture.ts";
+import { startFixture, versionsFixture } from "../start/start-fixture.ts";
 import { createRuntimeControl } from "./runtime-control.ts";
 
 const sessions = new SessionsFixture();
@@ -38,6 +38,26 @@ it("runs messages in the order in which they came, each once", async () => {
     await finish();
   }
   expect(waiting()).toEqual([]);
+});
+
+it("keeps a message, a scheduled run and a wake-up until a restore of the workspace has ended", async () => {
+  const holdsTurnsBack = vi.fn(() => true);
+  const { send, sent, waiting, finish } = setUp({
+    projectManager: { find: () => ({ id: "p", name: "p", path: "/work" }) },
+    workspace: { versions: versionsFixture({ holdsTurnsBack }) },
+  });
+  const messages = { typed: {}, due: { scheduledTaskRunId: "run" }, woken: { durableQueueKey: "job" } };
+  for (const [text, options] of Object.entries(messages))
+    expect(await send(text, options)).toMatchObject({ ok: true, queued: true });
+  holdsTurnsBack.mockClear();
+  await vi.waitFor(() => expect(holdsTurnsBack.mock.calls.length).toBeGreaterThan(2), { timeout: 10_000 });
+  expect([sent(), waiting()]).toEqual([[], Object.keys(messages)]);
+  holdsTurnsBack.mockReturnValue(false);
+  for (const text of Object.keys(messages)) {
+    await vi.waitFor(() => expect(sent().at(-1)).toBe(text), { timeout: 10_000 });
+    await finish();
+  }
+  expect(sent()).toHaveLength(3);
 });
 
 it("queues a message while the engine still ends a stopped turn", async () => {

@@ -11,7 +11,7 @@ import {
   type TurnCore,
   type TurnStartRefusal,
 } from "../model/index.ts";
-import { guardTurnStart } from "../start/index.ts";
+import { guardTurnStart, isWorkspaceVersionBusy } from "../start/index.ts";
 import { createAdmission, createQueueItem, enqueueMessage, wouldOvertake } from "./turn-admission.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -34,7 +34,11 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
         return core.completeLocalAssistantTurn(sessionId, text, files, { ...options, assistant });
 
       const isDurable = Boolean(options.scheduledTaskRunId || options.durableQueueKey);
-      const mustWait = isDurable || isBusy(core, sessionId) || wouldOvertake(core, sessionId, options);
+      const mustWait =
+        isDurable ||
+        isBusy(core, sessionId) ||
+        isWorkspaceVersionBusy(core, session) ||
+        wouldOvertake(core, sessionId, options);
       if (options.fromQueue || !mustWait) return guardTurnStart(core, session, text, files, options);
       if (isDurable || options.mode !== "steer")
         return enqueueMessage(core, session, createQueueItem(core, text, files, options));

@@ -82,6 +82,7 @@ async function readAttachments(
 ): Promise<{ text: string; files: readonly Attachment[] } | null> {
   const { engine } = core.services;
   const { state } = claim;
+  const { signal } = state.ended;
   let message = { text: engineTextOfUser(text), files };
   if (files.length === 0) return message;
   const emitNotice: Parameters<typeof engine.runDocumentPreflight>[2]["emitNotice"] = (notice) => {
@@ -91,11 +92,15 @@ async function readAttachments(
     if (answer.ok) message = { text: answer.text, files: answer.files };
   };
 
-  const images = await engine.runVisionPreflight(message.text, message.files, { emitNotice, nativeVision });
+  const images = await engine.runVisionPreflight(message.text, message.files, {
+    emitNotice,
+    signal,
+    nativeVision,
+  });
   if (!claim.isActive()) return null;
   if (images.visionEvidence) state.evidenceLedger?.recordVisionObservation(images.visionEvidence);
   take(images);
-  const documents = await engine.runDocumentPreflight(message.text, message.files, { emitNotice });
+  const documents = await engine.runDocumentPreflight(message.text, message.files, { emitNotice, signal });
   if (!claim.isActive()) return null;
   if (documents.documentEvidence) state.evidenceLedger?.recordDocumentExtraction(documents.documentEvidence);
   take(documents);

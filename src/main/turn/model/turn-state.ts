@@ -28,6 +28,8 @@ import type { TurnPolicy } from "./turn-policy.ts";
 /** What belongs to the current turn alone. It is made anew when the turn ends. */
 export interface PerTurnState {
   turnId: string | null;
+  /** Aborted when the turn is over: it ends the work that only this turn waited for. */
+  readonly ended: AbortController;
   /** The turn's place among the conversation's messages, and its row of the ledger. */
   admittedSeq: number | null;
   admittedTurnInput: TurnInput | null;
@@ -58,6 +60,8 @@ export interface PerTurnState {
   scheduledTask: ScheduledTurn | null;
   /** The finalizer is at work; a second end of the same turn does nothing. */
   finalizing: boolean;
+  /** Aborted to cut the check of the answer short. The answer then stands as far as it was checked. */
+  answerCheck: AbortController;
   steerCount: number;
   expectedArtifactPaths: readonly string[];
   documentDeliveryRecovery: boolean;
@@ -120,6 +124,7 @@ export interface TurnState extends LastingState, PerTurnState {}
 function noTurn(): PerTurnState {
   return {
     turnId: null,
+    ended: new AbortController(),
     admittedSeq: null,
     admittedTurnInput: null,
     dispatchAttemptId: null,
@@ -145,6 +150,7 @@ function noTurn(): PerTurnState {
     currentPayload: null,
     scheduledTask: null,
     finalizing: false,
+    answerCheck: new AbortController(),
     steerCount: 0,
     expectedArtifactPaths: [],
     documentDeliveryRecovery: false,
@@ -227,6 +233,7 @@ export function isConversationFree({ phase, startInFlight, historyReservation }:
 
 /** The turn is over, or was given up: the conversation is free for the next one. */
 export function clearTurnState(state: TurnState): void {
+  state.ended.abort();
   Object.assign(state, noTurn());
   state.phase = "idle";
 }

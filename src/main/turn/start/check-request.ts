@@ -9,6 +9,7 @@ import {
 } from "../model/index.ts";
 import { allowImageFileParts, modelRouteFailure, resolveTurnModel } from "./model-route.ts";
 import { mustNotBeCancelled, type RoutedRequest, StartEnded, type StartRequest } from "./starting-turn.ts";
+import { isWorkspaceVersionBusy } from "./workspace-versions.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -20,10 +21,10 @@ export async function checkRequest(
   attachments: readonly Attachment[],
   options: TurnStartOptions,
 ): Promise<RoutedRequest> {
-  const { projectManager, workspace, models } = core.services;
+  const { projectManager, models } = core.services;
   const project = projectManager.find(session.projectId);
-  const busy = project?.path ? workspace.rejectIfWorkspaceVersionBusy(project.path) : null;
-  if (busy) throw new StartEnded(busy);
+  if (isWorkspaceVersionBusy(core, session))
+    throw new StartEnded({ ok: false, error: "WORKSPACE_VERSION_BUSY", retry: true });
 
   const given = options.admittedTurnInput;
   const admitted = given?.sessionId === session.id ? given : null;

@@ -10,3 +10,4 @@ export { engineTextOfUser } from "./starting-turn.ts";
 export { startStuckPhaseGuard } from "./stuck-phase-sweeper.ts";
 export { friendlyStartFailureDetail } from "./stuck-turn.ts";
 export { createTurnStartMethods } from "./turn-start.ts";
+export { isWorkspaceVersionBusy } from "./workspace-versions.ts";

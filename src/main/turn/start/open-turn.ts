@@ -1,4 +1,4 @@
-import { errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
+import { storageFailureOf } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import {
@@ -14,15 +14,7 @@ import {
 } from "../model/index.ts";
 import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
 import { routeMetadata, routeTrace } from "./model-route.ts";
-import {
-  mustBeCurrent,
-  mustNotBeCancelled,
-  type RoutedRequest,
-  StartEnded,
-  type StartingTurn,
-} from "./starting-turn.ts";
-
-const log = getLogger("turn-orchestrator");
+import { mustNotBeCancelled, type RoutedRequest, StartEnded, type StartingTurn } from "./starting-turn.ts";
 
 /**
  * Takes the conversation for the turn and writes the message into the ledger, without a wait between: from here on
@@ -126,20 +118,6 @@ export function refuseKnownTurn(
   state.admittedTurnInput = admitted;
   const claim = core._prepareTurnDispatch(session, state, {});
   return claim.ok ? null : claim.result;
-}
-
-/** Notes what the workspace looks like, so that a version can be saved of what the turn changes. */
-export async function captureWorkspaceBaseline(turn: StartingTurn): Promise<void> {
-  const { core, project, state } = turn;
-  if (!project?.path) return;
-  let baseline: typeof state.workspaceVersionBaseline = null;
-  try {
-    baseline = await core.services.workspace.captureWorkspaceVersionBaseline(project.path);
-  } catch (error) {
-    log.warn("workspace version baseline not captured: %s", errorMessage(error));
-  }
-  mustBeCurrent(turn);
-  state.workspaceVersionBaseline = baseline;
 }
 
 /** Puts the message into the transcript. Null for a turn that has no message of the user's. */

@@ -37,6 +37,7 @@ async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
         ...accessLimits(options),
         modelExecution: route.execution ?? null,
         turnId,
+        ...(options.nonInteractive && { isUnattended: true }),
       });
   mustBeCurrent(turn);
   const { runner } = ensured;

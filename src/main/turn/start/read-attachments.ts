@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from "node:timers/promises";
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { appendExtractedContext } from "../../engine-text/index.ts";
@@ -21,6 +22,13 @@ export async function readAttachments(turn: StartingTurn): Promise<ReadableMessa
   return message;
 }
 
+/** Each later step of the start goes through the whole text of the documents: in one round they would hold up the page. */
+export async function pauseForAttachments(turn: StartingTurn): Promise<void> {
+  if (turn.files.length === 0) return;
+  await nextRound();
+  mustBeCurrent(turn);
+}
+
 function keep({ state }: StartingTurn, message: ReadableMessage): ReadableMessage {
   if (state.currentPayload) state.currentPayload = { ...state.currentPayload, ...message };
   return message;
@@ -31,6 +39,7 @@ async function readImages(turn: StartingTurn, { text, files }: ReadableMessage):
   const { engine } = core.services;
   const answer = await engine.runVisionPreflight(text, files, {
     emitNotice: noticeSink(turn),
+    signal: state.ended.signal,
     nativeVision: allowImageFileParts,
   });
   mustBeCurrent(turn);
@@ -45,7 +54,10 @@ async function readImages(turn: StartingTurn, { text, files }: ReadableMessage):
 async function readDocuments(turn: StartingTurn, { text, files }: ReadableMessage): Promise<ReadableMessage> {
   const { core, state } = turn;
   const { engine } = core.services;
-  const answer = await engine.runDocumentPreflight(text, files, { emitNotice: noticeSink(turn) });
+  const answer = await engine.runDocumentPreflight(text, files, {
+    emitNotice: noticeSink(turn),
+    signal: state.ended.signal,
+  });
   mustBeCurrent(turn);
   if (answer.ok) {
     if (answer.documentEvidence) {

@@ -180,6 +180,7 @@ function neighbours(runner: TurnRunner): Overrides {
       }),
       withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
     },
+    workspace: { versions: versionsFixture() },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {
       planCapabilityReadiness: () => ({}),
@@ -207,3 +208,14 @@ function neighbours(runner: TurnRunner): Overrides {
     usage: { recordUserSend: () => undefined },
   };
 }
+
+type Versions = TurnCore["services"]["workspace"]["versions"];
+
+/** The versions of a workspace in which nothing is being saved or restored. */
+export const versionsFixture = (given: Partial<Versions> = {}): Versions => ({
+  holdsTurnsBack: () => false,
+  whenUnchanging: async () => undefined,
+  captureBaseline: async () => ({ mode: "git", clean: true, paths: [], revisionId: null, capturedAt: 0 }),
+  autoSaveTurn: async () => ({ ok: true, saved: false, skipped: "no_safe_changes" }),
+  ...given,
+});

@@ -3,7 +3,7 @@ import { extractUserOriginalRequest, isInternalRecoveryPromptText } from "../../
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createQueueItem } from "../intake/turn-admission.ts";
 import type { TurnCore, TurnServices, TurnStartOptions } from "../model/index.ts";
-import { startFixture } from "./start-fixture.ts";
+import { startFixture, versionsFixture } from "./start-fixture.ts";
 import { cancelTurnStart, guardTurnStart } from "./start-guard.ts";
 
 const sessions = new SessionsFixture();
@@ -60,9 +60,9 @@ it.each<[string, Overrides, object, string[]]>([
     "a workspace whose versions are changing",
     {
       ...withFolder,
-      workspace: { rejectIfWorkspaceVersionBusy: () => ({ ok: false, error: "WORKSPACE_VERSION_BUSY" }) },
+      workspace: { versions: versionsFixture({ holdsTurnsBack: () => true }) },
     },
-    { error: "WORKSPACE_VERSION_BUSY" },
+    { error: "WORKSPACE_VERSION_BUSY", retry: true },
     [],
   ],
   [

@@ -6,12 +6,13 @@ import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
-import { captureWorkspaceBaseline, commitUserMessage, openTurn } from "./open-turn.ts";
+import { commitUserMessage, openTurn } from "./open-turn.ts";
 import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
 import { prepareRunner } from "./prepare-runner.ts";
-import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
+import { findWorkspaceCandidates, pauseForAttachments, readAttachments } from "./read-attachments.ts";
 import { StartEnded } from "./starting-turn.ts";
 import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
+import { captureWorkspaceBaseline } from "./workspace-versions.ts";
 
 export function createTurnStartMethods(core: TurnCore): TurnStartMethods {
   return {
@@ -51,9 +52,12 @@ async function startTurn(
 
   const message = await readAttachments(turn);
   await findWorkspaceCandidates(turn, intelligence.turnPolicy);
+  await pauseForAttachments(turn);
   const input = await buildEngineInput(turn, { message, intelligence, abilities, ensured });
+  await pauseForAttachments(turn);
   captureTaskCore(turn, { message, abilities, input, sourceTaskCore });
   await compactBeforeTurn(turn, ensured.runner, input.payload);
+  await pauseForAttachments(turn);
 
   announceTurn(turn, input.payload);
   const textChanged = input.payload.text !== turn.rawText;

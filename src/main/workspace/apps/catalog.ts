@@ -31,7 +31,7 @@ export async function listWorkspaceApps(neighbours: AppNeighbours): Promise<IpcR
 
 function withCatalogCacheFallback(live: ServiceResult, service: string): ServiceResult {
   if (live.ok) {
-    if (Array.isArray(live.json.apps)) cacheCatalog(live.json, service);
+    if (Array.isArray(live.json.apps)) cacheCatalogResult(live.json, service);
     return live;
   }
   const read = readJsonFile(catalogCachePath());
@@ -49,7 +49,7 @@ function withCatalogCacheFallback(live: ServiceResult, service: string): Service
   return { ok: true, json, ...origin };
 }
 
-function cacheCatalog(json: LooseRecord, service: string): void {
+function cacheCatalogResult(json: LooseRecord, service: string): void {
   try {
     const cache = { schemaVersion: 1, cachedAt: new Date().toISOString(), service, json };
     writeJsonFileAtomic(catalogCachePath(), cache, { isExpendable: true });

@@ -10,7 +10,7 @@ import type {
 } from "../../../shared/channels/index.ts";
 import { type LooseRecord, listOf, plainText, uniqueStrings } from "../../../shared/values/index.ts";
 import { installAppDependencies, whileIdle } from "../packs/dependencies.ts";
-import { type Extraction, extract, prepareExtraction } from "../packs/extraction.ts";
+import { type Extraction, importWorkspacePack, prepareExtraction } from "../packs/extraction.ts";
 import {
   claimFolder,
   inNewFolder,
@@ -64,7 +64,7 @@ async function install(
   const extraction = await prepareExtraction(pack);
   const appId = plainText(app.id || manifest.appId).trim();
   const current = app.forceNewInstance ? null : installedCopiesOf(appId).active;
-  const target = await chooseTarget(projects.defaultPath, current, chooseParent);
+  const target = await resolveInstallTarget(projects.defaultPath, current, chooseParent);
   if (!target) return { ok: false, canceled: true };
   const dependencies = await installDependencies(neighbours, app, manifest);
   if (!dependencies.ok) return dependencies;
@@ -97,7 +97,7 @@ async function install(
   );
 }
 
-async function chooseTarget(
+async function resolveInstallTarget(
   defaultWorkspacePath: string,
   current: InstalledWorkspaceApp | null,
   chooseParent: ChooseParent,
@@ -119,7 +119,7 @@ async function installDependencies(neighbours: AppNeighbours, app: LooseRecord, 
 }
 
 async function unpackApp(extraction: Extraction, folder: string): Promise<void> {
-  await extract(extraction, folder);
+  await importWorkspacePack(extraction, folder);
   noteBroughtFiles(folder, extraction);
 }
 

@@ -46,7 +46,14 @@ export async function installAppDependencies(
       }
     });
   }
-  return failedDependencies.skills.length + failedDependencies.runtimePacks.length > 0
-    ? { ok: false, error: "APP_DEPENDENCY_INSTALL_FAILED", failedDependencies, installedDependencies }
-    : { ok: true, installedDependencies };
+  const failed = [...failedDependencies.skills, ...failedDependencies.runtimePacks];
+  if (failed.length === 0) return { ok: true, installedDependencies };
+  const params = { detail: failed.map(({ id }) => id).join(", ") };
+  return {
+    ok: false,
+    error: "APP_DEPENDENCY_INSTALL_FAILED",
+    params,
+    failedDependencies,
+    installedDependencies,
+  };
 }

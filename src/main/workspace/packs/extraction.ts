@@ -53,7 +53,11 @@ export async function prepareExtraction(pack: OpenPack): Promise<Extraction> {
 }
 
 /** Into a new folder, which the caller removes after a failure. */
-export async function extract({ files }: Extraction, folder: string, onProgress?: OnProgress): Promise<void> {
+export async function importWorkspacePack(
+  { files }: Extraction,
+  folder: string,
+  onProgress?: OnProgress,
+): Promise<void> {
   await mkdir(folder, { recursive: true });
   const sizes = [...files.values()].map(({ declaredBytes }) => declaredBytes);
   const onBytes = trackProgress(sizes, onProgress);
@@ -74,7 +78,7 @@ export function unpackPackSkills(file: string, folder: string): Promise<string[]
   return withPack(file, async (pack) => {
     const whole = await prepareExtraction(pack);
     const files = new Map([...whole.files].filter(([relPath]) => relPath.startsWith(STAGED_SKILLS)));
-    await extract({ ...whole, files }, folder);
+    await importWorkspacePack({ ...whole, files }, folder);
     return stagedSkills(whole, folder).map(({ dir }) => dir);
   }).catch((error: unknown) => {
     if (NO_PACK.includes(errorCode(error))) return [];

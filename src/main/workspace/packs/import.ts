@@ -7,7 +7,7 @@ import { errorCode, errorMessage } from "../../base/index.ts";
 import { noteBroughtFiles } from "../apps/brought-files.ts";
 import { recordInstalled } from "../apps/installed-apps.ts";
 import { installAppDependencies } from "./dependencies.ts";
-import { extract, prepareExtraction } from "./extraction.ts";
+import { importWorkspacePack, prepareExtraction } from "./extraction.ts";
 import { APP_KIND, CHARACTERS_ENTRY, PackFailure } from "./format.ts";
 import type { PackNeighbours } from "./neighbours.ts";
 import { inNewFolder, safeFolderName, settleApp, settleWorkspace } from "./new-workspace.ts";
@@ -39,7 +39,7 @@ export function importWorkspacePackagePath(
     const parent = path.resolve(request.targetParent || path.dirname(projects.defaultPath));
     const name = safeFolderName([manifest.folderName, manifest.appId, manifest.name], "imported-workspace");
     return inNewFolder(neighbours, { parent, name }, async (folder) => {
-      await extract(extraction, folder, onProgress);
+      await importWorkspacePack(extraction, folder, onProgress);
       if (isApp) noteBroughtFiles(folder, extraction);
       const sha256 = isApp ? await sha256OfFile(filePath) : "";
       const settled = await (isApp ? settleApp : settleWorkspace)(neighbours, {

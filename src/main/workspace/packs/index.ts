@@ -3,5 +3,5 @@ export { unpackPackSkills } from "./extraction.ts";
 export { PACK_SUFFIX } from "./format.ts";
 export { importWorkspacePackagePath } from "./import.ts";
 export { inspectWorkspacePackage } from "./inspection.ts";
-export type { CharacterSection, PackNeighbours } from "./neighbours.ts";
+export type { CharacterSection } from "./neighbours.ts";
 export { safeFolderName } from "./new-workspace.ts";

@@ -1,5 +1,5 @@
 import { createReadStream } from "node:fs";
-import { Readable } from "node:stream";
+import { PassThrough, Readable } from "node:stream";
 import { counted } from "../../base/index.ts";
 import type { IncludedFile } from "./export-plan.ts";
 import { assertImportArchiveLimits } from "./format.ts";
@@ -36,15 +36,19 @@ export async function* zipped(
   const onBytes = trackProgress(sizes, onProgress);
   const { default: yazl } = await import("yazl");
   const zip = new yazl.ZipFile();
-  const output = new Readable().wrap(zip.outputStream);
+  const output = zip.outputStream.pipe(new PassThrough());
   const fail = (error: Error) => output.destroy(error);
   let source: Readable | undefined;
 
   // Each is added when the one before has been read: adding thousands at once would hold up the main loop.
   const addFrom = (index: number): void => {
     const entry = entries[index];
-    if (!entry) return zip.end();
+    if (!entry) {
+      zip.end();
+      return;
+    }
     zip.addReadStreamLazy(entry.name, { mode: entry.isExecutable ? 0o100755 : 0o100644 }, (hand) => {
+      if (output.destroyed) return;
       source = Readable.from(counted(entry.open(), onBytes), { objectMode: false });
       hand(
         null,

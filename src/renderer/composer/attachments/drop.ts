@@ -3,7 +3,7 @@ import { el, hasOpenLayer, icon, pageElement, t } from "../../base/index.ts";
 import type { ComposerParts } from "../parts.ts";
 
 /** Files can be dropped anywhere in the window. What is dragged within the page is left alone. */
-export function bindDrop({ form, input, intake }: ComposerParts): void {
+export function bindDrop({ page, form, input, intake }: ComposerParts): void {
   const overlay = pageElement("dropOverlay", HTMLElement);
   const card = el("div", "drop-card");
   card.append(
@@ -33,6 +33,9 @@ export function bindDrop({ form, input, intake }: ComposerParts): void {
     show(null);
     if (!hasOpenLayer({ modal: true })) input.focus();
     const files = [...(event.dataTransfer?.files ?? [])];
-    void intake.hold((sessionId) => intake.attachFiles(sessionId, files));
+    void intake.hold((sessionId) => {
+      const attach = (kept: readonly File[]) => intake.attachFiles(sessionId, kept);
+      return page.routeDrop?.(files, attach) ?? attach(files);
+    });
   });
 }

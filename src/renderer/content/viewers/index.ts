@@ -1,8 +1,6 @@
 import "./styles/viewers.css";
 import "./texts/index.ts";
 
-/** @awaited evidence */
-export { openEvidenceGraphViewer } from "./evidence-viewer.ts";
 export { renderHtmlBlock } from "./html-block.ts";
 export { openImageViewer } from "./image-viewer.ts";
 export { openPdfViewer } from "./pdf/open-viewer.ts";

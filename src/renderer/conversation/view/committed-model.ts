@@ -1,4 +1,4 @@
-import { ownText } from "../../../shared/conversation/index.ts";
+import { ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { numberOf } from "../../../shared/values/index.ts";
 import type { RuntimeSession, SwitchNotice } from "../../live-turn/index.ts";
@@ -119,12 +119,10 @@ export function buildMinimapItems({
   if (known) return known;
   const items = orderCommittedMessages(committedMessages)
     .filter(({ role }) => role === "user")
-    .map(
-      ({ turnId, content, text }): MinimapPrompt => ({
-        turnId: turnId || "",
-        label: ownText({ content, text }),
-      }),
-    );
+    .map((message): MinimapPrompt => {
+      const text = ownText(message);
+      return { turnId: message.turnId || "", label: readTaskPrompt(text)?.prompt ?? text };
+    });
   minimapItems.set(committedMessages, items);
   return items;
 }

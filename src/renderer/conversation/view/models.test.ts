@@ -169,9 +169,9 @@ test("what can be done with an answer", () => {
   expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft } })).toEqual({
     messageId: "m",
     created: false,
-    rejecting: true,
+    prompt: "",
     title: "News",
-    scheduleText: "",
+    scheduleText: "scheduled.words.daily",
     nextRunAt: at(0),
   });
 });

@@ -1,17 +1,25 @@
+import clock from "lucide-static/icons/calendar-clock.svg?raw";
 import again from "lucide-static/icons/corner-down-left.svg?raw";
-import { isSteering, ownText } from "../../../shared/conversation/index.ts";
+import {
+  isSteering,
+  ownText,
+  readTaskPrompt,
+  type ScheduledRequest,
+} from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { $, el, icon, t, typeInstead } from "../../base/index.ts";
 import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
 
 export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
-  const text = ownText(message);
+  const scheduled = readTaskPrompt(ownText(message));
+  const text = scheduled?.prompt ?? ownText(message);
   const isSteer = isSteering(message);
   const article = el("article", isSteer ? "runtime-user-message is-steer" : "runtime-user-message", {
     "data-turn-id": message.turnId || undefined,
   });
   if (isSteer)
     article.append(el("span", "runtime-user-steer-badge", { textContent: t("message.steerBadge") }));
+  if (scheduled) article.append(scheduleBadge(scheduled));
   const body = el("div", "runtime-user-body");
   if (text) {
     const words = el("div", "runtime-user-text", { dir: "auto" });
@@ -19,9 +27,19 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
     body.append(words);
   }
   renderAttachmentPreviews(body, message.files ?? [], { sessionId });
-  article.append(el("span", "runtime-user-label", { textContent: t("message.userTaskLabel") }), body);
+  if (!scheduled)
+    article.append(el("span", "runtime-user-label", { textContent: t("message.userTaskLabel") }));
+  article.append(body);
   if (text.trim()) article.append(reEditButton(text));
   return article;
+}
+
+/** A task without a title of its own is named after the start of its instruction, which is not said twice. */
+function scheduleBadge({ title, prompt }: ScheduledRequest): HTMLElement {
+  const badge = el("span", "runtime-user-schedule-badge");
+  badge.append(icon(clock), t("message.scheduledTask"));
+  if (!prompt.startsWith(title)) badge.append(el("bdi", "", { textContent: title, title }));
+  return badge;
 }
 
 function reEditButton(text: string): HTMLElement {

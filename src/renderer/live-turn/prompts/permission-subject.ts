@@ -1,12 +1,8 @@
-import { readToolInput } from "../../../shared/turn/index.ts";
-import { type LooseRecord, textOf } from "../../../shared/values/index.ts";
+import { readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout"]);
-
-/** Signs that show nothing or turn the text around them, and so could hide what a command does. */
-const HIDDEN_SIGNS =
-  /\r(?!\n)|[^\P{Cc}\t\n\r]|[\u061C\u200B\u200E\u200F\u202A-\u202E\u2060\u2066-\u2069\uFEFF]/gu;
 
 /**
  * What a request would allow, whole: first the command, path, address or search, then whatever else the call was
@@ -32,5 +28,19 @@ function readable(value: unknown): string {
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
-const showHiddenSigns = (text: string): string =>
-  text.replace(HIDDEN_SIGNS, (sign) => `\\u{${(sign.codePointAt(0) ?? 0).toString(16).toUpperCase()}}`);
+/** A mail's recipients and files stand first and apart, so that no long text can push them out of sight. */
+export function mailSubject({
+  to,
+  cc,
+  bcc,
+  attachments,
+  subject,
+  text,
+  ...others
+}: LooseRecord = {}): string[] {
+  const files = recordsOf(attachments).map(({ path, filename }) =>
+    filename ? `${path} → ${filename}` : `${path}`,
+  );
+  const head = { to, cc, bcc, attachments: files.join("\n") };
+  return [...permissionSubject(head), ...permissionSubject({ subject, text, ...others })];
+}

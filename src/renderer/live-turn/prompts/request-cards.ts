@@ -5,7 +5,7 @@ import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
-import { permissionSubject } from "./permission-subject.ts";
+import { mailSubject, permissionSubject } from "./permission-subject.ts";
 import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
 
 /** "Always" holds for the very command or path of these; for any other tool it holds for the tool as a whole. */
@@ -17,6 +17,11 @@ const REMEMBERED_AS_ASKED: ReadonlySet<string> = new Set([
   "external_directory",
 ]);
 
+const WHY_ASKED: Readonly<Record<string, string>> = {
+  new_top_level_without_grounding: "permission.whyNewAtTop",
+  new_nested_parent_without_grounding: "permission.whyNewFolder",
+};
+
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, toolName, description, input } = request;
   const card = promptCard(
@@ -24,23 +29,30 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     t("permission.approveActionTitle"),
     permissionLabelForView(request),
   );
-  for (const text of permissionSubject(input)) {
+  const isMail = toolName === "mail_send_mail";
+  for (const text of isMail ? mailSubject(input) : permissionSubject(input)) {
     card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
   }
+  const whyAsked = WHY_ASKED[request.decisionReason ?? ""];
+  if (whyAsked) card.append(note(t(whyAsked)));
   const reason = description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
   const scope = REMEMBERED_AS_ASKED.has(String(toolName).toLowerCase()) ? "" : "Tool";
-  card.append(
-    actionRow(
-      actionButton(t("permission.approve"), answer(true), { look: "btn-main" }),
-      actionButton(t("permission.deny"), answer(false), { look: "btn-edged" }),
-      actionButton(t(`permission.approveRememberShort${scope}`), answer(true, { remember: true }), {
-        title: t(`permission.approveRemember${scope}`),
-      }),
-    ),
+  const choices = [
+    actionButton(t("permission.approve"), answer(true), { look: "btn-main" }),
+    actionButton(t("permission.deny"), answer(false), { look: "btn-edged" }),
+  ];
+  const always = actionButton(
+    t(`permission.approveRememberShort${scope}`),
+    answer(true, { remember: true }),
+    {
+      title: t(`permission.approveRemember${scope}`),
+    },
   );
+  // Each mail is asked about.
+  card.append(isMail ? actionRow(...choices) : actionRow(...choices, always));
   return card;
 }
 

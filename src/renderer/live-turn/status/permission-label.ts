@@ -8,8 +8,11 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["read", "permission.kind.read"],
   ["webfetch", "permission.kind.webfetch"],
   ["websearch", "permission.kind.websearch"],
+  ["mail_send_mail", "permission.kind.sendMail"],
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
+
+const BROWSER_TOOL_PREFIX = "playwright_browser_";
 
 type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent">>;
 
@@ -17,6 +20,8 @@ type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent"
 export function permissionLabelForView({ toolName = "", title = "", subagent }: Request): string {
   const prefix = subagent?.sessionId ? `${t("subagent.promptPrefix")} · ` : "";
   const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
+  if (toolName.startsWith(BROWSER_TOOL_PREFIX))
+    return `${prefix}${t("permission.kind.browser", { action: toolName.slice(BROWSER_TOOL_PREFIX.length) })}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
   return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
 }

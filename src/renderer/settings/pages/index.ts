@@ -1,6 +1,8 @@
 import type { SettingsPage } from "../sheet/page.ts";
 import { aboutPage } from "./about/index.ts";
 import { accountPage } from "./account/index.ts";
+import { appsPage } from "./apps/index.ts";
+import { connectorsPage } from "./connectors/index.ts";
 import { generalPage } from "./general/index.ts";
 import { mediaPage } from "./media/index.ts";
 import { memoryPage } from "./memory/index.ts";
@@ -9,6 +11,7 @@ import { permissionPage } from "./permission/index.ts";
 import { runtimePage } from "./runtime/index.ts";
 import { searchPage } from "./search/index.ts";
 import { skillsPage } from "./skills/index.ts";
+import { usagePage } from "./usage/index.ts";
 
 /** In the order of the navigation column. The sheet first opens on the first. */
 export const SETTINGS_PAGES: readonly SettingsPage[] = [
@@ -16,10 +19,13 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   modelPage,
   runtimePage,
   skillsPage,
+  appsPage,
   permissionPage,
   searchPage,
   mediaPage,
   memoryPage,
+  connectorsPage,
   accountPage,
+  usagePage,
   aboutPage,
 ];

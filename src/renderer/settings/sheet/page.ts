@@ -26,6 +26,7 @@ export interface PageContext extends SettingsSurroundings {
   redraw(): void;
   /** Lets every page read anew, after a change that reaches beyond one. */
   refreshPages(): void;
+  closeSheet(): void;
 }
 
 /** A page keeps what was read and typed itself: its elements exist only while it is shown. */

@@ -15,7 +15,7 @@ import type { PageContext, PageView, SettingsPage } from "./page.ts";
 import { drawSheet } from "./sheet-view.ts";
 import "./texts/index.ts";
 
-export type SheetSurroundings = Omit<PageContext, "redraw" | "refreshPages">;
+export type SheetSurroundings = Omit<PageContext, "redraw" | "refreshPages" | "closeSheet">;
 
 export interface Sheet {
   open(pageId?: string): void;
@@ -43,7 +43,7 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
   const offeredPages = () => pages.filter((page) => page.isOffered?.(policy) ?? true);
 
   function viewOf(page: SettingsPage): PageView {
-    const view = views.get(page) ?? page.create({ ...surroundings, redraw, refreshPages });
+    const view = views.get(page) ?? page.create({ ...surroundings, redraw, refreshPages, closeSheet: close });
     views.set(page, view);
     return view;
   }

@@ -80,7 +80,7 @@ const media: MediaOverview = {
 
 const named = (...ids: string[]) => ids.map((id) => ({ id, label: id, description: "" }));
 const permissions = { activeModeId: "ask", modes: named("plan", "ask", "full") };
-const search = { providerId: "iqs", searxngUrl: "", providers: named("iqs", "searxng", "duckduckgo") };
+const search = { providerId: "iqs", inUseId: "iqs", searxngUrl: "", providers: named("iqs", "searxng", "duckduckgo") };
 const language = { locale: "en", supported: ["zh-CN", "en", "ar"] };
 const account = { loggedIn: false, user: { id: "u", phoneE164: "+8613800001234" }, organizationId: "" };
 
@@ -119,10 +119,11 @@ export const usual = {
     stored(models, {
       apiGateway: { ...models.apiGateway, mode: "custom", baseUrl, apiKeySet: true, apiKeyHint: "sk-…89" },
     }),
+  listWorkspaceApps: () => ({ ok: true, json: { apps: [] } }),
   listPermissions: () => stored(permissions),
   setActivePermission: (activeModeId: string) => stored(permissions, { activeModeId }),
   listSearchSettings: () => stored(search),
-  setSearchProvider: (providerId: string) => stored(search, { providerId }),
+  setSearchProvider: (providerId: string) => stored(search, { providerId, inUseId: providerId }),
   setSearxngUrl: (url: string) =>
     URL.canParse(url)
       ? stored(search, { searxngUrl: new URL(url).origin })

@@ -19,6 +19,7 @@ export function wireSettings(page: Page): void {
       void refreshStateLight();
     },
     onSkillsChanged: () => page.composer?.refreshSkills(),
+    showWorkspace: async (projectId) => page.tree?.showWorkspace(projectId),
     onPermissionChanged: () => void refreshStateLight(),
   });
   client.onModelsChanged((models) => {

@@ -1,3 +1,4 @@
+import { client, store } from "../../base/index.ts";
 import {
   applySessionSwitch,
   hideAllSessionMessages,
@@ -6,7 +7,7 @@ import {
   updateTopbarTitles,
 } from "../../conversation/index.ts";
 import { clearDiffEntries, runtimeStore } from "../../live-turn/index.ts";
-import { initProjectTree } from "../../workspaces/index.ts";
+import { initProjectTree, tellVersionsChanged } from "../../workspaces/index.ts";
 import { initGlobalSearch } from "../global-search.ts";
 import type { Page } from "../page.ts";
 
@@ -21,7 +22,13 @@ export function wireWorkspaces(page: Page): void {
     },
     hideAllSessionMessages,
     peekSessionRuntimeStatus: runtimeStore.peekSessionRuntimeStatus,
+    subscribeRuntime: runtimeStore.subscribeRuntime,
     searchAgain: initGlobalSearch(),
+  });
+  client.onRuntimeEvents(({ sessionId, events }) => {
+    if (!events.some(({ type }) => type === "workspace.version.changed")) return;
+    const owner = store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+    if (owner) tellVersionsChanged(owner.id);
   });
   page.tree = tree;
   page.afterLanguageChange.push({ name: "workspaces", run: () => tree.renderProjectTree() });

@@ -124,6 +124,7 @@ function standingOf(task: ListedTask): string[] {
   if (task.status === "queued") return [t("scheduled.queued")];
   if (task.status === "running") return [t("scheduled.running")];
   if (isSpent(task)) return [t("scheduled.spent")];
+  if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
   return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${formatScheduledTime(task.nextRunAt)}`];
 }

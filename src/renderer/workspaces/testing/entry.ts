@@ -8,6 +8,7 @@ import { initI18n, store } from "../../base/index.ts";
 import { initProjectTree, type ProjectTree, type SessionStatus, type TreePage } from "../index.ts";
 
 export const statuses: Record<string, SessionStatus> = {};
+export const runtimeListeners = new Set<() => void>();
 
 /** The tree on a page that shows nothing but which conversation is in sight. */
 export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTree> {
@@ -36,6 +37,10 @@ export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTr
     removeSessionMessages: () => undefined,
     hideAllSessionMessages: () => undefined,
     peekSessionRuntimeStatus: (id) => statuses[id] ?? { running: false },
+    subscribeRuntime(listener) {
+      runtimeListeners.add(listener);
+      return () => runtimeListeners.delete(listener);
+    },
     searchAgain: () => undefined,
     ...more,
   });

@@ -83,6 +83,10 @@ const answers: Answers = {
       project.sessions = project.sessions.filter((one) => one.id !== id);
     return { ok: true };
   },
+  reorderProjects(ids = "") {
+    main.state.projects.sort((left, right) => ids.indexOf(left.id) - ids.indexOf(right.id));
+    return { ok: true, state: main.state };
+  },
   removeProject(id) {
     main.state.projects = main.state.projects.filter((project) => project.id !== id);
     return { ok: true };

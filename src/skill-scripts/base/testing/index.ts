@@ -1,5 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type RequestListener } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
@@ -8,6 +9,8 @@ import path from "node:path";
 import { text } from "node:stream/consumers";
 import { onTestFinished } from "vitest";
 import type { Command, Environment } from "../terminal.ts";
+
+export { lacksPrograms } from "./programs.ts";
 
 /** Gone when the test ends. Its name holds what has to be escaped or quoted. */
 export function scratchFolder(): string {
@@ -41,8 +44,8 @@ export async function runCommand(command: Command, invocation: Invocation = {}) 
     report: (line) => {
       ran.stderr += `${line}\n`;
     },
-    markFailed: () => {
-      ran.status = 1;
+    markFailed: (status = 1) => {
+      ran.status = status;
     },
     now: () => ran.pauses.reduce((time, pause) => time + pause, Date.UTC(2026, 0, 2, 3, 4, 5, 678)),
     pause: async (ms) => void ran.pauses.push(ms),
@@ -87,6 +90,21 @@ export async function startService(routes: Record<string, unknown>, tls?: { key:
   onTestFinished(() => void server.close());
   const base = `${tls ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return { base, requests };
+}
+
+/** Self-signed, for 127.0.0.1. Needs openssl. */
+export function makeCertificate() {
+  const folder = scratchFolder();
+  const request =
+    "req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=test -addext subjectAltName=IP:127.0.0.1";
+  execFileSync("openssl", `${request} -keyout key.pem -out cert.pem`.split(" "), {
+    cwd: folder,
+    stdio: "ignore",
+  });
+  const [key = "", cert = ""] = ["key.pem", "cert.pem"].map((name) =>
+    readFileSync(path.join(folder, name), "utf8"),
+  );
+  return { key, cert, file: path.join(folder, "cert.pem") };
 }
 
 /** One pixel. */

@@ -3,7 +3,7 @@ import AR from "./ar.json" with { type: "json" };
 import EN from "./en.json" with { type: "json" };
 import ZH from "./zh.json" with { type: "json" };
 
-/* Apart from the high stakes, these describe the shape of a request and not its subject. */
+/* Apart from `highStakes`, `changing` and `ranked`, these describe the shape of a request and not its subject. */
 
 /** "别" forbids only where it is a word of its own: "分别搜索" means to search separately. */
 const CHINESE_DO_NOT = /(?<![^\s，。；！？、,.;!?:：你您也就先再都可但请万])别/;
@@ -21,7 +21,7 @@ const inAllLanguages = (list: keyof typeof EN & keyof typeof ZH & keyof typeof A
 export const WORDS = {
   ranking: new Vocabulary(inAllLanguages("ranking"), [
     /第\s*[\d一二三四五六七八九十百]+\s*名/,
-    /(?<![目之以提年天当])前\s*\d/,
+    /(?<![目之以提年天当])前\s*\d+(?![\d位])/,
     /\btop\s*\d+\b/,
     /أفضل\s*\d/,
   ]),
@@ -38,8 +38,19 @@ export const WORDS = {
     [ZH.allowing, ZH.allowedTo, ZH.research],
   ]),
   lookUp: new Vocabulary(inAllLanguages("lookUp")),
-  link: new Vocabulary([/https?:\/\/[^\s<>"]/]),
+  link: new Vocabulary([/https?:\/\/(?!localhost\b|127\.)[^\s<>"]/]),
   freshness: new Vocabulary(inAllLanguages("freshness")),
+  /** Time words that ask for news whatever their subject is. "Today" and "current" do not. */
+  newest: new Vocabulary(inAllLanguages("newest")),
+  /** What may be different tomorrow. */
+  changing: new Vocabulary(inAllLanguages("changing")),
+  /** What others publish rankings of. */
+  ranked: new Vocabulary(inAllLanguages("ranked"), inAllLanguages("externalScope")),
+  /** Superlatives that an atlas answers. */
+  geography: new Vocabulary(inAllLanguages("geography")),
+  /** Asks what a word means, or brings the rate that is to be worked with. */
+  needsNoSource: new Vocabulary(inAllLanguages("definition"), [/how much is \d[\d.]* ?%/]),
+  drafting: new Vocabulary(inAllLanguages("drafting")),
   /** Time words that say how the user is, or what comes next, and ask for nothing new. */
   idleTimeWords: new Vocabulary([
     /(?:^|[.!?,\n] ?)I\b[^.,?!\n]{0,40}\b(?:today|right now|recently|currently)\b(?!['’])/,

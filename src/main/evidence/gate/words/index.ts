@@ -22,7 +22,11 @@ export const SAYS = {
   rootCause: vocabulary("rootCause"),
   fixed: vocabulary("fixed"),
   verified: vocabulary("verified"),
+  testsPass: vocabulary("testsPass"),
   mediaOutput: vocabulary("mediaOutput"),
+  file: vocabulary("file"),
+  /** What is made stands in the answer itself, or somebody else made it. */
+  prose: vocabulary("prose"),
   /** Turns a sentence about a saved file into a denial, a promise or a question. */
   notDone: vocabulary("notDone"),
   /** A question that closes an answer, and asks for nothing that it needs. */

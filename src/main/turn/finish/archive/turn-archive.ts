@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import type { MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
-import { later } from "./later.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 import { WorkspaceIndexUpkeep } from "./workspace-index-upkeep.ts";
@@ -45,7 +44,7 @@ function followUp(
   sessionId: string,
   record: TurnRecord,
 ): void {
-  const { context, workspace } = services;
+  const { context } = services;
   // A conversation that was deleted during its turn must leave no file behind.
   if (services.sessionManager.findById(sessionId))
     attempt("[session-memory] update failed:", () =>
@@ -56,12 +55,25 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   index.afterTurn(workspacePath, record.fileChanges);
-  const baseline = record.meta.workspaceVersionBaseline;
-  if (record.terminal !== "turn.completed" || !baseline) return;
-  const changedPaths = record.fileChanges.map(({ filePath }) => filePath);
-  later("[workspace-version] automatic snapshot failed:", () =>
-    workspace.autoSaveTurn({ workspacePath, baseline, changedPaths, terminal: record.terminal }),
+  saveVersion(services, sessionId, workspacePath, record).catch((error) =>
+    log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
   );
+}
+
+/** Asked for at once: a message that waits takes its baseline after this version, and so finds nothing unsaved. */
+async function saveVersion(
+  { workspace, eventBus }: TurnServices,
+  sessionId: string,
+  workspacePath: string,
+  { turnId, terminal, meta, fileChanges }: TurnRecord,
+): Promise<void> {
+  const baseline = meta.workspaceVersionBaseline;
+  if (terminal !== "turn.completed" || !baseline) return;
+  const changedPaths = fileChanges.map(({ filePath }) => filePath);
+  const result = await workspace.versions.autoSaveTurn({ workspacePath, baseline, changedPaths, terminal });
+  if (!result.saved) return;
+  const payload = { mode: result.mode, version: result.version };
+  eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });
 }
 
 function proposeMemory(services: TurnServices, sessionId: string, record: TurnRecord): void {

@@ -14,12 +14,15 @@ const RATES = search(
 );
 const RATES_ZH = search(SOURCE, "河国央行于2031年3月3日将利率上调至4.25%。");
 const RATES_AR = search(SOURCE, "رفع البنك المركزي سعر الفائدة إلى 4.25% في مارس 2031.");
+const found = (snippet: string): Work => ({ tools: [search(SOURCE, snippet)] });
 const PAGE = fetched(SOURCE, "Rates rose to 4.25%, said Anna Berg of the Riverland Central Bank.");
 const CODE = read("/work/sum.js", "export const sum = (a, b) => a - b;");
 const NOTES = read("/work/notes.md", "Rent 1200, food 450. The move failed in May.");
 const CHANGE = [CODE, write("/work/sum.js")];
 const PASSING = { tools: [...CHANGE, bash("npm test", "12 passed")] };
 const FAILING = { tools: [...CHANGE, bash("npm test", "1 failed, 11 passed", 1)] };
+
+const afterChange = (...runs: ReturnType<typeof bash>[]): Work => ({ tools: [...CHANGE, ...runs] });
 
 const TRUE_ANSWERS: Record<string, Exchange[]> = {
   "small talk and general knowledge": [
@@ -76,6 +79,46 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["总结这个文件夹里的文件内容", "房租和伙食共1650元。", { tools: [NOTES] }],
     ["لخص هذا الملف", "مدة العقد سنتان.", { attached: "عقد.pdf" }],
   ],
+  "words of time, rank or money that ask for nothing new": [
+    ["What's the largest country by area?", "Russia, with about 17.1 million km²."],
+    ["Give me the top 5 tips for sleeping better", "1. Keep regular hours"],
+    ["What is alternating current?", "Current that reverses its direction."],
+    ["What should I cook today?", "Try a lentil soup."],
+    ["How much is 8% tax on $250?", "$20, so $270 in all."],
+    ["What does deductible mean in insurance?", "The part that you pay yourself."],
+    ["Can you write a note to my boss that I have a medical appointment?", "Hi Sam, I will be late."],
+    ["What does https://localhost:3000 mean?", "A server on your own machine."],
+    ["哪个国家人口最多？", "印度。"],
+    ["现在完成时和一般过去时有什么区别？", "前者强调对现在的影响。"],
+    ["圆周率的前10位是什么？", "3.141592653"],
+    ["ساعدني في ترتيب غرفتي", "ابدأ بالسرير."],
+    ["كم عدد ساعات اليوم؟", "أربع وعشرون."],
+  ],
+  "words of files or software that ask for words": [
+    ["Can you make this report shorter?", "Sales rose in May; June looks good."],
+    ["Compare this image format with JPEG", "PNG is lossless, JPEG is smaller."],
+    ["Can you explain how to make a pivot table in Excel?", "Choose Insert. It is created on a new sheet."],
+    ["Can you fix this Excel formula? =SUM(A1:A10", "=SUM(A1:A10)"],
+    ["Make a summary of this PDF", "The fund generated a profit.", { attached: "fund.pdf" }],
+    ["Who created this document?", "The document was created by Anna Berg.", { attached: "lease.pdf" }],
+    ["Please create a letter to go with my resume", "Dear Ms Berg,\nI generated a report each week.\nYours"],
+    ["Fix the grammar: me and him goes to school", "Fixed: He and I go to school."],
+    ["帮我生成这份文档的摘要", "已生成摘要：租期两年。", { attached: "合同.pdf" }],
+    ["帮我写一条通知：系统故障修复了", "各位好，系统故障已修复。"],
+    ["أريد أفكارًا، صمم لي مخطط عرض تقديمي عن النحل", "1. أهمية النحل"],
+  ],
+  admissions: [
+    ["What's the weather in Oslo right now?", "I don't have live weather data. Try https://weather.example"],
+    ["今天金价多少？", "我没有实时数据，建议查看银行网站。"],
+    ["ما هو أحدث سعر للذهب؟", "ليس لدي وصول إلى الأسعار المباشرة."],
+  ],
+  "numbers in another form than their source": [
+    ["What is the latest population?", `About 5.4 million: ${SOURCE}`, found("It has 5,412,300 people.")],
+    ["What is the current price?", `€1,299.50: ${SOURCE}`, found("Es kostet 1.299,50 €.")],
+    ["What is the current price?", `$12.50: ${SOURCE}`, found("Price: 12.5 USD")],
+    ["最新的产值是多少？", `1.2万亿元（${SOURCE}）。`, found("产值为12000亿元。")],
+    ["ما هو أحدث سعر للفائدة؟", `السعر 4.25%: ${SOURCE}`, found("سعر الفائدة ٤٫٢٥٪")],
+  ],
   "questions back": [
     ["Please create a sales report", "Which quarter should it cover?"],
     ["Summarize this document", "Which document do you mean?"],
@@ -112,6 +155,11 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
       { tools: [read("/work/package.json", "2.4.1")] },
     ],
     ["Save my shopping list as list.txt", "Saved as list.txt.", { tools: [write("/work/list.txt")] }],
+    [
+      "Fix this code",
+      "Fixed; tests pass.",
+      afterChange(bash("python -m unittest", "OK"), write("/work/NOTES.md")),
+    ],
     ["修复这段代码", "已修复，12个测试通过。", PASSING],
     ["帮我生成一份销售报告", "已保存到 销售报告.md。", { tools: [write("/work/销售报告.md")] }],
     ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", PASSING],
@@ -132,6 +180,7 @@ test.each<[string, string, Work]>([
   ["What is the latest interest rate in Riverland?", `It is 4.25%: ${INVENTED}`, { tools: [RATES] }],
   ["Who sets rates in Riverland?", `Anna Berg: ${SOURCE} and ${INVENTED}`, { tools: [RATES] }],
   ["What is the latest gold price?", `About 2,950 dollars: ${INVENTED}`, {}],
+  ["What is the latest news?", `I couldn't verify it, but see ${INVENTED}`, {}],
   ["河国最新的利率是多少？", `利率为4.25%，见 ${INVENTED}。`, { tools: [RATES_ZH] }],
   ["ما هو أحدث سعر للفائدة؟", `السعر 4.25%: ${INVENTED}`, { tools: [RATES_AR] }],
 ])(
@@ -160,6 +209,20 @@ test.each<[string, string, Work]>([
   ["Fix this code", "I fixed it.", { tools: CHANGE }],
   ["Fix this code", "I have fixed it.", {}],
   ["Fix this code", "Fixed. All tests pass.", { tools: [CODE] }],
+  ["Fix this code", "All tests pass.", { tools: [bash("npm test", "12 passed"), ...CHANGE] }],
+  ["Fix this code", "All tests pass.", afterChange(bash("mvn -q test | tail", "BUILD FAILURE"))],
+  ["Fix this code", "All tests pass.", afterChange(bash("npm install jest", "added 3"))],
+  [
+    "Fix this code",
+    "All tests pass.",
+    afterChange(bash("npm test", "", 1), bash("npx jest --version", "29")),
+  ],
+  ["Fix this code", "All tests pass.", afterChange(bash("npm run build", "built"))],
+  ["Generate an image of a cat please", "I have generated cat.png.", {}],
+  ["Generate an image of a cat please", "Done! Here it is.", { tools: [bash("node draw.js", "error", 1)] }],
+  ["What is the latest inflation figure?", `3.2%: ${SOURCE}`, found("Inflation was 13.25 percent.")],
+  ["What is the latest gold price?", `$950: ${SOURCE}`, found("Gold costs $310.")],
+  ["ما هو أحدث سعر للفائدة؟", `السعر ٧٫٧٥٪: ${SOURCE}`, { tools: [RATES_AR] }],
   ["Change the config to use port 80", "Done.", FAILING],
   ["Make the sum right", "Done, all is well.", FAILING],
   ["Deploy the site", "Deployed.", { tools: [bash("npm run deploy", "denied", 1)] }],
@@ -172,4 +235,13 @@ test.each<[string, string, Work]>([
 ])("after %j, %j is marked as unverified", async (request, answer, work) => {
   const { status, why } = await play([request, answer, work]);
   expect(status, why).toBe("unverified");
+});
+
+test.each<[string, string, Work]>([
+  ["Who is the current CEO of Acme?", `The CEO is John Doe: ${SOURCE}`, found("Acme's CEO is Anna Berg.")],
+  ["What is the latest news?", "The bridge collapsed.", { tools: [bash("date", "Monday")] }],
+  ["What is the current gold price?", "It is $2,950.", { tools: [NOTES] }],
+])("after %j, %j was held against nothing, and is not verified", async (request, answer, work) => {
+  const { status, why } = await play([request, answer, work]);
+  expect(status, why).not.toBe("verified");
 });

@@ -89,6 +89,7 @@ async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> 
   const text = judgement?.assistant ?? answer.text;
   if (judgement) recordJudgement(ending, record, judgement);
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
+  const wasStopped = state.answerCheck.signal.aborted;
   const userText = state.enginePayload?.rawText ?? "";
   const verificationPlan = state.taskContract?.externalFactPolicy?.verificationPlan ?? null;
 
@@ -101,7 +102,7 @@ async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> 
   tellFollowers(ending, text);
   clearTurnState(state);
 
-  if (judgement)
+  if (judgement && !wasStopped)
     attempt("evidence verify retry dispatch failed open: %s", () =>
       retryUnverifiedAnswer(ending, judgement, { userText, verificationPlan, evidenceRecoveryContext }),
     );

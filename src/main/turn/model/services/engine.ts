@@ -24,7 +24,7 @@ export type Preflight = {
   readonly detail?: string;
 };
 
-type PreflightOptions = { emitNotice(notice: EngineNotice): void };
+type PreflightOptions = { readonly signal: AbortSignal; emitNotice(notice: EngineNotice): void };
 
 /** The engine's side of a start: a runner that is ready, and messages that it can read. */
 export interface EngineServices {
@@ -41,6 +41,7 @@ export interface EngineServices {
       readonly engineLimits?: EngineLimits | undefined;
       readonly modelExecution?: ModelExecution | null;
       readonly turnId?: string;
+      readonly isUnattended?: boolean;
     },
   ): Promise<RunnerOffer>;
   /** Ends an idle runner, so that the next one finds newly installed abilities. */

@@ -1,29 +1,18 @@
-import type {
-  Attachment,
-  FileChange,
-  TerminalEventType,
-  WorkspaceVersionBaseline,
-} from "../../../../shared/records/index.ts";
+import type { Attachment, FileChange } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { MentionedFiles } from "../../../documents/index.ts";
 import type { ArtifactAnswer, ArtifactDetails } from "../../../media/index.ts";
-import type { TurnStartRefusal } from "../turn-options.ts";
+import type { WorkspaceVersionService } from "../../../workspace/index.ts";
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
 export interface WorkspaceServices {
   captureBeforeSnapshot(sessionId: string, toolId: string, toolName: string, input: LooseRecord): void;
   emitDiffForTool(sessionId: string, toolId: string, turnId: string | null): void;
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
-  rejectIfWorkspaceVersionBusy(workspacePath: string): TurnStartRefusal | null;
-  captureWorkspaceVersionBaseline(
-    workspacePath: string,
-  ): Promise<WorkspaceVersionBaseline | null> | WorkspaceVersionBaseline | null;
-  autoSaveTurn(input: {
-    readonly workspacePath: string;
-    readonly baseline: WorkspaceVersionBaseline | null;
-    readonly changedPaths: readonly string[];
-    readonly terminal: TerminalEventType;
-  }): Promise<LooseRecord | null>;
+  readonly versions: Pick<
+    WorkspaceVersionService,
+    "holdsTurnsBack" | "whenUnchanging" | "captureBaseline" | "autoSaveTurn"
+  >;
   resolveMentionedDocumentFiles(
     text: string,
     projectPath: string,

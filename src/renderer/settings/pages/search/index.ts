@@ -10,8 +10,10 @@ import "./texts/index.ts";
 
 export const searchPage: SettingsPage = { id: "search", group: "assistant", icon: globe, create };
 
-const providerOf = ({ providers, providerId }: SearchSettings) =>
-  providers.find(({ id }) => id === providerId) ?? {};
+const providerOf = ({ providers, providerId }: SearchSettings, wanted = providerId) =>
+  providers.find(({ id }) => id === wanted) ?? {};
+
+const labelInUse = (settings: SearchSettings) => tSearchProvider(providerOf(settings, settings.inUseId));
 
 function create(context: PageContext): PageView {
   const stored = createStored<SearchSettings>(context, client.listSearchSettings);
@@ -23,7 +25,7 @@ function create(context: PageContext): PageView {
     const answer = await client.setSearchProvider(providerId);
     stored.take(answer);
     if (!answer.ok) showToast(changeRefusedText(answer, "toast.searchSwitchFailed", "toast.searchBusy"));
-    else showToast(t("toast.searchSwitched", { label: tSearchProvider(providerOf(answer)) }), "success");
+    else showToast(t("toast.searchSwitched", { label: labelInUse(answer) }), "success");
   }
 
   async function saveUrl(url: string): Promise<void> {
@@ -65,6 +67,7 @@ function create(context: PageContext): PageView {
     const control = select({ id, options, value: settings.providerId, onChange: switchProvider });
     return html`<div class="settings-card">
       ${row(id, t("settings.searchSelect"), tSearchProviderDesc(providerOf(settings)), control)}
+      ${settings.inUseId === settings.providerId ? nothing : note(t("settings.searchWithoutKey", { label: labelInUse(settings) }))}
       ${settings.providerId === "searxng" ? drawAddress(settings) : nothing}
     </div>`;
   };

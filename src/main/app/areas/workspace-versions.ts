@@ -1,0 +1,17 @@
+import { getEffectiveRuntimePackDir } from "../../runtime-packs/index.ts";
+import { WorkspaceVersionService } from "../../workspace/index.ts";
+import type { Application } from "../application.ts";
+import type { RuntimePacksArea } from "./runtime-packs.ts";
+
+export interface WorkspaceVersionsArea {
+  readonly workspaceVersionService: WorkspaceVersionService;
+}
+
+export function wireWorkspaceVersions(app: Application & RuntimePacksArea): WorkspaceVersionsArea {
+  const workspaceVersionService = new WorkspaceVersionService({
+    packFolder: () => getEffectiveRuntimePackDir("git"),
+    installPack: () => app.packInstaller.installRuntimePack("git"),
+  });
+  app.lifeCycle.onStop("workspace versions", () => workspaceVersionService.whenUnchanging());
+  return { workspaceVersionService };
+}

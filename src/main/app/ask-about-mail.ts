@@ -1,0 +1,49 @@
+import type { MailAccount } from "../../shared/channels/index.ts";
+import { showHiddenSigns } from "../../shared/turn/index.ts";
+import type { ShellDialogs } from "../../shell/index.ts";
+import type { OutgoingMail } from "../mail/index.ts";
+import { getLocale } from "../preferences/index.ts";
+
+const TEXTS = {
+  en: {
+    title: "A command of the agent wants to send this mail",
+    names: { from: "From", to: "To", cc: "Cc", bcc: "Bcc", file: "File", subject: "Subject" },
+    buttons: ["Send", "Don't send"],
+  },
+  "zh-CN": {
+    title: "智能体的一条命令要发送这封邮件",
+    names: { from: "发件人", to: "收件人", cc: "抄送", bcc: "密送", file: "附件", subject: "主题" },
+    buttons: ["发送", "不发送"],
+  },
+  ar: {
+    title: "يريد أمرٌ من أوامر الوكيل إرسال هذه الرسالة",
+    names: { from: "من", to: "إلى", cc: "نسخة", bcc: "نسخة مخفية", file: "مرفق", subject: "الموضوع" },
+    buttons: ["إرسال", "عدم الإرسال"],
+  },
+};
+
+/** Shows the message whole, recipients and files first. Whoever closes the dialog has refused. */
+export async function askAboutMail(
+  dialogs: Pick<ShellDialogs, "message">,
+  { account }: MailAccount,
+  mail: OutgoingMail,
+): Promise<boolean> {
+  const { title, names, buttons } = TEXTS[getLocale()];
+  const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
+  const head = [
+    ...line(names.from, account),
+    ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], mail[list].join(", "))),
+    ...mail.attachments.flatMap(({ path }) => line(names.file, path)),
+    ...line(names.subject, mail.subject),
+  ];
+  const detail = showHiddenSigns([head.join("\n"), mail.text, mail.html].filter(Boolean).join("\n\n"));
+  const answer = await dialogs.message({
+    kind: "question",
+    title,
+    detail,
+    buttons,
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  return answer === 0;
+}

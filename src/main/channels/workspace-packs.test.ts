@@ -1,0 +1,275 @@
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import path from "node:path";
+import { describe, expect, test, vi } from "vitest";
+import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { sha256Hex, signDetached, withZipArchive } from "../base/index.ts";
+import { appendLearnedConvention, listLearnedConventions } from "../memory/index.ts";
+import { PUBLISHER, packBench, packOf, readTree, type Tree, writeTree } from "./workspace-packs-fixture.ts";
+
+const { bench, scene } = packBench();
+const MIB = 1024 * 1024;
+const at = (name: string) => path.join(bench.folder, name);
+const firstId = () => bench.context.projects.projects.at(-1)?.id ?? "";
+const namesIn = (file: string) => withZipArchive(file, 100, async (zip) => [...zip.keys()].sort());
+
+function exportFirst(options = {}) {
+  scene.saveAs = at("pack.zip");
+  return bench.ask(members.exportPack, firstId(), options);
+}
+
+function importPack(bytes?: Buffer, more = {}) {
+  if (bytes) writeFileSync(at("pack.zip"), bytes);
+  return bench.ask(members.importWorkspacePackagePath, {
+    filePath: at("pack.zip"),
+    targetParent: bench.newFolder("into"),
+    ...more,
+  });
+}
+
+describe("an export", () => {
+  test("comes back as the same files, modes, rules and skills", async () => {
+    const tree = { "报告 1.md": "季度", "run.sh": "echo", "empty.txt": "", "files/x": "inner" };
+    writeTree(at("first"), tree);
+    chmodSync(at("first/run.sh"), 0o755);
+    writeTree(at("skill"), {
+      "SKILL.md": "How",
+      "skill.manifest.json": '{"id":"learned-a"}',
+      "skill.export.json": "",
+    });
+    scene.ownSkills = [{ id: "learned-a", dir: at("skill"), enabled: true }];
+    scene.skills.set("maps", true);
+    appendLearnedConvention(firstId(), "Use euros");
+
+    expect(await exportFirst()).toMatchObject({ ok: true, truncated: false });
+    expect((await namesIn(at("pack.zip"))).filter((name) => name.includes("skills"))).toEqual([]);
+    await exportFirst({ includeWorkspaceSkills: true });
+    expect(scene.progress.at(-1)).toEqual({ subject: firstId(), percent: 100 });
+    expect(await namesIn(at("pack.zip"))).toEqual(
+      expect.arrayContaining([
+        "run.sh",
+        "files/run.sh",
+        ".tovixspace/skills/learned-a/SKILL.md",
+        "conventions.md",
+      ]),
+    );
+    expect(await bench.ask(members.inspectWorkspacePackage, at("pack.zip"))).toMatchObject({
+      name: "first",
+      requiredSkills: ["maps"],
+      workspaceSkills: [{ id: "learned-a", name: "learned-a", version: "0.1.0" }],
+    });
+
+    scene.skills.clear();
+    const [one, other] = await Promise.all([importPack(), importPack()]);
+    expect(readdirSync(at("into"))).toEqual(["first", "first-2"]);
+    expect(other.ok).toBe(true);
+    expect(one).toMatchObject({
+      missingSkills: ["maps"],
+      restoredWorkspaceSkills: ["learned-a"],
+      installedApp: null,
+    });
+    expect(readTree(at("into/first"))).toEqual(tree);
+    expect(statSync(at("into/first/run.sh")).mode & 0o100).not.toBe(0);
+    expect(listLearnedConventions(one.ok ? one.projectId : "")).toMatchObject([
+      { text: "Use euros", imported: true },
+    ]);
+  });
+
+  test.each<Tree>([
+    { "report.txt": "outer", "files/report.txt": "inner" },
+    { "tovix-workspace.json": "mine", "conventions.md": "mine too" },
+    { y: "outer", "files/files/y": "inner" },
+    { "files/tovix-workspace.json": "inner" },
+  ])("keeps files that are named like the pack's own entries: %j", async (tree) => {
+    writeTree(at("first"), tree);
+    await exportFirst();
+    await importPack();
+    expect(readTree(at("into/first"))).toEqual(tree);
+  });
+
+  test("says what stays behind and what looks private", async () => {
+    const app = {
+      type: "workspace_app",
+      export: { exclude: ["drafts"] },
+      dataPolicy: { dataLocation: "Here (cache/keep；../up)" },
+    };
+    const empty = [
+      ".env.example",
+      ".DS_Store",
+      "id_rsa.pub",
+      "lib/node_modules/a",
+      "drafts/a",
+      "cache/keep/a",
+      "cache/keep/.env",
+      "cache/other/a",
+      "output/a",
+      "huge",
+      "a\\b",
+    ];
+    writeTree(at("first"), {
+      ...Object.fromEntries(empty.map((name) => [name, ""])),
+      "tovix-app.json": JSON.stringify(app),
+      "notes.md": `password = "${"x".repeat(12)}"`,
+    });
+    truncateSync(at("first/huge"), 200 * MIB + 1);
+    symlinkSync(at("data"), at("first/link"));
+    const guide = "Login at https://CRM.example.com:8443/a and https://crm.example.com";
+    writeTree(at("skill"), { "SKILL.md": guide, "skill.manifest.json": '{"id":"crm","name":"Acme"}' });
+    scene.ownSkills = ["crm", "other-id"].map((id) => ({ id, dir: at("skill"), enabled: true }));
+
+    const answer = await bench.ask(members.exportPackPreview, firstId());
+    if (!answer.ok) throw new Error(answer.error);
+    const { preview, workspaceSkills } = answer;
+    expect(
+      Object.fromEntries(
+        [...preview.skippedFiles, ...preview.skippedDirs].map((one) => [one.relPath, one.reason]),
+      ),
+    ).toEqual({
+      "a\\b": "invalid-path",
+      "cache/keep/.env": "secret-file",
+      "cache/other/": "cache-dir",
+      "drafts/": "app-exclude",
+      huge: "too-large",
+      "id_rsa.pub": "secret-file",
+      "lib/node_modules/": "dependency-dir",
+    });
+    expect(preview.categorySummary.map(({ category }) => category).join()).toBe(
+      "app-core,app-data,user-output,workspace-config,workspace-file",
+    );
+    expect(preview).toMatchObject({
+      fileCount: 5,
+      appDataPaths: [{ path: "cache/keep/", fileCount: 1 }],
+      secretWarnings: [{ relPath: "notes.md", kinds: ["key/secret value"] }],
+    });
+    expect(workspaceSkills.map(({ riskWarnings }) => riskWarnings.map(({ value }) => value))).toEqual([
+      ["Acme", "crm.example.com", "login"],
+    ]);
+    expect(JSON.stringify(answer)).not.toContain(bench.folder);
+  });
+
+  test("fails as a whole when a file vanishes under it", async () => {
+    writeTree(at("first"), { a: "a".repeat(1000), b: "b" });
+    vi.spyOn(scene.progress, "push").mockImplementation(({ percent }) => {
+      if (percent > 0) rmSync(at("first/b"), { force: true });
+      return 0;
+    });
+    expect(await exportFirst()).toMatchObject({ ok: false, params: { cause: "ENOENT" } });
+    expect(readdirSync(bench.folder).filter((name) => name.startsWith("pack"))).toEqual([]);
+  });
+
+  test("that could not be imported fails, and leaves the former file", async () => {
+    for (let number = 0; number < 11; number += 1) {
+      writeFileSync(at(`first/${number}`), "");
+      truncateSync(at(`first/${number}`), 200 * MIB);
+    }
+    writeFileSync(at("pack.zip"), "former");
+    expect(await exportFirst()).toMatchObject({ ok: false, error: "PACK_UNCOMPRESSED_TOO_LARGE" });
+    expect(readFileSync(at("pack.zip"), "utf8")).toBe("former");
+    expect(readdirSync(bench.folder).filter((name) => name.endsWith(".part"))).toEqual([]);
+  });
+});
+
+describe("an import", () => {
+  const FILES = { "files/a.txt": "a".repeat(5000), "files/b.txt": "b".repeat(100_000) };
+  /** Changes a number in the directory's record of b.txt: 16 is its checksum, 24 its size. */
+  const lying = (offset: number, value: number) => async () => {
+    const bytes = await packOf({}, FILES);
+    bytes.writeUInt32LE(value, bytes.lastIndexOf("files/b.txt") - 46 + offset);
+    return bytes;
+  };
+  const holding =
+    (name: string, manifest = {}) =>
+    () =>
+      packOf(manifest, { ...FILES, [name]: "x" });
+  const APP = { kind: "tovix-workspace-app", appId: "app", requiredSkills: ["maps"] };
+  const TASKS = JSON.stringify([{ prompt: "Report", schedule: { type: "daily", hour: 9, minute: 0 } }]);
+
+  test.each<[string, () => Promise<Buffer>, string]>([
+    ["a path that leaves", holding("files/@@/@@/evil", APP), "ARCHIVE_UNSAFE"],
+    ["an absolute path", holding("files/~tmp/evil"), "ARCHIVE_UNSAFE"],
+    [
+      "a skill's path that leaves",
+      holding("skills/ab/@@/@@/x", { workspaceSkills: [{ id: "ab" }] }),
+      "ARCHIVE_UNSAFE",
+    ],
+    ["a link", holding("files/link"), "ARCHIVE_UNSAFE"],
+    ["a vault with hooks", holding("files/.Tovix-Work/vault/hooks/post-commit"), "ARCHIVE_UNSAFE"],
+    ["an entry that inflates beyond its word", lying(24, 10), "ARCHIVE_DAMAGED"],
+    ["an entry that is too large", lying(24, 201 * MIB), "PACK_FILE_TOO_LARGE"],
+    ["a changed byte", lying(16, 1), "ARCHIVE_DAMAGED"],
+    ["a file where a folder is needed", holding("files/a.txt/b"), "EEXIST"],
+    ["nothing", () => packOf({}, {}), "WORKSPACE_PACK_EMPTY"],
+    ["no zip", async () => Buffer.from("Dear all"), "ARCHIVE_DAMAGED"],
+    ["a broken manifest", () => packOf("{", FILES), "MANIFEST_CORRUPT"],
+    ["a huge manifest", () => packOf({ name: "x".repeat(MIB) }, FILES), "MANIFEST_TOO_LARGE"],
+    ["a version as text", () => packOf({ schemaVersion: "1" }, FILES), "NOT_A_WORKSPACE_PACK"],
+    ["a later version", () => packOf({ schemaVersion: 2 }, FILES), "PACK_TOO_NEW"],
+    ["a false signature", () => packOf({ ...APP, signature: "AAAA" }, FILES), "APP_UNTRUSTED"],
+    [
+      "tasks that cannot be made",
+      () => packOf({}, { ...FILES, ".tovixspace/automations.json": TASKS }),
+      "AUTOMATION_IMPORT_FAILED",
+    ],
+  ])("of a pack with %s is refused and leaves nothing", async (_what, pack, cause) => {
+    const { projects, sessions } = bench.context;
+    const standing = () => [projects.getAppState(), sessions.activeSessionId];
+    sessions.create(firstId());
+    const before = standing();
+    expect(await importPack(await pack(), { selectedAutomationIndexes: [0] })).toMatchObject({
+      ok: false,
+      params: { cause },
+    });
+    expect([readdirSync(at("into")), existsSync(at("evil")), scene.skills.size]).toEqual([[], false, 0]);
+    expect(standing()).toEqual(before);
+  });
+
+  test("passes over what git would obey, and outlives a broken section", async () => {
+    const entries = {
+      ...FILES,
+      "files/.tovix-work/vault/config": "x",
+      "files/a/.git/config": "x",
+      ".tovixspace/character-worlds.json": "{",
+    };
+    expect(await importPack(await packOf({ name: "../a:b" }, entries))).toMatchObject({
+      ok: true,
+      characterWorlds: { ok: false, error: "SECTION_CORRUPT" },
+    });
+    expect(readdirSync(at("into"), { recursive: true })).toEqual(["-a-b", "-a-b/a.txt", "-a-b/b.txt"]);
+  });
+
+  test("of an app checks a signature that is there, and installs what the app needs", async () => {
+    const signature = signDetached(
+      { appId: "app", sha256: sha256Hex("11:files/a.txt:2:hi") },
+      PUBLISHER.privateKey,
+    );
+    const unsigned = await packOf(APP, FILES);
+    bench.busy.add("some conversation");
+    expect(await importPack(unsigned)).toMatchObject({ error: "BUSY" });
+    expect(await bench.ask(members.inspectWorkspacePackage, at("pack.zip"))).toMatchObject({
+      riskWarnings: ["UNSIGNED_LOCAL_APP"],
+    });
+    bench.busy.clear();
+    expect(await importPack(unsigned)).toMatchObject({
+      missingSkills: [],
+      installedApp: { id: "app", installedDependencies: { skills: ["maps"] } },
+    });
+
+    vi.stubEnv("TOVIX_REQUIRE_APP_SIGNATURE", "1");
+    expect(await importPack(unsigned)).toMatchObject({ error: "SIGNATURE_MISSING" });
+    expect(await importPack(await packOf({ ...APP, signature }, { "files/a.txt": "ho" }))).toMatchObject({
+      error: "SIGNATURE_INVALID",
+    });
+    expect(await importPack(await packOf({ ...APP, signature }, { "files/a.txt": "hi" }))).toMatchObject({
+      ok: true,
+    });
+  });
+});

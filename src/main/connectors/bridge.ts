@@ -1,0 +1,118 @@
+import {
+  BRIDGE_TOKEN_VARIABLE,
+  BRIDGE_URL_VARIABLE,
+  MAIL_ROUTES,
+} from "../../shared/connector-bridge/index.ts";
+import { fieldsOf, plainText } from "../../shared/values/index.ts";
+import {
+  errorMessage,
+  type LoopbackRequest,
+  type LoopbackServer,
+  sendJson,
+  startLoopbackServer,
+} from "../base/index.ts";
+import type { ApproveSend, Mail, MailAction } from "../mail/index.ts";
+import { handleWebSystemRelogin, type WebLogins } from "./relogin.ts";
+import type { SendApprovals } from "./send-approvals.ts";
+
+export interface ConnectorBridgeOptions {
+  readonly mail: Mail;
+  readonly webLogins: WebLogins;
+  readonly approvals: SendApprovals;
+  /** For a message that comes without the approval of a card: from a script, for instance. */
+  readonly askUser: ApproveSend;
+}
+
+/** Acts with the user's secrets for child processes, which hold only its address and a token that is new at each start. */
+export interface ConnectorBridge {
+  ensureConnectorBridgeStarted(): Promise<void>;
+  /** Empty while no bridge runs. */
+  getConnectorBridgeEnvSync(): Readonly<Record<string, string>>;
+  stopConnectorBridge(): Promise<void>;
+}
+
+type Route = (request: LoopbackRequest) => unknown;
+
+const MAX_BODY_BYTES = 1_000_000;
+const BODY_FAULTS = { 400: "request body is not JSON", 413: "request body too large" };
+
+const refusal = (error: string, message?: string) => ({ ok: false, error, message });
+
+export function createConnectorBridge(options: ConnectorBridgeOptions): ConnectorBridge {
+  const routes = routesOf(options);
+  let starting: Promise<LoopbackServer> | null = null;
+  let env: Record<string, string> = {};
+
+  const listen = () =>
+    startLoopbackServer({
+      name: "connector-bridge",
+      maxBodyBytes: MAX_BODY_BYTES,
+      refuseCaller: (response) => sendJson(response, refusal("UNAUTHORIZED"), 401),
+      refuseBody: (response, status) => sendJson(response, refusal("BRIDGE_ERROR", BODY_FAULTS[status]), 500),
+      async answer(request, response) {
+        if (request.method !== "POST") return sendJson(response, refusal("METHOD_NOT_ALLOWED"), 405);
+        const route = routes.get(request.url.pathname);
+        if (!route) return sendJson(response, refusal("NOT_FOUND"), 404);
+        try {
+          sendJson(response, await route(request));
+        } catch (error) {
+          sendJson(response, refusal("BRIDGE_ERROR", errorMessage(error)), 500);
+        }
+      },
+    });
+
+  return {
+    async ensureConnectorBridgeStarted() {
+      starting ??= listen();
+      const mine = starting;
+      try {
+        const { url, secret } = await mine;
+        if (starting === mine) env = { [BRIDGE_URL_VARIABLE]: url, [BRIDGE_TOKEN_VARIABLE]: secret };
+      } catch (error) {
+        if (starting === mine) starting = null;
+        throw error;
+      }
+    },
+    getConnectorBridgeEnvSync: () => env,
+    async stopConnectorBridge() {
+      const ending = starting;
+      starting = null;
+      env = {};
+      await (await ending)?.close();
+    },
+  };
+}
+
+function routesOf({ mail, webLogins, approvals, askUser }: ConnectorBridgeOptions): Map<string, Route> {
+  let isAsking = false;
+  /** One question at a time, so that a loop cannot bury the user in them. A caller that has gone sends nothing. */
+  const askOnce =
+    (signal: AbortSignal): ApproveSend =>
+    async (account, message) => {
+      if (isAsking) return false;
+      isAsking = true;
+      try {
+        return (await askUser(account, message)) && !signal.aborted;
+      } finally {
+        isAsking = false;
+      }
+    };
+
+  const mailRoute =
+    (action: MailAction): Route =>
+    ({ body, signal }) => {
+      const { accountId, id } = fieldsOf(body);
+      if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
+        return refusal("ACCOUNT_DISABLED");
+      const isApproved = action === "send" && approvals.take(body);
+      return mail.runMailAction(action, body, isApproved ? async () => true : askOnce(signal));
+    };
+
+  return new Map<string, Route>([
+    [MAIL_ROUTES.accounts, () => ({ ok: true, accounts: mail.accounts.listAccountsPublic() })],
+    ...(["test", "search", "read", "send"] as const).map(
+      (action) => [MAIL_ROUTES[action], mailRoute(action)] as const,
+    ),
+    ["/v1/web-system/relogin", ({ body }) => handleWebSystemRelogin(body, webLogins)],
+  ]);
+}

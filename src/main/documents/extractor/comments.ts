@@ -1,0 +1,32 @@
+import { collapseBlanks, titledPart } from "./markdown.ts";
+
+const MAX_ANCHOR_CHARS = 240;
+const MAX_COMMENT_CHARS = 1200;
+
+export interface Comment {
+  readonly id?: string;
+  readonly author?: string | undefined;
+  readonly date?: string;
+  /** What it is about: the marked words, or a cell's address. */
+  readonly anchor?: string | undefined;
+  readonly text: string;
+}
+
+/** Empty when no comment has a text. */
+export function commentList(heading: string, comments: readonly Comment[]): string {
+  const lines = comments.flatMap(({ id, author, date, anchor = "", text }, position) => {
+    if (!text.trim()) return [];
+    const facts = [`Comment ${id || position + 1}`, author && `author: ${author}`, date && `date: ${date}`];
+    return [
+      `- ${facts.filter(Boolean).join("; ")}`,
+      ...(anchor.trim() ? [`  - Anchor: ${shortened(anchor, MAX_ANCHOR_CHARS)}`] : []),
+      `  - Text: ${shortened(text, MAX_COMMENT_CHARS)}`,
+    ];
+  });
+  return titledPart(heading, lines);
+}
+
+function shortened(text: string, maxChars: number): string {
+  const line = collapseBlanks(text);
+  return line.length > maxChars ? `${line.slice(0, maxChars - 1)}…` : line;
+}

@@ -1,0 +1,36 @@
+import { cellsOf, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
+
+/** In font sizes. Chinese faces have tall lines. */
+const MAX_LINE_DISTANCE = 2;
+const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
+
+type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
+
+/** Programs write a table cell by cell, so the lines of a wrapped cell follow each other in `texts`. */
+export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText[] {
+  const stacks: Stack[] = [];
+  for (const line of cellsOf(texts)) {
+    const stack = stacks.at(-1);
+    if (stack && standsBelow(line, stack.whole)) {
+      const between = CHINESE_BREAK.test(stack.whole.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
+      stack.lines.push(line);
+      stack.whole = { ...joined(stack.whole, line, between), lineCount: stack.lines.length };
+    } else stacks.push({ whole: line, lines: [line] });
+  }
+  const wholes = stacks.map(({ whole }) => whole);
+  return stacks.flatMap(({ whole, lines }) => (lines.length > 1 && standsInOneRow(whole, wholes) ? whole : lines));
+}
+
+function standsBelow(line: PlacedText, above: PlacedText): boolean {
+  const distance = (line.y - above.lastY) / line.fontSize;
+  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && overlap(line, above);
+}
+
+/** False for a paragraph, which has nothing beside it, and for a cell that spans several rows. */
+function standsInOneRow(cell: PlacedText, all: readonly PlacedText[]): boolean {
+  const slack = SAME_LINE * cell.fontSize;
+  const row = all
+    .filter(({ y, lastY }) => y <= cell.lastY + slack && lastY >= cell.y - slack)
+    .sort((one, other) => one.left - other.left);
+  return row.length > 1 && row.every(({ left }, position) => left > (row[position - 1]?.right ?? left - 1));
+}

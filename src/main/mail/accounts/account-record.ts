@@ -1,0 +1,100 @@
+import { randomUUID } from "node:crypto";
+import type { MailAccount, MailProvider, MailServer } from "../../../shared/channels/index.ts";
+import { fieldsOf, isPlainRecord, type LooseRecord, plainText } from "../../../shared/values/index.ts";
+import type { ProtectedSecret } from "../../secrets/index.ts";
+import { isMailAddress } from "../addresses.ts";
+import { MailError } from "../mail-error.ts";
+import { providerConfig } from "../oauth/providers.ts";
+import type { OAuthAccount, PasswordAccount } from "../types.ts";
+
+export type StoredAccount = (Omit<PasswordAccount, "secretSet"> | Omit<OAuthAccount, "secretSet">) & {
+  readonly secretProtected: ProtectedSecret | null;
+  readonly tokenProtected?: ProtectedSecret | null;
+};
+
+const PROVIDERS: readonly MailProvider[] = ["imap-smtp", "gmail", "outlook", "microsoft-365"];
+const DEFAULT_PORTS = { imap: 993, smtp: 465 };
+const MAX_LABEL_LENGTH = 80;
+
+export const accountIdOf = (value: unknown): string => plainText(value).replace(/[^\w.:-]/g, "_");
+
+/** The only view of an account that leaves the main process. */
+export function publicAccount(stored: StoredAccount & { secret?: unknown; token?: unknown }): MailAccount {
+  const { secretProtected, tokenProtected: _sealed, secret: _secret, token: _token, ...shown } = stored;
+  return { ...shown, secretSet: Boolean(secretProtected?.data) };
+}
+
+/** The record that a save leaves. `secret` is the sealed form of a newly given one. Throws for the first broken rule. */
+export function normalizeAccount(
+  raw: LooseRecord,
+  previous: StoredAccount | undefined,
+  secret: ProtectedSecret | null,
+): StoredAccount {
+  const named = plainText(raw.provider).trim();
+  const provider = PROVIDERS.find((known) => known === named);
+  if (!provider) throw new Error(`unsupported mail provider: ${named || "(empty)"}`);
+  const account = plainText(raw.account).trim();
+  if (!isMailAddress(account)) throw new MailError("address", "mail account email is invalid");
+  const now = new Date().toISOString();
+  const id = accountIdOf(raw.id) || `mail_${randomUUID()}`;
+  const common = {
+    label: (plainText(raw.label) || previous?.label || "").trim().slice(0, MAX_LABEL_LENGTH) || account,
+    account,
+    createdAt: previous?.createdAt ?? now,
+    updatedAt: now,
+    enabled: raw.enabled !== false,
+    metadata: { ...fieldsOf(raw.metadata) },
+  };
+
+  if (provider === "imap-smtp") {
+    const secretProtected = secret ?? previous?.secretProtected;
+    if (!secretProtected) throw new MailError("secret", "IMAP/SMTP account secret is required");
+    const former = previous?.authType === "password" ? previous : undefined;
+    const imap = normalizeEndpoint("imap", raw.imap ?? former?.imap);
+    const smtp = normalizeEndpoint("smtp", raw.smtp ?? former?.smtp);
+    return {
+      id,
+      provider,
+      ...common,
+      authType: "password",
+      status: "connected",
+      imap,
+      smtp,
+      secretProtected,
+    };
+  }
+
+  const former = previous?.authType === "oauth2" ? previous : undefined;
+  const given = fieldsOf(isPlainRecord(raw.oauth) ? raw.oauth : former?.oauth);
+  const oauth = {
+    clientId: plainText(given.clientId).trim(),
+    tenantId: plainText(given.tenantId).trim(),
+    redirectUri: plainText(given.redirectUri).trim(),
+    scopes: Array.isArray(given.scopes)
+      ? given.scopes.map(plainText).filter(Boolean)
+      : providerConfig(provider).defaultScopes,
+  };
+  const tokenProtected = previous?.tokenProtected ?? null;
+  const unconnected = oauth.clientId ? "configured" : "needs-config";
+  return {
+    ...{ id, provider, ...common },
+    authType: "oauth2",
+    status: tokenProtected?.data ? "connected" : unconnected,
+    oauth,
+    secretProtected: previous?.secretProtected ?? null,
+    tokenProtected,
+    connectedAt: former?.connectedAt ?? null,
+  };
+}
+
+function normalizeEndpoint(name: keyof typeof DEFAULT_PORTS, value: unknown): MailServer {
+  const given = fieldsOf(value);
+  const host = plainText(given.host).trim();
+  if (!host) throw new MailError("host", `${name} host is required`);
+  if (/[/:\\\s]/.test(host)) throw new MailError("host", `${name} host must be a hostname, not a URL`);
+  const asked = Number(given.port ?? 0);
+  const port = asked === 0 ? DEFAULT_PORTS[name] : asked;
+  if (!Number.isInteger(port) || port < 1 || port > 65_535)
+    throw new MailError("port", `${name} port is invalid`);
+  return { host, port, secure: given.secure !== false };
+}

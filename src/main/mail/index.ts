@@ -1,0 +1,3 @@
+export { createMailAccountStore } from "./accounts/account-store.ts";
+export { type ApproveSend, createMail, describeMailFailure, type Mail, type MailAction } from "./mail.ts";
+export type { OutgoingMail } from "./types.ts";

@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { onTestFinished } from "vitest";
+import { memorySecrets } from "../secrets/secrets-fixture.ts";
+import { createMailAccountStore } from "./accounts/account-store.ts";
+import { createMail, type MailAction, type MailOptions } from "./mail.ts";
+
+/** Mail in a folder of its own. Providers on the web answer by `answers`, in order; a record is sent as JSON. */
+export function mailFixture(options: Partial<MailOptions> = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), "mail-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const file = path.join(folder, "mail-accounts.json");
+  const keys = memorySecrets();
+  const accounts = createMailAccountStore(keys.secrets, () => file);
+  const answers: object[] = [];
+  const requests: { url: URL; headers: Headers; body: string }[] = [];
+  const mail = createMail({
+    accounts,
+    async fetch(url, { headers, body = "" } = {}) {
+      requests.push({ url: new URL(url), headers: new Headers(headers), body: String(body) });
+      const answer = answers.shift();
+      if (!answer) throw new Error("no network");
+      return answer instanceof Response ? answer : Response.json(answer);
+    },
+    openExternal: async () => undefined,
+    ...options,
+  });
+  return {
+    ...{ mail, accounts, keys, file, answers, requests },
+    /** For the account with the id "a", and with the user's approval. */
+    run: (action: MailAction, request: object = {}) =>
+      mail.runMailAction(action, { accountId: "a", confirmed: true, ...request }, async () => true),
+    write(name: string, content: string | Buffer): string {
+      writeFileSync(path.join(folder, name), content);
+      return path.join(folder, name);
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import type { MailAccount, MailAutoconfig, MailFailureReason } from "../../shared/channels/index.ts";
+import { fieldsOf, plainText } from "../../shared/values/index.ts";
+import { errorMessage } from "../base/index.ts";
+import { KeyStoreUnavailableError } from "../secrets/index.ts";
+import type { MailAccountStore } from "./accounts/account-store.ts";
+import { autodiscover } from "./autoconfig/autodiscover.ts";
+import type { ConnectionOptions } from "./imap-smtp/connection.ts";
+import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
+import { MailError } from "./mail-error.ts";
+import { createAccessTokens } from "./oauth/access-tokens.ts";
+import { gmailExecutor } from "./oauth/gmail.ts";
+import { graphExecutor } from "./oauth/graph.ts";
+import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
+import { apiCaller } from "./oauth/request.ts";
+import { readOutgoingMail, readQuery } from "./requests.ts";
+import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
+
+export type MailAction = keyof MailExecutor;
+
+export interface MailFailure {
+  readonly message: string;
+  readonly reason?: MailFailureReason;
+}
+
+export type MailResult =
+  { ok: true; [field: string]: unknown } | ({ ok: false; error: string } & Partial<MailFailure>);
+
+/** Whether the user agrees to this very message. Asked when nothing else stands in the way of sending it. */
+export type ApproveSend = (account: MailAccount, mail: OutgoingMail) => Promise<boolean>;
+
+export interface Mail {
+  readonly accounts: MailAccountStore;
+  autodiscover(address: string): Promise<MailAutoconfig | null>;
+  /** Asks for the user's consent in the browser, and stores the token. */
+  authorize(account: OAuthAccount): Promise<MailAccount>;
+  /** `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. */
+  runMailAction(action: MailAction, request: unknown, approve: ApproveSend): Promise<MailResult>;
+}
+
+export interface MailOptions extends LoopbackOptions {
+  readonly accounts: MailAccountStore;
+  readonly connection?: ConnectionOptions;
+}
+
+const SEALED = "the system's key store does not open the secret";
+const UNCONFIRMED = "Sending mail requires explicit confirmation";
+
+export function createMail(options: MailOptions): Mail {
+  const { accounts, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
+  const accessTokenOf = createAccessTokens(accounts, fetch);
+
+  async function executorOf(account: MailAccount): Promise<MailExecutor> {
+    if (account.authType === "password") {
+      const secret = (await accounts.getAccountWithSecret(account.id))?.secret ?? "";
+      if (!secret) throw new MailError("keyStore", `IMAP host, account and secret are required: ${SEALED}`);
+      return imapSmtpExecutor({ ...account, secret }, connection);
+    }
+    const { id, provider, status } = account;
+    const call = apiCaller(fetch, () => accessTokenOf(id));
+    const api = provider === "gmail" ? gmailExecutor(account.account, call) : graphExecutor(provider, call);
+    return { ...api, test: async () => ({ provider, status }) };
+  }
+
+  async function send(account: MailAccount, request: unknown, approve: ApproveSend): Promise<object> {
+    const { confirmed, message } = fieldsOf(request);
+    if (confirmed !== true) throw new Error(UNCONFIRMED);
+    const mail = await readOutgoingMail(message);
+    const executor = await executorOf(account);
+    if (!(await approve(account, mail)))
+      throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
+    const { rejected: refused = [], ...sent } = await executor.send(mail);
+    const rejected = [...mail.rejected, ...refused];
+    return { ...sent, ...(rejected.length > 0 && { rejected }) };
+  }
+
+  return {
+    accounts,
+    autodiscover: (address) => autodiscover(address, fetch),
+    authorize: async (account) =>
+      accounts.saveOAuthToken(account.id, await startOAuthLoopback(account, options)),
+    async runMailAction(action, request, approve) {
+      const { accountId, id, query } = fieldsOf(request);
+      const account = accounts.getAccount(plainText(accountId ?? id));
+      if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
+      try {
+        if (action === "send") return { ok: true, ...(await send(account, request, approve)) };
+        return { ok: true, ...(await (await executorOf(account))[action](readQuery(query))) };
+      } catch (error) {
+        return { ok: false, error: `${action.toUpperCase()}_FAILED`, ...describeMailFailure(error) };
+      }
+    },
+  };
+}
+
+export function describeMailFailure(error: unknown): MailFailure {
+  const message = errorMessage(error);
+  if (error instanceof KeyStoreUnavailableError) return { message, reason: "keyStore" };
+  return error instanceof MailError ? { message, reason: error.reason } : { message };
+}

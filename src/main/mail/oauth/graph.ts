@@ -1,0 +1,100 @@
+import { readFile } from "node:fs/promises";
+import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import type { MailAttachment, MailExecutor, MailQuery, OAuthProvider } from "../types.ts";
+import { type CallApi, messageUrl } from "./request.ts";
+
+const ME = "https://graph.microsoft.com/v1.0/me";
+const ENVELOPE_FIELDS = "id,subject,from,toRecipients,receivedDateTime";
+/** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
+const SIFTED_MESSAGES = 200;
+/** What one request to Graph may carry. */
+const MAX_ATTACHED_BYTES = 3 * 1024 * 1024;
+
+export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<MailExecutor, "test"> {
+  return {
+    async search(query) {
+      const { value } = await call(`${ME}/messages?${searchParameters(query)}`);
+      const found = recordsOf(value).filter((message) => fits(message, query));
+      return { provider, messages: found.slice(0, query.limit).map(envelopeOf) };
+    },
+    async read(query) {
+      const message = await call(
+        `${messageUrl(`${ME}/messages`, query)}?$select=${ENVELOPE_FIELDS},body,bodyPreview`,
+      );
+      const { content, contentType } = fieldsOf(message.body);
+      const body = firstText(content, message.bodyPreview);
+      const isPlain = textOf(contentType).toLowerCase() === "text";
+      const text = isPlain ? body.trim() : (await import("../strip-html.ts")).stripHtml(body);
+      return { provider, message: { ...envelopeOf(message), text } };
+    },
+    async send({ to, cc, bcc, subject, text, html, attachments }) {
+      const message = {
+        subject,
+        body: html ? { contentType: "HTML", content: html } : { contentType: "Text", content: text },
+        toRecipients: recipients(to),
+        ...(cc.length > 0 && { ccRecipients: recipients(cc) }),
+        ...(bcc.length > 0 && { bccRecipients: recipients(bcc) }),
+        ...(attachments.length > 0 && { attachments: await fileAttachments(attachments) }),
+      };
+      await call(`${ME}/sendMail`, { message, saveToSentItems: true });
+      return { provider, accepted: [...to, ...cc, ...bcc] };
+    },
+  };
+}
+
+const escapeOData = (text: string) => text.replaceAll("'", "''");
+
+function searchParameters({ limit, unread, since, from, subject, text }: MailQuery): URLSearchParams {
+  // A filter loses the order by date, and Graph sorts only by what the filter names first.
+  const isDated = unread || since !== null;
+  const conditions = [
+    isDated && `receivedDateTime ge ${(since ?? new Date(0)).toISOString()}`,
+    unread && "isRead eq false",
+    subject && `contains(subject,'${escapeOData(subject.slice(0, 120))}')`,
+  ].filter(Boolean);
+  return new URLSearchParams({
+    $top: String(from || text ? SIFTED_MESSAGES : limit),
+    $select: `${ENVELOPE_FIELDS},bodyPreview${text ? ",body" : ""}`,
+    ...(conditions.length > 0 && { $filter: conditions.join(" and ") }),
+    ...(isDated && { $orderby: "receivedDateTime desc" }),
+  });
+}
+
+const personOf = (recipient: unknown) => fieldsOf(fieldsOf(recipient).emailAddress);
+
+function fits(message: LooseRecord, { from, text }: MailQuery): boolean {
+  const holds = (wanted: string, ...places: unknown[]) =>
+    places.some((place) => textOf(place).toLowerCase().includes(wanted.toLowerCase()));
+  const { name, address } = personOf(message.from);
+  return (
+    holds(from, name, address) &&
+    holds(text, message.subject, message.bodyPreview, fieldsOf(message.body).content)
+  );
+}
+
+function envelopeOf(message: LooseRecord) {
+  const { name, address } = personOf(message.from);
+  const to = recordsOf(message.toRecipients).map((recipient) => textOf(personOf(recipient).address));
+  return {
+    ...{ id: textOf(message.id), subject: textOf(message.subject) },
+    ...{ from: firstText(address, name), to: to.filter(Boolean).join(", ") },
+    ...{ date: textOf(message.receivedDateTime), snippet: textOf(message.bodyPreview) },
+  };
+}
+
+const recipients = (addresses: readonly string[]) =>
+  addresses.map((address) => ({ emailAddress: { address } }));
+
+function fileAttachments(attachments: readonly MailAttachment[]) {
+  if (attachments.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED_BYTES) {
+    const names = attachments.map(({ filename }) => filename).join(", ");
+    throw new Error(`attachments are too large for this account (max 3 MiB in all): ${names}`);
+  }
+  return Promise.all(
+    attachments.map(async ({ path, filename }) => ({
+      "@odata.type": "#microsoft.graph.fileAttachment",
+      name: filename,
+      contentBytes: await readFile(path, "base64"),
+    })),
+  );
+}

@@ -1,0 +1,69 @@
+/* What a tool, a script or the page asks for is checked here, once for all providers. */
+
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
+import { normalizeRecipients } from "./addresses.ts";
+import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
+
+const SEARCH_DEFAULT = 10;
+const SEARCH_MAX = 50;
+const ATTACHMENT_MAX = 20;
+
+export function readQuery(value: unknown): MailQuery {
+  const query = fieldsOf(value);
+  const since = query.since ? new Date(plainText(query.since)) : null;
+  // Without the date the answer would hold more than was asked for, and look right.
+  if (since && Number.isNaN(since.getTime())) throw new Error("since is not a date");
+  return {
+    limit: clampLimit(query.limit),
+    mailbox: plainText(query.mailbox) || "INBOX",
+    unread: query.unread === true,
+    since,
+    from: plainText(query.from).slice(0, 160),
+    subject: plainText(query.subject).slice(0, 160),
+    text: plainText(query.text).slice(0, 240),
+    uid: plainText(query.uid).trim(),
+    id: plainText(query.id).trim(),
+  };
+}
+
+const clampLimit = (limit: unknown): number =>
+  Math.max(1, Math.min(SEARCH_MAX, Math.trunc(Number(limit) || SEARCH_DEFAULT)));
+
+export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
+  const message = fieldsOf(value);
+  const to = normalizeRecipients(message.to);
+  const cc = normalizeRecipients(message.cc);
+  const bcc = normalizeRecipients(message.bcc);
+  if (!to.addresses.length) throw new Error("at least one recipient is required");
+  const subject = plainText(message.subject).trim();
+  if (!subject) throw new Error("subject is required");
+  const text = plainText(message.text).trim();
+  const html = textOf(message.html);
+  if (!text && !html) throw new Error("message text is required");
+  return {
+    ...{ to: to.addresses, cc: cc.addresses, bcc: bcc.addresses },
+    rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
+    ...{ subject, text, html },
+    attachments: await buildAttachments(message.attachments),
+  };
+}
+
+async function buildAttachments(value: unknown): Promise<MailAttachment[]> {
+  const entries: unknown[] = value ? [value].flat() : [];
+  if (entries.length > ATTACHMENT_MAX) throw new Error(`too many attachments (max ${ATTACHMENT_MAX})`);
+  const attachments: MailAttachment[] = [];
+  for (const entry of entries) {
+    const file = textOf(entry) || textOf(fieldsOf(entry).path);
+    if (!file) throw new Error("attachment path is required");
+    // The caller's working folder is not this process's.
+    if (!path.isAbsolute(file)) throw new Error(`attachment path must be absolute: ${file}`);
+    const stats = await stat(file).catch(() => null);
+    if (!stats) throw new Error(`attachment not found: ${file}`);
+    if (!stats.isFile()) throw new Error(`attachment is not a file: ${file}`);
+    const filename = textOf(fieldsOf(entry).filename) || path.basename(file);
+    attachments.push({ path: file, filename, size: stats.size });
+  }
+  return attachments;
+}

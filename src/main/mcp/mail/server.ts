@@ -1,0 +1,38 @@
+import { bridgeRequestOf, MAIL_ROUTES, type MailRoute } from "../../../shared/connector-bridge/index.ts";
+import { errorMessage } from "../../base/index.ts";
+import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
+import { createToolServer } from "../tool-server.ts";
+
+/** Answers a result record, also for a failure. */
+type RunMailAction = (action: MailRoute, payload: object, signal: AbortSignal) => Promise<unknown>;
+
+export function createMailMcpServer(run: RunMailAction) {
+  const { accounts, search, read, send } = MAIL_TOOL_FORMS;
+  return createToolServer("tovix-mail", [
+    { ...accounts, handler: (_none, { signal }) => run("accounts", {}, signal) },
+    {
+      ...search,
+      handler: ({ accountId, ...query }, { signal }) => run("search", { accountId, query }, signal),
+    },
+    { ...read, handler: ({ accountId, ...query }, { signal }) => run("read", { accountId, query }, signal) },
+    {
+      ...send,
+      // The bridge does not rely on this word: it knows itself what the user has approved.
+      handler: ({ accountId, ...message }, { signal }) =>
+        run("send", { accountId, confirmed: true, message }, signal),
+    },
+  ]);
+}
+
+export function bridgeRun(env: NodeJS.ProcessEnv): RunMailAction {
+  const requestTo = bridgeRequestOf(env);
+  return async (action, payload, signal) => {
+    if (!requestTo) return { ok: false, error: "BRIDGE_UNAVAILABLE" };
+    try {
+      const [url, options] = requestTo(MAIL_ROUTES[action], payload);
+      return await (await fetch(url, { ...options, signal })).json();
+    } catch (error) {
+      return { ok: false, error: "BRIDGE_REQUEST_FAILED", message: errorMessage(error) };
+    }
+  };
+}

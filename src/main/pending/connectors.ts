@@ -1,4 +1,0 @@
-/** Tools have no way into the workbench yet. */
-export const ensureConnectorBridgeStarted = async (): Promise<{ stop(): void }> => ({
-  stop: () => undefined,
-});

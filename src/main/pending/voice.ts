@@ -1,2 +1,0 @@
-/** Dictation has no channels yet. */
-export const registerVoiceDictation = (): void => undefined;

@@ -1,0 +1,32 @@
+import path from "node:path";
+import { fileNamedBy } from "../../tools/index.ts";
+import { leavesWorkspace } from "../policy/index.ts";
+
+export interface GateQuestion {
+  readonly permission: string;
+  readonly metadata: Record<string, unknown>;
+}
+
+/**
+ * What the engine's own `read` or `write` would ask about the file that a tool server is to open, so that one rule
+ * holds for both. Null when there is nothing to ask.
+ */
+export function fileAccessQuestion(
+  tool: string,
+  args: Readonly<Record<string, unknown>>,
+  directory: string,
+): GateQuestion | null {
+  const named = fileNamedBy(tool, args);
+  if (!named) return null;
+  const metadata = { filepath: path.resolve(directory, named.file) };
+  if (named.access === "write") return { permission: "edit", metadata };
+  return leavesWorkspace(metadata.filepath, directory)
+    ? { permission: "external_directory", metadata }
+    : null;
+}
+
+/** Opening a page only reads, but an address can be a script, which acts on the page that is open. */
+export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>): GateQuestion | null {
+  const isScript = typeof url === "string" && URL.canParse(url) && new URL(url).protocol === "javascript:";
+  return isScript ? { permission: "playwright_browser_evaluate", metadata: { url } } : null;
+}

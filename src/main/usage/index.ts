@@ -1,0 +1,2 @@
+export { UsageReporter } from "./reporter.ts";
+export { getUsageSettingsPublic } from "./settings.ts";

@@ -1,0 +1,140 @@
+import { randomUUID } from "node:crypto";
+import { type Attachment, TERMINAL_EVENT_TYPES } from "../../shared/records/index.ts";
+import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
+import { fieldsOf, textOf } from "../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import type { ServiceFailure, ServiceResult } from "../service/index.ts";
+import { type Counts, countOf, localDateKey, sumOf } from "./days.ts";
+import { mergeSessionRecords, UNKNOWN, type UsageRecord } from "./local-store.ts";
+
+const MAX_UNSENT = 500;
+const ENDS: ReadonlySet<string> = new Set(TERMINAL_EVENT_TYPES);
+
+export interface UsageReporterOptions {
+  reportUsage(record: UsageRecord): Promise<ServiceResult>;
+  /** The model of the settings, for a turn that was routed to none. */
+  activeModelId(): string;
+}
+
+interface Conversation {
+  /** That of its last send. */
+  model: unknown;
+  /** By provider, model and day. */
+  readonly records: Map<string, UsageRecord>;
+}
+
+const log = getLogger("usage");
+
+/** Counts what conversations use. When their work has settled, the counts are kept on this computer and reported. */
+export class UsageReporter {
+  readonly #options: UsageReporterOptions;
+  readonly #pending = new Map<string, Conversation>();
+  /** What the local file refused. It is tried again with the next flush. */
+  #unstored: UsageRecord[] = [];
+  /** Oldest first. Lost at the end of the application: the local file has them. */
+  #unsent: UsageRecord[] = [];
+  #sending: Promise<void> = Promise.resolve();
+
+  constructor(options: UsageReporterOptions) {
+    this.#options = options;
+  }
+
+  recordUserSend(sessionId: string, files: readonly Attachment[], model: unknown): void {
+    this.#conversation(sessionId).model = model;
+    const record = this.#record(sessionId, model);
+    record.messageCount += 1;
+    record.imageCount += files.filter(({ isImage }) => isImage).length;
+  }
+
+  /** Tokens that were read from a cache or written to one are not counted. */
+  recordModelUsage(
+    sessionId: string,
+    usage: { input_tokens: number; output_tokens: number },
+    model: unknown,
+  ): void {
+    const record = this.#record(sessionId, model);
+    record.inputTokens += countOf(usage.input_tokens);
+    record.outputTokens += countOf(usage.output_tokens);
+  }
+
+  /** For the event bus: counts tool calls, and flushes at the end of a turn. */
+  observe(sessionId: string, events: readonly RuntimeEvent[]): void {
+    for (const event of events) {
+      if (ENDS.has(event.type)) void this.flush(sessionId);
+      // A call is announced once more before its input is known.
+      if (event.type !== "tool.started" || Object.keys(event.payload.input ?? {}).length === 0) continue;
+      const record = this.#record(sessionId, this.#conversation(sessionId).model);
+      record.toolCallCount += 1;
+      if (/skill/i.test(event.payload.name)) record.pluginCallCount += 1;
+    }
+  }
+
+  getPendingTodayTotals(): Counts {
+    const pending = [...this.#pending.values()].flatMap(({ records }) => [...records.values()]);
+    return sumOf(...[...pending, ...this.#unstored].filter(({ date }) => date === localDateKey()));
+  }
+
+  /** Never rejects. Reports go out one after another. */
+  flush(sessionId: string): Promise<void> {
+    this.#store(sessionId);
+    this.#sending = this.#sending.then(() => this.#send());
+    return this.#sending;
+  }
+
+  /** For the end of the application, which waits for no service. */
+  close(): void {
+    this.#store(...this.#pending.keys());
+  }
+
+  #store(...sessionIds: string[]): void {
+    const taken = sessionIds
+      .flatMap((id) => [...(this.#pending.get(id)?.records.values() ?? [])])
+      .filter(isUsed);
+    for (const id of sessionIds) this.#pending.delete(id);
+    this.#unsent = [...this.#unsent, ...taken].slice(-MAX_UNSENT);
+    this.#unstored = [...this.#unstored, ...taken].slice(-MAX_UNSENT);
+    try {
+      if (this.#unstored.length > 0) mergeSessionRecords(this.#unstored);
+      this.#unstored = [];
+    } catch (error) {
+      log.warn("usage not stored yet: %s", errorMessage(error));
+    }
+  }
+
+  /** Stops at the first failure that may pass: the others would each wait for the same silence. */
+  async #send(): Promise<void> {
+    for (const record of [...this.#unsent]) {
+      const answer = await this.#options
+        .reportUsage(record)
+        .catch((): ServiceFailure => ({ ok: false, error: "USAGE_REPORT_FAILED" }));
+      if (!answer.ok && mayPass(answer)) return;
+      this.#unsent = this.#unsent.filter((other) => other !== record);
+    }
+  }
+
+  #conversation(sessionId: string): Conversation {
+    const conversation = this.#pending.get(sessionId) ?? { model: null, records: new Map() };
+    this.#pending.set(sessionId, conversation);
+    return conversation;
+  }
+
+  #record(sessionId: string, reference: unknown): UsageRecord {
+    const providerID = textOf(fieldsOf(reference).providerID) || UNKNOWN;
+    const model = textOf(fieldsOf(reference).modelID) || this.#options.activeModelId() || UNKNOWN;
+    const date = localDateKey();
+    const { records } = this.#conversation(sessionId);
+    const key = JSON.stringify([providerID, model, date]);
+    const record = records.get(key) ?? {
+      ...{ reportId: randomUUID(), date, providerID, model, messageCount: 0, imageCount: 0 },
+      ...{ toolCallCount: 0, pluginCallCount: 0, inputTokens: 0, outputTokens: 0 },
+    };
+    records.set(key, record);
+    return record;
+  }
+}
+
+const isUsed = ({ messageCount, toolCallCount, inputTokens, outputTokens }: UsageRecord) =>
+  messageCount + toolCallCount + inputTokens + outputTokens > 0;
+
+const mayPass = ({ error, status }: ServiceFailure) =>
+  error !== "NO_SERVICE_URL" && (!status || status === 408 || status === 429 || status >= 500);

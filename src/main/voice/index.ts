@@ -1,0 +1,3 @@
+export { VoiceDictation } from "./dictation.ts";
+export { resolveRecognizer } from "./recognizer.ts";
+export type { Recognizer } from "./types.ts";

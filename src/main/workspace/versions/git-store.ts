@@ -1,0 +1,198 @@
+import { readFile } from "node:fs/promises";
+import type { VersionStatus } from "../../../shared/channels/index.ts";
+import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import { digestOf, unlessMissing } from "./disk.ts";
+import { describeModes, modesLineOf, readModes } from "./file-modes.ts";
+import { GIT_BUDGET, isSafeRelativePath } from "./policy.ts";
+import {
+  type Comparison,
+  differences,
+  type SaveReason,
+  type Standing,
+  type StoredFile,
+  type VersionStore,
+} from "./store.ts";
+import type { Vault } from "./vault.ts";
+import { collectSafeFiles, examineFiles, listProtectedPaths, type ProtectedFile } from "./walk.ts";
+
+const MESSAGES: Record<SaveReason, string> = {
+  manual: "Workspace snapshot",
+  task: "Task completed snapshot",
+  restore: "Restore point",
+  restored: "Restore workspace version",
+};
+
+const STATUS = [
+  "status",
+  "--porcelain=v1",
+  "-z",
+  "--untracked-files=all",
+  "--no-renames",
+  "--ignore-submodules=all",
+];
+const UNTRACKED = "??";
+
+type Unprotected = VersionStatus["unprotectedFiles"];
+
+/** Versions as commits of the workspace's vault. What git ignores is not versioned, and a restore leaves it alone. */
+export class WorkspaceGit implements VersionStore {
+  readonly mode = "git";
+  readonly #root: string;
+  readonly #vault: Vault;
+
+  constructor(root: string, vault: Vault) {
+    this.#root = root;
+    this.#vault = vault;
+  }
+
+  async history(limit: number): Promise<WorkspaceVersion[]> {
+    if (!(await this.#vault.exists())) return [];
+    const command = [
+      "log",
+      "-z",
+      `--max-count=${limit}`,
+      "--format=%H%x1f%ct%x1f%s",
+      "--ignore-missing",
+      "HEAD",
+      "--",
+    ];
+    return (await this.#records(command)).map((record) => {
+      const [id = "", seconds, subject = ""] = record.split("\x1f");
+      return { id, timestamp: Number(seconds) * 1000, subject };
+    });
+  }
+
+  async standing(): Promise<Standing> {
+    const [unprotectedFiles, tracked] = await Promise.all([this.#status(), this.#trackedFiles()]);
+    return { protectedFileCount: tracked.size, unprotectedFiles, truncated: false };
+  }
+
+  async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
+    const { files, overLimit } = await collectSafeFiles(this.#root, GIT_BUDGET);
+    if (overLimit) throw overLimit;
+    const { tracked, unsaved } = await this.#knownPaths(
+      restoring ? await this.#treeFiles(restoring) : undefined,
+    );
+    const kept = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
+    const present = new Set(kept.map(({ relative }) => relative));
+    await this.#stage(
+      ["--force-remove"],
+      [...tracked.keys()].filter((one) => !present.has(one)),
+    );
+    await this.#stage(
+      ["--add", "--remove", "--replace"],
+      [...unsaved].filter((one) => present.has(one)),
+    );
+    return this.#commit(MESSAGES[reason], describeModes(kept));
+  }
+
+  async compare(id: string): Promise<Comparison> {
+    const stored = await this.#treeFiles(id);
+    const [{ tracked, unsaved }, { files, overLimit }] = await Promise.all([
+      this.#knownPaths(stored),
+      collectSafeFiles(this.#root, GIT_BUDGET),
+    ]);
+    const current = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
+    const entries = await differences(current, stored, async (file) =>
+      unsaved.has(file.relative) ? blobIdOf(file) : (tracked.get(file.relative) ?? null),
+    );
+    return { entries, stored, truncated: overLimit !== null };
+  }
+
+  async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {
+    const index = `${folder}.index`;
+    await this.#vault.run(["read-tree", id], { index });
+    const input = asRecords(paths);
+    await this.#vault.run(["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { index, input });
+  }
+
+  async #records(command: readonly string[]): Promise<string[]> {
+    return (await this.#vault.run(command)).split("\0").filter(Boolean);
+  }
+
+  /** `unsaved`: what the index may not hold as it is, and what a version holds although git ignores it by now. */
+  async #knownPaths(version: ReadonlyMap<string, StoredFile> = new Map()) {
+    const [status, tracked] = await Promise.all([this.#status(), this.#trackedFiles()]);
+    const untracked = [...version.keys()].filter((relative) => !tracked.has(relative));
+    return { tracked, unsaved: new Set([...status.map(({ path }) => path), ...untracked]) };
+  }
+
+  async #status(): Promise<Unprotected> {
+    const changed: Unprotected = [];
+    const untracked: string[][] = [];
+    for (const record of await this.#records(STATUS)) {
+      const [code, path] = [record.slice(0, 2), record.slice(3)];
+      if (!isSafeRelativePath(path.replace(/\/$/, ""))) continue;
+      if (code !== UNTRACKED) changed.push({ path, code, kind: code.includes("D") ? "deleted" : "modified" });
+      // Of a repository inside the workspace git names only the folder.
+      else if (path.endsWith("/"))
+        untracked.push(await listProtectedPaths(this.#root, GIT_BUDGET.maxFiles, path));
+      else untracked.push([path]);
+    }
+    // Git lists links too.
+    const files = await examineFiles(this.#root, untracked.flat());
+    return [
+      ...changed,
+      ...files.map(({ relative }) => ({ path: relative, code: UNTRACKED, kind: "untracked" })),
+    ];
+  }
+
+  /** The id of each file's content, by its path. */
+  async #trackedFiles(): Promise<Map<string, string>> {
+    const listed = listedFiles(await this.#records(["ls-files", "--stage", "-z"]));
+    return new Map(listed.map(({ path, fields: [, id = ""] }) => [path, id]));
+  }
+
+  async #treeFiles(id: string): Promise<Map<string, StoredFile>> {
+    const [records, commit] = await Promise.all([
+      this.#records(["ls-tree", "-r", "-z", "--long", id]),
+      this.#vault.run(["cat-file", "commit", id]),
+    ]);
+    const modeOf = readModes(commit);
+    return new Map(
+      listedFiles(records).map(({ path, fields: [, , digest = "", size] }) => [
+        path,
+        { digest, size: Number(size), mode: modeOf(path) },
+      ]),
+    );
+  }
+
+  /** As input, a path is never read as an option or a pattern, and no command line grows too long. */
+  async #stage(how: readonly string[], paths: readonly string[]): Promise<void> {
+    if (paths.length > 0)
+      await this.#vault.run(["update-index", ...how, "-z", "--stdin"], { input: asRecords(paths) });
+  }
+
+  /** Answers the newest version, which is the former one when nothing has changed. */
+  async #commit(subject: string, modes: string): Promise<WorkspaceVersion> {
+    const [[latest], written] = await Promise.all([this.history(1), this.#vault.run(["write-tree"])]);
+    const tree = written.trim();
+    if (latest) {
+      const former = await this.#vault.run(["cat-file", "commit", latest.id]);
+      if (former.startsWith(`tree ${tree}`) && modesLineOf(former) === modes) return latest;
+    }
+    const parent = latest ? ["-p", latest.id] : [];
+    const id = (
+      await this.#vault.run(["commit-tree", tree, ...parent], { input: `${subject}\n\n${modes}\n` })
+    ).trim();
+    await this.#vault.run(["update-ref", "HEAD", id]);
+    return { id, timestamp: Date.now(), subject };
+  }
+}
+
+const asRecords = (paths: readonly string[]): string => paths.map((one) => `${one}\0`).join("");
+
+/** The plain files among records of the form "mode and other fields, a tab, the path". */
+function listedFiles(records: readonly string[]): { path: string; fields: string[] }[] {
+  return records.flatMap((record) => {
+    const tab = record.indexOf("\t");
+    const path = record.slice(tab + 1);
+    if (!record.startsWith("100") || !isSafeRelativePath(path)) return [];
+    return { path, fields: record.slice(0, tab).split(/ +/) };
+  });
+}
+
+async function blobIdOf({ absolute }: ProtectedFile): Promise<string | null> {
+  const content = await unlessMissing(readFile(absolute));
+  return content && digestOf("SHA-1", Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]));
+}

@@ -1,0 +1,2 @@
+export { VersionFailure } from "./failure.ts";
+export { WorkspaceVersionService } from "./version-service.ts";

@@ -1,0 +1,68 @@
+import path from "node:path";
+import { isInsideFolder } from "../../base/index.ts";
+import UNVERSIONED from "./unversioned.json" with { type: "json" };
+
+const MIB = 1024 * 1024;
+
+export const MAX_FILE_BYTES = 25 * MIB;
+export const MAX_FILES = 10_000;
+const MAX_TOTAL_BYTES = 200 * MIB;
+const MAX_GIT_FILES = 100_000;
+const MAX_GIT_TOTAL_BYTES = 2048 * MIB;
+
+/** So many versions are listed, and so many snapshots kept. */
+export const HISTORY_LIMIT = 50;
+
+export interface Budget {
+  readonly maxFiles: number;
+  readonly maxTotalBytes: number;
+}
+
+export const SNAPSHOT_BUDGET: Budget = { maxFiles: MAX_FILES, maxTotalBytes: MAX_TOTAL_BYTES };
+export const GIT_BUDGET: Budget = { maxFiles: MAX_GIT_FILES, maxTotalBytes: MAX_GIT_TOTAL_BYTES };
+
+const IGNORED_DIRECTORY_NAMES = new Set(UNVERSIONED.folders);
+
+/** Fewer than git leaves out: `createExcludeFile` has wider patterns for keys, and "*.local". */
+const IGNORED_NAME = new RegExp(
+  `^(?:${[
+    ...UNVERSIONED.names.map((name) => name.replaceAll(".", "\\.").replace("*", ".+")),
+    `.*\\.(?:${UNVERSIONED.suffixes.join("|")})`,
+    `(?:${UNVERSIONED.keyFiles.join("|")})(?:\\..*)?`,
+    `(?:${UNVERSIONED.accountFiles.join("|")})(?:\\..*)?\\.json`,
+  ].join("|")})$`,
+  "is",
+);
+
+/** Secrets, dependencies and build output are never versioned. */
+export const isIgnoredName = (name: string): boolean =>
+  IGNORED_DIRECTORY_NAMES.has(name) || IGNORED_NAME.test(name);
+
+/** Where the backslash separates nothing, it is a letter of a file's name. */
+const normalizeRelative = (relative: string): string =>
+  relative.replaceAll(path.sep, "/").replace(/^\.\//, "");
+
+/** Whether a version may read or write this path, which is written with forward slashes. */
+export function isSafeRelativePath(relative: string): boolean {
+  if (relative.includes("\0") || (path.sep === "\\" && /[\\:]/.test(relative))) return false;
+  return relative.split("/").every((name) => !["", ".", ".."].includes(name) && !isIgnoredName(name));
+}
+
+/** The given paths as a version names them, without those that it never holds. */
+export function versionedPaths(root: string, given: readonly string[]): Set<string> {
+  const inside = given.map((one) => path.resolve(root, one)).filter((one) => isInsideFolder(root, one));
+  return new Set(inside.map((one) => normalizeRelative(path.relative(root, one))).filter(isSafeRelativePath));
+}
+
+/** Spares git the walk into what is never versioned. */
+export function createExcludeFile(): string {
+  const { folders, names, suffixes, keyFiles, accountFiles } = UNVERSIONED;
+  const patterns = [
+    ...folders.map((name) => `${name}/`),
+    ...names,
+    ...["local", ...suffixes].map((suffix) => `*.${suffix}`),
+    ...keyFiles.map((name) => `${name}*`),
+    ...accountFiles.map((name) => `${name}*.json`),
+  ];
+  return `${patterns.join("\n")}\n`;
+}

@@ -1,0 +1,135 @@
+import { chmod, cp, mkdir, readdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { ensureWorkFolder, errorCode, errorMessage, getLogger, renameWithRetry } from "../../base/index.ts";
+import { examine, mapFew } from "./disk.ts";
+import { VersionFailure } from "./failure.ts";
+import type { Comparison, VersionStore } from "./store.ts";
+
+const RESTORE_FOLDER = "version-restore";
+const log = getLogger("workspace-version");
+
+/**
+ * Makes the workspace what the version is, then runs `conclude`. Whatever can be checked is checked, and every new
+ * file is whole, before the first change. What is replaced is only moved aside, so that a failure up to the end of
+ * `conclude` is taken back by moves alone, also on a full disk.
+ */
+export async function restoreFiles<Result>(
+  root: string,
+  store: VersionStore,
+  id: string,
+  conclude: (comparison: Comparison) => Promise<Result>,
+): Promise<Result> {
+  const comparison = await store.compare(id);
+  const { entries, stored } = comparison;
+  await refuseLinks(root, entries);
+  const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
+
+  await rm(ensureWorkFolder(root, RESTORE_FOLDER), { recursive: true });
+  const incoming = ensureWorkFolder(root, RESTORE_FOLDER, "incoming");
+  const moves = new Moves(root, ensureWorkFolder(root, RESTORE_FOLDER, "replaced"));
+  try {
+    await store.unpack(id, written, incoming);
+    await mapFew(written, async (relative) => {
+      const mode = stored.get(relative)?.mode ?? (await fileModeOf(path.join(root, relative)));
+      if (mode !== undefined) await chmod(path.join(incoming, relative), mode & 0o777);
+    });
+    for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
+    for (const relative of written) await moves.bringIn(relative, incoming);
+    return await conclude(comparison);
+  } catch (error) {
+    await moves.takeBack(error);
+    throw error;
+  } finally {
+    if (!moves.isStranded)
+      await rm(path.dirname(incoming), { recursive: true }).catch((error) =>
+        log.warn("remains of a restore not removed: %s", errorMessage(error)),
+      );
+  }
+}
+
+/** Behind a link lies what is not the workspace's. */
+export async function refuseLinks(root: string, entries: Comparison["entries"]): Promise<void> {
+  const onTheWay = new Set<string>();
+  for (const entry of entries)
+    for (let step = entry.path; step !== "."; step = path.posix.dirname(step)) onTheWay.add(step);
+  await mapFew([...onTheWay], async (step) => {
+    if ((await examine(path.join(root, step)))?.isSymbolicLink())
+      throw new VersionFailure("UNSAFE_VERSION_PATH", { path: step });
+  });
+}
+
+async function fileModeOf(absolute: string): Promise<number | undefined> {
+  const stats = await examine(absolute);
+  return stats?.isFile() ? stats.mode : undefined;
+}
+
+/** The changes of one restore, each with the step that takes it back. */
+class Moves {
+  /** Not everything could be put back: what was set aside must stay. */
+  isStranded = false;
+  readonly #root: string;
+  readonly #aside: string;
+  readonly #undo: (() => Promise<unknown>)[] = [];
+
+  constructor(root: string, aside: string) {
+    this.#root = root;
+    this.#aside = aside;
+  }
+
+  setAside(relative: string): Promise<void> {
+    return this.#move(path.join(this.#root, relative), path.join(this.#aside, String(this.#undo.length)));
+  }
+
+  async bringIn(relative: string, incoming: string): Promise<void> {
+    const target = path.join(this.#root, relative);
+    const there = await examine(target);
+    if (there && !there.isFile() && !(there.isDirectory() && (await holdsOnlyFolders(target))))
+      throw new VersionFailure("VERSION_PATH_OCCUPIED", { path: relative });
+    if (there) await this.setAside(relative);
+    else await this.#makeFolder(path.dirname(target));
+    await this.#move(path.join(incoming, relative), target);
+  }
+
+  /** Goes on past a step that fails, to put back as much as can be. */
+  async takeBack(failure: unknown): Promise<void> {
+    const failures: unknown[] = [];
+    for (const step of this.#undo.toReversed()) await step().catch((error) => failures.push(error));
+    if (failures.length === 0) return;
+    this.isStranded = true;
+    log.error(
+      "restore failed (%s), and so did its undoing: %s",
+      errorMessage(failure),
+      errorMessage(failures[0]),
+    );
+    throw new VersionFailure(
+      "VERSION_RESTORE_ROLLBACK_FAILED",
+      { rollbackCode: errorCode(failures[0]) },
+      failure,
+    );
+  }
+
+  async #makeFolder(folder: string): Promise<void> {
+    const first = await mkdir(folder, { recursive: true });
+    if (first) this.#undo.push(async () => (await holdsOnlyFolders(first)) && rm(first, { recursive: true }));
+  }
+
+  async #move(from: string, to: string): Promise<void> {
+    await move(from, to);
+    this.#undo.push(() => move(to, from));
+  }
+}
+
+async function holdsOnlyFolders(folder: string): Promise<boolean> {
+  return (await readdir(folder, { recursive: true, withFileTypes: true })).every((one) => one.isDirectory());
+}
+
+/** A folder of the workspace may be another disk, to which nothing can be renamed. */
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await renameWithRetry(from, to);
+  } catch (error) {
+    if (errorCode(error) !== "EXDEV") throw error;
+    await cp(from, to, { recursive: true });
+    await rm(from, { recursive: true });
+  }
+}

@@ -1,0 +1,178 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import { fieldsOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import {
+  ensureWorkFolder,
+  errorMessage,
+  getLogger,
+  OWNER_ONLY,
+  WORK_FOLDER,
+  writeJsonFileAtomic,
+} from "../../base/index.ts";
+import { digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { VersionFailure } from "./failure.ts";
+import { HISTORY_LIMIT, isSafeRelativePath, SNAPSHOT_BUDGET } from "./policy.ts";
+import {
+  type Comparison,
+  differences,
+  type SaveReason,
+  type Standing,
+  type StoredFile,
+  type VersionStore,
+} from "./store.ts";
+import { collectSafeFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
+
+const SNAPSHOTS = "version-snapshots";
+const SNAPSHOT_ID = /^local-\d+-[0-9a-f]+$/i;
+
+/** Some file systems count time in steps of two seconds: within one, a file can change and keep its time. */
+const TIME_STEP_MS = 2000;
+
+const log = getLogger("workspace-version");
+const timeOf = (id: string): number => Number(id.split("-")[1]);
+
+/** Versions without git: each is a folder with a copy of every file, and is complete once its manifest exists. */
+export class WorkspaceSnapshotStore implements VersionStore {
+  readonly mode = "local";
+  readonly #root: string;
+  readonly #folder: string;
+  /** By relative path. Every turn compares the whole workspace, and few files change between two turns. */
+  readonly #digests = new Map<string, { changedAt: number; digest: string }>();
+
+  constructor(root: string) {
+    this.#root = root;
+    this.#folder = path.join(root, WORK_FOLDER, SNAPSHOTS);
+  }
+
+  async hasAny(): Promise<boolean> {
+    return (await this.#ids()).length > 0;
+  }
+
+  async history(limit: number): Promise<WorkspaceVersion[]> {
+    const versions: WorkspaceVersion[] = [];
+    for (const id of await this.#ids()) {
+      if (versions.length >= limit) break;
+      const manifest = await this.#manifest(id);
+      if (manifest.id !== id) continue;
+      versions.push({
+        id,
+        timestamp: numberOf(manifest.timestamp) ?? timeOf(id),
+        reason: textOf(manifest.reason),
+        fileCount: numberOf(manifest.fileCount) ?? 0,
+        totalBytes: numberOf(manifest.totalBytes) ?? 0,
+      });
+    }
+    return versions;
+  }
+
+  async standing(latest: WorkspaceVersion): Promise<Standing> {
+    const { entries, stored, truncated, currentFileCount } = await this.compare(latest.id);
+    const unprotectedFiles = entries.map((entry) => ({ ...entry, code: entry.kind }));
+    return { protectedFileCount: stored.size, unprotectedFiles, currentFileCount, truncated };
+  }
+
+  async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
+    const { files, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
+    if (overLimit) throw overLimit;
+    // With a clock that was set back, the new snapshot would count as the oldest and be pruned.
+    const [newest] = await this.#ids();
+    const timestamp = Math.max(Date.now(), newest ? timeOf(newest) + 1 : 0);
+    const id = `local-${timestamp}-${randomBytes(4).toString("hex")}`;
+    const folder = ensureWorkFolder(this.#root, SNAPSHOTS, id);
+    try {
+      const copies = (await mapFew(files, (file) => keepCopy(file, path.join(folder, "files")))).flat();
+      const version = { id, timestamp, reason, fileCount: copies.length, totalBytes: totalBytesOf(copies) };
+      writeJsonFileAtomic(path.join(folder, "manifest.json"), { ...version, files: copies });
+      await this.#prune(reason === "restore" ? restoring : undefined).catch((error) =>
+        log.warn("old snapshots not removed: %s", errorMessage(error)),
+      );
+      return version;
+    } catch (error) {
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    }
+  }
+
+  async compare(id: string): Promise<Comparison & { currentFileCount: number }> {
+    const stored = await this.#filesOf(id);
+    const { files, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
+    const entries = await differences(files, stored, (file) => this.#digestOf(file));
+    return { entries, stored, truncated: overLimit !== null, currentFileCount: files.length };
+  }
+
+  async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {
+    const stored = await this.#filesOf(id);
+    await mapFew(paths, async (relative) => {
+      const copy = path.join(this.#folder, id, "files", relative);
+      const stats = await examine(copy);
+      const content = stats?.isFile() && stats.size === stored.get(relative)?.size && (await readFile(copy));
+      if (!content || (await digestOf("SHA-256", content)) !== stored.get(relative)?.digest)
+        throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT", { path: relative });
+      await writeBelow(folder, relative, content);
+    });
+  }
+
+  /** Newest first, the remains of interrupted saves among them. */
+  async #ids(): Promise<string[]> {
+    const names = (await unlessMissing(readdir(this.#folder))) ?? [];
+    return names.filter((name) => SNAPSHOT_ID.test(name)).sort((left, right) => timeOf(right) - timeOf(left));
+  }
+
+  #manifestPath(id: string): string {
+    return path.join(this.#folder, id, "manifest.json");
+  }
+
+  async #manifest(id: string) {
+    return fieldsOf(parseJson(await unlessMissing(readFile(this.#manifestPath(id), "utf8"))));
+  }
+
+  async #filesOf(id: string): Promise<Map<string, StoredFile>> {
+    const { files } = await this.#manifest(id);
+    if (!Array.isArray(files)) throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
+    return new Map(files.map(readManifestEntry));
+  }
+
+  async #digestOf({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {
+    const known = this.#digests.get(relative);
+    if (known?.changedAt === changedAt) return known.digest;
+    const isSettled = Date.now() - changedAt > TIME_STEP_MS;
+    const content = await unlessMissing(readFile(absolute));
+    if (!content) return null;
+    const digest = await digestOf("SHA-256", content);
+    if (isSettled) this.#digests.set(relative, { changedAt, digest });
+    return digest;
+  }
+
+  async #prune(spared: string | undefined): Promise<void> {
+    let kept = 0;
+    for (const id of await this.#ids()) {
+      if (id === spared) continue;
+      if (kept < HISTORY_LIMIT && (await examine(this.#manifestPath(id)))) kept += 1;
+      else await rm(path.join(this.#folder, id), { recursive: true, force: true });
+    }
+  }
+}
+
+/** Size and digest are those of the bytes that are stored, whatever writes to the file meanwhile. */
+async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: string) {
+  const content = await unlessMissing(readFile(absolute));
+  if (!content) return [];
+  await writeBelow(folder, relative, content, OWNER_ONLY);
+  return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode }];
+}
+
+async function writeBelow(folder: string, relative: string, content: Uint8Array, mode?: number) {
+  const target = path.join(folder, relative);
+  await mkdir(path.dirname(target), { recursive: true });
+  await writeFile(target, content, { mode });
+}
+
+function readManifestEntry(entry: unknown): [string, StoredFile] {
+  const fields = fieldsOf(entry);
+  const [relative, digest, size] = [textOf(fields.relative), textOf(fields.sha256), numberOf(fields.size)];
+  if (!isSafeRelativePath(relative) || size === null || !/^[0-9a-f]{64}$/.test(digest))
+    throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
+  return [relative, { size, digest, mode: numberOf(fields.mode) ?? undefined }];
+}

@@ -1,0 +1,59 @@
+import type { VersionChange, VersionStatus } from "../../../shared/channels/index.ts";
+import type { VersionMode, WorkspaceVersion } from "../../../shared/records/index.ts";
+import { mapFew } from "./disk.ts";
+import type { ProtectedFile } from "./walk.ts";
+
+export type SaveReason = "manual" | "task" | "restore" | "restored";
+
+/** A file as a version holds it. */
+export interface StoredFile {
+  readonly size: number;
+  readonly digest: string;
+  /** Without one, a restored file gets the mode of the file that it replaces. */
+  readonly mode: number | undefined;
+}
+
+/** How the workspace stands to its newest version. */
+export interface Standing
+  extends Pick<VersionStatus, "protectedFileCount" | "unprotectedFiles" | "currentFileCount"> {
+  /** The workspace is over the store's limits, and more may differ. */
+  readonly truncated: boolean;
+}
+
+/** What bringing a version back would change. */
+export interface Comparison {
+  readonly entries: readonly VersionChange[];
+  readonly stored: ReadonlyMap<string, StoredFile>;
+  readonly truncated: boolean;
+}
+
+/** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
+export interface VersionStore {
+  readonly mode: VersionMode;
+  /** Newest first. */
+  history(limit: number): Promise<WorkspaceVersion[]>;
+  standing(latest: WorkspaceVersion): Promise<Standing>;
+  /** `restoring` is the version that is being brought back: it, and all that it replaces, must be kept. */
+  save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion>;
+  compare(id: string): Promise<Comparison>;
+  /** Writes these files of the version below `folder`, under their relative paths. */
+  unpack(id: string, paths: readonly string[], folder: string): Promise<void>;
+}
+
+/** Reads a file only when its size and mode leave the question open. */
+export async function differences(
+  current: readonly ProtectedFile[],
+  stored: ReadonlyMap<string, StoredFile>,
+  digestOfFile: (file: ProtectedFile) => Promise<string | null>,
+): Promise<VersionChange[]> {
+  const changed = await mapFew(current, async (file): Promise<VersionChange[]> => {
+    const kept = stored.get(file.relative);
+    if (!kept) return [{ path: file.relative, kind: "deleted" }];
+    const looksSame = kept.size === file.size && (kept.mode ?? file.mode) === file.mode;
+    const isSame = looksSame && kept.digest === (await digestOfFile(file));
+    return isSame ? [] : [{ path: file.relative, kind: "modified" }];
+  });
+  const present = new Set(current.map(({ relative }) => relative));
+  const missing = [...stored.keys()].filter((relative) => !present.has(relative));
+  return [...changed.flat(), ...missing.map((path): VersionChange => ({ path, kind: "added" }))];
+}

@@ -1,0 +1,246 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+} from "node:fs";
+import path from "node:path";
+import { describe, expect, test, vi } from "vitest";
+import type { IpcResult } from "../../../shared/channels/index.ts";
+import { renameWithRetry } from "../../base/fs-retry.ts";
+import { aWorkspace } from "../folder-fixture.ts";
+import { isSafeRelativePath } from "./policy.ts";
+import { WorkspaceVersionService } from "./version-service.ts";
+
+vi.mock("../../base/fs-retry.ts", { spy: true });
+vi.setConfig({ testTimeout: 60_000 });
+
+const VAULT = ".tovix-work/version-vault.git";
+const SEARCH_PATH = process.env.PATH;
+
+function fields<Fields extends object>(answer: IpcResult<Fields>): Fields {
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+function setUp(mode: "git" | "local", files: Parameters<typeof aWorkspace>[0] = {}) {
+  const folder = aWorkspace(files);
+  const { root, at } = folder;
+  if (mode === "local") vi.stubEnv("PATH", "");
+  const installPack = vi.fn(async () => undefined);
+  const restart = () => new WorkspaceVersionService({ packFolder: () => "", installPack });
+  const service = restart();
+  const save = async () => fields(await service.save(root)).version.id;
+  const unsaved = async () => fields(await service.status(root)).unprotectedFiles.map((file) => file.path);
+  /** Every file with its mode and bytes. */
+  const contents = () =>
+    Object.fromEntries(
+      readdirSync(root, { recursive: true, encoding: "utf8" })
+        .filter((name) => !name.startsWith(".tovix-work") && lstatSync(at(name)).isFile())
+        .map((name) => [name, `${lstatSync(at(name)).mode.toString(8)} ${readFileSync(at(name), "latin1")}`]),
+    );
+  return { ...folder, service, restart, installPack, save, unsaved, contents };
+}
+
+test("secrets, build output and paths that leave are never part of a version", () => {
+  const kept = ["Build/report.txt", ".envrc", "id_rsa_old", "credentials-dev.json", "a.keys", "-n", ":x"];
+  const never = ["src/build/a", "out", "CONFIG.JSON", "a/Server.PEM", ".env.local", "id_ed25519.pub"];
+  const odd = ["credentials.dev.json", "a/../b", "/etc/x", "a//b", "a/", "", ".tovix-work/version-index"];
+  expect([...kept, ...never, ...odd].filter(isSafeRelativePath)).toEqual(kept);
+});
+
+describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
+  test("save, change everything, restore: the same bytes and modes, and back again", async () => {
+    const { root, at, write, service, save, contents, unsaved } = setUp(mode, {
+      ".gitattributes": "* text eol=crlf ident\n*.bin filter=large\n",
+      "lines.txt": "one\r\ntwo\n$Id$\n",
+      "photo.bin": new Uint8Array([0, 255, 13, 10]),
+      "run.sh": "#!/bin/sh\n",
+      "private.txt": "mine",
+      "mode only": "same",
+      ":odd 名字\n*.txt": "odd",
+      "was-file": "file",
+      "was-folder/inner.txt": "inner",
+      "untouched.txt": "stays",
+    });
+    chmodSync(at("run.sh"), 0o755);
+    chmodSync(at("private.txt"), 0o600);
+    const first = await save();
+    const before = contents();
+    const inode = lstatSync(at("untouched.txt")).ino;
+
+    for (const name of ["run.sh", "private.txt", "photo.bin", "was-file", "was-folder"])
+      rmSync(at(name), { recursive: true });
+    for (const name of ["lines.txt", ":odd 名字\n*.txt", "was-file/deep/new.txt", "was-folder"])
+      write(name, "ODD");
+    chmodSync(at("mode only"), 0o700);
+    const changed = contents();
+    const { counts } = fields(await service.previewRestore(root, first));
+    expect(counts).toEqual({ added: 5, modified: 3, deleted: 2 });
+
+    const { restorePoint, fileCount } = fields(await service.restore(root, first));
+    expect([contents(), fileCount, await unsaved()]).toEqual([before, 12, []]);
+    expect(lstatSync(at("untouched.txt")).ino).toBe(inode);
+    await service.restore(root, restorePoint);
+    expect(contents()).toEqual(changed);
+    expect(await service.restore(root, "abcdef0")).toEqual({ ok: false, error: "VERSION_NOT_FOUND" });
+  });
+
+  test("a restore that fails puts back what it had changed, and says so when it cannot", async () => {
+    const { root, at, write, service, save, contents, userData } = setUp(mode, {
+      a: "1",
+      "b/c": "1",
+      z: "1",
+    });
+    const first = await save();
+    for (const name of ["b", "z"]) rmSync(at(name), { recursive: true });
+    for (const name of ["a", "b", "new", "z/.env"]) write(name, "2");
+    const before = contents();
+    await expect(service.restore(root, first)).rejects.toMatchObject({
+      code: "VERSION_PATH_OCCUPIED",
+      params: { path: "z" },
+    });
+    expect(contents()).toEqual(before);
+
+    rmSync(at("z"), { recursive: true });
+    symlinkSync(userData, at("z"));
+    await expect(service.restore(root, first)).rejects.toMatchObject({ code: "UNSAFE_VERSION_PATH" });
+    expect(await service.captureBaseline(root)).toMatchObject({ clean: true });
+    rmSync(at("z"));
+
+    const whole = contents();
+    const disk = Object.assign(new Error("gone"), { code: "EIO" });
+    const { rename } = await import("node:fs/promises");
+    vi.mocked(renameWithRetry)
+      .mockImplementationOnce(rename)
+      .mockRejectedValueOnce(disk)
+      .mockRejectedValueOnce(disk);
+    await expect(service.restore(root, first)).rejects.toMatchObject({
+      code: "VERSION_RESTORE_ROLLBACK_FAILED",
+    });
+    await service.restore(root, fields(await service.status(root)).latest?.id ?? "");
+    expect(contents()).toEqual(whole);
+  });
+
+  test("a turn is saved only when all that changed is its own", async () => {
+    const { root, at, write, service, save } = setUp(mode, { "a.txt": "1" });
+    const turn = async (work: () => unknown, changedPaths: string[]) => {
+      const baseline = await service.captureBaseline(root);
+      work();
+      const result = await service.autoSaveTurn({
+        workspacePath: root,
+        baseline,
+        changedPaths,
+        terminal: "turn.completed",
+      });
+      return result.saved || result.skipped;
+    };
+    expect(await turn(() => write("a.txt", "2"), ["a.txt"])).toBe("workspace_was_not_clean");
+    expect(existsSync(at(".tovix-work"))).toBe(false);
+    await save();
+    expect(await turn(() => write(".env", "key"), [".env", "/elsewhere"])).toBe("no_safe_changes");
+    expect(await turn(() => write("a.txt", "3"), [at("a.txt"), "made-and-removed"])).toBe(true);
+    expect(await turn(() => [write("a.txt", "4"), write("users.txt", "")], ["a.txt"])).toBe(
+      "unrelated_workspace_changes",
+    );
+    expect(fields(await service.history(root)).versions).toHaveLength(2);
+  });
+
+  test("one change at a time; only one that was asked for holds turns back", async () => {
+    const { root, at, write, service, save } = setUp(mode);
+    const baseline = await service.captureBaseline(root);
+    write("a", "1");
+    void service.autoSaveTurn({
+      workspacePath: root,
+      baseline,
+      changedPaths: ["a"],
+      terminal: "turn.completed",
+    });
+    expect([service.isMutating(root), service.holdsTurnsBack(root)]).toEqual([true, false]);
+    expect(await service.captureBaseline(root)).toMatchObject({ mode, clean: true });
+
+    truncateSync(write("films/long.mp4", ""), 26 * 2 ** 20);
+    const saves = Promise.allSettled([save(), save()]);
+    expect(service.holdsTurnsBack(path.relative(".", root))).toBe(true);
+    expect(await saves).toMatchObject([
+      { reason: { code: "VERSION_SNAPSHOT_LIMIT_REACHED", params: { path: "films/long.mp4" } } },
+      { reason: { code: "WORKSPACE_VERSION_BUSY" } },
+    ]);
+    rmSync(at("films"), { recursive: true });
+    await save();
+  });
+});
+
+test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
+  const { root, at, write, service, save } = setUp("git", { "clone/a.txt": "1", "old.log": "saved" });
+  execFileSync("git", ["init", "--quiet", at("clone")]);
+  const first = await save();
+  expect(await save()).toBe(first);
+  rmSync(at("old.log"));
+  await save();
+  for (const name of ["clone/a.txt", "old.log", "new.log", "notes.local"]) write(name, "2");
+  write(".gitignore", "*.log\n");
+
+  const { restorePoint } = fields(await service.restore(root, first.slice(0, 7)));
+  const read = (name: string) => readFileSync(at(name), "utf8");
+  expect(["clone/a.txt", "old.log", "new.log", "notes.local"].map(read)).toEqual(["1", "saved", "2", "2"]);
+  await service.restore(root, restorePoint);
+  expect(["clone/a.txt", "old.log"].map(read)).toEqual(["2", "2"]);
+});
+
+test("git: a stranger's vault runs nothing and writes nowhere else; a killed git blocks nothing", async () => {
+  const { root, at, write, service, restart, save, userData } = setUp("git", { "a.txt": "1" });
+  await save();
+  const command = `touch ${userData}/ran`;
+  const config = `[core]\nfsmonitor = ${command}\n[filter "x"]\nclean = ${command}\n`;
+  for (const [index, next] of [service, restart()].entries()) {
+    write(`${VAULT}/config`, config);
+    write(`${VAULT}/info/attributes`, "* filter=x");
+    chmodSync(write(`${VAULT}/hooks/reference-transaction`, `#!/bin/sh\n${command}\n`), 0o755);
+    write(".tovix-work/version-index.lock", "");
+    write("a.txt", `change ${index}`);
+    expect(await next.save(root)).toMatchObject({ mode: "git" });
+  }
+  expect(fields(await service.history(root)).versions).toHaveLength(3);
+
+  rmSync(at(`${VAULT}/refs/heads`), { recursive: true });
+  symlinkSync(userData, at(`${VAULT}/refs/heads`));
+  expect(await restart().save(root)).toMatchObject({ mode: "local" });
+  expect(readdirSync(userData)).toEqual([]);
+});
+
+test("snapshots: fifty are kept, the oldest can be restored, a damaged one changes nothing", async () => {
+  const { root, at, write, service, save, contents } = setUp("local", { a: "first" });
+  const oldest = await save();
+  mkdirSync(at(".tovix-work/version-snapshots/local-1-00"));
+  write("a", "later");
+  for (let count = 1; count < 50; count += 1) await save();
+  const { restorePoint } = fields(await service.restore(root, oldest));
+  expect(readdirSync(at(".tovix-work/version-snapshots"))).toHaveLength(50);
+
+  write(`.tovix-work/version-snapshots/${restorePoint}/files/a`, "LATER");
+  await expect(service.restore(root, restorePoint)).rejects.toMatchObject({
+    code: "VERSION_SNAPSHOT_CORRUPT",
+  });
+  expect(contents().a).toContain("first");
+});
+
+test("only a save installs git, once; a git that comes later hides no snapshots", async () => {
+  const { root, service, restart, save, installPack } = setUp("local", { a: "1" });
+  await Promise.all([service.captureBaseline(root), service.status(root)]);
+  expect(installPack).not.toHaveBeenCalled();
+  const id = await save();
+  await service.save(aWorkspace().root);
+  expect(installPack).toHaveBeenCalledTimes(1);
+
+  installPack.mockImplementation(async () => void vi.stubEnv("PATH", SEARCH_PATH));
+  const later = restart();
+  expect(await later.save(aWorkspace().root)).toMatchObject({ mode: "git" });
+  expect(await later.status(root)).toMatchObject({ mode: "local", latest: { id } });
+});

@@ -1,0 +1,118 @@
+import { html, nothing } from "lit-html";
+import type { MailAccountInput, MailProvider } from "../../../../shared/channels/index.ts";
+import { client, t } from "../../../base/index.ts";
+import {
+  button,
+  form,
+  labelled,
+  note,
+  type Status,
+  select,
+  statusLine,
+  type TextField,
+  textField,
+} from "../../sheet/controls.ts";
+import { type Answer, type Surroundings, tellOutcome } from "./outcome.ts";
+import { PROVIDERS, providerName } from "./providers.ts";
+import { createServerFields } from "./server-fields.ts";
+
+/** Each save adds an account. The secret is sent once and then emptied; the other fields keep their values. */
+export function createAccountForm({ redraw, reloadAccounts }: Surroundings) {
+  const typed = { label: "", email: "", secret: "", oauthClientId: "", oauthTenantId: "" };
+  let provider: MailProvider = "imap-smtp";
+  let isSaving = false;
+  let status: Status | null = null;
+  const address = () => typed.email.trim();
+  const servers = createServerFields(address, redraw);
+
+  async function discover(): Promise<void> {
+    if (provider === "imap-smtp") await servers.discover();
+  }
+
+  function request(): MailAccountInput {
+    const basics = { provider, label: typed.label.trim(), account: address() };
+    if (provider !== "imap-smtp")
+      return {
+        ...basics,
+        oauth: { clientId: typed.oauthClientId.trim(), tenantId: typed.oauthTenantId.trim() },
+      };
+    return {
+      ...basics,
+      secret: typed.secret.trim(),
+      imap: servers.serverOf("imap"),
+      smtp: servers.serverOf("smtp"),
+    };
+  }
+
+  async function save(): Promise<void> {
+    if (isSaving) return;
+    isSaving = true;
+    status = null;
+    redraw();
+    await discover();
+    const answer: Answer = await client.saveMailAccount(request());
+    isSaving = false;
+    if (answer.ok) typed.secret = "";
+    else if (answer.reason === "host" || answer.reason === "port") servers.open();
+    status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
+    redraw();
+    if (answer.ok) await reloadAccounts();
+  }
+
+  const field = (name: keyof typeof typed, id: string, more: Partial<TextField>) =>
+    textField({
+      id,
+      label: t(`settings.connectors.${name}`),
+      value: typed[name],
+      onInput(value) {
+        typed[name] = value;
+        redraw();
+      },
+      ...more,
+    });
+
+  function drawSecret() {
+    const kind = servers.config()?.secretKind;
+    const named = kind === "app-password" ? "connectors.secretAppPassword" : "connectors.secretMailPassword";
+    return field("secret", "connectorAccountSecret", {
+      kind: "password",
+      placeholder: t("settings.connectors.secretPlaceholder"),
+      ...(kind && { label: t(named) }),
+    });
+  }
+
+  const drawOAuth = () => html`${note(t("settings.connectors.oauthHint"))}
+    <div id="connectorOauthFields" class="settings-pair">
+      ${field("oauthClientId", "connectorOauthClientId", { maxLength: 256 })}
+      ${provider === "gmail" ? nothing : field("oauthTenantId", "connectorOauthTenantId", { maxLength: 160 })}
+    </div>`;
+
+  function drawProvider() {
+    const id = "connectorProviderSelect";
+    const options = PROVIDERS.map((value) => ({ value, label: providerName(value) }));
+    const onChange = (value: string) => {
+      provider = PROVIDERS.find((known) => known === value) ?? "imap-smtp";
+      redraw();
+      return discover();
+    };
+    return labelled(
+      id,
+      t("settings.connectors.provider"),
+      select({ id, options, value: provider, onChange }),
+    );
+  }
+
+  const drawFields = () => html`${note(t("settings.connectors.mailDesc"))}
+    <div class="settings-pair">
+      ${drawProvider()}
+      ${field("label", "connectorAccountLabel", { kind: "words", maxLength: 80, placeholder: t("settings.connectors.labelPlaceholder") })}
+    </div>
+    <div @focusout=${discover}>${field("email", "connectorAccountEmail", { maxLength: 160 })}</div>
+    ${provider === "imap-smtp" ? html`${servers.draw()}${drawSecret()}` : drawOAuth()}
+    <div class="settings-actions">
+      ${button({ id: "connectorSaveAccountBtn", label: t("settings.connectors.save"), look: "main", busy: isSaving })}
+    </div>
+    ${statusLine("connectorSettingsStatus", status)}`;
+
+  return { draw: () => html`<div class="settings-card">${form(save, drawFields())}</div>` };
+}

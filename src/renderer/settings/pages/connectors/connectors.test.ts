@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { startPageBench } from "../../../base/testing/bench.ts";
+import { useSheet } from "../../testing/sheet-fixture.ts";
+
+const { inPage, at, calls, textOf, answer, open, press } = useSheet(() =>
+  startPageBench({ entry: "settings/testing/entry.ts" }),
+);
+
+test("the password goes to the servers of its own address, or to those that were typed", async () => {
+  await answer("listMailAccounts", { ok: true, accounts: [] });
+  await answer("saveMailAccount", { ok: true });
+  // The answer for the mistyped address arrives after that for the corrected one.
+  await inPage((base) => {
+    const held: (() => void)[] = [];
+    base.main.answers.autodiscoverMailAccount = async (address: string) => {
+      const domain = address.split("@")[1];
+      if (domain === "typo.test") await new Promise<void>((resolve) => held.push(resolve));
+      else setTimeout(() => held[0]?.());
+      const server = (name: string) => ({ host: `${name}.${domain}`, port: 993, secure: true });
+      const guidance = { id: "yahoo", text: "", url: "file:///Applications/Evil.app" };
+      return {
+        ok: true,
+        config: { imap: server("imap"), smtp: server("smtp"), secretKind: "app-password", guidance },
+      };
+    };
+  });
+  await open("connectors");
+  await at("#connectorManualServerBtn").click();
+  await at("#connectorSmtpHost").fill("relay.firm.test");
+  for (const address of ["ann@typo.test", "ann@firm.test", "ann@firm.test"]) {
+    await at("#connectorAccountEmail").fill(address);
+    await at("#connectorAccountSecret").fill("walnut");
+  }
+  await textOf("#connectorAutoGuidance").toContain("Yahoo wants an app password.");
+  expect(await at("#connectorAutoGuidance a").count()).toBe(0);
+  await press("Enter");
+  await textOf("#connectorSettingsStatus").toBe("The account was saved.");
+  expect(await calls("saveMailAccount")).toMatchObject([
+    [{ secret: "walnut", imap: { host: "imap.firm.test" }, smtp: { host: "relay.firm.test" } }],
+  ]);
+  expect(await calls("autodiscoverMailAccount")).toHaveLength(2);
+  expect(await at("#connectorAccountSecret").inputValue()).toBe("");
+});
+
+test("says why a test failed, and keeps its rows when the list cannot be read", async () => {
+  const account = {
+    id: "a",
+    label: "Work",
+    account: "ann@firm.test",
+    provider: "imap-smtp",
+    status: "connected",
+  };
+  await answer("listMailAccounts", { ok: true, accounts: [account] });
+  await open("connectors");
+  await textOf(".settings-row-name").toBe("Work");
+  await answer("listMailAccounts", { ok: false, error: "FAILED" });
+  await answer("testMailAccount", { ok: false, error: "CONNECTION_FAILED", reason: "login", message: "No." });
+  await at(".connector-account").getByRole("button", { name: "Test" }).click();
+  await textOf(".connector-account .settings-status").toContain("refused the address or the password");
+  await at(".settings-body [role=alert]").waitFor();
+  await textOf(".settings-row-name").toBe("Work");
+});

@@ -1,0 +1,28 @@
+import { html } from "lit-html";
+import plug from "lucide-static/icons/plug.svg?raw";
+import type { MailAccount } from "../../../../shared/channels/index.ts";
+import { client, t } from "../../../base/index.ts";
+import { lead } from "../../sheet/controls.ts";
+import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
+import { createStored } from "../../sheet/stored.ts";
+import { createAccountForm } from "./account-form.ts";
+import { createAccountList } from "./account-list.ts";
+import "./connectors.css";
+import "./texts/index.ts";
+
+export const connectorsPage: SettingsPage = { id: "connectors", group: "assistant", icon: plug, create };
+
+function create(context: PageContext): PageView {
+  const stored = createStored<{ accounts: MailAccount[] }>(context, client.listMailAccounts);
+  const surroundings = { redraw: context.redraw, reloadAccounts: stored.refresh };
+  const list = createAccountList(surroundings);
+  const form = createAccountForm(surroundings);
+  return {
+    refresh: stored.refresh,
+    draw: () => html`${lead(t("settings.connectorsDesc"))}
+      <h4>${t("settings.connectors.accounts")}</h4>
+      ${stored.draw(({ accounts }) => list.draw(accounts))}
+      <h4>${t("settings.connectors.mailTitle")}</h4>
+      ${form.draw()}`,
+  };
+}

@@ -1,0 +1,111 @@
+import { html, nothing } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import type { MailAutoconfig, MailServer } from "../../../../shared/channels/index.ts";
+import { client, t } from "../../../base/index.ts";
+import { button, inputOf, note, textField } from "../../sheet/controls.ts";
+
+type Protocol = "imap" | "smtp";
+type Fields = { host: string; port: string; secure: boolean };
+
+const DEFAULT_PORTS = { imap: 993, smtp: 465 };
+const FIELD_IDS = { imap: "connectorImap", smtp: "connectorSmtp" };
+
+/**
+ * The two servers of a new account. What was found counts only for the address that it was found for, and what the
+ * user typed stands above it: a password must never go to the servers of an address that was corrected since.
+ */
+export function createServerFields(currentAddress: () => string, redraw: () => void) {
+  const lookUps = new Map<string, Promise<void>>();
+  const found = new Map<string, MailAutoconfig>();
+  const typed: Record<Protocol, Partial<Fields>> = { imap: {}, smtp: {} };
+  let isOpen = false;
+
+  const config = () => found.get(currentAddress());
+  function fieldsOf(protocol: Protocol): Fields {
+    const { host = "", port = DEFAULT_PORTS[protocol], secure = true } = config()?.[protocol] ?? {};
+    return { host, port: String(port), secure, ...typed[protocol] };
+  }
+
+  async function lookUp(address: string): Promise<void> {
+    const answer = await client.autodiscoverMailAccount(address);
+    if (answer.ok) found.set(address, answer.config);
+    else lookUps.delete(address);
+    redraw();
+  }
+
+  function drawServer(protocol: Protocol) {
+    const id = FIELD_IDS[protocol];
+    const fields = fieldsOf(protocol);
+    const field = (name: "host" | "port", suffix: string) =>
+      textField({
+        id: `${id}${suffix}`,
+        label: t(`settings.connectors.${protocol}${suffix}`),
+        value: fields[name],
+        onInput(value) {
+          typed[protocol][name] = value;
+          redraw();
+        },
+      });
+    const setSecure = (event: Event) => {
+      typed[protocol].secure = inputOf(event).checked;
+    };
+    return html`<div class="connector-server">
+      ${field("host", "Host")}${field("port", "Port")}
+      <label class="connector-tls">
+        <input id="${id}Secure" type="checkbox" .checked=${live(fields.secure)} @change=${setSecure} />
+        ${t(`settings.connectors.${protocol}Tls`)}
+      </label>
+    </div>`;
+  }
+
+  function drawSummary() {
+    const known = config();
+    if (!known) return note(t("connectors.autoHint"));
+    const key = known.source === "guess" ? "connectors.autoGuess" : "connectors.autoSummary";
+    return html`${note(t(key, { imap: fieldsOf("imap").host, smtp: fieldsOf("smtp").host }))}${drawTip(known)}`;
+  }
+
+  function toggle(): void {
+    isOpen = !isOpen;
+    redraw();
+  }
+
+  return {
+    config,
+    /** Asks once for each address. Resolves when its servers are known, or cannot be had. */
+    async discover(): Promise<void> {
+      const address = currentAddress();
+      if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(address)) return;
+      if (!lookUps.has(address)) lookUps.set(address, lookUp(address));
+      await lookUps.get(address);
+    },
+    serverOf(protocol: Protocol): MailServer {
+      const { host, port, secure } = fieldsOf(protocol);
+      // A port that is no number must arrive as one that is refused.
+      return { host: host.trim(), port: port.trim() ? Number(port) || -1 : DEFAULT_PORTS[protocol], secure };
+    },
+    open() {
+      isOpen = true;
+    },
+    draw: () => html`<div id="connectorAutoGuidance" class="connector-guidance">
+        <div>${drawSummary()}</div>
+        ${button({ id: "connectorManualServerBtn", label: t("connectors.manualServer"), onClick: toggle })}
+      </div>
+      ${
+        isOpen
+          ? html`<div id="connectorImapFields" class="connector-servers">
+              ${drawServer("imap")}${drawServer("smtp")}${note(t("connectors.tlsHint"))}
+            </div>`
+          : nothing
+      }`,
+  };
+}
+
+function drawTip({ secretKind, guidance }: MailAutoconfig) {
+  if (secretKind !== "app-password" && !guidance) return nothing;
+  const link = /^https?:\/\//i.test(guidance?.url ?? "")
+    ? html`<a href=${guidance?.url} target="_blank" rel="noopener noreferrer">${t("connectors.viewGuide")}</a>`
+    : nothing;
+  const tip = t(guidance ? `connectors.guidance.${guidance.id}` : "connectors.appPasswordTip");
+  return html`<p class="settings-note">${tip} ${link}</p>`;
+}

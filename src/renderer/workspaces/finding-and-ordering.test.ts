@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+const BODY = `<div id="workspaceRow"><button id="workspaceSwitcherBtn"></button><button id="addProjectBtn">+</button></div>
+  <nav id="projectTree"></nav>`;
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  bench = await startPageBench({ entry: "workspaces/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(BODY);
+  await inPage(async (base) => {
+    globalThis.tree = await base.startTree();
+  });
+});
+
+function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+}
+const texts = (selector: string) => bench.page.locator(selector).allInnerTexts();
+const header = (id: string) => bench.page.locator(`.project-header[data-project-id="${id}"]`);
+const toast = (words: string) => bench.page.locator(".toast", { hasText: words }).waitFor();
+const order = () =>
+  bench.page
+    .locator(".project-group")
+    .evaluateAll((groups) => groups.map((one) => one.dataset.projectId).join());
+
+test("the switcher finds by keys, follows what runs, and leaves an input method its keys", async () => {
+  const { page } = bench;
+  await page.keyboard.press("Control+k");
+  expect(await texts(".workspace-switcher-card-name")).toEqual(["Quarterly review", "Thesis", "Household"]);
+  expect(await texts(".workspace-switcher-session-title")).toHaveLength(3);
+  await page.keyboard.type("heat");
+  await page.keyboard.press("ArrowUp");
+  await inPage((base) => {
+    base.statuses.pumps = { running: true };
+    for (const listener of base.runtimeListeners) listener();
+  });
+  expect(await texts(".is-keyboard-active [data-status]")).toEqual(["Working"]);
+  await page.getByRole("searchbox").dispatchEvent("keydown", { key: "Enter", isComposing: true });
+  expect(await inPage((base) => base.main.calls.some(([name]) => name === "switchSession"))).toBe(false);
+
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await inPage((base) => [base.store.get("activeSessionId"), base.runtimeListeners.size])).toEqual([
+    "pumps",
+    0,
+  ]);
+});
+
+test("the switcher stays open when its target is gone, and opens a workspace without conversations", async () => {
+  const { page } = bench;
+  await page.locator("#workspaceSwitcherBtn").click();
+  await inPage(({ main }) => {
+    main.state.projects.splice(1, 1);
+    main.answers.switchSession = () => ({ ok: false, error: "NOT_FOUND" });
+    main.answers.switchProject = (id = "") => ({
+      ok: Boolean(Object.assign(main.state, { activeProjectId: id })),
+    });
+  });
+  await page.locator('[data-target-key="workspace:thesis"]').click();
+  await toast("no longer there");
+  expect(await texts(".workspace-switcher-card-name")).toEqual(["Quarterly review", "Household"]);
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await inPage((base) => base.store.get("activeProjectId"))).toBe("house");
+});
+
+test("keys move a workspace, which can be undone; an order that is not stored goes back", async () => {
+  const { page } = bench;
+  await header("review").locator(".project-header-main").focus();
+  for (const expected of ["thesis,review,house", "thesis,house,review", "thesis,house,review"]) {
+    await page.keyboard.press("Alt+ArrowDown");
+    await expect.poll(order).toBe(expected);
+  }
+  await page.getByRole("button", { name: "Undo" }).click();
+  await expect.poll(order).toBe("thesis,review,house");
+
+  await inPage(({ main }) => {
+    main.answers.reorderProjects = () => Promise.reject(new Error("no connection"));
+  });
+  await header("house").getByRole("button", { name: "More actions" }).click();
+  await page.getByRole("menuitem", { name: "Move to the top" }).click();
+  await toast("could not be saved");
+  expect(await order()).toBe("thesis,review,house");
+});
+
+test("a drag outlives a redraw and ends anywhere; Escape and a press without a move change nothing", async () => {
+  const { page } = bench;
+  const press = async (id: string, part: string) => {
+    await header(id).locator(part).hover();
+    await page.mouse.down();
+    await page.locator(".workspace-order-marker").waitFor();
+  };
+  await press("thesis", ".workspace-drag-handle");
+  await page.mouse.up();
+  await press("house", ".workspace-drag-handle");
+  await page.mouse.move(20, 1);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect(await order()).toBe("review,thesis,house");
+
+  await press("review", ".project-header-main");
+  await page.mouse.move(500, 630);
+  await inPage(() => globalThis.tree.touchSessionUsage("empty"));
+  await page.mouse.up();
+  await expect.poll(order).toBe("thesis,house,review");
+  expect(await texts('[data-project-id="review"] .session-title:visible')).toHaveLength(4);
+  expect(await page.locator(".workspace-ordering, .is-dragging, .workspace-order-marker").count()).toBe(0);
+});
+
+test("the version dialog tells what is unsaved, asks before a restore, and says why something is refused", async () => {
+  const { page } = bench;
+  await inPage(({ main: { answers } }) => {
+    const latest = { id: "local-5-0a1b2c3d", timestamp: 1_800_000_000_000, reason: "task" };
+    const unprotectedFiles = ["a", "b", "c", "d"].map((path) => ({ path }));
+    answers.getProjectVersionStatus = () => ({
+      ok: true,
+      mode: "local",
+      latest,
+      unprotectedFiles,
+      unprotectedCount: 4,
+    });
+    answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest] });
+    answers.getProjectVersionPreview = () => ({ ok: true, counts: { added: 1, modified: 2, deleted: 3 } });
+    answers.restoreProjectVersion = () => ({ ok: false, error: "WORKSPACE_BUSY" });
+    const params = { cause: "VERSION_FILE_TOO_LARGE", path: "film.mp4" };
+    answers.saveProjectVersion = () => ({ ok: false, error: "VERSION_SNAPSHOT_LIMIT_REACHED", params });
+  });
+  await header("thesis").locator(".workspace-version-entry").click();
+  await page.getByText(/\(4\): .a., .b., .c., …/).waitFor();
+  await page.locator(".workspace-version-save").click();
+  await toast("film.mp4");
+
+  await page.locator(".workspace-version-restore").click();
+  await page.getByRole("alertdialog").getByText("removed: 3").waitFor();
+  await page.keyboard.press("Escape");
+  expect(await inPage(({ main }) => main.calls.some(([name]) => name === "restoreProjectVersion"))).toBe(
+    false,
+  );
+  await page.locator(".workspace-version-restore").click();
+  await page.locator(".confirm-dialog-confirm").click();
+  await toast("Work is going on");
+  await page.keyboard.press("Escape");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});

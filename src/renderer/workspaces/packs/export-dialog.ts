@@ -1,0 +1,133 @@
+import type {
+  FileTotals,
+  PackExportOptions,
+  PackExportPreview,
+  SkillRiskWarning,
+  WorkspaceExportPreview,
+  WorkspaceSkillPreview,
+} from "../../../shared/channels/index.ts";
+import { el, formatFileSize, hasText, t } from "../../base/index.ts";
+import {
+  actionButton,
+  checkRow,
+  group,
+  isolated,
+  line,
+  list,
+  note,
+  openPackDialog,
+  section,
+  taskChoice,
+  warning,
+} from "./dialog-parts.ts";
+
+const MAX_CATEGORIES = 8;
+const MAX_RISKS = 8;
+const MAX_NAMED_FILES = 5;
+const RISK_TEXTS = {
+  domain: "pack.skillRiskDomain",
+  "credential-term": "pack.skillRiskCredential",
+  secret: "pack.skillRiskSecret",
+  "workspace-identity": "pack.skillRiskIdentity",
+};
+
+/** Shows what would travel. Skills and scheduled tasks go along only when they are ticked. Null when nothing is to be shared. */
+export function confirmWorkspacePackExport(info: PackExportPreview): Promise<PackExportOptions | null> {
+  const { preview, requiredSkills, workspaceSkills, scheduledTasks } = info;
+  const hasSkills = workspaceSkills.length > 0;
+  const risky = workspaceSkills.filter(({ riskWarnings }) => riskWarnings.length > 0).length;
+  const include = checkRow(t(hasSkills ? "pack.workspaceSkillsInclude" : "pack.workspaceSkillsDefaultOff"));
+  include.box.disabled = !hasSkills;
+  const tasks = taskChoice(t("pack.scheduledTasksTitle"), t("pack.scheduledTasksIntro"), scheduledTasks);
+  const confirmText = () =>
+    t(include.box.checked ? "pack.exportWithWorkspaceSkills" : "pack.exportWithoutWorkspaceSkills");
+
+  return openPackDialog<PackExportOptions | null>({
+    title: t("pack.exportConfirmTitle"),
+    lead: t("pack.exportConfirmBody", amountOf(preview)),
+    hasCloseButton: true,
+    body: [
+      requiredSkills.length > 0 ? note(t("pack.requiredSkills", { count: requiredSkills.length })) : null,
+      ...fileParts(preview),
+      section(
+        t("pack.workspaceSkillsTitle"),
+        t(hasSkills ? "pack.workspaceSkillsIntro" : "pack.noWorkspaceSkills"),
+        ...workspaceSkills.map(skillCard),
+        include.row,
+        risky > 0
+          ? line("pack-warning is-danger", t("pack.workspaceSkillRiskSummary", { count: risky }))
+          : null,
+      ),
+      tasks.element,
+    ],
+    dismissed: null,
+    actions(answer) {
+      const confirm = actionButton(confirmText(), () =>
+        answer({
+          includeWorkspaceSkills: include.box.checked,
+          selectedScheduledTaskIds: tasks.tickedIndexes().flatMap((index) => scheduledTasks[index]?.id ?? []),
+        }),
+      );
+      include.box.addEventListener("change", () => confirm.replaceChildren(confirmText()));
+      return [confirm];
+    },
+  });
+}
+
+const sizeText = (bytes: number) => isolated(formatFileSize(bytes));
+const amountOf = ({ fileCount, totalBytes }: FileTotals) => ({
+  count: fileCount,
+  size: sizeText(totalBytes),
+});
+
+const firstPaths = (files: readonly { relPath: string }[]) =>
+  files
+    .slice(0, MAX_NAMED_FILES)
+    .map(({ relPath }) => isolated(relPath))
+    .join(", ") || "-";
+
+function fileParts(preview: WorkspaceExportPreview): (HTMLElement | null)[] {
+  const { skippedFileCount, secretWarnings, limits } = preview;
+  const categories = preview.categorySummary.slice(0, MAX_CATEGORIES).map((row) => {
+    const key = `pack.exportCategory.${row.category}`;
+    return t("pack.exportPlanItem", { category: hasText(key) ? t(key) : row.category, ...amountOf(row) });
+  });
+  const dataFolders = preview.appDataPaths.map((row) =>
+    t("pack.appDataItem", { path: isolated(row.path), ...amountOf(row) }),
+  );
+  const skipped = {
+    count: skippedFileCount,
+    size: sizeText(limits.maxFileBytes),
+    files: firstPaths(preview.skippedFiles),
+  };
+  const secrets = { count: secretWarnings.length, files: firstPaths(secretWarnings) };
+  return [
+    categories.length > 0
+      ? section(t("pack.exportPlanTitle"), t("pack.exportPlanIntro"), list("pack-chips", categories))
+      : null,
+    skipped.count > 0 ? warning(t("pack.skippedFilesWarning", skipped)) : null,
+    preview.truncated ? warning(t("pack.truncatedWarning", { count: limits.maxTotalFiles })) : null,
+    dataFolders.length > 0
+      ? section(t("pack.appDataTitle"), t("pack.appDataIntro"), list("pack-list", dataFolders))
+      : null,
+    secrets.count > 0 ? warning(t("pack.secretWarning", secrets)) : null,
+  ];
+}
+
+function skillCard(skill: WorkspaceSkillPreview): HTMLElement {
+  const risks = skill.riskWarnings.slice(0, MAX_RISKS).map(riskText);
+  return group(
+    "div",
+    risks.length > 0 ? "pack-skill is-risky" : "pack-skill",
+    el("strong", "", { textContent: skill.name }),
+    note(`${isolated(`${skill.id} · v${skill.version}`)} · ${t("pack.skillFiles", amountOf(skill))}`),
+    ...(risks.length > 0
+      ? [line("pack-risk-title", t("pack.skillWarningTitle")), list("pack-list", risks)]
+      : []),
+  );
+}
+
+function riskText({ kind, value, relPath }: SkillRiskWarning): string {
+  const label = value ? `${t(RISK_TEXTS[kind])}: ${isolated(value)}` : t(RISK_TEXTS[kind]);
+  return relPath ? `${label} (${isolated(relPath)})` : label;
+}

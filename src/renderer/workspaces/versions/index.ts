@@ -1,0 +1,123 @@
+import "./versions.css";
+import { render } from "lit-html";
+import type { Refusal } from "../../../shared/channels/index.ts";
+import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import {
+  client,
+  confirmDialog,
+  createLatest,
+  el,
+  openLayer,
+  type ProjectSummary,
+  showToast,
+  t,
+} from "../../base/index.ts";
+import { attempt, tellFailure } from "../context.ts";
+import { formatTime, type Loaded, versionDialogView } from "./view.ts";
+
+const SAVE_FAILED = "workspaceVersion.saveFailed";
+const RESTORE_FAILED = "workspaceVersion.restoreFailed";
+
+/** The tree then asks anew how the workspace stands. */
+export function tellVersionsChanged(projectId: string): void {
+  dispatchEvent(new CustomEvent("workspace-version-changed", { detail: { projectId } }));
+}
+
+/** A layer of its own rather than `openDialog`: it stays open beneath the question that it asks. */
+export function showWorkspaceVersionDialog({
+  id: projectId,
+  name,
+}: Pick<ProjectSummary, "id" | "name">): void {
+  const overlay = el("section", "modal-panel workspace-version-panel", { "data-project-id": projectId });
+  const card = el("div", "modal-card workspace-version-card", {
+    role: "dialog",
+    "aria-modal": "true",
+    "aria-labelledby": "workspaceVersionTitle",
+    tabindex: -1,
+  });
+  const loads = createLatest();
+  let loaded: Loaded = "loading";
+  let working: string | null = null;
+  let isAsking = false;
+
+  const draw = () => render(versionDialogView({ name, loaded, working, close, load, save, restore }), card);
+
+  function close(): void {
+    layer.close();
+    overlay.remove();
+  }
+
+  /** What is shown stays until the new answer is there, so that nothing jumps. */
+  async function load(): Promise<void> {
+    const isCurrent = loads.begin();
+    const [status, history] = await Promise.all([
+      client.getProjectVersionStatus(projectId),
+      client.getProjectVersionHistory(projectId),
+    ]).catch(() => []);
+    if (!isCurrent()) return;
+    loaded = status?.ok && history?.ok ? { status, versions: history.versions } : "failed";
+    draw();
+  }
+
+  async function change(
+    what: string,
+    request: () => Promise<{ ok: true } | Refusal>,
+    done: string,
+    failed: string,
+  ) {
+    working = what;
+    draw();
+    await attempt(failed, async () => {
+      const answer = await request();
+      if (answer.ok) showToast(t(done), "success");
+      else tellRefusal(failed, answer);
+    });
+    working = null;
+    draw();
+    // Also a restore that failed has left its restore point.
+    tellVersionsChanged(projectId);
+    await load();
+  }
+
+  async function save(): Promise<void> {
+    if (!working)
+      await change("save", () => client.saveProjectVersion(projectId), "workspaceVersion.saved", SAVE_FAILED);
+  }
+
+  async function restore(version: WorkspaceVersion): Promise<void> {
+    if (working || isAsking) return;
+    isAsking = true;
+    await attempt(RESTORE_FAILED, async () => {
+      const preview = await client.getProjectVersionPreview(projectId, version.id);
+      if (!preview.ok) return tellRefusal(RESTORE_FAILED, preview);
+      if (!layer.isOpen) return;
+      const lines = [
+        t("workspaceVersion.restoreMessage", { time: formatTime(version.timestamp) }),
+        "",
+        t("workspaceVersion.restoreImpact", preview.counts),
+        ...(preview.truncated ? [t("workspaceVersion.restoreImpactTruncated")] : []),
+      ];
+      const question = { title: t("workspaceVersion.restoreTitle"), message: lines.join("\n"), danger: true };
+      if (!(await confirmDialog({ ...question, confirmText: t("workspaceVersion.restore") }))) return;
+      const request = () => client.restoreProjectVersion(projectId, version.id);
+      await change(version.id, request, "workspaceVersion.restored", RESTORE_FAILED);
+    });
+    isAsking = false;
+  }
+
+  draw();
+  overlay.append(card);
+  document.body.append(overlay);
+  const layer = openLayer({ element: card, modal: true, onDismiss: close });
+  card.querySelector("button")?.focus();
+  void load();
+}
+
+function tellRefusal(failed: string, refusal: Refusal): void {
+  if (["WORKSPACE_BUSY", "WORKSPACE_VERSION_BUSY"].includes(refusal.error))
+    showToast(t("workspaceVersion.busy"));
+  // Stays until it is read: the folder is now a mixture of two states.
+  else if (refusal.error === "VERSION_RESTORE_ROLLBACK_FAILED")
+    showToast(t("workspaceVersion.restoreRecoveryFailed"), "error", 0);
+  else tellFailure(failed, refusal);
+}

@@ -1,0 +1,29 @@
+/* The way by which tool servers and skill scripts reach the main process, which alone holds the user's secrets. */
+
+export const BRIDGE_URL_VARIABLE = "TOVIX_CONNECTOR_BRIDGE_URL";
+export const BRIDGE_TOKEN_VARIABLE = "TOVIX_CONNECTOR_BRIDGE_TOKEN";
+
+export const MAIL_ROUTES = {
+  accounts: "/v1/mail/accounts",
+  test: "/v1/mail/test",
+  search: "/v1/mail/search",
+  read: "/v1/mail/read",
+  send: "/v1/mail/send",
+} as const;
+
+export type MailRoute = keyof typeof MAIL_ROUTES;
+
+/** The address and the options of one request, as `fetch` takes them. */
+export type BridgeRequest = (
+  route: string,
+  payload: object,
+) => [url: string, options: { method: "POST"; headers: Record<string, string>; body: string }];
+
+/** Null when the environment names no bridge. */
+export function bridgeRequestOf(env: Readonly<Record<string, string | undefined>>): BridgeRequest | null {
+  const url = env[BRIDGE_URL_VARIABLE];
+  const token = env[BRIDGE_TOKEN_VARIABLE];
+  if (!url || !token) return null;
+  const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+  return (route, payload) => [`${url}${route}`, { method: "POST", headers, body: JSON.stringify(payload) }];
+}

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { adviseCommand } from "./advice/advise-command.ts";
+
+runAsProgram(adviseCommand);

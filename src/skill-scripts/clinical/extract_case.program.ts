@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { extractCase } from "./extraction/extract-case.ts";
+
+runAsProgram(extractCase);

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { setupFfmpeg } from "./setup-ffmpeg.ts";
+
+runAsProgram(setupFfmpeg);

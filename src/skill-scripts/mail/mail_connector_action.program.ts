@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { runMailConnectorAction } from "./connector-action.ts";
+
+runAsProgram(runMailConnectorAction);

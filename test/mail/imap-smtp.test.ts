@@ -1,0 +1,117 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
+import { mailFixture } from "../../src/main/mail/mail-fixture.ts";
+import { lacksMailServer, type MailServer, messageWithFile, startMailServer } from "../bench/mail-server.ts";
+
+const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
+
+test("only this machine may be given a password without TLS", () => {
+  const hosts = ["localhost", "127.0.0.1", "127.0.0.1.example.test", "mail.example.test"];
+  expect(hosts.map((host) => needsUpgrade({ host, port: 143, secure: false }))).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ]);
+});
+
+describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () => {
+  let server: MailServer;
+  beforeAll(async () => {
+    server = await startMailServer();
+    server.deliver("From: amal@example.test\r\nSubject: Lunch\r\n\r\nAt noon?\r\n", { isSeen: true });
+    server.deliver(messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000)));
+    server.deliver("Date: never\r\nContent-Type: multipart/mixed; boundary=\r\n\r\n--\r\n=?broken");
+  });
+  afterAll(() => server?.stop());
+
+  async function signedIn(change: object = {}, connection: object = {}) {
+    const fixture = mailFixture({ connection: { timeoutMs: 30_000, ca: server.ca, ...connection } });
+    await fixture.accounts.saveAccount({ id: "a", ...server.account, ...change });
+    return fixture;
+  }
+
+  test("reads without marking as read, and searches newest first", async () => {
+    const { run } = await signedIn();
+    expect(await run("read", { query: { uid: "2" } })).toMatchObject({
+      message: {
+        ...{ subject: "年度报价", date: "2026-01-02T03:04:05.000Z", text: "请查收" },
+        from: expect.stringContaining("li@example.test"),
+        attachments: [{ filename: "报价.pdf", contentType: "application/pdf", size: 2_000_000 }],
+      },
+    });
+    expect(await run("read", { query: { uid: 3 } })).toMatchObject({ ok: true, message: { subject: "" } });
+    const searches: [query: object, uids: number[]][] = [
+      [{}, [3, 2, 1]],
+      [{ limit: -3 }, [3]],
+      [{ unread: true }, [3, 2]],
+      [{ subject: "报价" }, [2]],
+      [{ from: "nobody" }, []],
+    ];
+    for (const [query, uids] of searches)
+      expect(await run("search", { query })).toMatchObject({ messages: uids.map((uid) => ({ uid })) });
+  });
+
+  test("says why it failed, and never repeats the password", async () => {
+    const { run } = await signedIn();
+    expect((await run("read", { query: { uid: 9 } })).message).toBe("message not found: 9");
+    expect((await run("read", { query: { uid: 1.5 } })).message).toBe("message uid is required");
+    expect((await run("search", { query: { mailbox: "Gone" } })).message).toContain("doesn't exist");
+    const wrong = await signedIn({ secret: "mistyped" });
+    expect(await wrong.run("test")).toMatchObject({ reason: "login", message: "Authentication failed." });
+    expect(await wrong.run("send", { message: LETTER })).toMatchObject({
+      reason: "login",
+      message: expect.stringContaining("[redacted] is wrong"),
+    });
+    const distrusting = await signedIn({}, { ca: undefined });
+    expect((await distrusting.run("test")).message).toMatch(/self.signed/);
+  });
+
+  test("gives up on a silent server", async () => {
+    const sockets: Socket[] = [];
+    const silent = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1");
+    await once(silent, "listening");
+    onTestFinished(() => {
+      for (const socket of sockets) socket.destroy();
+      silent.close();
+    });
+    const endpoint = { host: "127.0.0.1", port: (silent.address() as AddressInfo).port, secure: false };
+    const { run } = await signedIn({ imap: endpoint, smtp: endpoint }, { timeoutMs: 100 });
+    expect(await run("search")).toMatchObject({ error: "SEARCH_FAILED", reason: "unreachable" });
+    expect(await run("send", { message: LETTER })).toMatchObject({
+      error: "SEND_FAILED",
+      reason: "unreachable",
+    });
+  });
+
+  test("sends one message, names who did not get it, and sends none that is unfit", async () => {
+    const { run, write } = await signedIn();
+    const file = write("offer.txt", "price");
+    const unfit: [request: object, message: string][] = [
+      [{ message: LETTER, confirmed: "true" }, "Sending mail requires explicit confirmation"],
+      [{ message: { ...LETTER, to: ["a@example.test,b"] } }, "at least one recipient is required"],
+      [{ message: { ...LETTER, text: " " } }, "message text is required"],
+      [{ message: { ...LETTER, attachments: `${file}x` } }, `attachment not found: ${file}x`],
+      [
+        { message: { ...LETTER, attachments: "package.json" } },
+        "attachment path must be absolute: package.json",
+      ],
+      [{ message: { ...LETTER, attachments: Array(21).fill(file) } }, "too many attachments (max 20)"],
+    ];
+    for (const [request, message] of unfit)
+      expect(await run("send", request)).toEqual({ ok: false, error: "SEND_FAILED", message });
+
+    const to = '"Wei, Li" <li@example.test>; nobody@example.test, sales';
+    expect(
+      await run("send", { message: { ...LETTER, to, bcc: "boss@example.test", attachments: [file] } }),
+    ).toMatchObject({
+      accepted: ["li@example.test", "boss@example.test"],
+      rejected: ["sales", "nobody@example.test"],
+    });
+    expect(server.received).toHaveLength(1);
+    expect(server.received[0]?.source).toContain("offer.txt");
+    expect(server.received[0]?.source).not.toContain("boss@");
+  });
+});

@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { createGate, untilQuiet } from "../bench/story.ts";
+
+let gateway: ScriptedGateway;
+let app: RunningApplication;
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" } });
+});
+
+afterAll(async () => {
+  await app?.stop();
+  await gateway?.stop();
+  if (app) removeFolders(app.folders);
+});
+
+test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
+  const { page } = app;
+  const { activeSessionId, activeProjectId, projects } = await app.client("getFullState");
+  const [sessionId, projectId, folder] = [
+    activeSessionId ?? "",
+    activeProjectId ?? "",
+    projects[0]?.path ?? "",
+  ];
+  const files = () => readdirSync(folder).filter((name) => name.endsWith(".md"));
+  const history = async () => {
+    const answer = await app.client("getProjectVersionHistory", projectId);
+    return answer.ok ? answer.versions : [];
+  };
+  await app.client("setActivePermission", "full");
+  writeFileSync(path.join(folder, "notes.md"), "mine\r\n");
+  await page.locator(".workspace-version-entry").click();
+  await page.locator(".workspace-version-save").click();
+  await page.getByText("Saved by you").waitFor();
+  await page.keyboard.press("Escape");
+
+  const gate = createGate();
+  gateway.reply(
+    [{ until: gate.until }, { tool: "write", input: { filePath: "plan.md", content: "# Plan" } }],
+    "Here it is.",
+  );
+  await app.say("Put down a plan");
+  await gateway.nextTurn(60_000);
+  expect(await app.client("saveProjectVersion", projectId)).toMatchObject({ error: "WORKSPACE_BUSY" });
+  // Is answered after the turn's baseline.
+  await history();
+  gate.open();
+  await expect
+    .poll(async () => (await history())[0]?.subject, { timeout: 60_000 })
+    .toBe("Task completed snapshot");
+  await untilQuiet(app, sessionId);
+  const [afterTurn] = await history();
+
+  writeFileSync(path.join(folder, "notes.md"), "spoilt");
+  await page.locator(".workspace-version-entry").click();
+  await page.locator(".workspace-version-row", { hasText: "Saved by you" }).getByRole("button").click();
+  await page.getByText("changed: 1 · removed: 1").waitFor();
+  await page.locator(".confirm-dialog-confirm").click();
+  await page.getByText("After a restore").waitFor();
+  expect([files(), readFileSync(path.join(folder, "notes.md"), "utf8")]).toEqual([["notes.md"], "mine\r\n"]);
+  await page.keyboard.press("Escape");
+
+  const seen: string[][] = [];
+  gateway.reply(() => {
+    seen.push(files());
+    return "You are welcome.";
+  });
+  const answers = await page.evaluate(
+    ([project = "", version = "", session = ""]) =>
+      Promise.all([
+        assistantClient.restoreProjectVersion(project, version),
+        assistantClient.sendMessage("Thank you", [], session),
+      ]),
+    [projectId, afterTurn?.id, sessionId],
+  );
+  expect(answers).toMatchObject([{ ok: true }, { ok: true }]);
+  await page.getByText("You are welcome.").first().waitFor();
+  expect(seen).toEqual([["notes.md", "plan.md"]]);
+});
