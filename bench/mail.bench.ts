@@ -1,52 +1,52 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
-import { createMail, createMailAccountStore, type MailAction } from "../src/main/mail/index.ts";
-import { memorySecrets } from "../src/main/secrets/secrets-fixture.ts";
+import { removeFolders, startApplication } from "../test/bench/application.ts";
+import { lacksKeyStore } from "../test/bench/key-store.ts";
 import { lacksMailServer, messageWithFile, startMailServer } from "../test/bench/mail-server.ts";
 import { type Figure, rounded } from "./figures.ts";
+import { longestWaitDuring } from "./main-loop.ts";
 
 const MESSAGES = 5000;
 const ATTACHED_BYTES = 25_000_000;
 
 /** A large mailbox and a large message, on a real server. */
 export async function run(): Promise<Figure[]> {
-  if (lacksMailServer()) return [];
-  const folder = mkdtempSync(path.join(tmpdir(), "mail-bench-"));
+  if (lacksMailServer() || lacksKeyStore()) return [];
   const server = await startMailServer();
+  server.deliver(messageWithFile("Film", "Attached.", Buffer.alloc(ATTACHED_BYTES, "film")));
+  for (let number = 1; number < MESSAGES; number += 1)
+    server.deliver(`From: li@example.test\r\nSubject: Case ${number}\r\n\r\nHello\r\n`);
+  const app = await startApplication({ keyStore: true, env: { NODE_EXTRA_CA_CERTS: server.caFile } });
   try {
-    server.deliver(messageWithFile("Film", "Attached.", Buffer.alloc(ATTACHED_BYTES, "film")));
-    for (let number = 1; number < MESSAGES; number += 1)
-      server.deliver(`From: li@example.test\r\nSubject: Case ${number}\r\n\r\nHello\r\n`);
-    const accounts = createMailAccountStore(memorySecrets().secrets, () =>
-      path.join(folder, "accounts.json"),
-    );
-    const { id } = await accounts.saveAccount(server.account);
-    const connection = { timeoutMs: 30_000, ca: server.ca };
-    const mail = createMail({ accounts, connection, fetch, openExternal: async () => undefined });
-
-    async function measure(action: MailAction, query: object) {
-      const delay = monitorEventLoopDelay({ resolution: 1 });
+    await app.client("saveMailAccount", { id: "work", ...server.account });
+    async function measure(
+      member: "searchMailAccount" | "readMailAccountMessage",
+      query: Record<string, unknown>,
+    ) {
       const start = performance.now();
-      delay.enable();
-      const result = await mail.runMailAction(action, { id, query }, async () => false);
-      delay.disable();
-      if (!result.ok) throw new Error(result.message);
-      return { took: performance.now() - start, hold: delay.max / 1e6 };
+      const { longest, result } = await longestWaitDuring(app.page, () =>
+        app.client(member, { id: "work", query }),
+      );
+      if (!result.ok) throw new Error(JSON.stringify(result));
+      return { took: performance.now() - start, longest };
     }
-    // The server builds its index at the first search, and the libraries load at the first read.
-    await measure("search", { subject: "Case" });
-    await measure("read", { uid: 2 });
-    const search = await measure("search", { subject: "Case 47", limit: 50 });
-    const read = await measure("read", { uid: 1 });
+    const first = await measure("searchMailAccount", { subject: "Case" });
+    const search = await measure("searchMailAccount", { subject: "Case 47", limit: 50 });
+    const firstRead = await measure("readMailAccountMessage", { uid: 2 });
+    const read = await measure("readMailAccountMessage", { uid: 1 });
     return rounded([
       { name: "a search in 5,000 messages, ms (goal: at most 1,000)", value: search.took },
-      { name: "reading 25 MB: longest hold of the main loop, ms (goal: at most 50)", value: read.hold },
+      {
+        name: "reading 25 MB: longest wait for the main process, ms (goal: at most 50)",
+        value: read.longest,
+      },
       { name: "  in all, ms", value: read.took },
+      {
+        name: "longest wait while the libraries load, once, ms",
+        value: Math.max(first.longest, firstRead.longest),
+      },
     ]);
   } finally {
+    await app.stop();
     await server.stop();
-    rmSync(folder, { recursive: true, force: true });
+    removeFolders(app.folders);
   }
 }

@@ -21,17 +21,8 @@ export const MAIN_FLOORS = [
     "runtime-packs",
     "legal-kb",
   ],
-  [
-    "models",
-    "evidence",
-    "memory",
-    "skills",
-    "capabilities",
-    "character-worlds",
-    "workspace",
-    "mail",
-    "hooks",
-  ],
+  ["models", "memory", "skills", "capabilities", "character-worlds", "workspace", "mail", "hooks"],
+  ["evidence"],
   ["tasks", "context"],
   ["runtime"],
   ["turn", "conversation", "checkpoints"],
@@ -73,7 +64,7 @@ export const ROOMS = {
 };
 
 /** The tool servers in `main/mcp/` run as children of the engine, and may use this many floors. */
-export const TOOL_SERVER_FLOORS = 5;
+export const TOOL_SERVER_FLOORS = 6;
 
 /** Files beside an area's `index.ts` that others may import. */
 export const SIDE_ENTRANCES = [

@@ -4,7 +4,7 @@
  */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { layOutBundle } from "./bundle.mjs";
@@ -100,8 +100,22 @@ function installSystemPackages(needs) {
   console.log(`Installing ${packages.join(", ")}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   run("apt-get", ["update", "-qq"], { env });
-  if (!run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env }))
+  const install = () =>
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env });
+  if (!withoutStartingServices(install))
     fail(`The system packages ${packages.join(", ")} could not be installed.`);
+}
+
+/** Debian starts a server as soon as it is installed, unless this file refuses. Tests start their own. */
+function withoutStartingServices(install) {
+  const policy = "/usr/sbin/policy-rc.d";
+  if (existsSync(policy)) return install();
+  writeFileSync(policy, "#!/bin/sh\nexit 101\n", { mode: 0o755 });
+  try {
+    return install();
+  } finally {
+    rmSync(policy);
+  }
 }
 
 /** Node's own headers lie beside most installations; naming them spares the compiler a download. */

@@ -1,5 +1,5 @@
 import { MAX_WAIT_MS } from "../shared/control/index.ts";
-import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../shared/records/turn-ends.ts";
+import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../shared/records/index.ts";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../shared/values/index.ts";
 import {
   askServer,

@@ -115,7 +115,9 @@ test("Stop ends the reading of a scan, and the next message is answered", async 
   };
   const scan = await attach("long scan.pdf", pdfFile(drawPages));
   const isReading = () =>
-    execFileSync("ps", ["-o", "args=", "--ppid", `${app.process.pid}`], { encoding: "utf8" }).includes("long scan.pdf");
+    execFileSync("ps", ["-o", "args=", "--ppid", `${app.process.pid}`], { encoding: "utf8" }).includes(
+      "long scan.pdf",
+    );
   const before = gateway.turns().length;
   const sending = app.client("sendMessage", "Hello, read this", [scan], sessionId);
   await vi.waitUntil(isReading, 30_000);

@@ -55,7 +55,9 @@ test("Word: headings, tables in place, tracked changes as accepted, and comments
 
 test("Word: notes under their marks, and a header once, also under a wrong name", async () => {
   const header = new docx.Header({ children: [new docx.Paragraph("Draft")] });
-  const claim = new docx.Paragraph({ children: [new docx.TextRun("It rose"), new docx.FootnoteReferenceRun(1)] });
+  const claim = new docx.Paragraph({
+    children: [new docx.TextRun("It rose"), new docx.FootnoteReferenceRun(1)],
+  });
   const file = wordFile({
     footnotes: { 1: { children: [new docx.Paragraph("Before tax")] } },
     sections: [{ headers: { default: header, first: header }, children: [claim] }],
@@ -124,7 +126,10 @@ test("PDF: a wrapped cell stays in its row", async () => {
   ];
   const defaultStyle = { align: { y: "center" }, padding: 8 } as const;
   const file = pdfFile((pdf) =>
-    pdf.text("Offers").table({ data, defaultStyle, columnStyles: [110, 110, 110] }).text("That is all."),
+    pdf
+      .text("Offers")
+      .table({ data, defaultStyle, columnStyles: [110, 110, 110] })
+      .text("That is all."),
   );
   const rows = (await extract("wrapped.pdf", file)).split("\n").filter((line) => /^\| \w/.test(line));
   expect(rows).toEqual(data.map((cells) => `| ${cells.join(" | ")} |`));
@@ -165,7 +170,13 @@ test.skipIf(!resolveCjkFontPath())(
     const drawing = `<svg width="1000" height="900" font-size="36" font-family="Noto Sans CJK SC">${lines.join("")}</svg>`;
     const scan = await sharp(Buffer.from(drawing)).flatten({ background: "white" }).png().toBuffer();
     const file = pdfFile((pdf) =>
-      pdf.text("Before").addPage().image(scan, 40, 40, { width: 520 }).text("Archived", 40, 700).addPage().text("After"),
+      pdf
+        .text("Before")
+        .addPage()
+        .image(scan, 40, 40, { width: 520 })
+        .text("Archived", 40, 700)
+        .addPage()
+        .text("After"),
     );
     const recognized = "The invoice total is 4821 dollars\n本合同自双方签字之日起生效";
     expect(await extract("scan.pdf", file)).toBe(`Before\n\n${recognized}\nArchived\n\nAfter`);

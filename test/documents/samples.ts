@@ -19,7 +19,9 @@ export async function workbookFile(fill: (workbook: ExcelJS.Workbook) => void): 
 }
 
 /** Each slide has a text, the rows of a table, or a chart with notes. */
-export async function slidesFile(slides: readonly (string | string[][] | { series: object; notes: string })[]): Promise<Buffer> {
+export async function slidesFile(
+  slides: readonly (string | string[][] | { series: object; notes: string })[],
+): Promise<Buffer> {
   const Presentation = createRequire(import.meta.url)("pptxgenjs");
   const presentation = new Presentation();
   for (const content of slides) {

@@ -111,11 +111,14 @@ test("a document whose second check fails stays delivered, as not looked at", as
     "Create a PDF report named sales.pdf",
     bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf"),
     "I created sales.pdf.",
+    // Work that breaks off is continued, but not that of a second pass.
+    bash("ls"),
     [{ status: 400, message: "No." }],
   );
   expect(gateway.turns().at(-1)?.userText).toContain(`- ${at("sales.pdf")}`);
   expect(answers[0]?.content).toMatch(/^I created sales\.pdf\.\n\nNote: .*page rendering, visual inspection/);
   expect(await shown()).toContain("I created sales.pdf.");
+  expect(await app.page.locator("body").innerText()).not.toContain("The model failed");
 });
 
 test("names are put to the judge, and one that hangs can be stopped, and is waited for once", async () => {

@@ -1,4 +1,4 @@
-import type { MailAccount } from "../../shared/channels/index.ts";
+import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import { showHiddenSigns } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
@@ -25,7 +25,7 @@ const TEXTS = {
 /** Shows the message whole, recipients and files first. Whoever closes the dialog has refused. */
 export async function askAboutMail(
   dialogs: Pick<ShellDialogs, "message">,
-  { account }: MailAccount,
+  { account }: PublicMailAccount,
   mail: OutgoingMail,
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];

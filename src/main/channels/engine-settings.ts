@@ -27,7 +27,10 @@ export function registerEngineSettingsChannels({
     engine.applyPermissionModeLive(modeId),
   );
 
-  serve(channels, members.listSearchSettings, []).with(() => ({ ok: true, ...search.listSearchSettingsPublic() }));
+  serve(channels, members.listSearchSettings, []).with(() => ({
+    ok: true,
+    ...search.listSearchSettingsPublic(),
+  }));
   serve(channels, members.setSearchProvider, [text]).with((providerId) =>
     engine.withRunnerChange(() => search.setSearchProvider(providerId)),
   );

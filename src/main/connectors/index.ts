@@ -1,4 +1,4 @@
-export { type ConnectorBridge, createConnectorBridge } from "./bridge.ts";
+export { createConnectorBridge } from "./bridge.ts";
 export { type ConnectorStore, createConnectorStore } from "./playbooks/playbook-store.ts";
 export type { WebLogins } from "./relogin.ts";
 export { SendApprovals } from "./send-approvals.ts";

@@ -11,7 +11,13 @@ import {
   formatDocumentQueryIndexForPrompt,
 } from "./query-index.ts";
 import { type Source, sourceOf } from "./sources.ts";
-import type { DocumentTranslator, ExtractedDocuments, LivePathOf, TranslationOptions, TranslationProgress } from "./types.ts";
+import type {
+  DocumentTranslator,
+  ExtractedDocuments,
+  LivePathOf,
+  TranslationOptions,
+  TranslationProgress,
+} from "./types.ts";
 
 const LARGE_DOCUMENT_INDEX_BYTES = 20 * 1024 * 1024;
 const MAX_CHARS_PER_FILE = 80_000;

@@ -1,4 +1,4 @@
-import type { MailAccount, MailAutoconfig, MailFailureReason } from "../../shared/channels/index.ts";
+import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
 import { fieldsOf, plainText } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
@@ -26,13 +26,13 @@ export type MailResult =
   { ok: true; [field: string]: unknown } | ({ ok: false; error: string } & Partial<MailFailure>);
 
 /** Whether the user agrees to this very message. Asked when nothing else stands in the way of sending it. */
-export type ApproveSend = (account: MailAccount, mail: OutgoingMail) => Promise<boolean>;
+export type ApproveSend = (account: PublicMailAccount, mail: OutgoingMail) => Promise<boolean>;
 
 export interface Mail {
   readonly accounts: MailAccountStore;
   autodiscover(address: string): Promise<MailAutoconfig | null>;
   /** Asks for the user's consent in the browser, and stores the token. */
-  authorize(account: OAuthAccount): Promise<MailAccount>;
+  authorize(account: OAuthAccount): Promise<PublicMailAccount>;
   /** `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. */
   runMailAction(action: MailAction, request: unknown, approve: ApproveSend): Promise<MailResult>;
 }
@@ -49,7 +49,7 @@ export function createMail(options: MailOptions): Mail {
   const { accounts, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
   const accessTokenOf = createAccessTokens(accounts, fetch);
 
-  async function executorOf(account: MailAccount): Promise<MailExecutor> {
+  async function executorOf(account: PublicMailAccount): Promise<MailExecutor> {
     if (account.authType === "password") {
       const secret = (await accounts.getAccountWithSecret(account.id))?.secret ?? "";
       if (!secret) throw new MailError("keyStore", `IMAP host, account and secret are required: ${SEALED}`);
@@ -61,7 +61,7 @@ export function createMail(options: MailOptions): Mail {
     return { ...api, test: async () => ({ provider, status }) };
   }
 
-  async function send(account: MailAccount, request: unknown, approve: ApproveSend): Promise<object> {
+  async function send(account: PublicMailAccount, request: unknown, approve: ApproveSend): Promise<object> {
     const { confirmed, message } = fieldsOf(request);
     if (confirmed !== true) throw new Error(UNCONFIRMED);
     const mail = await readOutgoingMail(message);

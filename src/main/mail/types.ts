@@ -1,8 +1,8 @@
-import type { MailAccount, MailProvider } from "../../shared/channels/index.ts";
+import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
 
 export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
-export type PasswordAccount = Extract<MailAccount, { authType: "password" }>;
-export type OAuthAccount = Extract<MailAccount, { authType: "oauth2" }>;
+export type PasswordAccount = Extract<PublicMailAccount, { authType: "password" }>;
+export type OAuthAccount = Extract<PublicMailAccount, { authType: "oauth2" }>;
 
 export interface OAuthTokenSet {
   readonly accessToken: string;
@@ -14,7 +14,7 @@ export interface OAuthTokenSet {
 }
 
 /** Stays in the main process. What cannot be unsealed now is empty. */
-export type AccountWithSecret = MailAccount & {
+export type AccountWithSecret = PublicMailAccount & {
   readonly secret: string;
   readonly token: OAuthTokenSet | null;
 };

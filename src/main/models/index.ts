@@ -2,7 +2,6 @@ export { askModel, type ModelAnswer, type ModelQuestion } from "./ask-model.ts";
 export { directConnectionOf } from "./direct-connection.ts";
 export { legacyAliases } from "./identity.ts";
 export { createModels, type Models } from "./models.ts";
-export { sendProbeRequest } from "./probe/reply.ts";
 export * from "./protocols.ts";
 export { resolveOpencodeModelConfig } from "./provider-config.ts";
 export { classifyModelRoute } from "./route-audit.ts";

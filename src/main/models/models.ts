@@ -1,4 +1,5 @@
 import type { CodedMessage } from "../../shared/values/index.ts";
+import type { ProductEnvironment } from "../config/index.ts";
 import { OpenedSecrets, type Secrets } from "../secrets/index.ts";
 import { MediaProviders } from "./media/media-providers.ts";
 import { CustomPresets } from "./presets/custom-presets.ts";
@@ -23,6 +24,8 @@ export interface Models extends ModelServices, EngineModelServices {
    * a key counts as locked. Costs nothing once all is open. Never rejects.
    */
   openKeys(): Promise<void>;
+  /** The settings of the model that the conversation's next turn would get. */
+  environmentOf(sessionId: string): ProductEnvironment;
   /** What the user has to do before a message can be answered. Null also while the keys are being opened for the first time. */
   getSetupHint(): CodedMessage | null;
 }
@@ -36,6 +39,9 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
   const search = createSearchSettings(() => remote.getRemoteRuntimeEnvSync());
   const media = new MediaProviders(remote, keys);
   remote.onRemoteConfigRefreshed(() => store.reloadPresets());
+
+  const likelyModelExecution = (sessionId: string) =>
+    router.resolveTurnModel({ sessionId, requirements: { tools: true } }).execution ?? null;
 
   let hasTriedKeys = false;
   const openOwnKeys = () => Promise.all([store.openKeys(), media.openKeys()]);
@@ -75,8 +81,8 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     getActiveModelConnectionStatus: (env) => presets.getActiveModelConnectionStatus(env),
     activePresetFilePartMimes: () => presets.activePresetFilePartMimes(),
     listRuntimeModelIds: () => router.listRuntimeModelIds(),
-    likelyModelExecution: (sessionId) =>
-      router.resolveTurnModel({ sessionId, requirements: { tools: true } }).execution ?? null,
+    likelyModelExecution,
+    environmentOf: (sessionId) => likelyModelExecution(sessionId)?.env ?? presets.resolveTovixEnv(),
     refreshModelExecution: (execution) => router.refreshModelExecution(execution),
     getSearchSpawnEnv: search.getSearchSpawnEnv,
     getMediaProviderSpawnEnv: () => media.getMediaProviderSpawnEnv(),

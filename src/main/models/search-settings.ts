@@ -89,7 +89,9 @@ export function createSearchSettings(remoteEnv: () => ProductEnvironment): WebSe
   return {
     listSearchSettingsPublic: () => resolve().settings,
     setSearchProvider: (providerId) =>
-      PROVIDERS.some(({ id }) => id === providerId) ? change({ providerId }) : { ok: false, error: "NOT_FOUND" },
+      PROVIDERS.some(({ id }) => id === providerId)
+        ? change({ providerId })
+        : { ok: false, error: "NOT_FOUND" },
     setSearxngUrl(address) {
       const searxngUrl = normalizeSearxngUrl(address);
       return searxngUrl === null ? { ok: false, error: "INVALID_URL" } : change({ searxngUrl });

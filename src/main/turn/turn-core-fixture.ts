@@ -34,6 +34,7 @@ export function turnCoreFixture(
       eventBus,
       loopRounds: { run: (work: () => unknown) => work() },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
+      projectManager: { find: () => null },
       ...given.services,
       tasks: { taskOfTurn: () => NO_TASK, subagentsOf: () => [], ...given.services?.tasks },
     }),

@@ -16,7 +16,7 @@ export interface ConnectorPlaybook {
   [field: string]: unknown;
 }
 
-export interface MailServer {
+export interface MailEndpoint {
   host: string;
   port: number;
   secure: boolean;
@@ -39,8 +39,13 @@ interface MailAccountBasics {
 }
 
 /** Holds no secret and no token. */
-export type MailAccount =
-  | (MailAccountBasics & { provider: "imap-smtp"; authType: "password"; imap: MailServer; smtp: MailServer })
+export type PublicMailAccount =
+  | (MailAccountBasics & {
+      provider: "imap-smtp";
+      authType: "password";
+      imap: MailEndpoint;
+      smtp: MailEndpoint;
+    })
   | (MailAccountBasics & {
       provider: Exclude<MailProvider, "imap-smtp">;
       authType: "oauth2";
@@ -61,8 +66,8 @@ export interface MailAccountInput {
   account: string;
   /** Empty keeps the stored one. */
   secret?: string;
-  imap?: Partial<MailServer>;
-  smtp?: Partial<MailServer>;
+  imap?: Partial<MailEndpoint>;
+  smtp?: Partial<MailEndpoint>;
   oauth?: { clientId: string; tenantId?: string };
 }
 
@@ -71,8 +76,8 @@ export interface MailAutoconfig {
   domain: string;
   source: "builtin" | "ispdb" | "guess";
   oauthProvider?: string | null;
-  imap: MailServer;
-  smtp: MailServer;
+  imap: MailEndpoint;
+  smtp: MailEndpoint;
   secretKind: "password" | "app-password";
   guidance?: { id: string; text: string; url: string } | null;
 }
@@ -100,16 +105,16 @@ export const connectorMembers = {
     RemovalAnswer<object> | ConnectorResult<object, "INVALID_PLAYBOOK">
   >("connectors:remove-playbook", plain),
 
-  listMailAccounts: call<ConnectorResult<{ accounts: MailAccount[] }>>("mail-accounts:list"),
+  listMailAccounts: call<ConnectorResult<{ accounts: PublicMailAccount[] }>>("mail-accounts:list"),
   autodiscoverMailAccount: call<
     [email: string],
     ConnectorResult<{ config: MailAutoconfig }, "INVALID_EMAIL" | "AUTODISCOVER_FAILED">
   >("mail-accounts:autodiscover", plain),
   saveMailAccount: call<
     [account: MailAccountInput],
-    ConnectorResult<{ account: MailAccount }, "INVALID_ACCOUNT">
+    ConnectorResult<{ account: PublicMailAccount }, "INVALID_ACCOUNT">
   >("mail-accounts:save", plain),
-  removeMailAccount: call<[id: string], RemovalAnswer<{ accounts: MailAccount[] }>>(
+  removeMailAccount: call<[id: string], RemovalAnswer<{ accounts: PublicMailAccount[] }>>(
     "mail-accounts:remove",
     plain,
   ),
@@ -121,7 +126,7 @@ export const connectorMembers = {
   authorizeMailAccount: call<
     [id: string],
     ConnectorResult<
-      { account: MailAccount },
+      { account: PublicMailAccount },
       "NOT_FOUND" | "NOT_OAUTH_ACCOUNT" | "OAUTH_NOT_CONFIGURED" | "OAUTH_FAILED"
     >
   >("mail-accounts:oauth-start", plain),

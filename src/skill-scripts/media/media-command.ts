@@ -153,7 +153,11 @@ async function saveAll(
 }
 
 /** Told a bare failure, the agent would order again. */
-function whatWasPaidFor({ taskId, urls = [] }: AdapterResult, saved: readonly SavedMedia[], context: AdapterContext): string[] {
+function whatWasPaidFor(
+  { taskId, urls = [] }: AdapterResult,
+  saved: readonly SavedMedia[],
+  context: AdapterContext,
+): string[] {
   return [
     inLanguage(
       context,

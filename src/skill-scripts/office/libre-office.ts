@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -10,6 +10,18 @@ import { refusal } from "./office-call.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
+
+/** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
+const PROFILE_SETTINGS = `<?xml version="1.0"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>999.0</value></prop></item>
+</oor:items>`;
+
+async function makeProfile(folder: string): Promise<URL> {
+  await mkdir(path.join(folder, "user"), { recursive: true });
+  await writeFile(path.join(folder, "user", "registrymodifications.xcu"), PROFILE_SETTINGS);
+  return pathToFileURL(folder);
+}
 
 function findProgram(env: Environment): string {
   const folders = [setting(env, "TOVIX_LIBREOFFICE_PROGRAM"), ...setting(env, "PATH").split(path.delimiter)];
@@ -33,7 +45,7 @@ export async function convertWithLibreOffice(
   try {
     const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
     await writeFile(source, content);
-    const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, "profile"))}`;
+    const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"))}`;
     const args = ["--headless", profile, "--convert-to", to.slice(1), "--outdir", results, source];
     const said = await promisify(execFile)(program, args, { env, timeout: TIME_LIMIT_MS }).then(
       ({ stderr }) => stderr,

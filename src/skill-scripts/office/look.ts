@@ -51,7 +51,14 @@ export function columnShares(rows: readonly (readonly string[])[]): number[] {
   // Wordy columns give way first: a figure that is broken in two reads as two figures.
   const least = needs.map((_, column) => {
     const words = rows.flatMap((row) => row[column]?.match(/[!-\u2e7f]+/g) ?? []);
-    return (4 + Math.min(16, words.reduce((most, word) => Math.max(most, word.length), 0))) / PAGE_WIDTH_CHARS;
+    return (
+      (4 +
+        Math.min(
+          16,
+          words.reduce((most, word) => Math.max(most, word.length), 0),
+        )) /
+      PAGE_WIDTH_CHARS
+    );
   });
   const spare = 1 - sumOf(least);
   if (spare <= 0) return sharesOf(least);

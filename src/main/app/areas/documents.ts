@@ -21,7 +21,10 @@ export function wireDocuments(app: Application & ServiceArea & WorkspaceIndexAre
   const documents = createDocumentTranslator({
     livePathOf: resolveLiveFilePath,
     extractFileText: (path, { signal = stopping.signal }) =>
-      extractFileText(path, { signal: AbortSignal.any([signal, stopping.signal]), env: getBundledPythonEnv() }),
+      extractFileText(path, {
+        signal: AbortSignal.any([signal, stopping.signal]),
+        env: getBundledPythonEnv(),
+      }),
     inspectPath: (path) => inspectPath({ path }),
     indexPath: (path) => workspaceIndex.indexPath({ path }),
   });

@@ -5,7 +5,7 @@ import {
   type EvidenceServices,
   ensureVerificationHooks,
 } from "../../evidence/index.ts";
-import { directConnectionOf, sendProbeRequest } from "../../models/index.ts";
+import { askModel, directConnectionOf } from "../../models/index.ts";
 import { runtimeLocations } from "../../runtime-packs/index.ts";
 import type { Application } from "../application.ts";
 import type { ModelsArea } from "./models.ts";
@@ -17,12 +17,8 @@ export interface EvidenceArea {
 export function wireEvidence({ lifeCycle, models }: Application & ModelsArea): EvidenceArea {
   const evidence = createEvidenceServices({
     gateway: {
-      connectionFor: (sessionId) =>
-        directConnectionOf(models.likelyModelExecution(sessionId)?.env ?? models.resolveTovixEnv()),
-      async post(request) {
-        const reply = await sendProbeRequest(request);
-        return { ...reply, timedOut: reply.error === "MODEL_PROBE_TIMEOUT" };
-      },
+      addressOf: (sessionId) => directConnectionOf(models.environmentOf(sessionId)).baseUrl,
+      ask: (sessionId, question) => askModel(models.environmentOf(sessionId), question),
     },
     canRenderOfficeFiles: () => "TOVIX_LIBREOFFICE_PROGRAM" in runtimeLocations.getRuntimeEnvExtras(),
   });

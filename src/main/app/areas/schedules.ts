@@ -61,10 +61,7 @@ export function wireSchedules(
           now: Date.now,
           async askModel(sessionId, question) {
             await models.openKeys();
-            return askModel(
-              models.likelyModelExecution(sessionId)?.env ?? models.resolveTovixEnv(),
-              question,
-            );
+            return askModel(models.environmentOf(sessionId), question);
           },
         },
         request,

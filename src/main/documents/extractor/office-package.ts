@@ -66,7 +66,8 @@ export class OfficePackage {
   async relatedElements(part: string, type: string, name: string): Promise<XmlElement[]> {
     const found: XmlElement[] = [];
     for (const relation of await this.relations(part))
-      if (relation.type === type) await this.eachElement(relation.part, name, (element) => found.push(element));
+      if (relation.type === type)
+        await this.eachElement(relation.part, name, (element) => found.push(element));
     return found;
   }
 

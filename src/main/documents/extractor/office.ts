@@ -8,5 +8,8 @@ export const readOfficeFile = (filePath: string): Promise<string> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
     if (types.includes("worksheet")) return await readWorkbook(office, mainPart);
-    return await (types.includes("slideMaster") || types.includes("slide") ? readSlides : readWord)(office, mainPart);
+    return await (types.includes("slideMaster") || types.includes("slide") ? readSlides : readWord)(
+      office,
+      mainPart,
+    );
   });

@@ -56,7 +56,10 @@ async function pageText(page: PDFPageProxy): Promise<string> {
     return { text: str, left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
   });
   const text = placed
-    .map((piece, position) => piece.text + (items[position]?.hasEOL ? "\n" : blankBetween(piece, placed[position + 1])))
+    .map(
+      (piece, position) =>
+        piece.text + (items[position]?.hasEOL ? "\n" : blankBetween(piece, placed[position + 1])),
+    )
     .join("");
   return joinParts([text.trim(), ...findTables(placed).map(markdownTable)]);
 }

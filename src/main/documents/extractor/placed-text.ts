@@ -18,7 +18,8 @@ export const SAME_LINE = 0.4;
 export const WORD_GAP = 0.15;
 const CELL_GAP = 0.35;
 
-export const overlap = (one: Span, other: Span): boolean => one.left <= other.right && other.left <= one.right;
+export const overlap = (one: Span, other: Span): boolean =>
+  one.left <= other.right && other.left <= one.right;
 
 /** In font sizes, on whichever side the other stands. Negative when they overlap. */
 export const gapBetween = (text: PlacedText, other: Span | undefined): number =>

@@ -35,7 +35,10 @@ export async function withScannedPages(
       recognizer ??= await startRecognizer();
       const [layer = "", recognized] = [texts[position], await recognizer.read(picture)];
       // The text layer is exact, and the recogniser may have misread it.
-      texts[position] = joinParts([recognized, collapseBlanks(recognized).includes(collapseBlanks(layer)) ? "" : layer]);
+      texts[position] = joinParts([
+        recognized,
+        collapseBlanks(recognized).includes(collapseBlanks(layer)) ? "" : layer,
+      ]);
     }
     await recognizer?.close();
   };

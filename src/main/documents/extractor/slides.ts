@@ -18,7 +18,10 @@ export async function readSlides(office: OfficePackage, presentation: string): P
       ...(await office.relatedElements(part, "diagramData", "ptLst")).map(diagramText),
       ...(await office.relatedElements(part, "chart", "chart")).map(chartText),
       titledPart("### Notes", (await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes)),
-      commentList("### Comments", comments.flatMap((comment) => threadOf(comment, authors))),
+      commentList(
+        "### Comments",
+        comments.flatMap((comment) => threadOf(comment, authors)),
+      ),
     ]);
     if (content) slides.push(`## Slide ${position + 1}\n\n${content}`);
   }
@@ -31,7 +34,9 @@ function shapeText(shape: XmlElement): string {
 }
 
 const diagramText = (points: XmlElement): string =>
-  outermost(points, "p").flatMap((paragraph) => textIn(paragraph).trim() || []).join("\n");
+  outermost(points, "p")
+    .flatMap((paragraph) => textIn(paragraph).trim() || [])
+    .join("\n");
 
 /** The title, and the values that were saved with the chart: one row a series. */
 function chartText(chart: XmlElement): string {
@@ -47,7 +52,10 @@ function chartText(chart: XmlElement): string {
   const rows = allSeries.map((series) => [valuesOf(series, "tx")[0], ...valuesOf(series, "val", "yVal")]);
   const title = child(chart, "title");
   const head = ["Chart", ...valuesOf(allSeries[0], "cat", "xVal")];
-  return joinParts([title ? textIn(title).trim() : "", rows.length > 0 ? markdownTable([head, ...rows]) : ""]);
+  return joinParts([
+    title ? textIn(title).trim() : "",
+    rows.length > 0 ? markdownTable([head, ...rows]) : "",
+  ]);
 }
 
 /** The other shapes of a notes page are the slide's picture and its number. */

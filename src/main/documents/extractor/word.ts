@@ -17,7 +17,10 @@ export async function readWord(office: OfficePackage, document: string): Promise
     ...blocks,
     titledPart("## Notes", await notesOf(office, document)),
     titledPart("## Headers and footers", await marginsOf(office, document)),
-    commentList("## Comments", commentsOf(await office.relatedElements(document, "comments", "comment"), body)),
+    commentList(
+      "## Comments",
+      commentsOf(await office.relatedElements(document, "comments", "comment"), body),
+    ),
   ]);
 }
 

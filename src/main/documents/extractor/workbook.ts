@@ -29,14 +29,24 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
 }
 
 /** A thread is also saved as a plain note of its cell, for older programs. */
-async function commentsOf(office: OfficePackage, sheet: string, people: readonly XmlElement[]): Promise<Comment[]> {
-  const nameOf = (id: string) => attribute(people.find((person) => attribute(person, "id") === id), "displayName");
-  const threads = (await office.relatedElements(sheet, "threadedComment", "threadedComment")).map((comment) => ({
-    author: nameOf(attribute(comment, "personId")),
-    date: attribute(comment, "dT"),
-    anchor: attribute(comment, "ref"),
-    text: child(comment, "text")?.text ?? "",
-  }));
+async function commentsOf(
+  office: OfficePackage,
+  sheet: string,
+  people: readonly XmlElement[],
+): Promise<Comment[]> {
+  const nameOf = (id: string) =>
+    attribute(
+      people.find((person) => attribute(person, "id") === id),
+      "displayName",
+    );
+  const threads = (await office.relatedElements(sheet, "threadedComment", "threadedComment")).map(
+    (comment) => ({
+      author: nameOf(attribute(comment, "personId")),
+      date: attribute(comment, "dT"),
+      anchor: attribute(comment, "ref"),
+      text: child(comment, "text")?.text ?? "",
+    }),
+  );
   const threadedCells = new Set(threads.map(({ anchor }) => anchor));
   const authors = await office.relatedElements(sheet, "comments", "author");
   const notes = (await office.relatedElements(sheet, "comments", "comment")).map((note) => ({

@@ -1,7 +1,9 @@
-import { cellsOf, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
+import { cellsOf, joined, type PlacedText, SAME_LINE } from "./placed-text.ts";
 
 /** In font sizes. Chinese faces have tall lines. */
 const MAX_LINE_DISTANCE = 2;
+/** In font sizes, of the left edge, the right edge or the middle. A caption stands a padding further out. */
+const MAX_SHIFT = 0.35;
 const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
 
 type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
@@ -18,12 +20,18 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
     } else stacks.push({ whole: line, lines: [line] });
   }
   const wholes = stacks.map(({ whole }) => whole);
-  return stacks.flatMap(({ whole, lines }) => (lines.length > 1 && standsInOneRow(whole, wholes) ? whole : lines));
+  return stacks.flatMap(({ whole, lines }) =>
+    lines.length > 1 && standsInOneRow(whole, wholes) ? whole : lines,
+  );
 }
 
 function standsBelow(line: PlacedText, above: PlacedText): boolean {
   const distance = (line.y - above.lastY) / line.fontSize;
-  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && overlap(line, above);
+  const [left, right] = [line.left - above.left, line.right - above.right];
+  const isAligned = [left, right, (left + right) / 2].some(
+    (shift) => Math.abs(shift) <= MAX_SHIFT * line.fontSize,
+  );
+  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && isAligned;
 }
 
 /** False for a paragraph, which has nothing beside it, and for a cell that spans several rows. */

@@ -31,7 +31,10 @@ export function createVisionTranslator({ livePathOf, settingOf, fetch }: VisionS
       .map((file) => sourceOf(file, livePathOf))
       .filter(({ extension }) => VISION_EXTENSIONS.includes(extension));
 
-  const translateImages: VisionTranslator["translateImages"] = async (files, { userText, onProgress, signal }) => {
+  const translateImages: VisionTranslator["translateImages"] = async (
+    files,
+    { userText, onProgress, signal },
+  ) => {
     const images = imagesAmong(files);
     const readable = images.filter(({ bytes }) => bytes !== null);
     if (readable.length === 0) return null;

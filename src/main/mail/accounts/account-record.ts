@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { MailAccount, MailProvider, MailServer } from "../../../shared/channels/index.ts";
+import type { MailEndpoint, MailProvider, PublicMailAccount } from "../../../shared/channels/index.ts";
 import { fieldsOf, isPlainRecord, type LooseRecord, plainText } from "../../../shared/values/index.ts";
 import type { ProtectedSecret } from "../../secrets/index.ts";
 import { isMailAddress } from "../addresses.ts";
@@ -19,7 +19,9 @@ const MAX_LABEL_LENGTH = 80;
 export const accountIdOf = (value: unknown): string => plainText(value).replace(/[^\w.:-]/g, "_");
 
 /** The only view of an account that leaves the main process. */
-export function publicAccount(stored: StoredAccount & { secret?: unknown; token?: unknown }): MailAccount {
+export function publicAccount(
+  stored: StoredAccount & { secret?: unknown; token?: unknown },
+): PublicMailAccount {
   const { secretProtected, tokenProtected: _sealed, secret: _secret, token: _token, ...shown } = stored;
   return { ...shown, secretSet: Boolean(secretProtected?.data) };
 }
@@ -87,7 +89,7 @@ export function normalizeAccount(
   };
 }
 
-function normalizeEndpoint(name: keyof typeof DEFAULT_PORTS, value: unknown): MailServer {
+function normalizeEndpoint(name: keyof typeof DEFAULT_PORTS, value: unknown): MailEndpoint {
   const given = fieldsOf(value);
   const host = plainText(given.host).trim();
   if (!host) throw new MailError("host", `${name} host is required`);

@@ -1,4 +1,4 @@
-import type { MailAccount } from "../../../shared/channels/index.ts";
+import type { PublicMailAccount } from "../../../shared/channels/index.ts";
 import {
   fieldsOf,
   isPlainRecord,
@@ -19,12 +19,12 @@ import { accountIdOf, normalizeAccount, publicAccount, type StoredAccount } from
  * that cannot be sealed or written throws, and leaves the file as it was.
  */
 export interface MailAccountStore {
-  listAccountsPublic(): MailAccount[];
-  getAccount(id: string): MailAccount | null;
+  listAccountsPublic(): PublicMailAccount[];
+  getAccount(id: string): PublicMailAccount | null;
   getAccountWithSecret(id: string): Promise<AccountWithSecret | null>;
   /** A blank secret keeps the stored one. Makes no connection. */
-  saveAccount(raw: unknown): Promise<MailAccount>;
-  saveOAuthToken(id: string, token: OAuthTokenSet): Promise<MailAccount>;
+  saveAccount(raw: unknown): Promise<PublicMailAccount>;
+  saveOAuthToken(id: string, token: OAuthTokenSet): Promise<PublicMailAccount>;
   removeAccount(id: string): boolean;
 }
 
@@ -37,7 +37,7 @@ export function createMailAccountStore(secrets: Secrets, file = defaultMailAccou
   const change = (next: (accounts: StoredAccount[]) => StoredAccount[]) =>
     document.update((stored) => ({ version: 1, accounts: next(stored?.accounts ?? []) }));
 
-  function put(account: StoredAccount): MailAccount {
+  function put(account: StoredAccount): PublicMailAccount {
     change((accounts) => {
       const place = accounts.findIndex(({ id }) => id === account.id);
       return place < 0 ? [...accounts, account] : accounts.map((old, at) => (at === place ? account : old));

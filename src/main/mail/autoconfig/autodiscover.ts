@@ -1,4 +1,4 @@
-import type { MailAutoconfig, MailServer } from "../../../shared/channels/index.ts";
+import type { MailAutoconfig, MailEndpoint } from "../../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { Fetch } from "../types.ts";
 import TABLE from "./providers.json" with { type: "json" };
@@ -60,7 +60,7 @@ function parseIspdbXml(xml: string): Servers | null {
   return imap && smtp ? { imap, smtp } : null;
 }
 
-function serverIn(xml: string, type: string): MailServer | null {
+function serverIn(xml: string, type: string): MailEndpoint | null {
   const element = "(?:incoming|outgoing)Server";
   const content = new RegExp(`<${element}[^>]*type="${type}"[^>]*>(.*?)</${element}>`, "is").exec(xml)?.[1];
   const field = (name: string) => new RegExp(`<${name}>([^<]*)<`, "i").exec(content ?? "")?.[1]?.trim() ?? "";

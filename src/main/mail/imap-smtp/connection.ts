@@ -1,4 +1,4 @@
-import type { MailServer } from "../../../shared/channels/index.ts";
+import type { MailEndpoint } from "../../../shared/channels/index.ts";
 import type { PasswordAccount } from "../types.ts";
 
 export interface Login extends Pick<PasswordAccount, "account" | "imap" | "smtp"> {
@@ -12,5 +12,5 @@ export interface ConnectionOptions {
 }
 
 /** A password crosses no network in the clear: without TLS from the first byte, STARTTLS is a must. */
-export const needsUpgrade = ({ host, secure }: MailServer): boolean =>
+export const needsUpgrade = ({ host, secure }: MailEndpoint): boolean =>
   !secure && !/^(?:localhost|127(?:\.\d{1,3}){3})$/i.test(host);

@@ -3,7 +3,7 @@ import type { MailQuery } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade } from "./connection.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
-const DOWNLOAD_PIECE_BYTES = 512 * 1024;
+const DOWNLOAD_PIECE_BYTES = 128 * 1024;
 
 export const testImapConnection = (login: Login, options: ConnectionOptions) =>
   inMailbox(login, "INBOX", options, async () => ({ mailbox: "INBOX" }));

@@ -14,7 +14,7 @@ const parse = (text: string, answer: string | null) =>
       now: () => Date.parse("2026-12-21T02:20:00Z"),
       async askModel(_sessionId, question) {
         asked = question;
-        return answer === null ? { ok: false, error: "HTTP_401" } : { ok: true, text: answer };
+        return answer === null ? { ok: false, error: "HTTP_401" } : { ok: true, texts: [answer] };
       },
     },
     { text, sessionId: "chat", projectId: "desk" },

@@ -38,7 +38,7 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
     maxTokens: MODEL_TOKENS,
     timeoutMs: MODEL_TIMEOUT_MS,
   });
-  const proposed = answer.ok ? parseJsonObject(answer.text) : null;
+  const proposed = answer.ok && answer.texts.map(parseJsonObject).find(Boolean);
   return proposed
     ? normalizeModelDraft(proposed, request, services.now())
     : parseDraft(request, services.now());

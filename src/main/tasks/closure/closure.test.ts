@@ -24,7 +24,7 @@ const SOURCE: ParentClosureSource = {
   errorCode: "",
   hasPendingUserInput: false,
   wasRescueAttempt: false,
-  wasClosure: false,
+  wasFurtherPass: false,
 };
 
 it.each<[Partial<ParentClosureSource>, string | null]>([
@@ -38,7 +38,7 @@ it.each<[Partial<ParentClosureSource>, string | null]>([
   [{ errorCode: "TRUNCATED_TURN_END", wasRescueAttempt: true }, null],
   [{ hasPendingUserInput: true }, "WAITING_FOR_USER"],
   [{ tools: [] }, "NO_EXECUTION_EVIDENCE"],
-  [{ wasClosure: true }, "ALREADY_ATTEMPTED"],
+  [{ wasFurtherPass: true }, "ALREADY_ATTEMPTED"],
 ])("answers %j with %s", (change, refusal) => {
   expect(refuseParentClosure({ ...SOURCE, ...change })).toBe(refusal);
 });

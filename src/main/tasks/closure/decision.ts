@@ -18,8 +18,8 @@ export interface ParentClosureSource {
   readonly errorCode: string;
   readonly hasPendingUserInput: boolean;
   readonly wasRescueAttempt: boolean;
-  /** The turn was itself such a continuation. */
-  readonly wasClosure: boolean;
+  /** The turn was itself such a continuation, or went over an answer that the user already has. */
+  readonly wasFurtherPass: boolean;
 }
 
 export type ClosureRefusal =
@@ -50,7 +50,7 @@ export function refuseParentClosure(source: ParentClosureSource): ClosureRefusal
   if (source.end === "completed") return "NOT_INCOMPLETE";
   if (source.hasPendingUserInput) return "WAITING_FOR_USER";
   if (source.tools.length === 0) return "NO_EXECUTION_EVIDENCE";
-  return source.wasClosure ? "ALREADY_ATTEMPTED" : null;
+  return source.wasFurtherPass ? "ALREADY_ATTEMPTED" : null;
 }
 
 function hasExecutionIntent(contract: TaskContract | null): boolean {

@@ -3,6 +3,7 @@ import type { ParentClosureHost, ParentClosureSource } from "../../tasks/index.t
 import { hasPendingUserBlocks } from "../events/index.ts";
 import type { SendOptions, TurnCore, TurnState } from "../model/index.ts";
 import { sameLimits } from "./repeated-request.ts";
+import { isSecondPass } from "./replaced-answer.ts";
 
 /** Copies what a parent task needs to go on, before the end of the turn clears it. */
 export function captureParentClosureSource(
@@ -24,7 +25,8 @@ export function captureParentClosureSource(
     errorCode,
     hasPendingUserInput: hasPendingUserBlocks(state),
     wasRescueAttempt,
-    wasClosure: currentPayload?.parentClosureRecovery === true,
+    wasFurtherPass:
+      currentPayload?.parentClosureRecovery === true || isSecondPass(state.lastStartOptions?.recovery?.kind),
   };
 }
 

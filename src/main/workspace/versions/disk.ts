@@ -1,9 +1,11 @@
-import { subtle } from "node:crypto";
-import { lstat, type Stats } from "node:fs";
+import { createHash, subtle } from "node:crypto";
+import { lstat, readFile, type Stats } from "node:fs";
+import { promisify } from "node:util";
 import { errorCode } from "../../base/index.ts";
 
 /** Keeps the system's file threads at work, and bounds what is in memory at once. */
 const AT_ONCE = 8;
+const SMALL_BYTES = 256 * 1024;
 
 /** A path below a file is missing too. */
 const isMissing = (error: unknown): boolean => ["ENOENT", "ENOTDIR"].includes(errorCode(error));
@@ -18,13 +20,13 @@ export async function unlessMissing<Result>(work: Promise<Result>): Promise<Resu
   }
 }
 
-/** Links are not followed. By callback, which takes half the time of `fs/promises` over thousands of files. */
-export const examine = (absolute: string): Promise<Stats | null> =>
-  unlessMissing(
-    new Promise((resolve, reject) =>
-      lstat(absolute, (error, stats) => (error ? reject(error) : resolve(stats))),
-    ),
-  );
+// Over thousands of files the functions with callbacks take half the time of those in `fs/promises`.
+const [lstatOf, readWhole] = [promisify(lstat), promisify(readFile)];
+
+/** Links are not followed. */
+export const examine = (absolute: string): Promise<Stats | null> => unlessMissing(lstatOf(absolute));
+
+export const contentOf = (absolute: string) => unlessMissing(readWhole(absolute));
 
 /** Maps a few items at a time. A failure is thrown only when no work runs any more, so the caller can tidy up. */
 export async function mapFew<Item, Result>(
@@ -47,7 +49,8 @@ export async function mapFew<Item, Result>(
   return results;
 }
 
-/** Computed beside the main loop, which a file of 25 MiB would hold up. */
+/** That of a large file is computed beside the main loop, which it would hold up. */
 export async function digestOf(algorithm: "SHA-1" | "SHA-256", content: Uint8Array<ArrayBuffer>) {
+  if (content.length < SMALL_BYTES) return createHash(algorithm).update(content).digest("hex");
   return Buffer.from(await subtle.digest(algorithm, content)).toString("hex");
 }

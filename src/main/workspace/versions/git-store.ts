@@ -1,7 +1,6 @@
-import { readFile } from "node:fs/promises";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { digestOf, unlessMissing } from "./disk.ts";
+import { contentOf, digestOf } from "./disk.ts";
 import { describeModes, modesLineOf, readModes } from "./file-modes.ts";
 import { GIT_BUDGET, isSafeRelativePath } from "./policy.ts";
 import {
@@ -63,8 +62,11 @@ export class WorkspaceGit implements VersionStore {
   }
 
   async standing(): Promise<Standing> {
-    const [unprotectedFiles, tracked] = await Promise.all([this.#status(), this.#trackedFiles()]);
-    return { protectedFileCount: tracked.size, unprotectedFiles, truncated: false };
+    return { unprotectedFiles: await this.#status(), truncated: false };
+  }
+
+  async countFiles(): Promise<number> {
+    return (await this.#records(["ls-files", "-z"])).length;
   }
 
   async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
@@ -193,6 +195,6 @@ function listedFiles(records: readonly string[]): { path: string; fields: string
 }
 
 async function blobIdOf({ absolute }: ProtectedFile): Promise<string | null> {
-  const content = await unlessMissing(readFile(absolute));
+  const content = await contentOf(absolute);
   return content && digestOf("SHA-1", Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]));
 }

@@ -21,6 +21,7 @@ export interface Budget {
 export const SNAPSHOT_BUDGET: Budget = { maxFiles: MAX_FILES, maxTotalBytes: MAX_TOTAL_BYTES };
 export const GIT_BUDGET: Budget = { maxFiles: MAX_GIT_FILES, maxTotalBytes: MAX_GIT_TOTAL_BYTES };
 
+const NO_NAMES = new Set(["", ".", ".."]);
 const IGNORED_DIRECTORY_NAMES = new Set(UNVERSIONED.folders);
 
 /** Fewer than git leaves out: `createExcludeFile` has wider patterns for keys, and "*.local". */
@@ -45,7 +46,7 @@ const normalizeRelative = (relative: string): string =>
 /** Whether a version may read or write this path, which is written with forward slashes. */
 export function isSafeRelativePath(relative: string): boolean {
   if (relative.includes("\0") || (path.sep === "\\" && /[\\:]/.test(relative))) return false;
-  return relative.split("/").every((name) => !["", ".", ".."].includes(name) && !isIgnoredName(name));
+  return relative.split("/").every((name) => !NO_NAMES.has(name) && !isIgnoredName(name));
 }
 
 /** The given paths as a version names them, without those that it never holds. */

@@ -11,7 +11,7 @@ import {
   WORK_FOLDER,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
-import { digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { contentOf, digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { HISTORY_LIMIT, isSafeRelativePath, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
@@ -68,9 +68,13 @@ export class WorkspaceSnapshotStore implements VersionStore {
   }
 
   async standing(latest: WorkspaceVersion): Promise<Standing> {
-    const { entries, stored, truncated, currentFileCount } = await this.compare(latest.id);
+    const { entries, truncated, currentFileCount } = await this.compare(latest.id);
     const unprotectedFiles = entries.map((entry) => ({ ...entry, code: entry.kind }));
-    return { protectedFileCount: stored.size, unprotectedFiles, currentFileCount, truncated };
+    return { unprotectedFiles, currentFileCount, truncated };
+  }
+
+  async countFiles({ fileCount = 0 }: WorkspaceVersion): Promise<number> {
+    return fileCount;
   }
 
   async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
@@ -138,7 +142,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     const known = this.#digests.get(relative);
     if (known?.changedAt === changedAt) return known.digest;
     const isSettled = Date.now() - changedAt > TIME_STEP_MS;
-    const content = await unlessMissing(readFile(absolute));
+    const content = await contentOf(absolute);
     if (!content) return null;
     const digest = await digestOf("SHA-256", content);
     if (isSettled) this.#digests.set(relative, { changedAt, digest });
@@ -157,7 +161,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
 
 /** Size and digest are those of the bytes that are stored, whatever writes to the file meanwhile. */
 async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: string) {
-  const content = await unlessMissing(readFile(absolute));
+  const content = await contentOf(absolute);
   if (!content) return [];
   await writeBelow(folder, relative, content, OWNER_ONLY);
   return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode }];

@@ -14,8 +14,7 @@ export interface StoredFile {
 }
 
 /** How the workspace stands to its newest version. */
-export interface Standing
-  extends Pick<VersionStatus, "protectedFileCount" | "unprotectedFiles" | "currentFileCount"> {
+export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "currentFileCount"> {
   /** The workspace is over the store's limits, and more may differ. */
   readonly truncated: boolean;
 }
@@ -33,6 +32,7 @@ export interface VersionStore {
   /** Newest first. */
   history(limit: number): Promise<WorkspaceVersion[]>;
   standing(latest: WorkspaceVersion): Promise<Standing>;
+  countFiles(latest: WorkspaceVersion): Promise<number>;
   /** `restoring` is the version that is being brought back: it, and all that it replaces, must be kept. */
   save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion>;
   compare(id: string): Promise<Comparison>;

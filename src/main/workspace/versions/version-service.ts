@@ -97,6 +97,7 @@ export class WorkspaceVersionService {
         active: true,
         hasVersion: standing.latest !== null,
         ...standing,
+        protectedFileCount: standing.latest ? await store.countFiles(standing.latest) : 0,
         unprotectedFiles: unprotectedFiles.slice(0, LISTED_PATHS),
         unprotectedCount: unprotectedFiles.length,
       };
@@ -220,7 +221,7 @@ async function standingOf(store: VersionStore, root: string, most: number) {
     path: one,
     kind: "untracked",
   }));
-  const standing: Standing = { protectedFileCount: 0, unprotectedFiles, truncated: false };
+  const standing: Standing = { unprotectedFiles, truncated: false };
   return { latest, ...standing };
 }
 

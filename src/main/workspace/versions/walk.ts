@@ -33,7 +33,7 @@ export async function listProtectedPaths(root: string, most: number, below = "")
 /** Those of the paths that are plain files. */
 export async function examineFiles(root: string, paths: readonly string[]): Promise<ProtectedFile[]> {
   const files = await mapFew(paths, async (relative) => {
-    const absolute = path.join(root, relative);
+    const absolute = `${root}/${relative}`;
     const stats = await examine(absolute);
     if (!stats?.isFile()) return [];
     return { relative, absolute, size: stats.size, mode: stats.mode & 0o777, changedAt: stats.ctimeMs };

@@ -4,9 +4,11 @@ import { showToast, t } from "../../base/index.ts";
 const RETRY_MS = 6000;
 const NOTICE_MS = 7000;
 
-/** Why a turn that has just failed is running again. */
+/** Why a turn that has just ended is running again. */
 const RETRY_TEXTS: Readonly<Record<string, string>> = {
   tool_call_rescue: "toast.toolCallRescueRetry",
+  evidence_verify_retry: "toast.evidenceVerifyRetry",
+  document_verify_retry: "toast.documentVerifyRetry",
   empty_completion_retry: "toast.emptyCompletionRetry",
   truncated_turn_retry: "toast.truncatedTurnRetry",
   micro_completion_retry: "toast.microCompletionRetry",

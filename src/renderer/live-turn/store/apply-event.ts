@@ -45,6 +45,9 @@ export function applyRuntimeEvent(cached: CachedSession, event: RuntimeEvent): T
 
   const turn = ensureLiveTurn(session, turnId, event.ts);
   turn.updatedAt = event.ts;
+  // Reading attachments or installing a program comes before the turn's start, and may take minutes: Stop must show.
+  if (session.phase === "idle" && isEngineNotice(event) && event.payload.notice?.level === "progress")
+    enterPhase(turn, session, "starting");
   if (isRecoveryProjectionEvent(event)) {
     enterPhase(turn, session, "recovery_required");
     turn.recoveryEvent = event;

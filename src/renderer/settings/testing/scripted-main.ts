@@ -80,7 +80,12 @@ const media: MediaOverview = {
 
 const named = (...ids: string[]) => ids.map((id) => ({ id, label: id, description: "" }));
 const permissions = { activeModeId: "ask", modes: named("plan", "ask", "full") };
-const search = { providerId: "iqs", inUseId: "iqs", searxngUrl: "", providers: named("iqs", "searxng", "duckduckgo") };
+const search = {
+  providerId: "iqs",
+  inUseId: "iqs",
+  searxngUrl: "",
+  providers: named("iqs", "searxng", "duckduckgo"),
+};
 const language = { locale: "en", supported: ["zh-CN", "en", "ar"] };
 const account = { loggedIn: false, user: { id: "u", phoneE164: "+8613800001234" }, organizationId: "" };
 

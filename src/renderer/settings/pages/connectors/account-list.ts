@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
-import type { MailAccount } from "../../../../shared/channels/index.ts";
+import type { PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, showToast, t } from "../../../base/index.ts";
 import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
 import { type Answer, type Surroundings, tellOutcome } from "./outcome.ts";
@@ -44,7 +44,7 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
     await reloadAccounts();
   }
 
-  function drawAccount({ id, label, account, provider, authType, status }: MailAccount) {
+  function drawAccount({ id, label, account, provider, authType, status }: PublicMailAccount) {
     const errandButton = (errand: Errand, name: string, look: "main" | "edged") =>
       button({
         label: t(`settings.connectors.${name}`),
@@ -72,7 +72,7 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
 
   const empty = () => html`<div class="settings-row">${note(t("settings.connectors.empty"))}</div>`;
   return {
-    draw: (accounts: readonly MailAccount[]) =>
+    draw: (accounts: readonly PublicMailAccount[]) =>
       html`<div id="connectorAccountsList" class="settings-card">
         ${accounts.length ? repeat(accounts, ({ id }) => id, drawAccount) : empty()}
       </div>`,

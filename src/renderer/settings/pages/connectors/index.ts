@@ -1,6 +1,6 @@
 import { html } from "lit-html";
 import plug from "lucide-static/icons/plug.svg?raw";
-import type { MailAccount } from "../../../../shared/channels/index.ts";
+import type { PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import { lead } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
@@ -13,7 +13,7 @@ import "./texts/index.ts";
 export const connectorsPage: SettingsPage = { id: "connectors", group: "assistant", icon: plug, create };
 
 function create(context: PageContext): PageView {
-  const stored = createStored<{ accounts: MailAccount[] }>(context, client.listMailAccounts);
+  const stored = createStored<{ accounts: PublicMailAccount[] }>(context, client.listMailAccounts);
   const surroundings = { redraw: context.redraw, reloadAccounts: stored.refresh };
   const list = createAccountList(surroundings);
   const form = createAccountForm(surroundings);

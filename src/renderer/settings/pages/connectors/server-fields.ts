@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { MailAutoconfig, MailServer } from "../../../../shared/channels/index.ts";
+import type { MailAutoconfig, MailEndpoint } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import { button, inputOf, note, textField } from "../../sheet/controls.ts";
 
@@ -79,7 +79,7 @@ export function createServerFields(currentAddress: () => string, redraw: () => v
       if (!lookUps.has(address)) lookUps.set(address, lookUp(address));
       await lookUps.get(address);
     },
-    serverOf(protocol: Protocol): MailServer {
+    serverOf(protocol: Protocol): MailEndpoint {
       const { host, port, secure } = fieldsOf(protocol);
       // A port that is no number must arrive as one that is refused.
       return { host: host.trim(), port: port.trim() ? Number(port) || -1 : DEFAULT_PORTS[protocol], secure };

@@ -65,11 +65,12 @@ function create(context: PageContext): PageView {
       title: tSearchProviderDesc(provider),
     }));
     const control = select({ id, options, value: settings.providerId, onChange: switchProvider });
+    const insteadText = t("settings.searchWithoutKey", { label: labelInUse(settings) });
     return html`<div class="settings-card">
       ${row(id, t("settings.searchSelect"), tSearchProviderDesc(providerOf(settings)), control)}
-      ${settings.inUseId === settings.providerId ? nothing : note(t("settings.searchWithoutKey", { label: labelInUse(settings) }))}
       ${settings.providerId === "searxng" ? drawAddress(settings) : nothing}
-    </div>`;
+    </div>
+    ${settings.inUseId === settings.providerId ? nothing : note(insteadText)}`;
   };
   return {
     refresh() {
