@@ -29,6 +29,8 @@ export interface ApplicationOptions {
   keyStore?: boolean;
   /** Takes over the folders of an application that was stopped or killed. */
   folders?: ApplicationFolders;
+  /** Starts an installed package by its launcher, in place of the build. */
+  launcher?: string;
 }
 
 export interface ApplicationFolders {
@@ -120,18 +122,23 @@ export function applicationEnv(folders: ApplicationFolders): Record<string, stri
 export function spawnApplication(
   folders: ApplicationFolders,
   env: Record<string, string> = {},
+  launcher?: string,
 ): ChildProcess {
-  const child = spawn(process.execPath, [path.join(ROOT, "dist", "main", "main.js")], {
-    cwd: folders.root,
-    stdio: ["ignore", "pipe", "pipe"],
-    env: {
-      ...process.env,
-      // Any key for pictures would have memories sent to the embeddings service.
-      TOVIX_MEMORY_EMBEDDING: "0",
-      ...applicationEnv(folders),
-      ...env,
+  const child = spawn(
+    launcher ?? process.execPath,
+    launcher ? [] : [path.join(ROOT, "dist", "main", "main.js")],
+    {
+      cwd: folders.root,
+      stdio: ["ignore", "pipe", "pipe"],
+      env: {
+        ...process.env,
+        // Any key for pictures would have memories sent to the embeddings service.
+        TOVIX_MEMORY_EMBEDDING: "0",
+        ...applicationEnv(folders),
+        ...env,
+      },
     },
-  });
+  );
   running.add(child);
   child.once("exit", () => running.delete(child));
   return child;
@@ -147,7 +154,7 @@ export async function endApplications(): Promise<void> {
 }
 
 /** Attaches to the application's page once it is ready for input. */
-async function attach(
+export async function attach(
   folders: ApplicationFolders,
   ended: () => string | null,
 ): Promise<{ browser: Browser; page: Page }> {
@@ -181,7 +188,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   if (!options.offersSkills) declineSkillOffer(folders);
   rmSync(debugPortFile(folders), { force: true });
   const keyStore = options.keyStore ? await startKeyStore() : null;
-  const child = spawnApplication(folders, { TOVIX_SHELL_DEBUG_PORT: "0", ...keyStore?.env, ...options.env });
+  const child = spawnApplication(
+    folders,
+    { TOVIX_SHELL_DEBUG_PORT: "0", ...keyStore?.env, ...options.env },
+    options.launcher,
+  );
   let output = "";
   child.stdout?.on("data", (text) => {
     output += text;

@@ -23,6 +23,7 @@ import {
 import { GATEWAY_TOKEN_PREFIX } from "../../src/main/service/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../src/shared/values/index.ts";
 import { listenOnLoopback } from "../../src/shell/loopback/index.ts";
+import { createRelay } from "./relay.ts";
 
 export const SMS_CODE = "246810";
 
@@ -95,8 +96,10 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
     return success();
   };
 
+  const relay = createRelay((token) => state.tokens.has(token));
   const allRoutes: Routes = {
     ...LOCAL_ROUTES,
+    ...relay.routes,
     "GET /api/client/bootstrap": (request) => policyReply(request, { account: true, accountLogin: true }),
     "POST /api/devices/register": takeKey("publicKey"),
     "POST /api/devices/rotate-key": takeKey("newPublicKey"),
@@ -177,6 +180,7 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
     if (reply) sendReply(response, reply);
     else response.destroy();
   });
+  server.on("upgrade", relay.upgrade);
   const { port, close } = await listenOnLoopback(server);
   const url = `http://127.0.0.1:${port}`;
 
@@ -189,7 +193,11 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
     /** Each seam takes one of the next requests to the path. */
     next: (pathname: string, ...queued: Seam[]) =>
       void seams.set(pathname, [...(seams.get(pathname) ?? []), ...queued]),
-    stop: close,
+    relay,
+    stop() {
+      relay.hangUp();
+      return close();
+    },
   });
 }
 

@@ -128,6 +128,21 @@ test("Stop ends the reading of a scan, and the next message is answered", async 
   expect(gateway.turns()).toHaveLength(before + 1);
 });
 
+test("a message that had to wait still brings its document", async () => {
+  const file = await attach("waiting.txt", Promise.resolve(Buffer.from("Closed on Mondays")));
+  const before = gateway.turns().length;
+  const answers = await app.page.evaluate(
+    ([id, sent]) =>
+      Promise.all([[], [sent]].map((files) => globalThis.assistantClient.sendMessage("Hello", files, id))),
+    [sessionId, file] as const,
+  );
+  expect(answers[1]).toMatchObject({ queued: true });
+  await expect
+    .poll(() => gateway.turns()[before + 1]?.userText, { timeout: 60_000 })
+    .toContain("Closed on Mondays");
+  await untilQuiet(app, sessionId);
+});
+
 test("a long document is saved for the file tools, and the request stays whole", async () => {
   const request = `Hello again. ${"Mind the dates. ".repeat(300)}`.trim();
   const { prompt } = await turn(request, [

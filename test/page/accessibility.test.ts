@@ -87,6 +87,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
   "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
   "the Connectors page": (page) => openSettings(page, "connectors", "#connectorAccountsList"),
+  "the page for pairing a phone": (page) => openSettings(page, "mobile", "#mobilePairNoService"),
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),

@@ -43,12 +43,14 @@ let shuttingDown: Promise<void> | undefined;
 /** The data folder keeps its name when the display name changes, so that stored data never moves. */
 function bindFolders(): void {
   const folders = standardFolders();
-  const { version } = JSON.parse(readFileSync(path.join(PROJECT_ROOT, "package.json"), "utf8")) as {
+  const { version, packaged } = JSON.parse(readFileSync(path.join(PROJECT_ROOT, "package.json"), "utf8")) as {
     version: string;
+    /** Written by `npm run package`. */
+    packaged?: true;
   };
   const userData = path.join(folders.appData, "tovix-workbench");
   const bound = { userData, home: folders.home, documents: folders.documents };
-  setHostFacts({ appVersion: version, isPackaged: false, folder: (name) => bound[name] });
+  setHostFacts({ appVersion: version, isPackaged: packaged === true, folder: (name) => bound[name] });
   bindRuntimePaths(bound);
   bindSystemLocale(operatingSystemLocale);
 }

@@ -20,6 +20,7 @@ import { wireMigration } from "./areas/migration.ts";
 import { wireModelSettings, wireModels } from "./areas/models.ts";
 import { wireOverview } from "./areas/overview.ts";
 import { wirePendingAreas } from "./areas/pending.ts";
+import { wirePhone, wirePhoneCommands } from "./areas/phone.ts";
 import { wireProjects } from "./areas/projects.ts";
 import { wireRuntimePacks } from "./areas/runtime-packs.ts";
 import { wireScheduledRuns, wireSchedules } from "./areas/schedules.ts";
@@ -29,6 +30,7 @@ import { wireSessions } from "./areas/sessions.ts";
 import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
 import { wireTasks } from "./areas/tasks.ts";
 import { wireTurns } from "./areas/turns.ts";
+import { wireUpdates } from "./areas/updates.ts";
 import { wireUsage } from "./areas/usage.ts";
 import { wireVoice } from "./areas/voice.ts";
 import { wireWorkspaceIndex } from "./areas/workspace-index.ts";
@@ -69,6 +71,7 @@ function wireAreas(app: Application): void {
     .add(wireTasks)
     .add(wireEvidence)
     .add(wireSchedules)
+    .add(wirePhoneCommands)
     .add(wireTurns)
     .add(wireScheduledRuns)
     .add(wireAccount)
@@ -83,6 +86,8 @@ function wireAreas(app: Application): void {
     .add(wireCharacterWorlds)
     .add(wireLongTasks)
     .add(wireVoice)
+    .add(wirePhone)
+    .add(wireUpdates)
     .add(wireControl)
     .add(wireOverview)
     .add(wireHealth)

@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { StartupHealth } from "../../shared/channels/index.ts";
 import { reportStartupProblem, resolveStartupProblem } from "../base/index.ts";
-import { buildFullStateSnapshot, scheduleStartupHealthCheck } from "./startup-health.ts";
+import {
+  buildFullStateSnapshot,
+  collectStartupIssues,
+  scheduleStartupHealthCheck,
+} from "./startup-health.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -68,6 +72,16 @@ test("problems reach the page once it has loaded, and files found damaged later 
   reportStartupProblem({ code: "FILE_DAMAGED", file: "/data/y.json", reason: "not JSON" });
   await vi.advanceTimersByTimeAsync(1000);
   expect(reports).toHaveLength(3);
+});
+
+test("lost schedules are not told as lost messages", async () => {
+  const file = "/data/scheduled-tasks.db.damaged-1";
+  reportStartupProblem({ code: "DATABASE_LOST", file, reason: "malformed" });
+  const issues = await collectStartupIssues({
+    getAgentBootstrap: () => null,
+    runDiagnostics: async () => ({}),
+  });
+  expect(issues.at(-1)).toMatchObject({ code: "SCHEDULES_DAMAGED", file });
 });
 
 test("the full state joins workspaces, conversations and runners", () => {

@@ -120,11 +120,19 @@ function checkIssue({ id, label, detail }: SupportCheck): StartupIssue {
   return { id, message: detail ? `${label}：${detail}` : label };
 }
 
+/** The usual sentences for a damaged database speak of conversations. By how the name of the kept file begins. */
+const SET_ASIDE_CODES = [
+  ["scheduled-tasks.db.damaged", "SCHEDULES_DAMAGED"],
+  ["long-tasks.db.damaged", "JOBS_DAMAGED"],
+] as const;
+
 function problemIssue({ code, params, file, reason }: StartupProblem): StartupIssue {
   const name = path.basename(file);
+  const ownCode =
+    code.startsWith("DATABASE_") && SET_ASIDE_CODES.find(([start]) => name.startsWith(start))?.[1];
   return {
     id: "data.file",
-    code,
+    code: ownCode || code,
     params: { file: name, ...params },
     message: `${name}：${reason}`,
     file,

@@ -63,7 +63,10 @@ export function assertSafeEntry(entry: ZipEntry, relativePath: string): void {
   if (leaves || entry.isLink) throw unsafePath(entry.name);
 }
 
-/** Into a folder that holds no links: a new one, filled by nothing but this function. */
+/**
+ * Into a folder that holds no links: a new one, filled by nothing but this function. Never writes over a file: a disk
+ * that ignores case or Unicode form would keep one of two entries without a word.
+ */
 export async function unpackEntry(
   entry: ZipEntry,
   folder: string,
@@ -73,7 +76,7 @@ export async function unpackEntry(
   assertSafeEntry(entry, relativePath);
   const file = path.join(folder, relativePath);
   await mkdir(path.dirname(file), { recursive: true });
-  const written = createWriteStream(file, { mode: entry.isExecutable ? 0o755 : 0o644 });
+  const written = createWriteStream(file, { flags: "wx", mode: entry.isExecutable ? 0o755 : 0o644 });
   const closed = new Promise<void>((resolve) => written.once("close", resolve));
   try {
     await pipeline(counted(entry.pieces(), onBytes), written);

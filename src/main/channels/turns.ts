@@ -36,10 +36,11 @@ const sendRequest = fields({
     .nullish()
     .transform((files): Attachment[] => files ?? []),
   sessionId: text,
+  // Not an empty list: the ledger keeps the files that are shown, and a waiting message would lose all of them.
   displayFiles: z
     .array(record)
     .nullish()
-    .transform((files): Attachment[] => files ?? []),
+    .transform((files): Attachment[] | null => (files?.length ? files : null)),
   characterAuthoringKind: optionalText,
   characterWorldsAdjustmentHandle: optionalText,
   modelSelection: record.nullish().transform((selection) => selection ?? null),

@@ -156,6 +156,28 @@ describe("an export", () => {
     expect(JSON.stringify(answer)).not.toContain(bench.folder);
   });
 
+  test("leaves out keys and history whatever an app asks for, and names secrets as they are usually written", async () => {
+    const secret = "x1".repeat(10);
+    const named = {
+      ".aws/credentials": `aws_secret_access_key = ${secret}\n`,
+      deploy: "-----BEGIN OPENSSH PRIVATE KEY-----",
+      "mail.json": JSON.stringify({ password: secret }),
+      "prod.env": `MAPS_API_KEY=${secret}\r\nPORT=1`,
+    };
+    writeTree(at("first"), {
+      ...named,
+      "tovix-app.json": JSON.stringify({ type: "workspace_app", export: { dataPaths: [".tovix-work", "a"] } }),
+      "code.js": "const token = readTokenFromStore();",
+      ".ssh/id_ed25519": secret,
+      ".tovix-work/version-snapshots/deleted.txt": "",
+      "a/.git/config": "",
+    });
+    const answer = await bench.ask(members.exportPackPreview, firstId());
+    expect(answer).toMatchObject({
+      preview: { fileCount: 6, secretWarnings: Object.keys(named).map((relPath) => ({ relPath })) },
+    });
+  });
+
   test("fails as a whole when a file vanishes under it", async () => {
     writeTree(at("first"), { a: "a".repeat(1000), b: "b" });
     vi.spyOn(scene.progress, "push").mockImplementation(({ percent }) => {
@@ -206,7 +228,13 @@ describe("an import", () => {
     ["an entry that inflates beyond its word", lying(24, 10), "ARCHIVE_DAMAGED"],
     ["an entry that is too large", lying(24, 201 * MIB), "PACK_FILE_TOO_LARGE"],
     ["a changed byte", lying(16, 1), "ARCHIVE_DAMAGED"],
-    ["a file where a folder is needed", holding("files/a.txt/b"), "EEXIST"],
+    ["a file where a folder is needed", holding("files/a.txt/b"), "PACK_NAME_UNUSABLE"],
+    ["a name that is too long", holding(`files/${"名".repeat(90)}`), "PACK_NAME_UNUSABLE"],
+    [
+      "two names for one file",
+      () => packOf({ workspaceSkills: [{ id: "ab" }] }, { "skills/ab/x": "1", "skills/ab/.~x": "2" }),
+      "PACK_NAME_UNUSABLE",
+    ],
     ["nothing", () => packOf({}, {}), "WORKSPACE_PACK_EMPTY"],
     ["no zip", async () => Buffer.from("Dear all"), "ARCHIVE_DAMAGED"],
     ["a broken manifest", () => packOf("{", FILES), "MANIFEST_CORRUPT"],
@@ -237,6 +265,7 @@ describe("an import", () => {
       ...FILES,
       "files/.tovix-work/vault/config": "x",
       "files/a/.git/config": "x",
+      "files/a/.G\u200cit./config": "x",
       ".tovixspace/character-worlds.json": "{",
     };
     expect(await importPack(await packOf({ name: "../a:b" }, entries))).toMatchObject({
@@ -244,6 +273,15 @@ describe("an import", () => {
       characterWorlds: { ok: false, error: "SECTION_CORRUPT" },
     });
     expect(readdirSync(at("into"), { recursive: true })).toEqual(["-a-b", "-a-b/a.txt", "-a-b/b.txt"]);
+  });
+
+  test("brings no repository under another name, and its folder is never a hidden one", async () => {
+    const kept = { HEAD: "ref: refs/heads/main", "objects/a": "", "refs/a": "", "site/config": "mine" };
+    const files = Object.entries({ ...kept, config: "[core]", "hooks/post-index-change": "" });
+    const entries = Object.fromEntries(files.map(([name, text]) => [`files/${name}`, text]));
+    for (const name of [". .ssh", "\u200c.git. ", "node_modules"]) await importPack(await packOf({ name }, entries));
+    expect(readdirSync(at("into"))).toEqual(["git", "imported-workspace", "ssh"]);
+    expect(readTree(at("into/ssh"))).toEqual(kept);
   });
 
   test("of an app checks a signature that is there, and installs what the app needs", async () => {

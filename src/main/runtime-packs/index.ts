@@ -5,6 +5,7 @@ export { findWindowBrowser } from "./host-programs.ts";
 export { scheduleRuntimePackAutoRepair } from "./install/auto-repair.ts";
 export { runtimePackJob, serveInstallRequests, startRuntimePackInstall } from "./install/install-requests.ts";
 export { type InstallOptions, RuntimePackInstaller } from "./install/installer.ts";
+export { unpackArchive } from "./install/unpack-later.ts";
 export { getEffectiveRuntimePackDir, installedRuntimePackIds } from "./installed-packs.ts";
 export { getRuntimePackLocation, resetRuntimePackLocation, setRuntimePackLocation } from "./location.ts";
 export { ensureRuntimeNodeShim } from "./node-shim.ts";

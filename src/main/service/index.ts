@@ -1,4 +1,4 @@
-export { fixedServiceProfile, readServiceProfile, secureBaseUrl } from "./addresses.ts";
+export { fixedServiceProfile, normalizeBaseUrl, readServiceProfile, secureBaseUrl } from "./addresses.ts";
 export { GATEWAY_TOKEN_PLACEHOLDER, GATEWAY_TOKEN_PREFIX, isGatewayToken } from "./gateway-token.ts";
 export { proxyAwareFetch } from "./proxy-fetch.ts";
 export { configuredPublisherKeys } from "./publisher-keys.ts";

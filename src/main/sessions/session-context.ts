@@ -23,5 +23,5 @@ export interface SessionContext {
   /** Moves a conversation's old history into the message database before its rows are read or changed. */
   ensureImported(session: SessionRecord): void;
   /** Whose rows the conversation's turns are, asked afresh on each call. Null when nobody can tell. */
-  ownerScopeOf(session: SessionRecord): string | null;
+  ownerScopeOf(session?: SessionRecord): string | null;
 }

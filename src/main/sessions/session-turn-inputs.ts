@@ -194,11 +194,10 @@ export class SessionTurnInputs {
     );
   }
 
-  /** Finds the turn in any conversation of this owner. */
-  findTurnInputByExternalIdentity(sessionId: string, identity: ExternalIdentity): TurnInput | null {
-    return this.#read(sessionId, (ledger, _id, owner) =>
-      ledger.findTurnInputByExternalIdentity(owner, identity),
-    );
+  /** Finds the turn in any conversation of this owner, also in one that was deleted. */
+  findTurnInputByExternalIdentity(identity: ExternalIdentity): TurnInput | null {
+    const ownerScope = this.#context.ownerScopeOf();
+    return ownerScope ? this.#ledger().findTurnInputByExternalIdentity(ownerScope, identity) : null;
   }
 
   getTurnInputByTurnId(sessionId: string, turnId: string): TurnInput | null {

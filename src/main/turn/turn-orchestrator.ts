@@ -1,7 +1,6 @@
 import { sessionsWithOpenTurns, stopTurnsForQuit } from "./dispatch/index.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
 import {
-  factsOf,
   isConversationFree,
   type LocalTurnMethods,
   newQueueId,
@@ -132,16 +131,11 @@ function createFields(core: TurnCore, services: TurnServices, parts: TurnParts):
 function createExternalCommands(core: TurnCore, { externalCommands, sessionManager }: TurnServices) {
   return externalCommands.createExternalCommandRuntime({
     findSession: (sessionId) => sessionManager.findById(sessionId),
-    factsOfTurn: (sessionId) => factsOf(core._state(sessionId)),
-    isFree(sessionId) {
-      const { phase, startInFlight, queue } = core._state(sessionId);
-      return phase === "idle" && !startInFlight && queue.length === 0;
-    },
     enqueue: (sessionId, item) => void core._state(sessionId).queue.push(item),
     createQueueId: newQueueId,
     buildQueueOptions: queueDispatchOptions,
-    lookupDurableExternalIdentity: (sessionId, identity) =>
-      sessionManager.turns.findTurnInputByExternalIdentity(sessionId, identity),
+    lookupDurableExternalIdentity: (identity) =>
+      sessionManager.turns.findTurnInputByExternalIdentity(identity),
     admitQueueItem: (session, item) =>
       core._admitQueuedTurn(session, item, {
         delivery: "queue",

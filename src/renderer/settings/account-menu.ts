@@ -1,5 +1,6 @@
 import help from "lucide-static/icons/circle-help.svg?raw";
 import gear from "lucide-static/icons/settings.svg?raw";
+import smartphone from "lucide-static/icons/smartphone.svg?raw";
 import user from "lucide-static/icons/user.svg?raw";
 import {
   client,
@@ -50,9 +51,10 @@ export function initAccountMenu(
       icon: drawing,
       run: () => openSettingsPage(pageId),
     });
-    const own: MenuEntry[] = [entry("account.menu.account", user, "account"), "separator"];
-    const entries = [
-      ...(policy.accountFeatureEnabled() ? own : []),
+    const entries: MenuEntry[] = [
+      ...(policy.accountFeatureEnabled() ? [entry("account.menu.account", user, "account")] : []),
+      entry("account.menu.mobile", smartphone, "mobile"),
+      "separator",
       entry("sidebar.settings", gear),
       entry("settings.nav.help", help, "help"),
     ];

@@ -10,7 +10,7 @@ const withAccounts = () => answer("getAppPolicy", { ok: true, features: {} });
 
 test("the sheet opens on its last page and gives the focus back; Escape closes one layer at a time", async () => {
   await at("#accountMenuBtn").click();
-  await textOf("[role=menuitem]").toBe("Settings|Help");
+  await textOf("[role=menuitem]").toBe("Phone control|Settings|Help");
   await at("[role=menuitem]").last().click();
   await textOf("#settingsAboutVersion").toBe("Version 1.2.3");
   await textOf("[aria-current=page]").toBe("Help");

@@ -13,6 +13,7 @@ import {
   syncCustomSelects,
 } from "../base/index.ts";
 import { initDiffPanel } from "../live-turn/index.ts";
+import { initUpdates } from "../settings/index.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { offerSkills, preloadSettings, wireSettings } from "./areas/settings.ts";
@@ -68,6 +69,7 @@ const start: Step[] = [
   { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
+  { name: "updates", run: initUpdates, background: true },
   { name: "settings ahead", run: () => preloadSettings(page) },
   { name: "starter skills", run: () => offerSkills(page) },
 ];

@@ -38,6 +38,8 @@ export interface UpdateState {
     | "restart_pending"
     | "installing"
     | "error";
+  /** Runs from a clone, which is updated through git and never installs a release. */
+  isClone: boolean;
   currentVersion: string;
   latestVersion: string;
   platformKey: string;
@@ -160,7 +162,7 @@ export const serviceMembers = {
   installUpdate: call<[options?: { force?: boolean }], UpdateState>("updates:install", plainOrEmpty),
   openUpdateDownload: callPacked<
     [url: string],
-    IpcResult<object, "INVALID_URL" | "UNTRUSTED_DOWNLOAD_ORIGIN">
+    IpcResult<object, "INVALID_URL" | "UNTRUSTED_DOWNLOAD_ORIGIN" | "OPEN_FAILED">
   >("updates:open-download").as((url) => [{ url }]),
   onUpdateState: push<UpdateState>("updates:state"),
 

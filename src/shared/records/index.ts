@@ -2,6 +2,7 @@ export * from "./attachment.ts";
 export * from "./context.ts";
 export type * from "./engine-limits.ts";
 export type * from "./evidence.ts";
+export type * from "./external-command.ts";
 export type * from "./external-facts.ts";
 export * from "./intent-contract.ts";
 export type * from "./message.ts";

@@ -9,7 +9,6 @@ import type { LooseRecord } from "../values/index.ts";
 
 export type CapabilityReadiness = LooseRecord;
 export type CapabilityContext = LooseRecord;
-export type ExternalCommand = LooseRecord;
 export type ModelRecipes = LooseRecord;
 export type HookAudit = LooseRecord;
 

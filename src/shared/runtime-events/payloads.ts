@@ -201,6 +201,8 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
     "resume.invalid": { message: string };
     "assistant.delta": { text: string };
     "assistant.thinking.delta": { text: string };
+    /** The answer waits for its check. `text` is a piece that is held back: stored in case of a crash, not shown. */
+    "assistant.unchecked": { text: string };
     "assistant.supersedes": { supersedes: string };
     "assistant.final": { assistant: string; failed: boolean; scheduledDraft?: ScheduledDraftCard };
     "assistant.message_stop": Record<string, never>;

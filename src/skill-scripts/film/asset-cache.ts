@@ -30,6 +30,8 @@ export function audioKey({ voice }: Storyboard, { narration }: StoryboardShot): 
 const entryFile = (outputFolder: string, key: string) =>
   path.join(outputFolder, ".film-cache", `${key}.json`);
 
+export const lockFile = (outputFolder: string, key: string) => `${entryFile(outputFolder, key)}.lock`;
+
 /** Also finds the file after the workspace was moved or copied, when the recorded path leads nowhere. */
 export async function cachedAsset(outputFolder: string, key: string): Promise<string | undefined> {
   const entry = await readFile(entryFile(outputFolder, key), "utf8").catch(() => "");

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
@@ -12,7 +12,8 @@ import {
   scratchFolder,
   startService,
 } from "../base/testing/index.ts";
-import { audioKey } from "./asset-cache.ts";
+import { writeWhole } from "../base/index.ts";
+import { audioKey, lockFile, videoKey } from "./asset-cache.ts";
 import { generateFilm } from "./generate-film.ts";
 import { setupFfmpeg } from "./setup-ffmpeg.ts";
 import { parseStoryboard } from "./storyboard.ts";
@@ -124,6 +125,22 @@ describe.skipIf(lacksPrograms("ffmpeg"))("a film (needs ffmpeg)", { timeout: 240
     renameSync(near("generated-assets"), near("moved"));
     const moved = await shoot({ voice: "eric", shots: [second, first] }, { FILM_OUTPUT_DIR: "moved" });
     expect(moved).toMatchObject({ status: 0, orders: [{ kind: "speech", voice: "eric" }] });
+  });
+
+  test("two runs at once pay once, also where a killed run has left its lock", async () => {
+    const { near, shoot } = await openStudio();
+    const board = { shots: [{ prompt: "one" }] };
+    const parsed = parseStoryboard(JSON.stringify(board));
+    for (const shot of parsed.shots) {
+      const lock = lockFile(near("generated-assets"), videoKey(parsed, shot, {}));
+      await writeWhole(lock, "");
+      utimesSync(lock, 0, 0);
+    }
+    expect((await shoot(board)).stderr).toContain("waiting for another run");
+
+    const other = { shots: [{ prompt: "two" }] };
+    const runs = await Promise.all([shoot(other), shoot(other)]);
+    expect([runs.map(({ status }) => status), runs.flatMap(({ kinds }) => kinds)]).toEqual([[0, 0], ["video"]]);
   });
 
   test("is refused before anything is ordered", async () => {

@@ -1,8 +1,9 @@
 import { pathToFileURL } from "node:url";
 import type { Terminal } from "../base/index.ts";
-import { audioKey, cachedAsset, keyframeKey, putCachedAsset, videoKey } from "./asset-cache.ts";
+import { audioKey, cachedAsset, keyframeKey, lockFile, putCachedAsset, videoKey } from "./asset-cache.ts";
 import type { ProducedShot } from "./cutting.ts";
 import { spawnSkill } from "./generation-scripts.ts";
+import { whileLocked } from "./order-lock.ts";
 import { FRAME_SIZES, type Storyboard, type StoryboardShot } from "./storyboard.ts";
 
 export interface Production {
@@ -19,19 +20,25 @@ export async function produceShot(production: Production, shot: StoryboardShot):
   return { id: shot.id, clip, narration, subtitle: production.board.subtitles ? shot.narration : "" };
 }
 
-/** The entry is written before the next step begins, so that a later failure wastes nothing that was paid for. */
-async function orderOnce(
+/**
+ * The entry is written before the next step begins, so that a later failure wastes nothing that was paid for. A second
+ * run that wants the same waits for it.
+ */
+function orderOnce(
   production: Production,
   key: string,
   script: string,
   request: object,
 ): Promise<string> {
   const { terminal, outputFolder } = production;
-  const cached = await cachedAsset(outputFolder, key);
-  if (cached) return cached;
-  const file = await spawnSkill(terminal, script, { ...request, output_dir: outputFolder });
-  await putCachedAsset(outputFolder, key, file);
-  return file;
+  const onWait = () => production.log("waiting for another run that has placed the same order");
+  return whileLocked(terminal, lockFile(outputFolder, key), onWait, async () => {
+    const cached = await cachedAsset(outputFolder, key);
+    if (cached) return cached;
+    const file = await spawnSkill(terminal, script, { ...request, output_dir: outputFolder });
+    await putCachedAsset(outputFolder, key, file);
+    return file;
+  });
 }
 
 const inStyle = ({ style, character }: Storyboard, description: string) =>

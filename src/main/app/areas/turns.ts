@@ -9,7 +9,6 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { characterWorlds, prepareLegalKnowledgeForTurn } from "../../pending/character-worlds.ts";
-import { externalCommands } from "../../pending/phone.ts";
 import { support } from "../../pending/support.ts";
 import { router } from "../../pending/web-systems.ts";
 import { getLocale } from "../../preferences/index.ts";
@@ -29,6 +28,7 @@ import type { EngineArea } from "./engine.ts";
 import type { EvidenceArea } from "./evidence.ts";
 import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
+import type { PhoneCommandsArea } from "./phone.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { RuntimePacksArea } from "./runtime-packs.ts";
 import type { SchedulesArea } from "./schedules.ts";
@@ -57,6 +57,7 @@ type Needs = Application &
   EvidenceArea &
   HooksArea &
   ModelsArea &
+  PhoneCommandsArea &
   ProjectsArea &
   SchedulesArea &
   SessionsArea &
@@ -111,7 +112,7 @@ export function wireTurns(app: Needs): TurnsArea {
     hooks: app.hooks,
     schedules: app.schedules,
     characterWorlds,
-    externalCommands,
+    externalCommands: app.externalCommands,
     usage: app.usage,
     support,
   });

@@ -12,6 +12,7 @@ import { packDirIn, writeInstallRecord } from "../installed-packs.ts";
 import { type PackFailure, packFailure } from "../pack-failure.ts";
 import type { PackSpec } from "../specs.ts";
 import type { PackArtifact, PackService } from "./artifact.ts";
+import { unpackArchive } from "./unpack-later.ts";
 
 const MAX_PACK_BYTES = 8 * 1024 ** 3;
 const DOWNLOAD_LIMITS = { timeoutMs: 2 * 60 * 60_000, stallMs: 20_000 };
@@ -51,7 +52,7 @@ export async function installPack(
 
     failureCode = "PACK_ARCHIVE_INVALID";
     report({ phase: "extracting" });
-    const format = await (await import("./unpack.ts")).unpackArchive(archive, unpacked);
+    const format = await unpackArchive(archive, unpacked);
 
     failureCode = "PACK_INSTALL_FAILED";
     report({ phase: "verifying" });

@@ -102,6 +102,10 @@ const FOLDS: Folds = {
   "assistant.thinking.delta": ({ thinkingText }, { payload }) => ({
     thinkingText: thinkingText + asText(payload.text),
   }),
+  "assistant.unchecked": ({ assistantText, payload: facts }, { payload }) => ({
+    assistantText: assistantText + asText(payload.text),
+    payload: { ...facts, awaitsCheck: true },
+  }),
   "assistant.final": ({ assistantText }, { payload }) => ({
     assistantText: asText(payload.assistant ?? assistantText),
   }),

@@ -200,7 +200,7 @@ it("hands answers to the engine while it waits for them", async () => {
 it("lets a caller refuse a phone command, never vouch for it", async () => {
   const admit = vi.fn(() => ({ ok: true }));
   const { core } = setUp({}, { externalCommandRuntime: { admit } as never });
-  await core.admitExternalCommand({ commandId: "c" }, { sessionExists: true, sessionOwned: false });
+  await core.admitExternalCommand({ commandId: "c" } as never, { sessionExists: true, sessionOwned: false });
   expect(admit).toHaveBeenCalledWith({ commandId: "c" }, { sessionOwned: false });
 });
 

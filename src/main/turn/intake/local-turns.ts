@@ -45,7 +45,7 @@ export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
       return startLocalTurn(core, session, text.trim(), files, options);
     },
 
-    async admitExternalCommand(envelope = {}, checks = {}) {
+    async admitExternalCommand(envelope, checks = {}) {
       // A caller may know a reason to refuse; that a conversation is there and the owner's is for us to find out.
       const refusals = Object.entries(checks).filter(([, passed]) => passed === false);
       return core.externalCommandRuntime.admit(envelope, Object.fromEntries(refusals));

@@ -2,6 +2,9 @@ import type { RuntimeSnapshot } from "../../../shared/channels/index.ts";
 import type {
   Attachment,
   EngineNotice,
+  ExternalCommandAnswer,
+  ExternalCommandChecks,
+  ExternalCommandEnvelope,
   ModelRecipes,
   OutcomeUnknownTurn,
   ToolRecord,
@@ -117,7 +120,10 @@ export interface LocalTurnMethods {
     requestId: string,
     decision: { readonly allow: boolean; readonly message?: string; readonly updatedInput?: unknown },
   ): PromptAnswer;
-  admitExternalCommand(envelope?: LooseRecord, checks?: LooseRecord): Promise<LooseRecord>;
+  admitExternalCommand(
+    envelope: ExternalCommandEnvelope,
+    checks?: ExternalCommandChecks,
+  ): Promise<ExternalCommandAnswer>;
   _handleRuntimeControl(sessionId: string, control: RuntimeDraftOf<"runtime.control">["payload"]): void;
   _characterWorldsPolicy(): CharacterWorldsPolicy;
 }

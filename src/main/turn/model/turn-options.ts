@@ -1,7 +1,7 @@
 import type {
   Attachment,
   EngineLimits,
-  ExternalCommand,
+  ExternalCommandRecord,
   ScheduledDraftCard,
   TaskCore,
 } from "../../../shared/records/index.ts";
@@ -71,7 +71,7 @@ export interface SendOptions extends TurnStartOptions {
   readonly queueOrigin?: string;
   readonly queueVisibility?: string;
   readonly durableQueueKey?: string | null;
-  readonly externalCommand?: ExternalCommand | null;
+  readonly externalCommand?: ExternalCommandRecord | null;
 }
 
 /** A turn answered without the engine. */

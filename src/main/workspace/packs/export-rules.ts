@@ -1,4 +1,5 @@
 import path from "node:path";
+import { WORK_FOLDER } from "../../base/index.ts";
 import RULES from "./export-rules.json" with { type: "json" };
 import { META_FOLDER } from "./format.ts";
 import { isUnderAny, isUnderRelPath } from "./relative-paths.ts";
@@ -10,9 +11,11 @@ export interface PathLists {
 }
 
 const LEFT_OUT_FOLDERS = new Map(Object.entries(RULES.leftOutFolders));
+/** They hold files that the user has deleted, and no import takes them. So no app can ask for them. */
+const HISTORY_FOLDERS = [WORK_FOLDER, ".git"];
 const ENVIRONMENT_TEMPLATE = /^\.env\.(?:example|sample|template|dist)$/i;
 const CREDENTIAL_FILE =
-  /^\.env|^id_rsa|^\.(?:npmrc|netrc|git-credentials)$|\.(?:key|pem|p12|pfx|crt|cer|keystore|jks)$/i;
+  /^\.env|^id_(?:rsa|dsa|ecdsa|ed25519)|^\.(?:npmrc|pypirc|netrc|git-credentials)$|\.(?:key|pem|p12|pfx|crt|cer|keystore|jks)$/i;
 /** A reader would take these for a separator and for a drive. */
 const NO_ENTRY_NAME = /\\|^[a-z]:/i;
 
@@ -23,10 +26,10 @@ export const EXCLUDED_NAMES = [...LEFT_OUT_FOLDERS.keys(), ".DS_Store"];
 /** Why a folder stays behind; null when it is walked. */
 export function exclusionForDir(relPath: string, { includePaths, excludePaths }: PathLists): string | null {
   const isOnTheWay = includePaths.some((included) => isUnderRelPath(included, relPath));
-  // No app can ask for the name of the pack's own folder.
-  if ((isOnTheWay || isUnderAny(relPath, includePaths)) && relPath !== META_FOLDER) return null;
-  if (isUnderAny(relPath, excludePaths)) return "app-exclude";
   const segments = relPath.split("/");
+  const mayBeAskedFor = relPath !== META_FOLDER && !segments.some((name) => HISTORY_FOLDERS.includes(name));
+  if ((isOnTheWay || isUnderAny(relPath, includePaths)) && mayBeAskedFor) return null;
+  if (isUnderAny(relPath, excludePaths)) return "app-exclude";
   if (segments.some((name) => RULES.cacheFolders.includes(name))) return "cache-dir";
   return segments.map((name) => LEFT_OUT_FOLDERS.get(name)).find(Boolean) ?? null;
 }

@@ -20,14 +20,14 @@ import {
   SKILLS_PREFIX,
   workspacePathOf,
 } from "./format.ts";
+import { namesAsResolved, obeyedByGit } from "./git-folders.ts";
 import { type OnProgress, trackProgress } from "./progress.ts";
 import { type OpenPack, withPack } from "./reader.ts";
 import { normalizeWorkspaceSkillExport, type PackSkill } from "./skills.ts";
 
 const STAGED_SKILLS = `${WORK_FOLDER}/imported-skills`;
-
-/** Git runs what the configuration in such a folder names, so nothing of a stranger's is written there. */
-const PRIVATE_FOLDERS = [WORK_FOLDER, ".git"];
+/** In a new folder these mean that the disk takes two names for one, or cannot hold a name. */
+const NAME_FAILURES = ["EEXIST", "ENOTDIR", "EISDIR", "ENAMETOOLONG", "EILSEQ"];
 
 /** A pack that has passed every check which needs no writing. */
 export interface Extraction {
@@ -61,7 +61,11 @@ export async function importWorkspacePack(
   await mkdir(folder, { recursive: true });
   const sizes = [...files.values()].map(({ declaredBytes }) => declaredBytes);
   const onBytes = trackProgress(sizes, onProgress);
-  for (const [relPath, entry] of files) await unpackEntry(entry, folder, relPath, onBytes);
+  for (const [relPath, entry] of files) {
+    await unpackEntry(entry, folder, relPath, onBytes).catch((error: unknown) => {
+      throw NAME_FAILURES.includes(errorCode(error)) ? new PackFailure("PACK_NAME_UNUSABLE", relPath) : error;
+    });
+  }
 }
 
 /** The skills that an extraction has left in the folder, as far as they are whole. */
@@ -87,13 +91,14 @@ export function unpackPackSkills(file: string, folder: string): Promise<string[]
 }
 
 function workspaceFilesOf({ zip, layout }: OpenPack): [string, ZipEntry][] {
-  return [...zip.values()].flatMap((entry): [string, ZipEntry][] => {
+  const files = [...zip.values()].flatMap((entry) => {
     const relPath = workspacePathOf(entry.name, layout, zip);
-    // Some file systems ignore case, and dots and blanks at the end of a name.
-    const segments = relPath.split("/").map((name) => name.toLowerCase().replace(/(?<![. ])[. ]+$/, ""));
-    if (segments.includes(WORK_FOLDER) && segments.includes("hooks")) throw unsafePath(entry.name);
-    if (!relPath || PRIVATE_FOLDERS.some((name) => segments.includes(name))) return [];
-    return [[path.posix.normalize(relPath), entry]];
+    return relPath ? { entry, relPath, names: namesAsResolved(relPath) } : [];
+  });
+  const isPassedOver = obeyedByGit(files.map(({ names }) => names));
+  return files.flatMap(({ entry, relPath, names }): [string, ZipEntry][] => {
+    if (names.includes(WORK_FOLDER) && names.includes("hooks")) throw unsafePath(entry.name);
+    return isPassedOver(names) ? [] : [[path.posix.normalize(relPath), entry]];
   });
 }
 

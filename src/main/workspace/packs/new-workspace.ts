@@ -8,16 +8,20 @@ import type { WorkspacePackManifest } from "./format.ts";
 import type { PackNeighbours } from "./neighbours.ts";
 
 const MAX_NAME_LENGTH = 80;
+/** The devices of Windows, and the folder from which the scripts of all workspaces beside it would load code. */
+const RESERVED_NAME = /^(?:(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?|node_modules)$/i;
 const log = getLogger("packs");
 
-/** The first of the proposals that there is, as the name of one folder on any system. */
+/** The first of the proposals that there is, as one folder's name on any system. Never a hidden one, such as ".ssh". */
 export function safeFolderName(proposals: readonly unknown[], fallback: string): string {
   const name = (proposals.map(plainText).find(Boolean) ?? "")
     .trim()
     .replace(/[<>:"/\\|?*\p{Cc}]+/gu, "-")
-    .replace(/^\.+/, "")
-    .replace(/\s+/g, " ");
-  return name.slice(0, MAX_NAME_LENGTH).trim() || fallback;
+    .replace(/^[.\s\p{Cf}]+/u, "")
+    .replace(/\s+/g, " ")
+    .slice(0, MAX_NAME_LENGTH)
+    .replace(/[. \p{Cs}]+$/u, "");
+  return name && !RESERVED_NAME.test(name) ? name : fallback;
 }
 
 /** Makes a folder that nobody else has: `name`, else `name-2` and so on. So it is ours to remove. */

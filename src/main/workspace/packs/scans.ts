@@ -19,7 +19,7 @@ const SECRET_PATTERNS = Object.entries({
   "private key": /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
   "bearer token": /\bBearer\s+[\w.-]{20}/,
   "key/secret value":
-    /\b(?:api[_-]?key|secret|token|password|passwd|access[_-]?key)\b\s*[:=]\s*["'][^"']{12,}["']/i,
+    /(?<![a-z\d])(?:api[_-]?key|secret|token|password|passwd|access[_-]?key)["']?\s*(?:[:=]\s*["'][^"']{12,}["']|= ?[\w+/=-]{12,}\r?$)/im,
 });
 const HOST_LABEL = String.raw`[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?`;
 const WEB_HOST = new RegExp(String.raw`(?<=\bhttps?://)${HOST_LABEL}(?:\.${HOST_LABEL})+`, "gi");

@@ -68,6 +68,7 @@ export interface RuntimeStoreOptions {
 const WORDS: ReadonlySet<string> = new Set([
   "assistant.delta",
   "assistant.thinking.delta",
+  "assistant.unchecked",
   "process.event",
   "tool.input.delta",
 ]);

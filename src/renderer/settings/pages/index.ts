@@ -6,6 +6,7 @@ import { connectorsPage } from "./connectors/index.ts";
 import { generalPage } from "./general/index.ts";
 import { mediaPage } from "./media/index.ts";
 import { memoryPage } from "./memory/index.ts";
+import { mobilePage } from "./mobile/index.ts";
 import { modelPage } from "./model/index.ts";
 import { permissionPage } from "./permission/index.ts";
 import { runtimePage } from "./runtime/index.ts";
@@ -25,6 +26,7 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   mediaPage,
   memoryPage,
   connectorsPage,
+  mobilePage,
   accountPage,
   usagePage,
   aboutPage,

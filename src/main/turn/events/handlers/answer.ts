@@ -22,7 +22,10 @@ export const ANSWER_HANDLERS: DraftHandlers = {
     enterPhase(state, "streaming");
     state.assistantText += text;
     // Such an answer is shown once it was held against what the turn found out.
-    if (core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
+    if (core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) {
+      emit("assistant.unchecked", { text });
+      return;
+    }
     const shown = passScaffoldGate(state, text);
     if (!shown) return;
     appendTimelineText(state, shown, now);

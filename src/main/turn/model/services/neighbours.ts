@@ -2,6 +2,9 @@ import type {
   Attachment,
   CharacterContext,
   CharacterWorldsSnapshot,
+  ExternalCommandAnswer,
+  ExternalCommandChecks,
+  ExternalCommandEnvelope,
   TerminalEventType,
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
@@ -59,30 +62,30 @@ export interface CharacterWorldsServices {
 }
 
 export interface ExternalCommandRuntime {
-  admit(envelope: LooseRecord, checks: LooseRecord): Promise<LooseRecord> | LooseRecord;
+  admit(envelope: ExternalCommandEnvelope, checks: ExternalCommandChecks): ExternalCommandAnswer;
   restoreRecovered(sessionId: string, item: Pick<QueueItem, "id" | "options" | "admittedTurnInput">): boolean;
   reconcileTurnInput(turn: TurnInput): boolean;
 }
 
+/** What the admission of a phone's command needs of the turns. */
+export interface ExternalCommandHost {
+  findSession(sessionId: string): SessionRecord | null;
+  /** Puts an admitted command at the end of the queue. */
+  enqueue(sessionId: string, item: QueueItem): void;
+  createQueueId(): string;
+  buildQueueOptions(options: SendOptions): QueueDispatchOptions;
+  lookupDurableExternalIdentity(identity: ExternalIdentity): TurnInput | null;
+  admitQueueItem(
+    session: SessionRecord,
+    item: QueueItem,
+  ): AdmissionResult | { readonly ok: false; readonly error: string; readonly subcode?: string };
+  emitQueue(sessionId: string): void;
+  dispatchNext(sessionId: string): void;
+}
+
 /** Commands of a paired phone, each admitted once. */
 export interface ExternalCommandServices {
-  createExternalCommandRuntime(options: {
-    findSession(sessionId: string): SessionRecord | null;
-    factsOfTurn(sessionId: string): TurnFacts;
-    /** False when the message waits behind others or a running turn. */
-    isFree(sessionId: string): boolean;
-    /** Puts an admitted command at the end of the queue. */
-    enqueue(sessionId: string, item: QueueItem): void;
-    createQueueId(): string;
-    buildQueueOptions(options: SendOptions): QueueDispatchOptions;
-    lookupDurableExternalIdentity(sessionId: string, identity: ExternalIdentity): TurnInput | null;
-    admitQueueItem(
-      session: SessionRecord,
-      item: QueueItem,
-    ): AdmissionResult | { readonly ok: false; readonly error: string; readonly subcode?: string };
-    emitQueue(sessionId: string): void;
-    dispatchNext(sessionId: string): void;
-  }): ExternalCommandRuntime;
+  createExternalCommandRuntime(host: ExternalCommandHost): ExternalCommandRuntime;
 }
 
 export interface UsageServices {

@@ -1,2 +1,0 @@
-/** Updates are not looked for. */
-export const startBackgroundUpdateChecks = (): void => undefined;
