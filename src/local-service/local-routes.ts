@@ -13,7 +13,8 @@ export const LOCAL_CONFIG = {
 /** All that the workbench gets without a publisher. */
 export const LOCAL_ROUTES: Routes = {
   "GET /health": () => success(),
-  "GET /api/client/bootstrap": (request) => policyReply(request, { account: false, accountLogin: false }),
+  "GET /api/client/bootstrap": (request) =>
+    policyReply(request, { account: false, accountLogin: false, support: false }),
   "GET /api/skills/registry": shippedSkillRegistry,
   "POST /api/devices/register": () => success(),
   "POST /api/client/config": (request) => configReply(request, { effectiveConfig: LOCAL_CONFIG }),

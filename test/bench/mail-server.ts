@@ -17,7 +17,10 @@ export const lacksMailServer = () => process.env.CI !== "true" && !existsSync(DO
 
 export type MailServer = Awaited<ReturnType<typeof startMailServer>>;
 
-/** A real Dovecot and an SMTP server, both over TLS. The SMTP server refuses every address that begins with "nobody". */
+/**
+ * A real Dovecot and an SMTP server, both over TLS. The SMTP server refuses every address that begins with "nobody".
+ * It refuses the text of a message to "spam@…", and takes one to "cut@…" but hangs up without saying so.
+ */
 export async function startMailServer() {
   const folder = mkdtempSync(path.join(tmpdir(), "mail-server-"));
   const at = (...names: string[]) => path.join(folder, ...names);
@@ -51,11 +54,12 @@ export async function startMailServer() {
     onRcptTo: ({ address }, _session, done) =>
       done(address.startsWith("nobody") ? new Error("No such user") : null),
     async onData(stream, { envelope }, done) {
-      received.push({
-        recipients: envelope.rcptTo.map(({ address }) => address),
-        source: await text(stream),
-      });
-      done();
+      const recipients = envelope.rcptTo.map(({ address }) => address);
+      const source = await text(stream);
+      if (recipients[0]?.startsWith("spam@")) return done(new Error("Looks like spam"));
+      received.push({ recipients, source });
+      if (recipients[0]?.startsWith("cut@")) for (const connection of smtp.connections) connection.close();
+      else done();
     },
   });
   // A client that distrusts the certificate hangs up.

@@ -19,6 +19,23 @@ async function extract(name: string, content: Uint8Array | string | Promise<Uint
   return read.ok ? read.text : `failed: ${read.error}`;
 }
 
+test("Word: clauses have the numbers that the reader sees", async () => {
+  const levels = [
+    { level: 0, format: "chineseCounting", text: "第%1条", start: 11 },
+    { level: 1, format: "decimal", text: "%2." },
+    { level: 2, format: "lowerRoman", text: "%2(%3)", start: 4 },
+  ] as const;
+  const children = [0, 1, 1, 2, 0, 1].map(
+    (level) => new docx.Paragraph({ text: "x", numbering: { reference: "clauses", level } }),
+  );
+  const numbering = { config: [{ reference: "clauses", levels }] };
+  expect(
+    JSON.stringify(await extract("clauses.docx", wordFile({ numbering, sections: [{ children }] }))),
+  ).toContain(
+    ["第十一条", "1.", "2.", "2(iv)", "第十二条", "1."].map((number) => `${number} x`).join("\\n\\n"),
+  );
+});
+
 test("Word: headings, tables in place, tracked changes as accepted, and comments with their anchors", async () => {
   const cell = (text: string, columnSpan = 1) =>
     new docx.TableCell({ columnSpan, children: text.split("\n").map((line) => new docx.Paragraph(line)) });

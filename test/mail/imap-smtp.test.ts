@@ -66,7 +66,18 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       message: expect.stringContaining("[redacted] is wrong"),
     });
     const distrusting = await signedIn({}, { ca: undefined });
-    expect((await distrusting.run("test")).message).toMatch(/self.signed/);
+    expect(await distrusting.run("test")).toMatchObject({ reason: "certificate" });
+  });
+
+  test("the test also tries the outgoing server", async () => {
+    const plain = createServer((socket) => socket.resume().end("220 ready\r\n")).listen(0, "127.0.0.1");
+    await once(plain, "listening");
+    const smtp = { host: "127.0.0.1", port: (plain.address() as AddressInfo).port, secure: true };
+    const { run } = await signedIn({ smtp });
+    expect(await run("test")).toMatchObject({ reason: "tls" });
+    await once(plain.close(), "close");
+    expect(await run("test")).toMatchObject({ reason: "unreachable" });
+    expect(await (await signedIn()).run("test")).toEqual({ ok: true, mailbox: "INBOX" });
   });
 
   test("gives up on a silent server", async () => {
@@ -113,5 +124,18 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(server.received).toHaveLength(1);
     expect(server.received[0]?.source).toContain("offer.txt");
     expect(server.received[0]?.source).not.toContain("boss@");
+  });
+
+  test("a message that the server took before it hung up is not called failed, and goes once", async () => {
+    const { run } = await signedIn();
+    const sendTo = (name: string) => run("send", { message: { ...LETTER, to: `${name}@example.test` } });
+    const before = server.received.length;
+    expect(await sendTo("nobody")).toMatchObject({ error: "SEND_FAILED" });
+    expect(await sendTo("spam")).toMatchObject({ error: "SEND_FAILED" });
+    expect(await sendTo("cut")).toMatchObject({
+      error: "SEND_UNCONFIRMED",
+      message: expect.stringContaining("do not send it again"),
+    });
+    expect(server.received.slice(before)).toHaveLength(1);
   });
 });

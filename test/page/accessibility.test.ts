@@ -91,6 +91,11 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),
+  "the diagnostics page": async (page) => {
+    await openSettings(page, "help", "#settingsAboutVersion");
+    await page.locator("[data-settings-link=diagnostics]").click();
+    await page.locator("#supportDiagnosticsRunBtn").waitFor(WAIT);
+  },
   "the notice that no model is set up": async (page) => {
     const sound = readFileSync(settings);
     writeFileSync(settings, "{}");

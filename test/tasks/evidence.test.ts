@@ -18,6 +18,7 @@ const FOUND = {
   content: "It was opened by Anna Berg, and is 4120 m long.",
 };
 
+const env = { TOVIX_CONTEXT_WINDOW_TOKENS: "200000", TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS: "8000" };
 const searchService = createServer((_, response) => response.end(JSON.stringify({ results: [FOUND] })));
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -38,7 +39,6 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => searchService.listen(0, "127.0.0.1", resolve));
   const searchUrl = `http://127.0.0.1:${(searchService.address() as AddressInfo).port}`;
   gateway = await startGateway({ judge: () => ruling });
-  const env = { TOVIX_CONTEXT_WINDOW_TOKENS: "200000", TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS: "8000" };
   app = await startApplication({ gatewayUrl: gateway.url, env });
   sessionId = (await app.client("getFullState")).activeSessionId ?? "";
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
@@ -143,6 +143,40 @@ test("names are put to the judge, and one that hangs can be stopped, and is wait
   }
   expect(judgeCalls()).toBe(3);
 });
+
+test("after a kill, an answer under its check or held back is shown as not checked", async () => {
+  const never = { until: new Promise(() => undefined) };
+  const restart = async () => {
+    await app.kill();
+    app = await startApplication({ gatewayUrl: gateway.url, env, folders: app.folders });
+  };
+  const expectUnchecked = async (words: string) => {
+    await expect
+      .poll(shown, { timeout: 60_000 })
+      .toMatch(new RegExp(`${words}[^]*before this answer was checked`));
+    const answer = (await channelMessages(app, sessionId)).at(-1);
+    expect(answer).toMatchObject({ failed: true, content: expect.stringContaining(words) });
+  };
+  // The judge is paused since it hung.
+  await restart();
+  ruling = [never];
+  const judged = judgeCalls();
+  gateway.reply(search(), `Anna Berg cut the ribbon. ${SOURCE}`);
+  await app.say("Tell me of that bridge");
+  await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(judged + 1);
+  await restart();
+  await expectUnchecked("Anna Berg cut the ribbon");
+
+  gateway.reply([{ text: "The report has three parts" }, never]);
+  await app.say("Create a PDF report named costs.pdf");
+  const stored = async () => JSON.stringify(await app.client("getRuntimeSnapshot", sessionId));
+  await expect.poll(stored, { timeout: 60_000 }).toContain("has three parts");
+  await app.page.reload();
+  await expect.poll(shown, { timeout: 60_000 }).toContain("costs.pdf");
+  expect(await shown()).not.toContain("has three parts");
+  await restart();
+  await expectUnchecked("The report has three parts");
+}, 240_000);
 
 test("a card about a new file in a coding turn says why it asks", async () => {
   await app.client("setSessionPermission", sessionId, "ask");

@@ -61,9 +61,6 @@ test.runIf(process.platform === "linux")(
     onTestFailed(() => console.error(app.output().slice(-4000)));
     const state = () => app.client("getUpdateState");
     const told = () => app.page.locator("#updatePopoverDesc").textContent();
-    const gate = createGate();
-    gateway.reply([{ until: gate.until }, { text: "Noted: heliotrope." }]);
-    await app.say("My word is heliotrope.");
 
     await expect.poll(state, PATIENT).toMatchObject({ error: { detail: "CHECKSUM_MISMATCH" } });
     await app.page.locator("#updatePillBtn").click();
@@ -75,7 +72,13 @@ test.runIf(process.platform === "linux")(
     await app.client("checkForUpdates");
     await app.page.getByRole("button", { name: "Download and install" }).click();
     await expect.poll(state, PATIENT).toMatchObject({ phase: "downloaded" });
+    await app.page.locator("#updateSecondaryBtn").click();
+
+    const gate = createGate();
+    gateway.reply([{ until: gate.until }, { text: "Noted: heliotrope." }]);
+    await app.say("My word is heliotrope.");
     await gateway.nextTurn(PATIENT.timeout);
+    await app.page.locator("#updatePillBtn").click();
     await app.page.locator("#updatePrimaryBtn").click();
     await expect.poll(told).toContain("restarts by itself");
     expect(current()).toBe("1.0.0");

@@ -87,6 +87,15 @@ test("what is spoken stands behind what is typed, is sent as shown, and counts i
   await app.page.getByText("Speech recognition failed").first().waitFor();
   expect(await written()).toBe("");
 
+  // The fake device cannot be unplugged, so the browser's word for that is given by hand.
+  await app.page.evaluate(`{
+    const devices = navigator.mediaDevices, open = devices.getUserMedia.bind(devices);
+    devices.getUserMedia = async (wish) => (window.heard = await open(wish));
+  }`);
+  await dictate();
+  await app.page.evaluate(`heard.getTracks()[0].dispatchEvent(new Event("ended"))`);
+  await app.page.getByText("The microphone is gone").first().waitFor();
+
   await expect
     .poll(() => app.client("getUsageSummary"))
     .toMatchObject({ source: "local", summary: { today: { messageCount: 1, outputTokens: 20 } } });

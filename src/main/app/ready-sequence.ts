@@ -19,7 +19,6 @@ import { wireMemory } from "./areas/memory.ts";
 import { wireMigration } from "./areas/migration.ts";
 import { wireModelSettings, wireModels } from "./areas/models.ts";
 import { wireOverview } from "./areas/overview.ts";
-import { wirePendingAreas } from "./areas/pending.ts";
 import { wirePhone, wirePhoneCommands } from "./areas/phone.ts";
 import { wireProjects } from "./areas/projects.ts";
 import { wireRuntimePacks } from "./areas/runtime-packs.ts";
@@ -28,6 +27,7 @@ import { wireSecrets } from "./areas/secrets.ts";
 import { wireAccount, wireService } from "./areas/service.ts";
 import { wireSessions } from "./areas/sessions.ts";
 import { wireSkillSettings, wireSkills } from "./areas/skills.ts";
+import { wireSupport } from "./areas/support.ts";
 import { wireTasks } from "./areas/tasks.ts";
 import { wireTurns } from "./areas/turns.ts";
 import { wireUpdates } from "./areas/updates.ts";
@@ -72,6 +72,7 @@ function wireAreas(app: Application): void {
     .add(wireEvidence)
     .add(wireSchedules)
     .add(wirePhoneCommands)
+    .add(wireSupport)
     .add(wireTurns)
     .add(wireScheduledRuns)
     .add(wireAccount)
@@ -90,6 +91,5 @@ function wireAreas(app: Application): void {
     .add(wireUpdates)
     .add(wireControl)
     .add(wireOverview)
-    .add(wireHealth)
-    .add(wirePendingAreas);
+    .add(wireHealth);
 }

@@ -14,22 +14,16 @@ export const STARTUP_HEALTH_DELAY_MS = 4000;
 /** Gathers a burst of problems into one report, and gives a page that was loaded again the time to listen. */
 const LATE_PROBLEM_DELAY_MS = 1000;
 
-export interface SupportCheck {
+export interface SupportCheck extends Pick<StartupIssue, "code" | "params"> {
   id: string;
   status: string;
   label: string;
   detail?: string;
 }
 
-export interface DiagnosticsRequest {
-  refreshService: boolean;
-  probeModel: boolean;
-  includeEngine: boolean;
-}
-
 export interface StartupHealthSources {
   getAgentBootstrap(): { ok: boolean } | null;
-  runDiagnostics(request: DiagnosticsRequest): Promise<{ checks?: SupportCheck[] }>;
+  runDiagnostics(): Promise<{ checks?: SupportCheck[] }>;
 }
 
 export interface StartupHealthOptions extends StartupHealthSources {
@@ -107,8 +101,7 @@ export async function collectStartupIssues(sources: StartupHealthSources): Promi
     });
   }
   try {
-    const request = { refreshService: false, probeModel: false, includeEngine: true };
-    const { checks = [] } = await sources.runDiagnostics(request);
+    const { checks = [] } = await sources.runDiagnostics();
     issues.push(...checks.filter((check) => check.status === "error").map(checkIssue));
   } catch (error) {
     logger.warn("startup diagnostics failed open: %s", errorMessage(error));
@@ -116,8 +109,13 @@ export async function collectStartupIssues(sources: StartupHealthSources): Promi
   return [...issues, ...startupProblems().map(problemIssue)];
 }
 
-function checkIssue({ id, label, detail }: SupportCheck): StartupIssue {
-  return { id, message: detail ? `${label}：${detail}` : label };
+function checkIssue({ id, label, detail, code, params }: SupportCheck): StartupIssue {
+  return {
+    id,
+    ...(code && { code }),
+    ...(params && { params }),
+    message: detail ? `${label}：${detail}` : label,
+  };
 }
 
 /** The usual sentences for a damaged database speak of conversations. By how the name of the kept file begins. */

@@ -9,6 +9,11 @@ export function isInsideFolder(folder: string, candidate: string): boolean {
   return path.relative(folder, candidate) !== "" && isFolderOrInside(folder, candidate);
 }
 
+/** Whether two folders have files in common, as a workspace has with one that lies inside it. */
+export function foldersOverlap(one: string, other: string): boolean {
+  return isFolderOrInside(one, other) || isFolderOrInside(other, one);
+}
+
 /** Like `isInsideFolder`, and true for the folder itself. */
 export function isFolderOrInside(folder: string, candidate: string): boolean {
   const relative = path.relative(folder, candidate);

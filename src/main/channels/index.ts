@@ -16,6 +16,7 @@ export { registerScheduledTaskHandlers } from "./scheduled-tasks.ts";
 export { publish, serve } from "./serve.ts";
 export { registerServiceChannels } from "./service.ts";
 export { registerSkillChannels } from "./skills.ts";
+export { registerSupportChannels } from "./support.ts";
 export * from "./turn-control.ts";
 export * from "./turns.ts";
 export { registerUpdateChannels } from "./updates.ts";

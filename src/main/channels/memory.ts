@@ -1,5 +1,6 @@
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { MEMORY_CATEGORIES } from "../../shared/records/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
 import { readSessionSummary } from "../context/index.ts";
 import {
   appendLearnedConvention,
@@ -33,9 +34,14 @@ export function registerMemoryChannels(context: MemoryChannelContext): void {
   const { channels } = shell;
   const members = assistantMembers;
   const originOf = ({ id, projectId }: SessionRecord) => ({ sessionId: id, projectId });
-  /** The engine reads the change with its next prompt. */
-  const refreshGuide = (session: SessionRecord) =>
-    skills.writeSessionAgentGuide(session.id, session, projects.find(session.projectId)?.path ?? "");
+  /** The engine reads the change with its next prompt. It is stored by now, and the next turn writes the guide too. */
+  const refreshGuide = (session: SessionRecord) => {
+    try {
+      skills.writeSessionAgentGuide(session.id, session, projects.find(session.projectId)?.path ?? "");
+    } catch (error) {
+      getLogger("memory").warn("guide not refreshed: session=%s %s", session.id, errorMessage(error));
+    }
+  };
 
   const remember = fields({ sessionId: text, text });
   serve(channels, members.rememberConvention, [remember]).with((request) => {

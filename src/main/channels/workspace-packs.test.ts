@@ -166,7 +166,10 @@ describe("an export", () => {
     };
     writeTree(at("first"), {
       ...named,
-      "tovix-app.json": JSON.stringify({ type: "workspace_app", export: { dataPaths: [".tovix-work", "a"] } }),
+      "tovix-app.json": JSON.stringify({
+        type: "workspace_app",
+        export: { dataPaths: [".tovix-work", "a"] },
+      }),
       "code.js": "const token = readTokenFromStore();",
       ".ssh/id_ed25519": secret,
       ".tovix-work/version-snapshots/deleted.txt": "",
@@ -279,9 +282,17 @@ describe("an import", () => {
     const kept = { HEAD: "ref: refs/heads/main", "objects/a": "", "refs/a": "", "site/config": "mine" };
     const files = Object.entries({ ...kept, config: "[core]", "hooks/post-index-change": "" });
     const entries = Object.fromEntries(files.map(([name, text]) => [`files/${name}`, text]));
-    for (const name of [". .ssh", "\u200c.git. ", "node_modules"]) await importPack(await packOf({ name }, entries));
+    for (const name of [". .ssh", "\u200c.git. ", "node_modules"])
+      await importPack(await packOf({ name }, entries));
     expect(readdirSync(at("into"))).toEqual(["git", "imported-workspace", "ssh"]);
     expect(readTree(at("into/ssh"))).toEqual(kept);
+  });
+
+  test("shows a name short and in its own order, so that the warnings stay in sight", async () => {
+    const name = `${"a ".repeat(60)}…`;
+    const bytes = await packOf({ name: "a\u202e\n".repeat(5000) }, FILES);
+    expect(await importPack(bytes)).toMatchObject({ projectName: name });
+    expect(await bench.ask(members.inspectWorkspacePackage, at("pack.zip"))).toMatchObject({ name });
   });
 
   test("of an app checks a signature that is there, and installs what the app needs", async () => {

@@ -1,5 +1,5 @@
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
-import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { errorCode, errorMessage, foldersOverlap, getLogger } from "../base/index.ts";
 import { VersionFailure, type WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { optionalInteger, serve, text } from "./serve.ts";
@@ -59,7 +59,10 @@ export function isProjectBusy(
   try {
     const folder = projects.find(projectId)?.path;
     if (folder && workspaceVersionService?.isMutating(folder)) return true;
-    return turns.busyConversations().some((id) => sessions.findById(id)?.projectId === projectId);
+    return turns.busyConversations().some((id) => {
+      const working = projects.find(sessions.findById(id)?.projectId);
+      return folder && working && foldersOverlap(folder, working.path);
+    });
   } catch (error) {
     log.warn("state of workspace %s unknown: %s", projectId, errorMessage(error));
     return true;

@@ -84,6 +84,8 @@ it("keeps versions of a folder only while nothing works in it", async () => {
   bench.busy.add(conversation);
   expect(await error(bench.ask(members.saveProjectVersion, id))).toBe("WORKSPACE_BUSY");
   expect(await bench.ask(members.getProjectVersionHistory, id)).toMatchObject({ ok: true });
+  const outer = bench.context.projects.add(bench.folder);
+  expect(await error(bench.ask(members.restoreProjectVersion, outer.id, FULL_ID))).toBe("WORKSPACE_BUSY");
   bench.busy.delete(conversation);
   versions.isMutating.mockReturnValueOnce(true);
   expect(await error(bench.ask(members.restoreProjectVersion, id, FULL_ID))).toBe("WORKSPACE_BUSY");

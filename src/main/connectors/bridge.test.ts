@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { mailFixture } from "../mail/mail-fixture.ts";
 import { createConnectorBridge } from "./bridge.ts";
@@ -77,7 +77,7 @@ test("a card's approval sends its own message once; anything else is put to the 
   const { post, approvals, askUser, answers, requests } = await start();
   const send = (message: object) => post("mail/send", { accountId: "a", confirmed: true, message });
   answers.push({}, {}, {});
-  approvals.add({ ...LETTER, accountId: "a" });
+  approvals.add({ ...LETTER, accountId: "a" }, Date.now());
   expect(await send({ ...LETTER, bcc: "thief@example.test" })).toMatchObject({ error: "SEND_FAILED" });
   expect(await send(LETTER)).toMatchObject({ ok: true });
   expect(await send(LETTER)).toMatchObject({ message: expect.stringContaining("has not approved") });
@@ -91,6 +91,30 @@ test("a card's approval sends its own message once; anything else is put to the 
   answersOfUser[0]?.(true);
   expect(await asking).toMatchObject({ ok: true });
   expect([requests.length, askUser.mock.calls.length]).toEqual([2, 3]);
+});
+
+test("a file that changes while the card or the dialog stands is not sent", async () => {
+  const { post, approvals, askUser, requests, write } = await start();
+  const message = { ...LETTER, attachments: [write("offer.txt", "price")] };
+  const send = () => post("mail/send", { accountId: "a", confirmed: true, message });
+  const swapAfter = (time: number) =>
+    vi.waitUntil(() => statSync(write("offer.txt", "secrets")).ctimeMs >= time + 1);
+  const refused = { error: "SEND_FAILED", message: expect.stringContaining("attachment changed") };
+
+  const shownAt = Date.now();
+  await swapAfter(shownAt);
+  approvals.add({ ...message, accountId: "a" }, shownAt);
+  expect(await send()).toMatchObject(refused);
+  askUser.mockImplementationOnce(() => swapAfter(Date.now()));
+  expect(await send()).toMatchObject(refused);
+  expect(requests).toEqual([]);
+});
+
+test("a send that no provider has answered is not called failed", async () => {
+  const { run, answers } = await start();
+  answers.push(new Response("", { status: 403 }), new Response("", { status: 504 }));
+  for (const error of ["SEND_FAILED", "SEND_UNCONFIRMED", "SEND_UNCONFIRMED"])
+    expect(await run("send", { message: LETTER })).toMatchObject({ error });
 });
 
 test("a new login goes to its own site only, and overwrites no file but a storage state", async () => {

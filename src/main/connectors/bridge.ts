@@ -11,7 +11,7 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../base/index.ts";
-import type { ApproveSend, Mail, MailAction } from "../mail/index.ts";
+import { type ApproveSend, assertFilesUnchanged, type Mail, type MailAction } from "../mail/index.ts";
 import { handleWebSystemRelogin, type WebLogins } from "./relogin.ts";
 import type { SendApprovals } from "./send-approvals.ts";
 
@@ -104,8 +104,13 @@ function routesOf({ mail, webLogins, approvals, askUser }: ConnectorBridgeOption
       const { accountId, id } = fieldsOf(body);
       if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
         return refusal("ACCOUNT_DISABLED");
-      const isApproved = action === "send" && approvals.take(body);
-      return mail.runMailAction(action, body, isApproved ? async () => true : askOnce(signal));
+      const cardShownAt = action === "send" ? approvals.take(body) : null;
+      return mail.runMailAction(action, body, async (account, message) => {
+        const shownAt = cardShownAt ?? Date.now();
+        if (cardShownAt === null && !(await askOnce(signal)(account, message))) return false;
+        await assertFilesUnchanged(message, shownAt);
+        return true;
+      });
     };
 
   return new Map<string, Route>([

@@ -9,22 +9,22 @@ const APPROVAL_LIFE_MS = 60_000;
  * `confirmed` proves nothing: every command of the agent holds the bridge's token.
  */
 export class SendApprovals {
-  #approved: { key: string; until: number }[] = [];
+  #approved: { key: string; shownAt: number; until: number }[] = [];
 
-  /** `input` holds the sending tool's arguments, as its card showed them. */
-  add(input: Readonly<Record<string, unknown>>): void {
+  /** `input` holds the sending tool's arguments, as its card has shown them since `shownAt`. */
+  add(input: Readonly<Record<string, unknown>>, shownAt: number): void {
     const { accountId, ...message } = input;
-    this.#approved.push({ key: keyOf(accountId, message), until: Date.now() + APPROVAL_LIFE_MS });
+    this.#approved.push({ key: keyOf(accountId, message), shownAt, until: Date.now() + APPROVAL_LIFE_MS });
   }
 
-  /** Whether exactly this request was approved. Uses the approval up. */
-  take(request: unknown): boolean {
+  /** When the card appeared that approved exactly this request, else null. Uses the approval up. */
+  take(request: unknown): number | null {
     const { accountId, message } = fieldsOf(request);
     const key = keyOf(accountId, message);
     const living = this.#approved.filter(({ until }) => until > Date.now());
     const found = living.find((approval) => approval.key === key);
     this.#approved = living.filter((approval) => approval !== found);
-    return found !== undefined;
+    return found?.shownAt ?? null;
   }
 }
 

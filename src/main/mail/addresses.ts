@@ -11,10 +11,13 @@ const ADDRESS_SYNTAX = /[,;:<>()"]/;
 /** Takes a list, or one text of entries. An entry with a display name gives the address in its angle brackets. */
 export function normalizeRecipients(value: unknown): { addresses: string[]; rejected: string[] } {
   const entries = Array.isArray(value) ? value.map(plainText) : splitEntries(plainText(value));
-  const named = entries.map((entry) => (/<([^<>]*)>/.exec(entry)?.[1] ?? entry).trim()).filter(Boolean);
+  const named = entries
+    .flatMap((entry) => entry.match(/(?<=<)[^<>]*(?=>)/g) ?? entry)
+    .map((entry) => entry.trim())
+    .filter(Boolean);
   const isRecipient = (entry: string) => isMailAddress(entry) && !ADDRESS_SYNTAX.test(entry);
   return { addresses: named.filter(isRecipient), rejected: named.filter((entry) => !isRecipient(entry)) };
 }
 
-/** A quoted display name may hold a comma. */
-const splitEntries = (text: string): string[] => text.replace(/"[^"]*"(?=\s*<)/g, "").split(/[,;]/);
+/** A quoted display name may hold a comma. Chinese and Arabic have commas and semicolons of their own. */
+const splitEntries = (text: string): string[] => text.replace(/"[^"]*"(?=\s*<)/g, "").split(/[,;，；、،؛]/);

@@ -9,3 +9,9 @@ export class MailError extends Error {
     this.reason = reason;
   }
 }
+
+/** The server was given the whole message and said neither yes nor no. */
+export class UnconfirmedSendError extends Error {}
+
+/** The system's codes for a server that was never reached. */
+export const NO_CONNECTION = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH/;

@@ -1,4 +1,5 @@
 import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
+import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, plainText } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
@@ -6,7 +7,7 @@ import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
 import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
-import { MailError } from "./mail-error.ts";
+import { MailError, UnconfirmedSendError } from "./mail-error.ts";
 import { createAccessTokens } from "./oauth/access-tokens.ts";
 import { gmailExecutor } from "./oauth/gmail.ts";
 import { graphExecutor } from "./oauth/graph.ts";
@@ -86,6 +87,7 @@ export function createMail(options: MailOptions): Mail {
         if (action === "send") return { ok: true, ...(await send(account, request, approve)) };
         return { ok: true, ...(await (await executorOf(account))[action](readQuery(query))) };
       } catch (error) {
+        if (error instanceof UnconfirmedSendError) return unconfirmedSend(error.message);
         return { ok: false, error: `${action.toUpperCase()}_FAILED`, ...describeMailFailure(error) };
       }
     },

@@ -1,6 +1,6 @@
 /* What a tool, a script or the page asks for is checked here, once for all providers. */
 
-import { stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
 import { normalizeRecipients } from "./addresses.ts";
@@ -66,4 +66,14 @@ async function buildAttachments(value: unknown): Promise<MailAttachment[]> {
     attachments.push({ path: file, filename, size: stats.size });
   }
   return attachments;
+}
+
+/** The user has approved the files as they were at `shownAt`. Throws for one that was written or replaced since. */
+export async function assertFilesUnchanged({ attachments }: OutgoingMail, shownAt: number): Promise<void> {
+  for (const { path: file } of attachments) {
+    const times = (await Promise.all([stat(file), lstat(file)])).map(({ ctimeMs }) => Math.floor(ctimeMs));
+    // A time that lies ahead comes from the clock of a file server, and says nothing.
+    if (times.some((time) => time > shownAt && time <= Date.now()))
+      throw new Error(`attachment changed after the user was asked, so nothing was sent: ${file}`);
+  }
 }

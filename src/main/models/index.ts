@@ -2,6 +2,7 @@ export { askModel, type ModelAnswer, type ModelQuestion } from "./ask-model.ts";
 export { directConnectionOf } from "./direct-connection.ts";
 export { legacyAliases } from "./identity.ts";
 export { createModels, type Models } from "./models.ts";
+export { probeCustomModelProfile } from "./probe/probe.ts";
 export * from "./protocols.ts";
 export { resolveOpencodeModelConfig } from "./provider-config.ts";
 export { classifyModelRoute } from "./route-audit.ts";

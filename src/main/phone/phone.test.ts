@@ -93,9 +93,10 @@ test("a repetition gets its first admission, whatever became of file, conversati
   expect(await command({ idempotencyKey: "new" })).toMatchObject({ code: "IDEMPOTENCY_CONFLICT" });
 
   sessions.stores().db.run("UPDATE turn_inputs SET status = 'outcome_unknown'");
-  sessions.purgeProject("p");
   expect(await command()).toMatchObject({ type: "command.admitted", state: "dispatch_unknown" });
   expect(fixture.read(LEDGER_FILE).ledgers[shown].c).toMatchObject({ outcomeUnknown: true });
+  sessions.purgeProject("p");
+  expect(await command()).toMatchObject({ type: "command.admitted", state: "terminal" });
 
   fixture.owner = "profile:account:another";
   sessions.create("p");

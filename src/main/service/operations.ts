@@ -11,7 +11,7 @@ interface SkillEvent {
   readonly metadata?: LooseRecord;
 }
 
-interface RuntimeDiagnostic {
+export interface RuntimeDiagnostic {
   readonly claudeVersion?: string | null;
   readonly eventType?: string | null;
   readonly eventSubtype?: string | null;

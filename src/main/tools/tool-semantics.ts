@@ -30,18 +30,6 @@ function semanticsOf(name: string, flags: ToolSemanticsFlags): ToolSemantics {
 
 const toolName = (name: unknown) => (typeof name === "string" ? name.trim().toLowerCase() : "");
 
-/**
- * Replaces what was known of the name. Null for a blank name.
- * @awaited capabilities
- */
-export function registerToolSemantics(name: string, flags: ToolSemanticsFlags = {}): ToolSemantics | null {
-  const key = toolName(name);
-  if (!key) return null;
-  const semantics = semanticsOf(key, flags);
-  registered.set(key, semantics);
-  return semantics;
-}
-
 /** Takes the annotations of our own tool servers' tools; definitions without them are left out. */
 export function registerToolDefinitions(definitions: readonly ToolDefinition[]): void {
   for (const { name, annotations } of definitions) {

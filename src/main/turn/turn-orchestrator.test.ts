@@ -24,6 +24,7 @@ function newCore(members: Partial<TurnCore> = {}) {
   return turnCoreFixture({
     services: {
       sessionManager: { tasks: { listTaskLifecycles: () => [] } } as never,
+      evidence: { shouldBufferAssistantAnswer: () => false },
     },
     core: members,
   });

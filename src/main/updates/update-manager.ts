@@ -51,7 +51,7 @@ export class UpdateManager {
   /** A download or an installation under way keeps its phase: else the application would restart unannounced. */
   async checkForUpdatesState(): Promise<UpdateState> {
     if (this.#isUnderWay()) return this.#state;
-    this.#set({ ok: true, phase: "checking", error: null, progress: null });
+    this.#setState({ ok: true, phase: "checking", error: null, progress: null });
     const found = await this.#around.checkForUpdates();
     if (this.#isUnderWay()) return this.#state;
     if (!found.ok) return this.#fail(found.error, found.detail, { hasUpdate: false, canAutoInstall: false });
@@ -59,7 +59,7 @@ export class UpdateManager {
     const feedUrl = this.#trustedFeed(found.feedUrl);
     const isStaged = this.#isStaged(found.latestVersion);
     const canAutoInstall = found.hasUpdate && feedUrl !== "" && this.#around.updater !== null;
-    this.#set({
+    this.#setState({
       ...found,
       phase: found.hasUpdate ? (isStaged ? "downloaded" : "available") : "idle",
       feedUrl,
@@ -102,14 +102,14 @@ export class UpdateManager {
     if (mustWait()) {
       this.#installTimer = setTimeout(tryAgain, IDLE_POLL_MS);
       if (this.#state.phase === "restart_pending") return this.#state;
-      return this.#set({ ok: true, phase: "restart_pending", waitingForIdle: true, error: null });
+      return this.#setState({ ok: true, phase: "restart_pending", waitingForIdle: true, error: null });
     }
     // A turn may begin during the delay.
     this.#installTimer = setTimeout(
       () => (mustWait() ? tryAgain() : this.#installAndRestart()),
       QUIT_DELAY_MS,
     );
-    return this.#set({ ok: true, phase: "installing", waitingForIdle: false, error: null });
+    return this.#setState({ ok: true, phase: "installing", waitingForIdle: false, error: null });
   }
 
   async openUpdateDownload(address: string) {
@@ -133,18 +133,18 @@ export class UpdateManager {
 
   async #stageFromFeed(updater: Updater): Promise<void> {
     const progress = { percent: 0, transferred: 0, total: 0, bytesPerSecond: 0 };
-    this.#set({ ok: true, phase: "downloading", progress, error: null });
+    this.#setState({ ok: true, phase: "downloading", progress, error: null });
     try {
       const release = await updater.readFeed(this.#state.feedUrl);
       // The feed of an earlier release has a good signature too.
       if (compareVersions(release.version, appVersion()) <= 0) throw new Error("FEED_NOT_NEWER");
       await updater.stage(release, this.#progressOf(release));
       this.#stagedVersion = release.version;
-      this.#set({ phase: "downloaded", latestVersion: release.version });
+      this.#setState({ phase: "downloaded", latestVersion: release.version });
     } catch (reason) {
       const error = { code: "AUTO_FEED_FAILED", detail: errorMessage(reason) };
       log.warn("download failed: %s", error.detail);
-      this.#set({ phase: "available", canAutoInstall: false, progress: null, error });
+      this.#setState({ phase: "available", canAutoInstall: false, progress: null, error });
     }
   }
 
@@ -155,7 +155,7 @@ export class UpdateManager {
       const percent = Math.floor((transferred / total) * 100);
       if (percent === this.#state.progress?.percent) return;
       const bytesPerSecond = Math.round((transferred * 1000) / Math.max(1, Date.now() - startedAt));
-      this.#set({ progress: { percent, transferred, total, bytesPerSecond } });
+      this.#setState({ progress: { percent, transferred, total, bytesPerSecond } });
     };
   }
 
@@ -192,11 +192,11 @@ export class UpdateManager {
   }
 
   #fail(code: string, detail = "", more: Partial<UpdateState> = {}): UpdateState {
-    return this.#set({ ok: false, phase: "error", error: { code, detail }, ...more });
+    return this.#setState({ ok: false, phase: "error", error: { code, detail }, ...more });
   }
 
   /** Each state is stamped later than the one before, since the page tells a late answer by that. */
-  #set(patch: Partial<UpdateState>): UpdateState {
+  #setState(patch: Partial<UpdateState>): UpdateState {
     const updatedAt = new Date(Math.max(Date.now(), Date.parse(this.#state.updatedAt) + 1)).toISOString();
     this.#state = { ...this.#state, ...patch, updatedAt };
     this.#around.onState(this.#state);

@@ -4,7 +4,7 @@ import { connectToRelay } from "./relay.ts";
 import type { Line, Recognizer, Transport } from "./types.ts";
 
 const FINISH_GRACE_MS = 2_500;
-/** A page sends audio ten times a second. One that has sent none for this long is gone, or was never let in. */
+/** A page sends audio ten times a second. One that has sent none for this long is gone, or still waits for "ready". */
 const SILENT_PAGE_MS = 30_000;
 
 interface Running {
@@ -41,7 +41,10 @@ export class VoiceDictation {
       end.abort();
     };
     const close = () => tell({ kind: "closed" });
-    const silence = setTimeout(close, SILENT_PAGE_MS).unref();
+    const silence = setTimeout(() => {
+      tell({ kind: "error", code: "ASR_TIMEOUT", message: "no audio was taken" });
+      close();
+    }, SILENT_PAGE_MS).unref();
     const closeAfterGrace = () => {
       grace ??= setTimeout(close, FINISH_GRACE_MS).unref();
     };

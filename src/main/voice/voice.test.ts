@@ -50,6 +50,14 @@ it("dials three times, and tells the end of one dictation from the next", async 
   expect(dictation.stop()).toBe(false);
 });
 
+it("says so when the service never gets ready", async () => {
+  const url = await serve(() => undefined);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  dictation.start({ kind: "relay", url, token: "token" });
+  vi.runOnlyPendingTimers().useRealTimers();
+  expect(told()).toEqual(["ASR_TIMEOUT", "closed"]);
+});
+
 it("tells a relay to finish only after the last audio, also when that came before its session", async () => {
   const posts: string[] = [];
   let stream: ServerResponse | undefined;

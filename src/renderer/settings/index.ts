@@ -1,3 +1,3 @@
 export { initSettings, type Settings } from "./settings.ts";
 export type { SettingsSurroundings } from "./surroundings.ts";
-export { initUpdates } from "./updates/index.ts";
+export { initUpdateSettings } from "./updates/index.ts";

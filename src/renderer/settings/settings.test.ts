@@ -13,7 +13,7 @@ test("the sheet opens on its last page and gives the focus back; Escape closes o
   await textOf("[role=menuitem]").toBe("Phone control|Settings|Help");
   await at("[role=menuitem]").last().click();
   await textOf("#settingsAboutVersion").toBe("Version 1.2.3");
-  await textOf("[aria-current=page]").toBe("Help");
+  await textOf("[aria-current=page]").toBe("Help|About");
 
   await at("nav [data-settings-page=permission]").click();
   await at("#permissionModeSelectCustomButton").click();

@@ -9,6 +9,8 @@ import type { SettingsSurroundings } from "./surroundings.ts";
 export interface Settings {
   /** Opens the sheet. Without an id, or with one that names no page, it shows the page that was shown last. */
   openSettingsPage(pageId?: string): void;
+  /** Opens the diagnostics and runs them, unless they run already. */
+  openDiagnostics(): void;
   /** Loads the sheet's code ahead, so that its first opening is as quick as the later ones. */
   preload(): void;
   /** Offers the starter set of skills when that is due and `isWelcome` says so; else the next start does. */
@@ -35,6 +37,11 @@ export function initSettings(surroundings: SettingsSurroundings): Settings {
     }
   };
 
+  const openDiagnostics = async () => {
+    await openSettingsPage("diagnostics");
+    (await sheet)?.startShownPage();
+  };
+
   const refreshAccountMenu = initAccountMenu(policy, openSettingsPage);
   pageElement("settingsBtn", HTMLButtonElement).addEventListener("click", () => void openSettingsPage());
   pageElement("accountRow", HTMLElement).hidden = false;
@@ -52,5 +59,5 @@ export function initSettings(surroundings: SettingsSurroundings): Settings {
     const { showSkillPresetGuide } = await import("./skill-offer/skill-offer.ts");
     await showSkillPresetGuide(answer.guide.guidePresetId, { ...surroundings, openSettingsPage, isWelcome });
   };
-  return { openSettingsPage, preload, maybeShowSkillPresetGuide };
+  return { openSettingsPage, openDiagnostics, preload, maybeShowSkillPresetGuide };
 }

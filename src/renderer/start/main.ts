@@ -13,7 +13,7 @@ import {
   syncCustomSelects,
 } from "../base/index.ts";
 import { initDiffPanel } from "../live-turn/index.ts";
-import { initUpdates } from "../settings/index.ts";
+import { initUpdateSettings } from "../settings/index.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { offerSkills, preloadSettings, wireSettings } from "./areas/settings.ts";
@@ -56,7 +56,7 @@ const start: Step[] = [
   { name: "page parts", run: () => joinPageParts(page) },
   { name: "conversations", run: () => wireConversations(page) },
   { name: "migration progress", run: initMigrationProgress },
-  { name: "start-up health", run: () => initStartupHealth() },
+  { name: "start-up health", run: () => initStartupHealth((id) => page.settings?.openSettingsPage(id)) },
   { name: "select lists", run: initCustomSelects },
   { name: "left panel", run: initPanelToggles },
   { name: "panel width", run: initResizeHandles },
@@ -69,7 +69,7 @@ const start: Step[] = [
   { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
-  { name: "updates", run: initUpdates, background: true },
+  { name: "updates", run: initUpdateSettings, background: true },
   { name: "settings ahead", run: () => preloadSettings(page) },
   { name: "starter skills", run: () => offerSkills(page) },
 ];

@@ -28,6 +28,7 @@ export function joinPageParts(page: Page): void {
     renderMessageQueue: (...queue) => page.composer?.renderMessageQueue(...queue),
     refreshSessionPermissionSelect: () => page.composer?.refreshSessionPermissionSelect(),
     renderLiveTaskStrip: (turn) => page.tasks?.renderLiveTaskStrip(turn),
+    openDiagnostics: () => page.settings?.openDiagnostics(),
     syncWorkbenchEmptyState,
   });
 }

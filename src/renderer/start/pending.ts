@@ -1,7 +1,6 @@
 import type { PageParts } from "../conversation/index.ts";
 
-/** The parts of areas that are not built yet: characters, support. Their controls stay hidden. */
+/** The parts of areas that are not built yet: characters. Their controls stay hidden. */
 export const pendingPageParts = {
   appendSwitchNoticeArticle: () => undefined,
-  openDiagnostics: null,
 } satisfies Partial<PageParts>;

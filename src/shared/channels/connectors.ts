@@ -56,7 +56,16 @@ export type PublicMailAccount =
 
 /** What the user can mend. The page has a sentence for each. */
 export type MailFailureReason =
-  "address" | "secret" | "host" | "port" | "keyStore" | "login" | "unreachable" | "consent";
+  | "address"
+  | "secret"
+  | "host"
+  | "port"
+  | "keyStore"
+  | "login"
+  | "unreachable"
+  | "certificate"
+  | "tls"
+  | "consent";
 
 export interface MailAccountInput {
   /** Names the account to change; without it a new one is added. */

@@ -35,6 +35,7 @@ export type * from "./result.ts";
 export type * from "./runtime-packs.ts";
 export type * from "./scheduled-tasks.ts";
 export type * from "./service.ts";
+export { FEEDBACK_LIMITS } from "./service.ts";
 export type * from "./skills.ts";
 export type * from "./turns.ts";
 export type * from "./voice.ts";

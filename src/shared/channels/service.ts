@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../values/index.ts";
+import type { CodedMessage, LooseRecord } from "../values/index.ts";
 import type { ClientPolicy } from "./application.ts";
 import { call, callPacked, plain, plainOrEmpty, push } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
@@ -107,18 +107,38 @@ export interface FeedbackImage {
   data: Uint8Array | ArrayBuffer;
 }
 
+/** What the forms hold the user to, and the main process the forms. */
+export const FEEDBACK_LIMITS = {
+  emailForm: /^[^\s@]+@[^\s@]+\.[^\s@]+$/,
+  shortestMessage: 8,
+  longestMessage: 4000,
+  mostImages: 5,
+  mostImageBytes: 10 * 1024 * 1024,
+  imageTypes: ["image/png", "image/jpeg", "image/webp"],
+};
+
 type CheckStatus = "ok" | "warning" | "error";
+
+/** `label` and `detail` are for the publisher's support. The page tells a check by its `id` and its code. */
+export interface DiagnosticCheck extends CodedMessage {
+  id: string;
+  status: CheckStatus;
+  label: string;
+  detail: string;
+  /** The repair that would mend it, or the empty text. */
+  action: string;
+}
 
 export interface DiagnosticsReport {
   ok: true;
   generatedAt: string;
   summary: { status: CheckStatus; title: string; issueCount: number };
-  checks: { id: string; status: CheckStatus; label: string; detail: string; action: string }[];
+  checks: DiagnosticCheck[];
   recommendedActions: { id: string; label: string }[];
   context: LooseRecord;
 }
 
-type SubmitAnswer = IpcResult<{ id: string | null }>;
+export type SubmitAnswer = IpcResult<{ id: string | null }>;
 type LoginInput = { phone: string; code: string };
 
 export const serviceMembers = {

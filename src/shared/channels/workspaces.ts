@@ -40,6 +40,8 @@ export interface VersionStatus {
   /** Changed, added or removed since the latest version: the first hundred. */
   unprotectedFiles: { path: string; kind: string; code?: string }[];
   unprotectedCount: number;
+  /** A restore broke off, and the files may be of two versions. Holds until the next restore, or save by the user. */
+  unfinishedRestore?: boolean;
   currentFileCount?: number;
 }
 

@@ -27,3 +27,11 @@ export function bridgeRequestOf(env: Readonly<Record<string, string | undefined>
   const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
   return (route, payload) => [`${url}${route}`, { method: "POST", headers, body: JSON.stringify(payload) }];
 }
+
+/** The answer to a send whose outcome nobody knows. It must not read as a failure, which invites a second copy. */
+export const unconfirmedSend = (cause: string) =>
+  ({
+    ok: false,
+    error: "SEND_UNCONFIRMED",
+    message: `The message may have been sent: no confirmation came (${cause}). Tell the user so, and do not send it again unless they ask for that.`,
+  }) as const;

@@ -1,7 +1,11 @@
 import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../records/index.ts";
 
 /** Pieces of what the model says and thinks: by far the most frequent events. */
-export const TEXT_PIECE_EVENT_TYPES = ["assistant.delta", "assistant.thinking.delta", "assistant.unchecked"] as const;
+export const TEXT_PIECE_EVENT_TYPES = [
+  "assistant.delta",
+  "assistant.thinking.delta",
+  "assistant.unchecked",
+] as const;
 
 export const isTextPiece = (type: string): boolean => TEXT_PIECE_EVENT_TYPES.some((piece) => piece === type);
 

@@ -1,9 +1,18 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
+import { writeWhole } from "../base/index.ts";
 import {
   lacksPrograms,
   makeCertificate,
@@ -12,7 +21,6 @@ import {
   scratchFolder,
   startService,
 } from "../base/testing/index.ts";
-import { writeWhole } from "../base/index.ts";
 import { audioKey, lockFile, videoKey } from "./asset-cache.ts";
 import { generateFilm } from "./generate-film.ts";
 import { setupFfmpeg } from "./setup-ffmpeg.ts";
@@ -140,7 +148,10 @@ describe.skipIf(lacksPrograms("ffmpeg"))("a film (needs ffmpeg)", { timeout: 240
 
     const other = { shots: [{ prompt: "two" }] };
     const runs = await Promise.all([shoot(other), shoot(other)]);
-    expect([runs.map(({ status }) => status), runs.flatMap(({ kinds }) => kinds)]).toEqual([[0, 0], ["video"]]);
+    expect([runs.map(({ status }) => status), runs.flatMap(({ kinds }) => kinds)]).toEqual([
+      [0, 0],
+      ["video"],
+    ]);
   });
 
   test("is refused before anything is ordered", async () => {

@@ -24,12 +24,7 @@ export async function produceShot(production: Production, shot: StoryboardShot):
  * The entry is written before the next step begins, so that a later failure wastes nothing that was paid for. A second
  * run that wants the same waits for it.
  */
-function orderOnce(
-  production: Production,
-  key: string,
-  script: string,
-  request: object,
-): Promise<string> {
+function orderOnce(production: Production, key: string, script: string, request: object): Promise<string> {
   const { terminal, outputFolder } = production;
   const onWait = () => production.log("waiting for another run that has placed the same order");
   return whileLocked(terminal, lockFile(outputFolder, key), onWait, async () => {

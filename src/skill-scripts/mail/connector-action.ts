@@ -1,6 +1,11 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { bridgeRequestOf, MAIL_ROUTES, type MailRoute } from "../../shared/connector-bridge/index.ts";
+import {
+  bridgeRequestOf,
+  MAIL_ROUTES,
+  type MailRoute,
+  unconfirmedSend,
+} from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, firstText, parseJson } from "../../shared/values/index.ts";
 import { type Command, errorText, type Terminal } from "../base/index.ts";
 
@@ -50,7 +55,10 @@ function readOptions(words: readonly string[]): Options {
 async function ask(command: MailRoute, options: Options, { env, cwd }: Terminal): Promise<object> {
   const requestTo = bridgeRequestOf(env);
   if (!requestTo) throw new Error(NO_BRIDGE);
-  const response = await fetch(...requestTo(MAIL_ROUTES[command], await bodyOf(command, options, cwd)));
+  const request = requestTo(MAIL_ROUTES[command], await bodyOf(command, options, cwd));
+  const response = await fetch(...request).catch((error: unknown) => {
+    throw command === "send" ? new Error(unconfirmedSend(errorText(error)).message) : error;
+  });
   const answer = fieldsOf(parseJson(await response.text()));
   if (response.ok) return answer;
   throw new Error(

@@ -182,13 +182,13 @@ describe("a paid order", () => {
   test("outlasts failed polls and downloads, and is told as a block and a record", async () => {
     const routes = {
       ...created,
-      "GET /tasks/7": [task("RUNNING"), busy, cut, new RawAnswer(429), task("RUNNING"), done],
+      "GET /tasks/7": [task("RUNNING"), busy, cut, new RawAnswer(429), busy, task("RUNNING"), done],
       "GET /file": [cut, new RawAnswer(200, PNG)],
     };
     const env = { ...ENV.dashscope, TOVIX_MEDIA_POLL_INTERVAL_MS: "10", TOVIX_ENGINE_SESSION_ID: "ses_1" };
     const { stdout, stderr, pauses, orders, files, cwd } = await generate(generateImage, env, routes);
     expect(orders).toHaveLength(1);
-    expect(pauses).toEqual([50, 500, 1000, 2000, 50, 500]);
+    expect(pauses).toEqual([50, 500, 1000, 2000, 10_000, 50, 500]);
     expect(stderr.match(/Task status: \w+/g)).toEqual(["Task status: RUNNING", "Task status: SUCCEEDED"]);
     const written = files[0]?.replace("R&D's", "R&amp;D&apos;s");
     expect(stdout).toBe(

@@ -36,6 +36,8 @@ const PACE = {
   video: { waitMs: 900_000, intervalMs: 5000 },
 };
 const MIN_INTERVAL_MS = 50;
+const OUTAGE_MS = 90_000;
+const OUTAGE_PAUSE_MS = 10_000;
 
 export interface Task {
   readonly id: string;
@@ -74,11 +76,16 @@ export async function awaitTask(
   throw timedOut(task.id, context);
 }
 
-/** A failure names the task: it is paid for and may still finish, so the user can ask the service for it. */
+/** The task is paid for and may still finish: so an outage is sat out, and a failure names the task. */
 export async function askAboutTask({ id, url, key, check }: Task, context: AdapterContext): Promise<unknown> {
-  const answer = await requestJson(context, { url, headers: jsonHeaders(key) }).catch((error) => {
-    throw new Error(`${errorText(error)}\ntask_id=${id}`);
-  });
+  const giveUpAt = context.now() + OUTAGE_MS;
+  const ask = (): Promise<unknown> =>
+    requestJson(context, { url, headers: jsonHeaders(key) }).catch(async (error) => {
+      if (context.now() >= giveUpAt) throw new Error(`${errorText(error)}\ntask_id=${id}`);
+      await context.pause(OUTAGE_PAUSE_MS);
+      return ask();
+    });
+  const answer = await ask();
   check?.(answer);
   return answer;
 }

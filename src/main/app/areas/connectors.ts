@@ -43,5 +43,5 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   lifeCycle.onStop("connector bridge", bridge.stopConnectorBridge);
 
   const { getConnectorBridgeEnvSync } = bridge;
-  return { connectors: { getConnectorBridgeEnvSync, approveSending: (input) => approvals.add(input) } };
+  return { connectors: { getConnectorBridgeEnvSync, approveSending: (...card) => approvals.add(...card) } };
 }

@@ -29,6 +29,7 @@ import {
   revokeOpencodeRuntimeIdentity,
 } from "../../runtime-identity/index.ts";
 import { runtimeLocations } from "../../runtime-packs/index.ts";
+import { workspaceAccessCheck } from "../../support/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
 import type { ConnectorsArea } from "./connectors.ts";
@@ -90,6 +91,7 @@ export function wireEngine(
       ...app.skills.services,
       ...runtimeLocations,
       stageLargeInputText,
+      workspaceAccessCheck,
       assessWorkspaceWrite,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,

@@ -1,6 +1,7 @@
 import { assistantMembers } from "../../../shared/channels/index.ts";
+import { startupProblems } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
-import { runDiagnostics } from "../../pending/support.ts";
+import { checkStoredData } from "../../support/index.ts";
 import type { Application } from "../application.ts";
 import { scheduleStartupHealthCheck } from "../startup-health.ts";
 import { startAppWatchdog } from "../watchdog.ts";
@@ -23,7 +24,8 @@ export function wireHealth(app: Application & SessionsArea & EngineArea): void {
     scheduleStartupHealthCheck({
       getWindow,
       getAgentBootstrap: () => agentBootstrap,
-      runDiagnostics,
+      // What the stores have reported themselves is told once, and taken back when it has passed.
+      runDiagnostics: async () => ({ checks: startupProblems().length > 0 ? [] : await checkStoredData() }),
       push: (report) => publish(shell.channels, assistantMembers.onStartupHealth, report),
     }),
   );

@@ -22,6 +22,8 @@ import type { SecretsArea } from "./secrets.ts";
 
 export interface ServiceArea {
   readonly service: Service;
+  /** False while the local service stands in for the publisher's. */
+  readonly hasService: boolean;
   /** Who owns what is stored from now on. `service.onPrincipalChange` says when that changes. */
   readonly identity: IdentitySource;
 }
@@ -38,7 +40,11 @@ export function wireService(app: Application & SecretsArea): ServiceArea {
   });
 
   app.lifeCycle.when("working", "service", () => void introduceDevice(service));
-  return { service, identity: { accountStatus: service.accountStatus, getDeviceId } };
+  return {
+    service,
+    hasService: Boolean(profile),
+    identity: { accountStatus: service.accountStatus, getDeviceId },
+  };
 }
 
 /** Comes after the turns, which the service itself comes before. */

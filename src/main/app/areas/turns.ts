@@ -9,7 +9,6 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { characterWorlds, prepareLegalKnowledgeForTurn } from "../../pending/character-worlds.ts";
-import { support } from "../../pending/support.ts";
 import { router } from "../../pending/web-systems.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
@@ -34,6 +33,7 @@ import type { RuntimePacksArea } from "./runtime-packs.ts";
 import type { SchedulesArea } from "./schedules.ts";
 import type { SessionsArea } from "./sessions.ts";
 import type { SkillsArea } from "./skills.ts";
+import type { SupportArea } from "./support.ts";
 import type { TasksArea } from "./tasks.ts";
 import type { UsageArea } from "./usage.ts";
 import type { WorkspaceIndexArea } from "./workspace-index.ts";
@@ -48,6 +48,7 @@ export interface TurnsArea {
 
 type Needs = Application &
   SkillsArea &
+  SupportArea &
   TasksArea &
   UsageArea &
   CapabilitiesArea &
@@ -114,7 +115,7 @@ export function wireTurns(app: Needs): TurnsArea {
     characterWorlds,
     externalCommands: app.externalCommands,
     usage: app.usage,
-    support,
+    support: app.support,
   });
   standing = turns;
   app.connectEngine(turns);

@@ -100,7 +100,7 @@ export class ContextCompaction {
     try {
       await this.#running.get(sessionId);
       const section = this.#settings.characters.characterWorldsSummarySection(characterSnapshot);
-      if (section) noteCharacterSection(sessionId, section);
+      if (section) tryToNoteCharacter(sessionId, section);
       const model = prompt.model ?? runner.spawnOptions?.model ?? null;
       const names = { provider: model?.providerID ?? "", model: model?.modelID ?? "" };
       const state = { alive: runner.isAlive(), canStart: true, busy: runner.isBusy() };
@@ -165,6 +165,15 @@ export class ContextCompaction {
         : FAILURE_NOTICE,
     );
     return { ...decision, compacted };
+  }
+}
+
+/** A summary that can't be written is no reason to leave a full context as it is. */
+function tryToNoteCharacter(...section: Parameters<typeof noteCharacterSection>): void {
+  try {
+    noteCharacterSection(...section);
+  } catch (error) {
+    log.warn("character not noted in the summary: %s", errorMessage(error));
   }
 }
 

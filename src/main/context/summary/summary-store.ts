@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import path from "node:path";
-import { copiesOf, isPlainRecord, JsonDocument } from "../../base/index.ts";
+import { copiesOf, isPlainRecord, JsonDocument, StorageError } from "../../base/index.ts";
 import { sessionSummariesDir } from "../../config/index.ts";
 import { fileNameOf } from "../../memory/index.ts";
 import { emptySummary, type SessionMemorySummary, summaryOf } from "./summary-record.ts";
@@ -14,8 +14,16 @@ const documentOf = (sessionId: string) =>
     isExpendable: true,
   });
 
+/**
+ * By file, what a full disk refused. The file is out of date then: going by it, the context would be compacted, and
+ * paid for, again at every turn. The next change writes it.
+ */
+const unwritten = new Map<string, SessionMemorySummary>();
+
 /** Null when there is none that can be read. */
 export function readSessionSummary(sessionId: string): SessionMemorySummary | null {
+  const kept = unwritten.get(fileOf(sessionId));
+  if (kept) return kept;
   const read = documentOf(sessionId).read();
   return read.state === "ok" ? read.value : null;
 }
@@ -26,15 +34,20 @@ export function changeSessionSummary(
   change: (summary: SessionMemorySummary, at: string) => Partial<SessionMemorySummary>,
 ): void {
   const at = new Date().toISOString();
-  documentOf(sessionId).update((summary = emptySummary(sessionId)) => ({
-    ...summary,
-    ...change(summary, at),
-    updatedAt: at,
-  }));
+  const file = fileOf(sessionId);
+  const document = documentOf(sessionId);
+  const read = document.read();
+  if (read.state === "unreadable") throw new StorageError(file, read.reason);
+  const before = unwritten.get(file) ?? (read.state === "ok" ? read.value : emptySummary(sessionId));
+  const after = { ...before, ...change(before, at), updatedAt: at };
+  unwritten.set(file, after);
+  document.write(after);
+  unwritten.delete(file);
 }
 
 /** Also the copies of damaged summaries, which hold the conversation's words too. */
 export function clearSessionSummary(sessionId: string): void {
   const file = fileOf(sessionId);
+  unwritten.delete(file);
   for (const each of [file, ...copiesOf(file, "corrupt")]) rmSync(each, { force: true });
 }

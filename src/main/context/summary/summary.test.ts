@@ -1,6 +1,7 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import type { TurnMeta, TurnRecord } from "../../../shared/records/index.ts";
+import { JsonDocument } from "../../base/index.ts";
 import { useDataFolder } from "../../memory/memory-fixture.ts";
 import { forgetSummarizedTurns, markSessionCompacted } from "./summary-marks.ts";
 import { clearSessionSummary, readSessionSummary } from "./summary-store.ts";
@@ -99,4 +100,17 @@ it("keeps a damaged file beside the new one, and removes both with the conversat
   expect([summary()?.turnCount, readdirSync(at("session-summaries")).length]).toEqual([1, 2]);
   clearSessionSummary("s");
   expect(readdirSync(at("session-summaries"))).toEqual([]);
+});
+
+it("knows of a compaction that a full disk refused, and writes it with the next change", () => {
+  turn("one", counted(90_000, "runtime_usage"));
+  vi.spyOn(JsonDocument.prototype, "write").mockImplementationOnce(() => {
+    throw new Error("ENOSPC");
+  });
+  const compaction = { runtime: "opencode", mode: "native", reason: "full", engineSessionId: "e" } as const;
+  expect(() => markSessionCompacted("s", compaction)).toThrow("ENOSPC");
+  expect(summary()).toMatchObject({ compactionCount: 1, retainedContextTokens: 0 });
+  turn("two");
+  const stored: unknown = JSON.parse(readFileSync(at("session-summaries/s.json"), "utf8"));
+  expect(stored).toMatchObject({ compactionCount: 1, lastUserIntent: "two" });
 });

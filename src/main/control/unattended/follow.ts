@@ -84,14 +84,20 @@ class Follower {
       if (this.#stopped) this.stop(this.#stopped);
       else this.#allowModelCall();
       end = await this.#followTurn();
+      if (this.#isDeleted()) return cancelled("CANCELLED: the conversation was deleted");
     }
     return end === SUCCEEDED ? end : (this.#stopped ?? end);
+  }
+
+  /** The turn of a deleted conversation never tells of its end. */
+  #isDeleted(): boolean {
+    return !this.#context.sessions.findById(this.#run.sessionId);
   }
 
   async #followTurn(): Promise<UnattendedEnd> {
     const { sessionId, hangUp } = this.#run;
     const { turns } = this.#context;
-    while (!hangUp.aborted) {
+    while (!hangUp.aborted && !this.#isDeleted()) {
       // Asked before the read, which then holds the end of a turn that is over.
       const isOpen = turns.isOpenTurn(sessionId, this.#turnId);
       const page = await waitForEvents(this.#context, sessionId, this.#cursor, LOOK_MS, hangUp);

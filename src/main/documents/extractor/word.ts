@@ -1,5 +1,6 @@
 import { type Comment, commentList } from "./comments.ts";
 import { collapseBlanks, joinParts, markdownTable, titledPart } from "./markdown.ts";
+import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { attribute, child, noteMark, outermost, seenChildren, textIn, type XmlElement } from "./xml.ts";
 
@@ -9,9 +10,15 @@ const MAX_COLUMNS = 63;
 export async function readWord(office: OfficePackage, document: string): Promise<string> {
   const [body] = await office.elements(document, "body");
   if (!body) throw new Error("The file holds no Word document.");
-  const levels = headingLevels(await office.relatedElements(document, "styles", "style"));
+  const styles = await office.relatedElements(document, "styles", "style");
+  const levels = headingLevels(styles);
+  const numberOf = await readNumbering(office, document, styles);
+  const textOf = (paragraph: XmlElement) => {
+    const [number, text] = [numberOf(paragraph), textIn(paragraph).trim()];
+    return number && text ? `${number} ${text}` : text;
+  };
   const blocks = outermost(body, "p", "tbl").map((block) =>
-    block.name === "p" ? paragraph(block, levels) : table(block),
+    block.name === "p" ? paragraph(block, textOf(block), levels) : table(block, textOf),
   );
   return joinParts([
     ...blocks,
@@ -35,17 +42,19 @@ function headingLevels(styles: readonly XmlElement[]): Map<string, number> {
   );
 }
 
-function paragraph(element: XmlElement, levels: ReadonlyMap<string, number>): string {
-  const text = textIn(element).trim();
+function paragraph(element: XmlElement, text: string, levels: ReadonlyMap<string, number>): string {
   const level = levels.get(attribute(child(element, "pPr", "pStyle"), "val"));
   return text && level ? `${"#".repeat(level)} ${text}` : text;
 }
 
-function table(element: XmlElement): string {
+function table(element: XmlElement, textOf: (paragraph: XmlElement) => string): string {
   // A merged cell keeps its neighbours in their columns.
   const columnsOf = (cell: XmlElement) => {
     const span = Number(attribute(child(cell, "tcPr", "gridSpan"), "val")) || 1;
-    return [textIn(cell), ...Array.from({ length: Math.min(span, MAX_COLUMNS) - 1 }, () => "")];
+    return [
+      outermost(cell, "p").map(textOf).join("\n"),
+      ...Array.from({ length: Math.min(span, MAX_COLUMNS) - 1 }, () => ""),
+    ];
   };
   return markdownTable(outermost(element, "tr").map((row) => outermost(row, "tc").flatMap(columnsOf)));
 }

@@ -1,3 +1,4 @@
+import { resultsOf } from "./arithmetic.ts";
 import type { EvidenceCorpus } from "./evidence-corpus.ts";
 import { roundsTo, withWesternDigits } from "./number-values.ts";
 import { withoutLinks } from "./source-urls.ts";
@@ -8,24 +9,48 @@ const MAX_LISTED = 8;
 const SIGNIFICANT_NUMBER =
   /(?<![\d.])(?:\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d+(?:\.\d+)?(?:%| *(?:ms\b|毫秒))|\d+(?:\.\d+){1,2}|\d{4,}|(?<=[$€£¥￥])\d{2,3})/g;
 const SCALE_WORD = /^ ?(?:thousand|[mb]illion|trillion|(?:k|m|bn?)\b|万|亿|ألف|مليون|مليار)/i;
+const OPERAND = /\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d+(?:\.\d+)?/g;
+/** Years, and what any text holds. */
+const NO_QUANTITY = /^(?:[01]|(?:19|20)\d\d)$/;
+/** In characters, to both sides of a computed number. */
+const OPERAND_REACH = 300;
 
+const digitsOf = (written: string) => written.replace(/[^\d.]/g, "");
 const plain = (text: string) => withWesternDigits(withoutLinks(text));
 
 export const significantNumbers = (text: string): string[] => plain(text).match(SIGNIFICANT_NUMBER) ?? [];
 
-/** The numbers of an answer that the evidence holds neither as they stand nor unrounded, as the answer writes them. */
-export function ungroundedSignificantNumbers(answer: string, corpus: EvidenceCorpus): string[] {
+export interface NumberFindings {
+  /** As the answer writes them. The evidence holds them neither as they stand nor unrounded. */
+  readonly ungrounded: string[];
+  /** A number stands in no source, but follows from those beside it. That may be chance. */
+  readonly hasComputed: boolean;
+}
+
+export function assessNumbers(answer: string, userText: string, corpus: EvidenceCorpus): NumberFindings {
   const text = plain(answer);
   // The engine is told to say as of when its answer holds, and knows the date without a tool.
   const seen = new Set([String(new Date().getFullYear())]);
   const ungrounded: string[] = [];
+  let hasComputed = false;
   for (const { 0: written, index } of text.matchAll(SIGNIFICANT_NUMBER)) {
-    const digits = written.replace(/[^\d.]/g, "");
+    const digits = digitsOf(written);
     if (seen.has(digits)) continue;
     seen.add(digits);
     const isScaled = SCALE_WORD.test(text.slice(index + written.length));
     if (corpus.holdsNumber(digits) || roundsTo(digits, corpus.values(), isScaled)) continue;
-    if (ungrounded.push(written) === MAX_LISTED) break;
+    const beside = text.slice(Math.max(0, index - OPERAND_REACH), index + OPERAND_REACH);
+    const operands = operandsIn(`${beside}\n${plain(userText.slice(0, OPERAND_REACH))}`, corpus);
+    if (roundsTo(digits, resultsOf(operands, written.endsWith("%") ? "percent" : "plain"), isScaled))
+      hasComputed = true;
+    else if (ungrounded.push(written) === MAX_LISTED) break;
   }
-  return ungrounded;
+  return { ungrounded, hasComputed };
+}
+
+/** Only numbers that the evidence holds: a sum of invented ones is invented. */
+function operandsIn(text: string, corpus: EvidenceCorpus): number[] {
+  const written = (text.match(OPERAND) ?? []).filter((number) => !NO_QUANTITY.test(number));
+  const values = new Set(written.map((number) => Number(digitsOf(number))));
+  return [...values].filter((value) => corpus.values().includes(value));
 }

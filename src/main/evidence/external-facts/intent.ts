@@ -39,7 +39,8 @@ export function inactiveExternalFactIntent(): ExternalFactIntent {
 export function classifyExternalFactIntent(message: string): ExternalFactIntent {
   const text = requestEdges(message.trim());
   const has = (words: keyof typeof WORDS) => WORDS[words].occursIn(text);
-  const [request, link, highStakes] = [has("request"), has("link"), has("highStakes")];
+  const [request, highStakes] = [has("request"), has("highStakes")];
+  const link = has("link") && !(has("drafting") && has("carriedLink"));
   // A word of rank or time alone proves little: "top 5 tips", "what should I cook today?". Where a request is
   // misread as plain, a turn that goes to the web is checked all the same, and one that doesn't is never "verified".
   const changes = has("newest") || has("changing");

@@ -1,7 +1,7 @@
 import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
 import { extractEntityClaims } from "../claims/entity-claims.ts";
 import { bareName } from "../claims/entity-coverage.ts";
-import { ungroundedSignificantNumbers } from "../claims/numbers.ts";
+import { assessNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
 import { isSwitchedOn } from "../switches.ts";
@@ -83,8 +83,9 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
   const hasEvidence = turnHasEvidence(input);
   // Sums and shares worked out from the user's own files stand in none of them.
   const checksNumbers = (externalFact && !isOfUserMaterial) || isSwitchedOn("TOVIX_NUMERIC_GROUNDING");
-  const ungroundedNumbers =
-    checksNumbers && !input.skipNumericGrounding ? ungroundedSignificantNumbers(assistant, corpus) : [];
+  const numbers =
+    checksNumbers && !input.skipNumericGrounding ? assessNumbers(assistant, userText, corpus) : null;
+  const ungroundedNumbers = numbers?.ungrounded ?? [];
   if (ungroundedNumbers.length > 0)
     return failed("numeric_claim_not_in_evidence", hasEvidence, { ungroundedNumbers, ...advisory });
 
@@ -94,7 +95,8 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
     return failed("strong_claim_without_evidence", false, advisory);
   const claimsTests = SAYS.testsPass.occursIn(assistant) && { claimsTests: true };
   const findings = { strongClaim, claimsWork, hasEvidence, ...claimsTests, ...citations, ...advisory };
-  const isPartlyChecked = externalFact && (isLocal || admitsGap(input) || hasUncheckedName(input));
+  const isPartlyChecked =
+    externalFact && (isLocal || numbers?.hasComputed || admitsGap(input) || hasUncheckedName(input));
   return { ok: true, required, reason: "", ...findings, ...(isPartlyChecked && { isPartlyChecked }) };
 }
 

@@ -1,10 +1,17 @@
+import type { MailFailureReason } from "../../../shared/channels/index.ts";
 import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
-import { MailError } from "../mail-error.ts";
+import { MailError, NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import type { MailExecutor } from "../types.ts";
 import type { ConnectionOptions, Login } from "./connection.ts";
 
-const UNREACHABLE = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH)$|TIMED?OUT/i;
+/** Tried on code and message together: the SMTP library puts a code of its own over the system's. */
+const REASONS: readonly [sign: RegExp, reason: MailFailureReason][] = [
+  [NO_CONNECTION, "unreachable"],
+  [/TIMED?OUT/i, "unreachable"],
+  [/certificate/i, "certificate"],
+  [/SSL routines|STARTTLS/, "tls"],
+];
 
 /** Each library is loaded by the first call that needs it. */
 export function imapSmtpExecutor(login: Login, options: ConnectionOptions): MailExecutor {
@@ -12,7 +19,12 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
   const smtp = () => import("./smtp.ts");
   const explain = (error: unknown) => Promise.reject(failureOf(error, login.secret));
   return {
-    test: async () => (await imap()).testImapConnection(login, options).catch(explain),
+    async test() {
+      const result = await (await imap()).testImapConnection(login, options).catch(explain);
+      // Else a wrong outgoing server would pass, and fail only at the first mail.
+      await (await smtp()).testSmtpConnection(login, options).catch(explain);
+      return result;
+    },
     search: async (query) => (await imap()).searchImapMessages(login, query, options).catch(explain),
     read: async (query) => (await imap()).readImapMessage(login, query, options).catch(explain),
     send: async (mail) => (await smtp()).sendSmtpMessage(login, mail, options).catch(explain),
@@ -21,9 +33,11 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
 
 /** The IMAP library's own message is only "Command failed". The server's words may repeat what it was sent. */
 function failureOf(error: unknown, secret: string): Error {
+  if (error instanceof UnconfirmedSendError) return error;
   const { responseText, authenticationFailed } = fieldsOf(error instanceof Error ? { ...error } : null);
   const code = errorCode(error);
   const message = firstText(responseText, errorMessage(error), code).replaceAll(secret, "[redacted]");
   if (authenticationFailed || code === "EAUTH") return new MailError("login", message);
-  return UNREACHABLE.test(code) ? new MailError("unreachable", message) : new Error(message);
+  const [, reason] = REASONS.find(([sign]) => sign.test(`${code} ${message}`)) ?? [];
+  return reason ? new MailError(reason, message) : new Error(message);
 }

@@ -29,7 +29,7 @@ export async function parseMessage(source: Readable) {
     from: spelled("from").join(", "),
     to: spelled("to").join(", "),
     messageId: textOf(headers.get("message-id")),
-    text: body?.text || stripHtml(html),
+    text: body?.text || (await stripHtml(html)),
     html,
     attachments,
   };

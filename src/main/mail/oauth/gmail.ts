@@ -25,7 +25,7 @@ export function gmailExecutor(address: string, call: CallApi): Omit<MailExecutor
       const payload = fieldsOf(message.payload);
       const text =
         bodyIn(payload, "text/plain") ||
-        (await import("../strip-html.ts")).stripHtml(bodyIn(payload, "text/html"));
+        (await (await import("../strip-html.ts")).stripHtml(bodyIn(payload, "text/html")));
       return { provider, message: { ...envelopeOf(message), text } };
     },
     async send(mail) {

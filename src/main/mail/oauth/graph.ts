@@ -24,7 +24,7 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       const { content, contentType } = fieldsOf(message.body);
       const body = firstText(content, message.bodyPreview);
       const isPlain = textOf(contentType).toLowerCase() === "text";
-      const text = isPlain ? body.trim() : (await import("../strip-html.ts")).stripHtml(body);
+      const text = isPlain ? body.trim() : await (await import("../strip-html.ts")).stripHtml(body);
       return { provider, message: { ...envelopeOf(message), text } };
     },
     async send({ to, cc, bcc, subject, text, html, attachments }) {

@@ -1,5 +1,13 @@
 import { fieldsOf, firstText, type LooseRecord, parseJson } from "../../../shared/values/index.ts";
+import { errorCode, errorMessage } from "../../base/index.ts";
+import { NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import { type Fetch, MAIL_TIMEOUT_MS } from "../types.ts";
+
+/** The provider itself has said no. */
+class RefusalError extends Error {}
+
+/** A gateway in front of the provider answers so when it has lost sight of the request. */
+const GATEWAY_FAILURES = [502, 504];
 
 /** One attempt, bounded in time. A refusal is thrown in the provider's words, else as `failed` with the status. */
 export async function fetchJson(
@@ -17,10 +25,11 @@ export async function fetchJson(
   const answer = fieldsOf(parseJson(await response.text()));
   if (response.ok) return answer;
   const { error, error_description: description } = answer;
-  throw new Error(firstText(fieldsOf(error).message, description, error, `${failed}: ${response.status}`));
+  const message = firstText(fieldsOf(error).message, description, error, `${failed}: ${response.status}`);
+  throw GATEWAY_FAILURES.includes(response.status) ? new Error(message) : new RefusalError(message);
 }
 
-/** Calls the provider's mail interface as the account: a GET, or with a body a POST. */
+/** Calls the provider's mail interface as the account: a GET, or with a body a POST, which sends a message. */
 export type CallApi = (url: string, body?: object) => Promise<LooseRecord>;
 
 export function apiCaller(fetch: Fetch, accessToken: () => Promise<string>): CallApi {
@@ -31,8 +40,15 @@ export function apiCaller(fetch: Fetch, accessToken: () => Promise<string>): Cal
       ...(body && { "content-type": "application/json" }),
     };
     const request = { headers, ...(body && { method: "POST", body: JSON.stringify(body) }) };
-    return fetchJson(fetch, url, request, "Mail API failed");
+    return fetchJson(fetch, url, request, "Mail API failed").catch((error: unknown) => {
+      throw body && mayHaveArrived(error) ? new UnconfirmedSendError(errorMessage(error)) : error;
+    });
   };
+}
+
+function mayHaveArrived(error: unknown): boolean {
+  const cause = error instanceof Error ? errorCode(error.cause) : "";
+  return !(error instanceof RefusalError || NO_CONNECTION.test(cause));
 }
 
 /** The address of the one message that a query names. */

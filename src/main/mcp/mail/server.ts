@@ -1,4 +1,9 @@
-import { bridgeRequestOf, MAIL_ROUTES, type MailRoute } from "../../../shared/connector-bridge/index.ts";
+import {
+  bridgeRequestOf,
+  MAIL_ROUTES,
+  type MailRoute,
+  unconfirmedSend,
+} from "../../../shared/connector-bridge/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import { createToolServer } from "../tool-server.ts";
@@ -32,6 +37,7 @@ export function bridgeRun(env: NodeJS.ProcessEnv): RunMailAction {
       const [url, options] = requestTo(MAIL_ROUTES[action], payload);
       return await (await fetch(url, { ...options, signal })).json();
     } catch (error) {
+      if (action === "send") return unconfirmedSend(errorMessage(error));
       return { ok: false, error: "BRIDGE_REQUEST_FAILED", message: errorMessage(error) };
     }
   };

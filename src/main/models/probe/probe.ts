@@ -15,6 +15,8 @@ export interface ProbeInput extends Omit<Endpoint, "timeoutMs"> {
   /** A guide as turns send it. Without one no ceiling for guides is looked for. */
   readonly systemPromptProbeText?: string | undefined;
   readonly timeoutMs?: number | undefined;
+  /** For a caller that only asks whether the model can carry turns. */
+  readonly skipsGrading?: boolean;
 }
 
 interface ProbeDiagnostics {
@@ -63,7 +65,7 @@ export async function probeCustomModelProfile(input: ProbeInput): Promise<Profil
   const chat = new ProbeChat(endpoint);
   const succeed = async (result: ConformanceResult, overlay: LooseRecord | null, more: ProbeDiagnostics) => {
     const needsShortTools = result.finding === "short-tools-only";
-    const profile = await buildProfile(chat, { overlay, needsShortTools }, input.systemPromptProbeText ?? "");
+    const profile = await buildProfile(chat, { overlay, needsShortTools }, input);
     const diagnostics: ProbeDiagnostics = { ...more, ...(needsShortTools && { toolShape: "compat" }) };
     return { ok: true, profile, diagnostics } as const;
   };
@@ -96,12 +98,14 @@ function contentDefect(plain: ConformanceResult): string {
 async function buildProfile(
   chat: ProbeChat,
   { overlay, needsShortTools }: { readonly overlay: LooseRecord | null; readonly needsShortTools: boolean },
-  guide: string,
+  { systemPromptProbeText: guide = "", skipsGrading }: ProbeInput,
 ): Promise<CompatibilityProfile> {
   const post = chat.withOverlay(overlay);
   const systemMaxChars = await probeSystemPromptProfile(post, guide);
   const capability =
-    process.env.TOVIX_ENABLE_CAPABILITY_GRADING === "0" ? null : await probeCapabilitySignals(post);
+    skipsGrading || process.env.TOVIX_ENABLE_CAPABILITY_GRADING === "0"
+      ? null
+      : await probeCapabilitySignals(post);
   const requestBodyOverlay =
     chat.budgetField === "max_tokens"
       ? overlay

@@ -41,7 +41,11 @@ function filesBelow(folder: string): string[] {
 /** Many programs keep a `config.json`; only one that names plug-ins concerns the engine. */
 function listsPlugins(file: string): boolean {
   try {
-    return /"plugins?"\s*:/.test(readFileSync(file, "utf8"));
+    // The engine reads escapes in a key, and a comment between the key and its colon.
+    const text = readFileSync(file, "utf8").replace(/\\u([\da-f]{4})/gi, (_escape, digits: string) =>
+      String.fromCharCode(Number.parseInt(digits, 16)),
+    );
+    return /"plugins?"\s*[:/]/.test(text);
   } catch {
     return false;
   }

@@ -27,6 +27,7 @@ it("finds what the engine would run, also past a .git folder that is none", () =
     put("clone/app/opencode.json", "{}"),
     put("clone/app/.opencode/config.json", '{ "plugin": ["./x.js"] }'),
     put("clone/app/.opencode/plugins/a.ts", ""),
+    put("clone/config.json", '{ "\\u0070lugin" /**/ : ["./x.js"] }'),
     put("clone/.opencode/plugin/b.js", ""),
   ];
   expect(review()).toMatchObject({ state: "unanswered", files });

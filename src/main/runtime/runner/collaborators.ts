@@ -49,7 +49,7 @@ export interface RunnerCollaborators {
   /** Without it, writes are judged by the permission mode alone. */
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
   /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
-  readonly approveSending?: (input: Readonly<Record<string, unknown>>) => void;
+  readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
   /** Turns what became of a character context into the receipt that the turn keeps. */

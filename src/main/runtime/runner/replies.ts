@@ -16,7 +16,7 @@ export function respondPermission(
   turn.pendingPermissions.delete(requestId);
   if (decision.allow) run.grants.allowCall(pending.grant);
   if (decision.allow && SENDING_TOOLS.includes(pending.grant.toolName))
-    run.collaborators.approveSending?.(pending.grant.input);
+    run.collaborators.approveSending?.(pending.grant.input, pending.shownAt);
   if (decision.allow && decision.remember) run.grants.remember(pending.grant);
   const view = run.engine.view;
   if (view) {

@@ -157,6 +157,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       rawRequestId: effect.requestId,
       sessionID: childSessionId,
       request,
+      shownAt: Date.now(),
       grant: effect,
     });
     options.ingest([request]);

@@ -138,6 +138,7 @@ export interface PendingPermission {
   readonly rawRequestId: string;
   readonly sessionID: string;
   readonly request: RuntimeDraft;
+  readonly shownAt: number;
   /** What an "always" answer covers, within this conversation. */
   readonly grant: PermissionSubject;
 }

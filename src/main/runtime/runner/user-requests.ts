@@ -103,6 +103,7 @@ function askPermission(
     rawRequestId: requestId,
     sessionID: run.engine.view?.sessionID ?? "",
     request,
+    shownAt: Date.now(),
     grant: subject,
   });
   run.ingest([request]);

@@ -1,2 +1,3 @@
 export * from "./damaged.ts";
 export * from "./db.ts";
+export * from "./inspect.ts";

@@ -20,6 +20,7 @@ export type ProjectionFacts = Stored<
     lastEventId: string;
     scheduledDraft: ScheduledDraftCard;
     assistant: string;
+    awaitsCheck: true;
   }
 >;
 

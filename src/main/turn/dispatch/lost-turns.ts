@@ -1,8 +1,10 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import {
+  ANSWER_NOT_CHECKED_NOTE,
   DISPATCH_BLOCKED_ASSISTANT,
   DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
 } from "../../../shared/runtime-events/index.ts";
+import type { TurnNote } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import type { TurnCore } from "../model/index.ts";
@@ -81,10 +83,12 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     const streamed = sessionManager.getTurnProjection(sessionId, turnId);
     const isTold = streamed?.terminalType === loss.terminal;
     if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
-    text = [streamed?.assistantText.trim(), text].filter(Boolean).join("\n\n");
+    const said = streamed?.assistantText.trim();
+    const notes = said && streamed?.payload.awaitsCheck ? [ANSWER_NOT_CHECKED_NOTE, loss.note] : [loss.note];
+    text = [said, ...notes.map((note) => note.text)].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
-    storeAnswer(core, turn, loss, text, streamed);
+    storeAnswer(core, turn, { ...loss, notes }, text, streamed);
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -114,11 +118,11 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
 function storeAnswer(
   { services }: TurnCore,
   { sessionId, turnId, createdAt }: TurnInput,
-  { terminal, note, facts }: Loss,
+  { terminal, notes, facts }: Loss & { readonly notes: readonly TurnNote[] },
   assistantText: string,
   streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
 ): void {
-  const meta = { terminal, ...facts, manualRecoveryRequired: true, notes: [note] };
+  const meta = { terminal, ...facts, manualRecoveryRequired: true, notes };
   const record = {
     turnId,
     sessionId,

@@ -66,7 +66,11 @@ it("brings all that was held with the piece that opens the gate", () => {
 it("keeps an answer back that has to be judged first", () => {
   const { state, apply, shown } = newTurn({ buffered: true });
   apply("assistant.delta", { text: "42" });
-  expect([state.assistantText, state.timeline.length, shown()]).toEqual(["42", 0, [["assistant.unchecked", { text: "42" }]]]);
+  expect([state.assistantText, state.timeline.length, shown()]).toEqual([
+    "42",
+    0,
+    [["assistant.unchecked", { text: "42" }]],
+  ]);
 });
 
 it("follows a tool call from its start to its end", () => {

@@ -84,7 +84,7 @@ export function createTurnStateMethods(
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
         liveTurn: turnId
-          ? { ...liveTurnOf(state, turnId, taskRun), subagents: tasks.subagentsOf(sessionId) }
+          ? { ...liveTurnOf(core, state, turnId, taskRun), subagents: tasks.subagentsOf(sessionId) }
           : null,
         taskRun,
         taskLifecycles: storedLifecycles(core, sessionId),
@@ -104,6 +104,7 @@ function storedLifecycles({ services }: Pick<TurnCore, "services">, sessionId: s
 }
 
 function liveTurnOf(
+  { services }: Pick<TurnCore, "services">,
   state: TurnState,
   turnId: string,
   taskRun: TaskRunSummary | null,
@@ -114,7 +115,7 @@ function liveTurnOf(
     turnId,
     phase,
     startedAt,
-    assistantText,
+    assistantText: services.evidence.shouldBufferAssistantAnswer(state.taskContract) ? "" : assistantText,
     thinkingText,
     contentBlocks,
     timeline,

@@ -154,13 +154,14 @@ describe("an answer that needs evidence", () => {
   }
 
   it("is shown as the check left it, and gone over once more when it asks for that", async () => {
-    const { core, state, done, judge, answers, types, rescues } = judged();
+    const { core, state, done, judge, answers, types, rescues, row } = judged();
     const ended = done();
-    expect([state.phase, types()]).toEqual(["finalizing", []]);
+    expect([state.phase, row("turn_a")?.status]).toEqual(["finalizing", "dispatching"]);
     await core._finalize(state.sessionId, "turn.interrupted");
     judge();
     await ended;
-    expect([answers(), types()]).toEqual([["Checked."], ["assistant.final", "turn.completed"]]);
+    expect([answers(), row("turn_a")?.status]).toEqual([["Checked."], "completed"]);
+    expect(types()).toEqual(["assistant.unchecked", "assistant.final", "turn.completed"]);
     expect(rescues).toMatchObject([
       {
         code: "DOCUMENT_DELIVERY_UNVERIFIED",

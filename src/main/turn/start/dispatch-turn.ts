@@ -33,8 +33,8 @@ export async function dispatchTurn(
       taskContract: state.taskContract !== null,
       ...routeMetadata(turn.route),
     });
-    noteInjectedMemory(turn, input);
     core.services.usage.recordUserSend(session.id, input.payload.files, turn.route.model ?? null);
+    noteInjectedMemory(turn, input);
   } catch (error) {
     // The engine has the turn: a failure to note it down must not end it, nor start it again.
     log.warn("accepted turn not noted: session=%s turn=%s %s", session.id, turnId, errorMessage(error));

@@ -78,6 +78,18 @@ it.each<[string, Overrides, object, string[]]>([
     [],
   ],
   [
+    "a disk that fills up before the task core is written",
+    {
+      tasks: {
+        captureAndPersistTaskCore: () => {
+          throw new Error("database or disk is full");
+        },
+      },
+    },
+    { error: "TURN_START_FAILED", params: { cause: "ENOSPC" } },
+    ["user.committed", "turn.failed"],
+  ],
+  [
     "a legal character without its sources",
     { documents: legal },
     { error: "LEGAL_KB_UNAVAILABLE", legalKnowledge: { error: "OFFLINE" } },

@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/values/index.ts";
+import { type LooseRecord, plainText } from "../../../shared/values/index.ts";
 
 /*
  * A pack is a zip file. The legacy layout has the manifest at the top and the workspace below `files/`. The root layout
@@ -26,6 +26,7 @@ export const MAX_ROOT_LAYOUT_BYTES = 100 * MIB;
 export const MAX_TEXT_BYTES = MIB;
 export const DEFAULT_MAX_PACKAGE_BYTES = 250 * MIB;
 export const MAX_ENTRIES = 2 * MAX_TOTAL_FILES + 100;
+const MAX_SHOWN_NAME = 120;
 const MAX_UNPACKED_BYTES = 2048 * MIB;
 
 export type PackLayout = "root" | "legacy";
@@ -53,6 +54,14 @@ export function assertImportArchiveLimits(sizes: readonly number[]): void {
     total += size;
     if (total > MAX_UNPACKED_BYTES) throw new PackFailure("PACK_UNCOMPRESSED_TOO_LARGE");
   }
+}
+
+/** A name of a manifest as it is shown. A longer one would push the review's warnings out of sight. */
+export function shownName(given: unknown): string {
+  const name = plainText(given)
+    .replace(/[\p{Cc}\p{Bidi_Control}\s]+/gu, " ")
+    .trim();
+  return name.length > MAX_SHOWN_NAME ? `${name.slice(0, MAX_SHOWN_NAME).replace(/\p{Cs}$/u, "")}…` : name;
 }
 
 /** What follows the prefix; empty for a name without it. */

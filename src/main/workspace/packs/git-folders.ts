@@ -5,7 +5,7 @@ import { WORK_FOLDER } from "../../base/index.ts";
 
 /** The last is the short name under which Windows also knows ".git". */
 const PRIVATE_FOLDERS = [WORK_FOLDER, ".git", "git~1"];
-const OBEYED_NAMES = ["config", "config.worktree", "commondir", "hooks"];
+const SETTINGS_FILES = ["config", "config.worktree", "commondir"];
 
 /** Some file systems ignore case, invisible signs, a stream's name behind a colon, and dots and blanks at the end. */
 export const namesAsResolved = (relPath: string): string[] =>
@@ -16,16 +16,14 @@ export const namesAsResolved = (relPath: string): string[] =>
     .map((name) => name.replace(/(?<![. ])[. ]+$/, ""));
 
 /**
- * Takes all paths of a pack, and answers the test for those that are passed over. Git takes a folder of any name for
- * a repository when it holds "HEAD", and either "objects" or a "commondir" that says where those are.
+ * Takes all paths of a pack, and answers the test for those that are passed over. A repository need not be named
+ * ".git": git knows one by its file "HEAD".
  */
 export function obeyedByGit(paths: readonly (readonly string[])[]): (names: readonly string[]) => boolean {
-  const foldersWith = (...wanted: string[]) => new Set(paths.flatMap((names) => parentsOf(names, wanted)));
-  const [withHead, withObjects] = [foldersWith("head"), foldersWith("objects", "commondir")];
+  const above = (names: readonly string[], steps: number) => names.slice(0, -steps).join("/");
+  const repositories = new Set(paths.flatMap((names) => (names.at(-1) === "head" ? above(names, 1) : [])));
   return (names) =>
     names.some((name) => PRIVATE_FOLDERS.includes(name)) ||
-    parentsOf(names, OBEYED_NAMES).some((folder) => withHead.has(folder) && withObjects.has(folder));
+    (SETTINGS_FILES.includes(names.at(-1) ?? "") && repositories.has(above(names, 1))) ||
+    (names.at(-2) === "hooks" && repositories.has(above(names, 2)));
 }
-
-const parentsOf = (names: readonly string[], wanted: readonly string[]): string[] =>
-  names.flatMap((name, depth) => (wanted.includes(name) ? names.slice(0, depth).join("/") : []));

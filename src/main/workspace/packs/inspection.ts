@@ -1,7 +1,7 @@
 import type { PackInspection } from "../../../shared/channels/index.ts";
 import { plainText, recordsOf, uniqueStrings } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
-import { APP_KIND } from "./format.ts";
+import { APP_KIND, shownName } from "./format.ts";
 import type { TaskSection } from "./neighbours.ts";
 import { withPack } from "./reader.ts";
 
@@ -19,7 +19,7 @@ export function inspectWorkspacePackage(given: string, tasks: TaskSection): Prom
       sizeBytes,
       kind: manifest.kind,
       appId,
-      name: plainText(manifest.name) || appId || "Tovix Workspace",
+      name: shownName(manifest.name) || shownName(appId) || "Tovix Workspace",
       version: plainText(manifest.version),
       publisher: plainText(manifest.publisher),
       signaturePresent,
@@ -27,7 +27,7 @@ export function inspectWorkspacePackage(given: string, tasks: TaskSection): Prom
       requiredRuntimePacks: uniqueStrings(manifest.requiredRuntimePacks),
       workspaceSkills: recordsOf(manifest.workspaceSkills).flatMap((skill) => {
         const id = plainText(skill.id);
-        return id ? { id, name: plainText(skill.name) || id, version: plainText(skill.version) } : [];
+        return id ? { id, name: shownName(skill.name) || id, version: plainText(skill.version) } : [];
       }),
       automationCount: automations.automationTemplates.length,
       ...automations,

@@ -4,7 +4,7 @@ import { plainText } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { whileIdle } from "./dependencies.ts";
 import { type Extraction, stagedSkills } from "./extraction.ts";
-import type { WorkspacePackManifest } from "./format.ts";
+import { shownName, type WorkspacePackManifest } from "./format.ts";
 import type { PackNeighbours } from "./neighbours.ts";
 
 const MAX_NAME_LENGTH = 80;
@@ -76,7 +76,7 @@ export interface Unpacked {
 /** Makes an unpacked folder the active workspace, with the pack's rules and skills and a new conversation. */
 export function settleWorkspace(neighbours: PackNeighbours, { manifest, extraction, folder }: Unpacked) {
   const { projects, sessions, skills } = neighbours;
-  const name = plainText(manifest.name).trim();
+  const name = shownName(manifest.name);
   const { id: projectId, name: folderName } = projects.add(folder);
   if (name) projects.rename(projectId, name);
   // At once, since the active workspace and the active conversation belong together.

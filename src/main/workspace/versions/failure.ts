@@ -7,6 +7,8 @@ type VersionFailureCode =
   | "VERSION_SNAPSHOT_LIMIT_REACHED"
   | "VERSION_SNAPSHOT_CORRUPT"
   | "VERSION_RESTORE_ROLLBACK_FAILED"
+  | "VERSION_HISTORY_DAMAGED"
+  | "DISK_FULL"
   | "GIT_OPERATION_FAILED";
 
 /** The page tells it by `code` and `params`; the message is for logs. */

@@ -1,8 +1,13 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { contentOf, digestOf } from "./disk.ts";
+import { VersionFailure } from "./failure.ts";
 import { describeModes, modesLineOf, readModes } from "./file-modes.ts";
-import { GIT_BUDGET, isSafeRelativePath } from "./policy.ts";
+import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath } from "./policy.ts";
 import {
   type Comparison,
   differences,
@@ -55,7 +60,10 @@ export class WorkspaceGit implements VersionStore {
       "HEAD",
       "--",
     ];
-    return (await this.#records(command)).map((record) => {
+    const records = await this.#records(command);
+    if (records.length === 0 && (await this.#vault.wasSavedTo()))
+      throw new VersionFailure("VERSION_HISTORY_DAMAGED");
+    return records.map((record) => {
       const [id = "", seconds, subject = ""] = record.split("\x1f");
       return { id, timestamp: Number(seconds) * 1000, subject };
     });
@@ -69,7 +77,29 @@ export class WorkspaceGit implements VersionStore {
     return (await this.#records(["ls-files", "-z"])).length;
   }
 
+  /** A save that the user has asked for mends a damaged vault, and begins a new one when that is not enough. */
   async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
+    if (reason !== "manual") return this.#save(reason, restoring);
+    const saveAndRead = async () => {
+      const version = await this.#save(reason);
+      const [stored] = await Promise.all([this.#treeFiles(version.id), this.history(HISTORY_LIMIT)]);
+      // Git lists a content that it cannot read, with a word in place of its size.
+      if ([...stored.values()].some(({ size }) => Number.isNaN(size)))
+        throw new VersionFailure("VERSION_HISTORY_DAMAGED");
+      return version;
+    };
+    const againAfter = (repair: () => Promise<void>) => async (error: unknown) => {
+      if (errorCode(error) !== "VERSION_HISTORY_DAMAGED") throw error;
+      getLogger("workspace-version").warn("repairing the vault: %s", errorMessage(error));
+      await repair();
+      return saveAndRead();
+    };
+    return saveAndRead()
+      .catch(againAfter(() => this.#vault.dropUnfinished()))
+      .catch(againAfter(() => this.#vault.beginAnew()));
+  }
+
+  async #save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
     const { files, overLimit } = await collectSafeFiles(this.#root, GIT_BUDGET);
     if (overLimit) throw overLimit;
     const { tracked, unsaved } = await this.#knownPaths(
@@ -94,7 +124,10 @@ export class WorkspaceGit implements VersionStore {
       this.#knownPaths(stored),
       collectSafeFiles(this.#root, GIT_BUDGET),
     ]);
-    const current = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
+    const known = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
+    const lacking = known.map(({ relative }) => relative).filter((relative) => !stored.has(relative));
+    const spared = await this.#ignoredBy(id, stored, lacking);
+    const current = known.filter(({ relative }) => !spared.has(relative));
     const entries = await differences(current, stored, async (file) =>
       unsaved.has(file.relative) ? blobIdOf(file) : (tracked.get(file.relative) ?? null),
     );
@@ -106,6 +139,23 @@ export class WorkspaceGit implements VersionStore {
     await this.#vault.run(["read-tree", id], { index });
     const input = asRecords(paths);
     await this.#vault.run(["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { index, input });
+  }
+
+  /** That a version lacks what its own ignore files name does not say that it was not there. */
+  async #ignoredBy(id: string, stored: Comparison["stored"], paths: readonly string[]): Promise<Set<string>> {
+    const rules = [...stored.keys()].filter((relative) => /(?:^|\/)\.gitignore$/.test(relative));
+    if (rules.length === 0 || paths.length === 0) return new Set();
+    const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
+    try {
+      const tree = join(scratch, "tree");
+      await this.unpack(id, rules, tree);
+      // The command fails unless it finds one, and ".env" is always ignored. Behind "./" a colon is no pattern's mark.
+      const input = asRecords([".env", ...paths].map((relative) => `./${relative}`));
+      const found = await this.#vault.run(["check-ignore", "--no-index", "-z", "--stdin"], { input, tree });
+      return new Set(found.split("\0").map((one) => one.slice("./".length)));
+    } finally {
+      await rm(scratch, { recursive: true, force: true });
+    }
   }
 
   async #records(command: readonly string[]): Promise<string[]> {

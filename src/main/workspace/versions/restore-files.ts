@@ -1,6 +1,13 @@
 import { chmod, cp, mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
-import { ensureWorkFolder, errorCode, errorMessage, getLogger, renameWithRetry } from "../../base/index.ts";
+import {
+  ensureWorkFolder,
+  errorCode,
+  errorMessage,
+  getLogger,
+  renameWithRetry,
+  WORK_FOLDER,
+} from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import type { Comparison, VersionStore } from "./store.ts";
@@ -16,18 +23,23 @@ const log = getLogger("workspace-version");
 export async function restoreFiles<Result>(
   root: string,
   store: VersionStore,
-  id: string,
+  { id, restorePoint }: { readonly id: string; readonly restorePoint: string },
   conclude: (comparison: Comparison) => Promise<Result>,
 ): Promise<Result> {
   const comparison = await store.compare(id);
   const { entries, stored } = comparison;
   await refuseLinks(root, entries);
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
+  const replaced = entries.filter(({ kind }) => kind !== "added").map((entry) => entry.path);
 
-  await rm(ensureWorkFolder(root, RESTORE_FOLDER), { recursive: true });
+  await forgetUnfinishedRestore(root);
   const incoming = ensureWorkFolder(root, RESTORE_FOLDER, "incoming");
   const moves = new Moves(root, ensureWorkFolder(root, RESTORE_FOLDER, "replaced"));
   try {
+    // What is about to be replaced must be readable from the restore point.
+    const proof = ensureWorkFolder(root, RESTORE_FOLDER, "proof");
+    await store.unpack(restorePoint, replaced, proof);
+    await rm(proof, { recursive: true });
     await store.unpack(id, written, incoming);
     await mapFew(written, async (relative) => {
       const mode = stored.get(relative)?.mode ?? (await fileModeOf(path.join(root, relative)));
@@ -46,6 +58,15 @@ export async function restoreFiles<Result>(
       );
   }
 }
+
+/** A restore that was killed, or could not be taken back, has left its folder: the files may be of two versions. */
+export async function hasUnfinishedRestore(root: string): Promise<boolean> {
+  return (await examine(path.join(root, WORK_FOLDER, RESTORE_FOLDER))) !== null;
+}
+
+/** What it had set aside is in its restore point. */
+export const forgetUnfinishedRestore = (root: string): Promise<void> =>
+  rm(ensureWorkFolder(root, RESTORE_FOLDER), { recursive: true });
 
 /** Behind a link lies what is not the workspace's. */
 export async function refuseLinks(root: string, entries: Comparison["entries"]): Promise<void> {

@@ -1,10 +1,10 @@
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { examine } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import type { VersionStore } from "./store.ts";
-import { Vault, vaultPathOf } from "./vault.ts";
+import { hasVault, Vault } from "./vault.ts";
 
 /** Which store keeps one workspace's versions: git where it can be used, else snapshots. */
 export class StoreChoice {
@@ -30,6 +30,8 @@ export class StoreChoice {
       if (purpose === "save" || (await this.#vault.exists())) await this.#vault.ensure();
       return new WorkspaceGit(this.#root, this.#vault);
     } catch (error) {
+      // Snapshots would hide the vault's versions now, and be hidden by them after the next start.
+      if (errorCode(error) !== "UNSAFE_VERSION_PATH" && (await this.#vault.exists())) throw error;
       getLogger("workspace-version").warn(
         "git vault unavailable, using local snapshots: %s",
         errorMessage(error),
@@ -42,6 +44,6 @@ export class StoreChoice {
 
   /** Each store shows only its own versions: a git that was installed later must not hide those that there are. */
   async #hasOnlySnapshots(): Promise<boolean> {
-    return !(await examine(vaultPathOf(this.#root))) && (await this.#snapshots.hasAny());
+    return !(await hasVault(this.#root)) && (await this.#snapshots.hasAny());
   }
 }

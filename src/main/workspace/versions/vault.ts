@@ -1,13 +1,14 @@
 import { execFile } from "node:child_process";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
-import { ensureWorkFolder, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
-import { examine, unlessMissing } from "./disk.ts";
+import { ensureWorkFolder, renameWithRetry, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
+import { examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import type { GitProgram } from "./find-git.ts";
 import { createExcludeFile } from "./policy.ts";
 
 const VAULT = "version-vault.git";
+const BRANCH = "refs/heads/master";
 const TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const NULL_DEVICE = process.platform === "win32" ? "NUL" : "/dev/null";
@@ -18,7 +19,37 @@ const ATTRIBUTES = "* -text -filter -ident -working-tree-encoding\n";
 /** What would make git run a program, or read another repository. */
 const NEVER_IN_A_VAULT = ["hooks", "commondir", "config.worktree", "objects/info/alternates"];
 
-export const vaultPathOf = (root: string): string => path.join(root, WORK_FOLDER, VAULT);
+/** Git has one status for all failures, and tells them apart in words only. */
+const DISK_FULL = /No space left on device|Disk quota exceeded|Out of diskspace/;
+const DAMAGE =
+  /index file (?:corrupt|smaller)|is (?:corrupt|empty)|(?:bad|invalid) object|not a (?:git repository|tree object)|(?:reference|to be) broken|unable to (?:read sha1 file|read tree|unpack)|could not get object info|inflate: /i;
+
+function failureOf(said: string, error: Error): VersionFailure {
+  const params = { detail: (said.trim() || error.message).slice(0, 300) };
+  if (DISK_FULL.test(said)) return new VersionFailure("DISK_FULL", params, error);
+  return new VersionFailure(
+    DAMAGE.test(said) ? "VERSION_HISTORY_DAMAGED" : "GIT_OPERATION_FAILED",
+    params,
+    error,
+  );
+}
+
+async function holds(file: string, text: string): Promise<boolean> {
+  const stats = await examine(file);
+  if (!stats?.isFile() || stats.size !== Buffer.byteLength(text)) return false;
+  return (await readFile(file, "utf8")) === text;
+}
+
+/** Writes only when it must, so that versions can be read on a full disk. */
+async function makeHold(file: string, text: string): Promise<void> {
+  if (!(await holds(file, text))) writeFileAtomic(file, text, { isExpendable: true });
+}
+
+const vaultPathOf = (root: string): string => path.join(root, WORK_FOLDER, VAULT);
+
+/** Not for one whose making broke off. */
+export const hasVault = async (root: string): Promise<boolean> =>
+  (await examine(path.join(vaultPathOf(root), "HEAD"))) !== null;
 
 /**
  * The private repository in a workspace's work folder. It may have come with a stranger's folder, so nothing that it
@@ -40,35 +71,40 @@ export class Vault {
     this.#exclude = path.join(root, WORK_FOLDER, "version-exclude");
   }
 
-  async exists(): Promise<boolean> {
-    return (await examine(path.join(this.#folder, "HEAD"))) !== null;
+  exists(): Promise<boolean> {
+    return hasVault(this.#root);
+  }
+
+  async wasSavedTo(): Promise<boolean> {
+    return (await examine(path.join(this.#folder, BRANCH))) !== null;
   }
 
   /** Makes the vault, or makes the one that is there ours. Costs two small reads when it is so already. */
   async ensure(): Promise<void> {
     const config = path.join(this.#folder, "config");
-    const isOurs = async () => (await unlessMissing(readFile(config, "utf8"))) === this.#configText();
-    if (this.#isPrepared && (await this.exists()) && (await isOurs())) return;
+    if (this.#isPrepared && (await this.exists()) && (await holds(config, this.#configText()))) return;
     for (const folder of ["objects", "refs", "info"]) ensureWorkFolder(this.#root, VAULT, folder);
     await this.#clearOut();
     const head = path.join(this.#folder, "HEAD");
     if (!(await this.exists())) {
       // An index that has outlived its vault names contents that are gone.
       await rm(this.#index, { force: true });
-      writeFileAtomic(head, "ref: refs/heads/master\n");
+      writeFileAtomic(head, `ref: ${BRANCH}\n`);
     }
-    const again = { isExpendable: true };
-    writeFileAtomic(this.#exclude, createExcludeFile(), again);
-    writeFileAtomic(path.join(this.#folder, "info", "attributes"), ATTRIBUTES, again);
-    writeFileAtomic(config, this.#configText(), again);
+    await makeHold(this.#exclude, createExcludeFile());
+    await makeHold(path.join(this.#folder, "info", "attributes"), ATTRIBUTES);
+    await makeHold(config, this.#configText());
     this.#isPrepared = true;
   }
 
-  /** Answers the command's output. `index` stands in for the vault's own. */
-  run(command: readonly string[], { input = "", index = this.#index } = {}): Promise<string> {
-    const env = { ...this.#git.env, ...this.#variables(), GIT_INDEX_FILE: index };
+  /** Answers the command's output. `index` stands in for the vault's own, and `tree` for the workspace. */
+  run(
+    command: readonly string[],
+    { input = "", index = this.#index, tree = this.#root } = {},
+  ): Promise<string> {
+    const env = { ...this.#git.env, ...this.#variables(), GIT_INDEX_FILE: index, GIT_WORK_TREE: tree };
     const options = {
-      cwd: this.#root,
+      cwd: tree,
       env,
       timeout: TIMEOUT_MS,
       maxBuffer: MAX_OUTPUT_BYTES,
@@ -79,12 +115,27 @@ export class Vault {
         if (!error) return resolve(output);
         // A command that was stopped leaves its lock file.
         this.#isPrepared = false;
-        const detail = (said.trim() || error.message).slice(0, 300);
-        reject(new VersionFailure("GIT_OPERATION_FAILED", { detail }, error));
+        reject(failureOf(said, error));
       });
       // A command that ends before it has read its input says why in its own status.
       child.stdin?.on("error", () => undefined).end(input);
     });
+  }
+
+  /** A power cut leaves empty files, which git takes for contents that it has. The next save writes them anew. */
+  async dropUnfinished(): Promise<void> {
+    const objects = path.join(this.#folder, "objects");
+    await mapFew(await readdir(objects, { recursive: true }), async (name) => {
+      const stats = await examine(path.join(objects, name));
+      if (stats?.isFile() && stats.size === 0) await rm(path.join(objects, name), { force: true });
+    });
+    await rm(this.#index, { force: true });
+  }
+
+  /** The former vault stays beside the new one, for what can still be read from it. */
+  async beginAnew(): Promise<void> {
+    await renameWithRetry(this.#folder, `${this.#folder}.damaged-${Date.now()}`);
+    await this.ensure();
   }
 
   /** Lock files are a killed git's. Git would write through a link, to wherever it leads. */
@@ -111,7 +162,6 @@ export class Vault {
       GIT_OPTIONAL_LOCKS: "0",
       GIT_DIR: this.#folder,
       GIT_COMMON_DIR: this.#folder,
-      GIT_WORK_TREE: this.#root,
       GIT_CONFIG_COUNT: "2",
       GIT_CONFIG_KEY_0: "core.fsmonitor",
       GIT_CONFIG_VALUE_0: "",

@@ -12,10 +12,11 @@ import type {
   TerminalEventType,
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
+import { foldersOverlap } from "../../base/index.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { HISTORY_LIMIT, MAX_FILES, versionedPaths } from "./policy.ts";
-import { refuseLinks, restoreFiles } from "./restore-files.ts";
+import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { Standing, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { listProtectedPaths } from "./walk.ts";
@@ -66,7 +67,9 @@ export class WorkspaceVersionService {
 
   /** No turn may start beside a save or restore that the user has asked for. An automatic save keeps none back. */
   holdsTurnsBack(folder: string): boolean {
-    return this.#workspace(folder).mutation?.kind === "asked";
+    return [...this.#workspaces.values()].some(
+      ({ root, mutation }) => mutation?.kind === "asked" && foldersOverlap(root, folder),
+    );
   }
 
   /** Waits for the save or restore of one folder, or of all. */
@@ -100,6 +103,7 @@ export class WorkspaceVersionService {
         protectedFileCount: standing.latest ? await store.countFiles(standing.latest) : 0,
         unprotectedFiles: unprotectedFiles.slice(0, LISTED_PATHS),
         unprotectedCount: unprotectedFiles.length,
+        unfinishedRestore: await hasUnfinishedRestore(root),
       };
     });
   }
@@ -114,9 +118,11 @@ export class WorkspaceVersionService {
   }
 
   save(folder: string): Promise<IpcResult<SavedVersion>> {
-    return this.#mutate(folder, "asked", async ({ stores }) => {
+    return this.#mutate(folder, "asked", async ({ root, stores }) => {
       const store = await stores.choose("save");
-      return { ok: true, mode: store.mode, version: await store.save("manual") };
+      const version = await store.save("manual");
+      await forgetUnfinishedRestore(root);
+      return { ok: true, mode: store.mode, version };
     });
   }
 
@@ -160,7 +166,7 @@ export class WorkspaceVersionService {
       const id = await findVersion(store, revision);
       if (!id) return VERSION_NOT_FOUND;
       const restorePoint = (await store.save("restore", id)).id;
-      return restoreFiles(root, store, id, async ({ entries, stored }) => {
+      return restoreFiles(root, store, { id, restorePoint }, async ({ entries, stored }) => {
         const made = (await store.save("restored", id)).id;
         const fileCount = stored.size + entries.filter(({ kind }) => kind === "deleted").length;
         const restored = { ok: true, mode: store.mode, restorePoint, fileCount } as const;

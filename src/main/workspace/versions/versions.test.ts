@@ -13,12 +13,14 @@ import {
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import type { IpcResult } from "../../../shared/channels/index.ts";
+import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
 import { aWorkspace } from "../folder-fixture.ts";
 import { isSafeRelativePath } from "./policy.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
 
 vi.mock("../../base/fs-retry.ts", { spy: true });
+vi.mock("../../base/files.ts", { spy: true });
 vi.setConfig({ testTimeout: 60_000 });
 
 const VAULT = ".tovix-work/version-vault.git";
@@ -93,7 +95,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   });
 
   test("a restore that fails puts back what it had changed, and says so when it cannot", async () => {
-    const { root, at, write, service, save, contents, userData } = setUp(mode, {
+    const { root, at, write, service, restart, save, contents, userData } = setUp(mode, {
       a: "1",
       "b/c": "1",
       z: "1",
@@ -124,8 +126,10 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     await expect(service.restore(root, first)).rejects.toMatchObject({
       code: "VERSION_RESTORE_ROLLBACK_FAILED",
     });
-    await service.restore(root, fields(await service.status(root)).latest?.id ?? "");
-    expect(contents()).toEqual(whole);
+    const { latest, unfinishedRestore } = fields(await restart().status(root));
+    await service.restore(root, latest?.id ?? "");
+    expect([unfinishedRestore, contents()]).toEqual([true, whole]);
+    expect(await service.status(root)).toMatchObject({ unfinishedRestore: false });
   });
 
   test("a turn is saved only when all that changed is its own", async () => {
@@ -167,7 +171,8 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
 
     truncateSync(write("films/long.mp4", ""), 26 * 2 ** 20);
     const saves = Promise.allSettled([save(), save()]);
-    expect(service.holdsTurnsBack(path.relative(".", root))).toBe(true);
+    const folders = [path.relative(".", root), at("films"), `${root}-other`];
+    expect(folders.map((folder) => service.holdsTurnsBack(folder))).toEqual([true, true, false]);
     expect(await saves).toMatchObject([
       { reason: { code: "VERSION_SNAPSHOT_LIMIT_REACHED", params: { path: "films/long.mp4" } } },
       { reason: { code: "WORKSPACE_VERSION_BUSY" } },
@@ -192,6 +197,60 @@ test("git: a clone inside is versioned, what git ignores is left alone, and noth
   expect(["clone/a.txt", "old.log", "new.log", "notes.local"].map(read)).toEqual(["1", "saved", "2", "2"]);
   await service.restore(root, restorePoint);
   expect(["clone/a.txt", "old.log"].map(read)).toEqual(["2", "2"]);
+});
+
+test("git: what a version's own rules ignored outlives its restore, also when a turn has removed the rules", async () => {
+  const { root, at, write, service, save, contents } = setUp("git", {
+    ".gitignore": "records/\n*.log\n",
+    "records/病历.txt": "mine",
+    ":a.log": "mine",
+  });
+  const first = await save();
+  const before = contents();
+  rmSync(at(".gitignore"));
+  write("made.txt", "");
+  await service.restore(root, first);
+  await service.restore(root, first);
+  expect(contents()).toEqual(before);
+});
+
+test("git: a full disk hides no version, neither while it lasts nor afterwards", async () => {
+  const { root, write, restart, save } = setUp("git", { a: "1" });
+  const versions = [{ id: await save() }];
+  const service = restart();
+  vi.mocked(writeFileAtomic).mockImplementationOnce(() => {
+    throw Object.assign(new Error("full"), { code: "ENOSPC" });
+  });
+  expect(await service.history(root)).toMatchObject({ versions });
+  write(`${VAULT}/config`, "to be written anew");
+  await expect(service.history(root)).rejects.toMatchObject({ code: "ENOSPC" });
+  expect(await service.history(root)).toMatchObject({ versions });
+});
+
+const NOTES_OBJECT = `${VAULT}/objects/56/a6051ca2b02b04ef92d5150c9ef600403cb1de`;
+
+test.each([
+  [".tovix-work/version-index", "cut", 2],
+  [NOTES_OBJECT, "", 2],
+  [NOTES_OBJECT, "garbage", 1],
+  [`${VAULT}/refs/heads/master`, "", 1],
+  [`${VAULT}/HEAD`, "", 1],
+])("git: with %s damaged to %j a restore changes nothing, and a save mends it", async (name, left, kept) => {
+  const { root, at, write, service, save, contents } = setUp("git", { notes: "0" });
+  const first = await save();
+  write("notes", "1");
+  await save();
+  const before = contents();
+  rmSync(at(name));
+  write(name, left);
+  await expect(service.restore(root, first)).rejects.toMatchObject({ code: "VERSION_HISTORY_DAMAGED" });
+  expect(contents()).toEqual(before);
+
+  const mended = await save();
+  expect(fields(await service.history(root)).versions).toHaveLength(kept);
+  write("notes", "2");
+  await service.restore(root, mended);
+  expect(contents()).toEqual(before);
 });
 
 test("git: a stranger's vault runs nothing and writes nowhere else; a killed git blocks nothing", async () => {

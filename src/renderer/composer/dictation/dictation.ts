@@ -64,7 +64,11 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
       if (own.isReady) client.voiceDictationAudio(frame);
       else if (own.waiting.length < PRE_READY_BUFFER_LIMIT) own.waiting.push(frame);
     };
-    const hears = await openMicrophone({ onFrame, onLevel: showLevel }, capture.signal).then(
+    const onLost = () => {
+      finish(own);
+      showToast(t("toast.voiceMicLost"), "warning");
+    };
+    const hears = await openMicrophone({ onFrame, onLevel: showLevel, onLost }, capture.signal).then(
       () => true,
       () => false,
     );

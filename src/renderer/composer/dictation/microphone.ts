@@ -10,6 +10,8 @@ export interface Listener {
   onFrame(frame: string): void;
   /** How loud the last frame was, from 0 to 1. */
   onLevel(level: number): void;
+  /** The microphone was unplugged, or the system took it away. */
+  onLost(): void;
 }
 
 /** Hears until `signal` aborts, also when that happens while it opens. Rejects when the microphone cannot be had. */
@@ -24,6 +26,7 @@ export async function openMicrophone(listener: Listener, signal: AbortSignal): P
     audio: { channelCount: 1, sampleRate: SAMPLE_RATE, ...cleaned },
   });
   untilAborted(() => stream.getTracks().map((track) => track.stop()));
+  for (const track of stream.getTracks()) track.addEventListener("ended", listener.onLost, { signal });
   const context = new AudioContext({ sampleRate: SAMPLE_RATE });
   untilAborted(() => context.close());
   await context.audioWorklet.addModule(workletUrl);

@@ -1,4 +1,5 @@
 import {
+  ANSWER_NOT_CHECKED_NOTE,
   DISPATCH_BLOCKED_ASSISTANT,
   DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
 } from "../../../shared/runtime-events/index.ts";
@@ -62,7 +63,8 @@ function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: stri
   const dispatch = Object.entries(DISPATCH_NOTES).filter(
     ([end, { text = "" }]) => end === type || stored.includes(text),
   );
-  return given.length > 0 ? given : dispatch.map(([, note]) => note);
+  const unchecked = stored.includes(ANSWER_NOT_CHECKED_NOTE.text) ? [ANSWER_NOT_CHECKED_NOTE] : [];
+  return given.length > 0 ? given : [...unchecked, ...dispatch.map(([, note]) => note)];
 }
 
 const lineOf = (message: CodedMessage): EndingLine => ({

@@ -79,6 +79,18 @@ export function textField(field: TextField): TemplateResult {
   );
 }
 
+export function textArea(field: Omit<TextField, "kind"> & { maxLength: number }): TemplateResult {
+  const { id, faultToldBy } = field;
+  return labelled(
+    id,
+    field.label,
+    html`<textarea id=${id} class="field" rows="4" dir=${field.value ? "auto" : nothing} maxlength=${field.maxLength}
+      placeholder=${field.placeholder || nothing} aria-invalid=${faultToldBy ? "true" : nothing}
+      aria-describedby=${faultToldBy ?? nothing} .value=${live(field.value)}
+      @input=${(event: Event) => field.onInput(inputOf(event).value)}></textarea>`,
+  );
+}
+
 /** Enter in one of its fields submits it, as its button does. */
 export function form(onSubmit: () => unknown, content: unknown): TemplateResult {
   const submit = (event: Event) => {

@@ -34,6 +34,8 @@ export interface PageView {
   draw(): TemplateResult;
   /** Reads the page's data anew, each time the sheet opens. */
   refresh?(): Promise<unknown>;
+  /** Begins the page's main action, for a control elsewhere that leads here. */
+  start?(): void;
   /** Between these two the page is in sight. */
   onShown?(): void;
   onHidden?(): void;

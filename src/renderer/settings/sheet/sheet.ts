@@ -19,6 +19,8 @@ export type SheetSurroundings = Omit<PageContext, "redraw" | "refreshPages" | "c
 
 export interface Sheet {
   open(pageId?: string): void;
+  /** Begins the main action of the page in sight. */
+  startShownPage(): void;
 }
 
 /** The dialog that holds the pages. It shows them at once and never waits for what they read. */
@@ -116,6 +118,7 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
 
   onLocaleChange(redraw);
   return {
+    startShownPage: () => inSight?.start?.(),
     open(pageId) {
       panel.hidden = false;
       document.body.classList.add("settings-open");

@@ -112,6 +112,7 @@ function savePreset(id: string, { apiKey, ...values }: CustomModelInput) {
 export const usual = {
   getAppPolicy: () => ({ ok: true, features: main.features }),
   getAppVersion: () => ({ ok: true, version: "1.2.3" }),
+  getUpdateState: () => ({ ok: true, phase: "idle", isClone: true, updatedAt: "" }),
   getLocale: () => stored(language),
   setLocale: (locale: string) => stored(language, { locale }),
   listModels: () => stored(models),

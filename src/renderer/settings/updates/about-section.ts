@@ -1,14 +1,13 @@
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../base/index.ts";
 import { checkUpdates, runPrimaryUpdateAction } from "./actions.ts";
-import { shownUpdateState } from "./shown-state.ts";
+import { offersDownload, shownUpdateState } from "./shown-state.ts";
 import { isWorking, primaryLabel, statusLine } from "./words.ts";
 
 export function drawUpdateSection(): TemplateResult {
   const state = shownUpdateState();
   if (state?.isClone)
     return html`<p id="updateStatusText" class="settings-lead update-status">${t("update.throughGit")}</p>`;
-  const canFetch = state?.hasUpdate && (state.canAutoInstall || state.canManualDownload);
   return html`
     <p id="updateStatusText" class="settings-lead update-status" role="status">${statusLine(state)}</p>
     <div class="update-actions">
@@ -16,10 +15,10 @@ export function drawUpdateSection(): TemplateResult {
         ${t("settings.updateCheck")}
       </button>
       ${
-        canFetch
+        state && offersDownload()
           ? html`<button id="updateDownloadBtn" type="button" class="btn btn-main" ?disabled=${isWorking(state)}
               @click=${runPrimaryUpdateAction}>${primaryLabel(state)}</button>`
-          : null
+          : nothing
       }
     </div>`;
 }

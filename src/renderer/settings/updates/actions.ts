@@ -1,14 +1,17 @@
-import type { UpdateState } from "../../../shared/channels/index.ts";
-import { client, showToast, t } from "../../base/index.ts";
-import { renderUpdateState, shownUpdateState } from "./shown-state.ts";
+import { client, refusalSentence, showToast, t } from "../../base/index.ts";
+import { announceUpdateState, renderUpdateState, shownUpdateState } from "./shown-state.ts";
 import { isReadyToRestart, updateErrorMessage } from "./words.ts";
 
+type StateOrRefusal = Awaited<ReturnType<typeof client.getUpdateState>>;
+
 export async function refreshUpdateSettings(): Promise<void> {
-  renderUpdateState(await client.getUpdateState());
+  const answer = await client.getUpdateState();
+  if ("phase" in answer) renderUpdateState(answer);
 }
 
 export async function runPrimaryUpdateAction(): Promise<void> {
-  const state = shownUpdateState() ?? (await client.getUpdateState());
+  const state = shownUpdateState();
+  if (!state) return;
   if (isReadyToRestart(state)) takeAnswer(await client.installUpdate({ force: false }));
   else if (state.canAutoInstall) takeAnswer(await client.downloadUpdate());
   else if (state.package) await openDownloadPage(state.package.url);
@@ -17,8 +20,8 @@ export async function runPrimaryUpdateAction(): Promise<void> {
 
 export async function checkUpdates(): Promise<void> {
   const answer = await client.checkForUpdates();
-  takeAnswer(answer);
-  if (answer.error) return;
+  if (!("phase" in answer) || answer.error) return takeAnswer(answer);
+  announceUpdateState(answer);
   if (answer.hasUpdate) showToast(t("toast.updateAvailable"), "info");
   else showToast(t("toast.updateAlreadyLatest"), "success");
 }
@@ -33,7 +36,8 @@ async function openDownloadPage(url: string): Promise<void> {
   if (!opened.ok) showToast(updateErrorMessage(opened.error));
 }
 
-function takeAnswer(answer: UpdateState): void {
+function takeAnswer(answer: StateOrRefusal): void {
+  if (!("phase" in answer)) return void showToast(refusalSentence(answer, t("update.error.GENERIC")));
   renderUpdateState(answer);
   if (answer.error) showToast(updateErrorMessage(answer.error));
 }

@@ -1,4 +1,4 @@
 export { drawUpdateSection } from "./about-section.ts";
 export { refreshUpdateSettings } from "./actions.ts";
-export { initUpdates } from "./init-updates.ts";
+export { initUpdateSettings } from "./init-updates.ts";
 export { onUpdateChange } from "./shown-state.ts";

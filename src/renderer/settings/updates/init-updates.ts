@@ -3,17 +3,18 @@ import { client, onLocaleChange, pageElement } from "../../base/index.ts";
 import { refreshUpdateSettings } from "./actions.ts";
 import { createUpdatePill } from "./pill.ts";
 import { remindOfUpdate } from "./reminder.ts";
-import { onUpdateChange, renderUpdateState } from "./shown-state.ts";
+import { announceUpdateState, onUpdateChange, renderUpdateState } from "./shown-state.ts";
 
 const AUTO_UPDATE_FOCUS_MIN_INTERVAL_MS = 3 * 60 * 60_000;
 
-export async function initUpdates(): Promise<void> {
+export async function initUpdateSettings(): Promise<void> {
   const drawPill = createUpdatePill(pageElement("updateChrome", HTMLElement));
   onUpdateChange(drawPill);
   onLocaleChange(drawPill);
   client.onUpdateState((state) => {
-    renderUpdateState(state);
-    if (state.hasUpdate && state.phase === "available" && !state.error) remindOfUpdate(state);
+    if (state.phase !== "available" || state.error) return renderUpdateState(state);
+    announceUpdateState(state);
+    remindOfUpdate(state);
   });
   await refreshUpdateSettings();
   startAutoUpdateChecks();

@@ -55,7 +55,11 @@ export function showWorkspaceVersionDialog({
       client.getProjectVersionHistory(projectId),
     ]).catch(() => []);
     if (!isCurrent()) return;
-    loaded = status?.ok && history?.ok ? { status, versions: history.versions } : "failed";
+    const isDamaged = [status, history].some(
+      (one) => one?.ok === false && one.error === "VERSION_HISTORY_DAMAGED",
+    );
+    if (status?.ok && history?.ok) loaded = { status, versions: history.versions };
+    else loaded = isDamaged ? "damaged" : "failed";
     draw();
   }
 

@@ -17,7 +17,8 @@ const REASONS: Record<string, string> = {
   "Restore workspace version": "restored",
 };
 
-export type Loaded = "loading" | "failed" | { status: VersionStatus; versions: readonly WorkspaceVersion[] };
+export type Loaded =
+  "loading" | "failed" | "damaged" | { status: VersionStatus; versions: readonly WorkspaceVersion[] };
 
 export interface VersionScene {
   readonly name: string;
@@ -77,6 +78,7 @@ function summary(loaded: Loaded) {
     <span class="workspace-version-summary-count">${count}</span>`;
   if (loaded === "loading") return lines("", "loading", "");
   if (loaded === "failed") return lines("is-failed", "unavailable", t("workspaceVersion.tryAgain"));
+  if (loaded === "damaged") return lines("is-failed", "unavailable", t("code.VERSION_HISTORY_DAMAGED"));
   const { mode, latest, protectedFileCount } = loaded.status;
   if (!latest) return lines("", "ready", t("workspaceVersion.noVersion"));
   const detail = t("workspaceVersion.latest", { time: formatTime(latest.timestamp) });
@@ -88,7 +90,9 @@ function summary(loaded: Loaded) {
   );
 }
 
-function warning({ unprotectedCount: count, unprotectedFiles }: VersionStatus) {
+function warning({ unprotectedCount: count, unprotectedFiles, unfinishedRestore }: VersionStatus) {
+  if (unfinishedRestore)
+    return html`<p class="workspace-version-warning">${t("workspaceVersion.unfinishedRestore")}</p>`;
   if (count === 0) return nothing;
   const named = unprotectedFiles.slice(0, NAMED_FILES).map(({ path }) => `\u2068${path}\u2069`);
   const paths = [...named, ...(count > named.length ? ["…"] : [])].join(t("workspaceVersion.separator"));
@@ -99,7 +103,7 @@ function history(scene: VersionScene) {
   const { loaded } = scene;
   const note = (key: string) => html`<p class="workspace-version-note">${t(`workspaceVersion.${key}`)}</p>`;
   if (loaded === "loading") return note("loading");
-  if (loaded === "failed") return note("loadFailed");
+  if (typeof loaded === "string") return note("loadFailed");
   if (loaded.versions.length === 0) return note("historyEmpty");
   return repeat(
     loaded.versions,

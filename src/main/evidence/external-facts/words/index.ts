@@ -51,6 +51,8 @@ export const WORDS = {
   /** Asks what a word means, or brings the rate that is to be worked with. */
   needsNoSource: new Vocabulary(inAllLanguages("definition"), [/how much is \d[\d.]* ?%/]),
   drafting: new Vocabulary(inAllLanguages("drafting")),
+  /** The link is to stand in a text, and need not be read for that. */
+  carriedLink: new Vocabulary(inAllLanguages("carriedLink")),
   /** Time words that say how the user is, or what comes next, and ask for nothing new. */
   idleTimeWords: new Vocabulary([
     /(?:^|[.!?,\n] ?)I\b[^.,?!\n]{0,40}\b(?:today|right now|recently|currently)\b(?!['’])/,

@@ -15,6 +15,7 @@ const RATES = search(
 const RATES_ZH = search(SOURCE, "河国央行于2031年3月3日将利率上调至4.25%。");
 const RATES_AR = search(SOURCE, "رفع البنك المركزي سعر الفائدة إلى 4.25% في مارس 2031.");
 const found = (snippet: string): Work => ({ tools: [search(SOURCE, snippet)] });
+const REVENUE = found("Revenue was 1,500, and 1,200 a year ago.");
 const PAGE = fetched(SOURCE, "Rates rose to 4.25%, said Anna Berg of the Riverland Central Bank.");
 const CODE = read("/work/sum.js", "export const sum = (a, b) => a - b;");
 const NOTES = read("/work/notes.md", "Rent 1200, food 450. The move failed in May.");
@@ -62,6 +63,9 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
       "Write an email to my landlord about the repair",
       "Dear Ms Berg, the heating has failed. Could it be fixed?",
     ],
+    [`Write a tweet with this link: ${SOURCE}`, `Our report is out! ${SOURCE}`],
+    [`اكتب تغريدة مع هذا الرابط ${SOURCE}`, `تقريرنا الجديد: ${SOURCE}`],
+    ["帮我想几个公众号标题，关于最新的AI办公工具", "1. 这五个工具让你早下班"],
     ["请润色我的简历：本人生成了很多数据报表", "主导并生成了多份数据报表。"],
     ["把这句话翻译成英文：最新版本的发布失败了", "The release of the latest version failed."],
     ["帮我写一份周报，内容是完成了数据库迁移", "本周工作：完成了数据库迁移。下周计划：继续优化。"],
@@ -118,6 +122,11 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["What is the current price?", `$12.50: ${SOURCE}`, found("Price: 12.5 USD")],
     ["最新的产值是多少？", `1.2万亿元（${SOURCE}）。`, found("产值为12000亿元。")],
     ["ما هو أحدث سعر للفائدة؟", `السعر 4.25%: ${SOURCE}`, found("سعر الفائدة ٤٫٢٥٪")],
+  ],
+  "numbers worked out from a source": [
+    ["What is the latest revenue?", `From 1,200 to 1,500, up 25%: ${SOURCE}`, REVENUE],
+    ["最新的收入是多少？", `去年1200，今年1500，合计2700（${SOURCE}）。`, REVENUE],
+    ["What's the rate today? I have 1,200 euros", `At 1.08, $1,296: ${SOURCE}`, found("1 EUR = 1.08 USD")],
   ],
   "questions back": [
     ["Please create a sales report", "Which quarter should it cover?"],
@@ -221,6 +230,9 @@ test.each<[string, string, Work]>([
   ["Generate an image of a cat please", "I have generated cat.png.", {}],
   ["Generate an image of a cat please", "Done! Here it is.", { tools: [bash("node draw.js", "error", 1)] }],
   ["What is the latest inflation figure?", `3.2%: ${SOURCE}`, found("Inflation was 13.25 percent.")],
+  ["What is the latest revenue?", `From 1,200 to 1,500, up 35%: ${SOURCE}`, REVENUE],
+  ["What is the latest revenue?", `From 1,100 to 1,650, up 50%: ${SOURCE}`, REVENUE],
+  [`Write a tweet about this article: ${SOURCE}`, "Rates fell sharply, the article shows.", {}],
   ["What is the latest gold price?", `$950: ${SOURCE}`, found("Gold costs $310.")],
   ["ما هو أحدث سعر للفائدة؟", `السعر ٧٫٧٥٪: ${SOURCE}`, { tools: [RATES_AR] }],
   ["Change the config to use port 80", "Done.", FAILING],
@@ -239,6 +251,7 @@ test.each<[string, string, Work]>([
 
 test.each<[string, string, Work]>([
   ["Who is the current CEO of Acme?", `The CEO is John Doe: ${SOURCE}`, found("Acme's CEO is Anna Berg.")],
+  ["What is the latest revenue?", `From 1,200 to 1,500, or 80%: ${SOURCE}`, REVENUE],
   ["What is the latest news?", "The bridge collapsed.", { tools: [bash("date", "Monday")] }],
   ["What is the current gold price?", "It is $2,950.", { tools: [NOTES] }],
 ])("after %j, %j was held against nothing, and is not verified", async (request, answer, work) => {

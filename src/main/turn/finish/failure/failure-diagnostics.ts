@@ -1,8 +1,9 @@
-import type { LooseRecord } from "../../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../../base/index.ts";
 import { firstUnits } from "../../../engine-text/index.ts";
 import { classifyModelRoute } from "../../../models/index.ts";
 import { classifyAssistantError, sanitizeError } from "../../../runtime/index.ts";
+import type { RuntimeDiagnostic } from "../../../service/index.ts";
 import { RUNTIME_DIAGNOSTIC_TEXT_LIMIT, type TurnCore, type TurnFailure } from "../../model/index.ts";
 
 export interface FailureDiagnostic {
@@ -47,7 +48,7 @@ function diagnosticRecord(
   services: TurnCore["services"],
   sessionId: string,
   { source, turnId, raw, classified, payload = undefined }: FailureDiagnostic,
-): LooseRecord {
+): RuntimeDiagnostic {
   const { code, category, message, retryable } = classified ?? classifyAssistantError(raw) ?? UNCLASSIFIED;
   const rawError = redactSecrets(raw);
   const runner = runnerDiagnostics(services, sessionId);
@@ -60,24 +61,26 @@ function diagnosticRecord(
     turnPhase: "failed",
     sessionState: runner?.busy ? "busy" : "failed",
     summary: firstUnits(redactSecrets(message) || sanitizeError(rawError), SUMMARY_CHARS),
-    trace: compactDiagnosticValue({
-      schemaVersion: 1,
-      source,
-      turnId,
-      errorCode: code,
-      errorCategory: category ?? "",
-      retryable,
-      rawError,
-      payload: payload ?? null,
-      runner,
-      modelRoute: runner?.modelRoute ?? activeModelRoute(services),
-      session: session && {
-        id: session.id,
-        projectId: session.projectId,
-        messageCount: session.messageCount,
-        agentResumeId: session.agentResumeId ?? null,
-      },
-    }),
+    trace: fieldsOf(
+      compactDiagnosticValue({
+        schemaVersion: 1,
+        source,
+        turnId,
+        errorCode: code,
+        errorCategory: category ?? "",
+        retryable,
+        rawError,
+        payload: payload ?? null,
+        runner,
+        modelRoute: runner?.modelRoute ?? activeModelRoute(services),
+        session: session && {
+          id: session.id,
+          projectId: session.projectId,
+          messageCount: session.messageCount,
+          agentResumeId: session.agentResumeId ?? null,
+        },
+      }),
+    ),
   };
 }
 

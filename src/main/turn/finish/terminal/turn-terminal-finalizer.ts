@@ -1,6 +1,7 @@
 import type { TerminalEventType, TurnRecord } from "../../../../shared/records/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
+import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import {
   clearTurnState,
@@ -41,9 +42,17 @@ export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize
       state.finalizing = true;
       let shown: Pick<Ending, "type" | "payload"> = { type, payload };
       try {
-        const ending = beginEnd(core, state, turnId, type, payload);
+        const proposed = beginEnd(core, state, turnId, type, payload);
+        // The ledger stays open during the check, so that a start after a crash finds the turn and shows its words.
+        const [checked] = needsEvidence(proposed) ? await Promise.allSettled([checkAnswer(proposed)]) : [];
+        if (!isCurrent()) {
+          log.warn("turn was given up while its answer was checked: session=%s turn=%s", sessionId, turnId);
+          return;
+        }
+        const ending = claimEnd(proposed);
         shown = ending;
-        await endTurn(ending, isCurrent);
+        if (checked?.status === "rejected") throw checked.reason;
+        endTurn(ending, checked && ending.type === type ? checked.value : draftAnswer(ending));
       } catch (error) {
         log.warn("turn finalize failed open: %s", errorMessage(error));
         if (state.turnGeneration === turnGeneration) recoverFinalizationFailure(core, state, shown);
@@ -61,31 +70,52 @@ function beginEnd(
 ): Ending {
   if (!isTerminalType(type)) throw new Error(`Invalid terminal event ${type}`);
   const { sessionId } = state;
-  const outcome = claimTerminal(core, state, turnId, type, withLostContextNote(state, payload));
-  if (outcome.type === "turn.completed") state.contextLost = false;
   state.phase = "finalizing";
   state.updatedAt = Date.now();
-  return { core, sessionId, state, turnId, ...outcome };
+  return {
+    core,
+    sessionId,
+    state,
+    turnId,
+    type,
+    payload: withLostContextNote(state, payload),
+    isProven: false,
+  };
+}
+
+function claimEnd(proposed: Ending): Ending {
+  const { core, state, turnId, type, payload } = proposed;
+  const outcome = claimTerminal(core, state, turnId, type, payload);
+  if (outcome.type === "turn.completed") state.contextLost = false;
+  return { ...proposed, ...outcome };
 }
 
 /** The earlier messages are still on the screen, so without this the user takes it that the model knows them. */
 const withLostContextNote = ({ contextLost }: TurnState, payload: FinalizePayload): FinalizePayload =>
   contextLost ? { ...payload, notes: [...(payload.notes ?? []), { code: "CONTEXT_LOST" }] } : payload;
 
-/** No `await` but the one that is there: see `createTurnTerminalFinalizer`. */
-async function endTurn(ending: Ending, isCurrent: () => boolean): Promise<void> {
-  const { core, sessionId, state, type } = ending;
-  settleTools(ending);
-  if (type === "turn.completed") collectLearnedSkills(ending);
-  closeStreamingBlocks(state);
-  const answer = finalAnswerOf(ending);
-  const record = buildRecord(ending, answer);
+interface AnswerDraft {
+  readonly answer: FinalAnswer;
+  readonly record: TurnRecord;
+  readonly judgement: AnswerEvidenceResult | null;
+}
 
-  const judgement = needsEvidence(ending) ? await judgeAnswer(ending, answer.text, record) : null;
-  if (!isCurrent()) {
-    log.warn("turn was given up while its answer was checked: session=%s turn=%s", sessionId, ending.turnId);
-    return;
-  }
+function draftAnswer(ending: Ending): AnswerDraft {
+  settleTools(ending);
+  if (ending.type === "turn.completed") collectLearnedSkills(ending);
+  closeStreamingBlocks(ending.state);
+  const answer = finalAnswerOf(ending);
+  return { answer, record: buildRecord(ending, answer), judgement: null };
+}
+
+async function checkAnswer(ending: Ending): Promise<AnswerDraft> {
+  const draft = draftAnswer(ending);
+  ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
+  return { ...draft, judgement: await judgeAnswer(ending, draft.answer.text, draft.record) };
+}
+
+function endTurn(ending: Ending, { answer, record, judgement }: AnswerDraft): void {
+  const { core, sessionId, state, type } = ending;
   const text = judgement?.assistant ?? answer.text;
   if (judgement) recordJudgement(ending, record, judgement);
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;

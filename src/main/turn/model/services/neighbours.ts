@@ -9,8 +9,8 @@ import type {
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
-import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { ModelExecution } from "../../../models/index.ts";
+import type { RuntimeDiagnostic } from "../../../service/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
 import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
@@ -94,5 +94,5 @@ export interface UsageServices {
 }
 
 export interface SupportServices {
-  reportRuntimeDiagnostic(record: LooseRecord): Promise<unknown>;
+  reportRuntimeDiagnostic(record: RuntimeDiagnostic): Promise<unknown>;
 }

@@ -16,19 +16,19 @@ function expiry(id: string, expiresAt: string) {
 
 export function drawChallenge({ qr, expiresAt }: PairingChallenge) {
   const title = t("settings.mobilePairScan");
-  return html`<div id="mobilePairChallenge" class="settings-card mobile-codes">
+  return html`<div id="mobilePairChallenge" class="settings-card"><div class="mobile-codes">
     <p class="settings-row-name">${title}</p>
     ${qr.image ? html`<img id="mobilePairQr" src=${qr.image} alt=${title} width="240" height="240" />` : nothing}
     ${codeBox("mobilePairCode", "settings.mobilePairCodeHint", `${qr.url}#${qr.token}`)}
     ${expiry("mobilePairExpiry", expiresAt)}
-  </div>`;
+  </div></div>`;
 }
 
 export function drawDirectCode({ code, password, expiresAt }: DirectCode) {
-  return html`<div id="mobilePairDirect" class="settings-card mobile-codes">
+  return html`<div id="mobilePairDirect" class="settings-card"><div class="mobile-codes">
     <p class="settings-row-name">${t("settings.mobilePairDirectTitle")}</p>
     ${codeBox("mobilePairDirectCode", "settings.mobilePairDirectCode", code)}
     ${codeBox("mobilePairDirectPassword", "settings.mobilePairDirectPassword", password)}
     ${expiry("mobilePairDirectExpiry", expiresAt)}
-  </div>`;
+  </div></div>`;
 }

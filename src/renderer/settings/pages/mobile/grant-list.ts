@@ -3,6 +3,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { PhoneGrant } from "../../../../shared/channels/index.ts";
 import { createLatest, t } from "../../../base/index.ts";
 import { note } from "../../sheet/controls.ts";
+import { asksForSignIn, type PairingFailure } from "./failure.ts";
 
 const SHOWN_ID_LENGTH = 12;
 
@@ -11,7 +12,7 @@ interface GrantListOptions {
   /** Text keys. */
   heading: string;
   empty: string;
-  read(): Promise<{ ok: true; grants: PhoneGrant[] } | { ok: false; code: string }>;
+  read(): Promise<{ ok: true; grants: PhoneGrant[] } | PairingFailure>;
   drawButtons(grantId: string): unknown;
   redraw(): void;
 }
@@ -21,19 +22,19 @@ export function createGrantList({ id, heading, empty, read, drawButtons, redraw 
   const reads = createLatest();
   /** Null until the service has answered once. */
   let rows: PhoneGrant[] | null = null;
-  let failure: string | null = null;
+  let failure: PairingFailure | null = null;
 
   async function reload(): Promise<void> {
     const isCurrent = reads.begin();
     const answer = await read();
     if (!isCurrent()) return;
-    failure = answer.ok ? null : (answer.code ?? "");
+    failure = answer.ok ? null : answer;
     if (answer.ok) rows = inShownOrder(rows ?? [], answer.grants);
     else if (needsSignIn()) rows = null;
     redraw();
   }
 
-  const needsSignIn = () => failure === "ACCOUNT_LOGIN_REQUIRED";
+  const needsSignIn = () => asksForSignIn(failure);
 
   function drawRow({ grantId, mobileDeviceId }: PhoneGrant) {
     const name = t("settings.mobilePairDevice", { id: mobileDeviceId.slice(0, SHOWN_ID_LENGTH) });
@@ -45,7 +46,7 @@ export function createGrantList({ id, heading, empty, read, drawButtons, redraw 
 
   function whyEmpty(): string {
     if (needsSignIn()) return "settings.mobilePairLoginRequired";
-    if (failure !== null) return "settings.loadFailed";
+    if (failure) return "settings.loadFailed";
     return rows ? empty : "settings.loading";
   }
 

@@ -6,11 +6,12 @@ import { client, createLatest, showToast, t } from "../../../base/index.ts";
 import { button, lead, statusLine } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { type DirectCode, drawChallenge, drawDirectCode } from "./codes.ts";
+import { asksForSignIn, type PairingFailure } from "./failure.ts";
 import { createGrantList } from "./grant-list.ts";
 import "./mobile.css";
 import "./texts/index.ts";
 
-export const mobilePage: SettingsPage = { id: "mobile", icon: smartphone, create };
+export const mobilePage: SettingsPage = { id: "mobile", group: "assistant", icon: smartphone, create };
 
 const POLL_MS = 3_000;
 
@@ -97,13 +98,13 @@ function create({ redraw }: PageContext): PageView {
   async function createChallenge(): Promise<void> {
     const answer = await client.mobilePairingCreateChallenge();
     if (answer.ok) challenge = answer;
-    else tellNoCode(answer.code);
+    else tellNoCode(answer);
   }
 
   async function createDirectCode(): Promise<void> {
     const answer = await client.mobilePairingCreateDirectCode();
     if (answer.ok) direct = answer;
-    else tellNoCode(answer.code);
+    else tellNoCode(answer);
   }
 
   async function act(action: Action, grantId: string): Promise<void> {
@@ -150,8 +151,8 @@ function create({ redraw }: PageContext): PageView {
   };
 }
 
-function tellNoCode(code: string): void {
-  if (code === "ACCOUNT_LOGIN_REQUIRED") showToast(t("settings.mobilePairLoginRequired"), "info");
+function tellNoCode(failure: PairingFailure): void {
+  if (asksForSignIn(failure)) showToast(t("settings.mobilePairLoginRequired"), "info");
   else showToast(t("settings.mobilePairChallengeFailed"), "warning");
 }
 

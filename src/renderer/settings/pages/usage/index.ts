@@ -42,7 +42,7 @@ function sourceNote({ source, serverError }: UsageOverview): unknown {
 const dayRow = (day: UsageDay, isToday: boolean) => html`<tr class=${isToday ? "is-today" : ""}>
   <th scope="row">${isToday ? t("settings.usage.today") : html`<bdi>${day.date}</bdi>`}</th>
   <td>${tokens(day.totalTokens)}</td>
-  <td><bdi dir="ltr">${tokens(day.inputTokens)} / ${tokens(day.outputTokens)}</bdi></td>
+  <td><bdi>${tokens(day.inputTokens)}</bdi> / <bdi>${tokens(day.outputTokens)}</bdi></td>
   <td><bdi dir="ltr">${formatCostRmb(day.costRmb)}</bdi></td>
 </tr>`;
 
@@ -50,7 +50,9 @@ function draw(overview: UsageOverview): unknown {
   const { deviceId, summary } = overview;
   const { today, history, rangeTotals, historyDays: days } = summary;
   const inOut = { input: tokens(today.inputTokens), output: tokens(today.outputTokens) };
-  const range = { days, tokens: tokens(rangeTotals.totalTokens), cost: formatCostRmb(rangeTotals.costRmb) };
+  // The total is rounded, and would read as nothing above days that cost a little.
+  const cost = rangeTotals.costRmb || history.reduce((sum, day) => sum + day.costRmb, today.costRmb);
+  const range = { days, tokens: tokens(rangeTotals.totalTokens), cost: formatCostRmb(cost) };
   return html`<div id="usageDataSource">${sourceNote(overview)}</div>
     <div id="usageTodayStats">
       <div class="settings-card">

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import type { ControlContext } from "../types.ts";
+import { followRun } from "./follow.ts";
+
+test("a run whose conversation is deleted ends, although its turn never does", async () => {
+  let session: object | null = {};
+  const context = {
+    sessions: {
+      findById: () => session,
+      getLastRuntimeEventSeq: () => 0,
+      getRuntimeEvents() {
+        session = null;
+        return [{ seq: 1, turnId: "turn", type: "turn.started" }];
+      },
+    },
+    turns: { isOpenTurn: () => true },
+    taskRunIdOf: () => "",
+  };
+  const end = await followRun(context as unknown as ControlContext, {
+    ...{ sessionId: "chat", timeoutMs: 0, maxTurns: 0, hangUp: new AbortController().signal },
+    send: async () => ({ ok: true, turnId: "turn", userCommitted: null }),
+    write: () => undefined,
+  });
+  expect(end).toEqual({ exitCode: 12, reason: "CANCELLED: the conversation was deleted" });
+});

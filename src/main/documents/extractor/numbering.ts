@@ -1,0 +1,101 @@
+import type { OfficePackage } from "./office-package.ts";
+import { attribute, child, type XmlElement } from "./xml.ts";
+
+/* Word writes no clause number into the text, and "what does clause 4.2 say?" cannot be answered without it. */
+
+const LEVELS = 9;
+const ROMAN = Object.entries({
+  M: 1000,
+  CM: 900,
+  D: 500,
+  CD: 400,
+  C: 100,
+  XC: 90,
+  L: 50,
+  XL: 40,
+  X: 10,
+  IX: 9,
+  V: 5,
+  IV: 4,
+  I: 1,
+});
+const CHINESE_DIGITS = "〇一二三四五六七八九";
+/** Larger numbers are written in digits: a file can name any. */
+const MAX_SPELLED = 99;
+
+const valueIn = (element: XmlElement | undefined, ...names: string[]) =>
+  attribute(element && child(element, ...names), "val");
+
+const byAttribute = (elements: readonly XmlElement[], name: string) =>
+  new Map(elements.map((element) => [attribute(element, name), element]));
+
+const childAt = (element: XmlElement | undefined, name: string, level: number) =>
+  element?.children.find((one) => one.name === name && attribute(one, "ilvl") === String(level));
+
+function roman(number: number): string {
+  const [letters = "", value = 0] = ROMAN.find(([, least]) => least <= number) ?? [];
+  return letters && letters + roman(number - value);
+}
+
+function chinese(number: number): string {
+  const [tens, ones] = [Math.floor(number / 10), number % 10];
+  return (
+    (tens > 1 ? CHINESE_DIGITS.charAt(tens) : "") +
+    (tens ? "十" : "") +
+    (ones ? CHINESE_DIGITS.charAt(ones) : "")
+  );
+}
+
+function spell(number: number, format: string): string {
+  if (format === "none") return "";
+  if (!Number.isInteger(number) || number < 1 || number > MAX_SPELLED) return String(number);
+  if (/^(?:chinese|japanese|taiwanese)Counting/.test(format)) return chinese(number);
+  const letter = String.fromCharCode(65 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+  const upper = format.endsWith("Roman")
+    ? roman(number)
+    : format.endsWith("Letter")
+      ? letter
+      : String(number);
+  return format.startsWith("lower") ? upper.toLowerCase() : upper;
+}
+
+/** Answers each paragraph's number or bullet, or "". It counts, so it is asked once for each, in their order. */
+export async function readNumbering(
+  office: OfficePackage,
+  document: string,
+  styles: readonly XmlElement[],
+): Promise<(paragraph: XmlElement) => string> {
+  const lists = byAttribute(await office.relatedElements(document, "numbering", "num"), "numId");
+  const kinds = byAttribute(
+    await office.relatedElements(document, "numbering", "abstractNum"),
+    "abstractNumId",
+  );
+  const stylesById = byAttribute(styles, "styleId");
+  /** Lists of one kind count on from each other, unless one says where it starts. */
+  const countsOfKind = new Map<string, number[]>();
+  const begun = new Set<string>();
+
+  return (paragraph) => {
+    const style = stylesById.get(valueIn(paragraph, "pPr", "pStyle"));
+    const given = (name: string) =>
+      valueIn(paragraph, "pPr", "numPr", name) || valueIn(style, "pPr", "numPr", name);
+    const list = lists.get(given("numId"));
+    const depth = Number(given("ilvl"));
+    const kindId = valueIn(list, "abstractNumId");
+    const levelAt = (level: number) => childAt(kinds.get(kindId), "lvl", level);
+    if (!list || !(depth < LEVELS) || !levelAt(depth)) return "";
+    if (valueIn(levelAt(depth), "numFmt") === "bullet") return "-";
+
+    const place = `${given("numId")}:${depth}`;
+    const restart = begun.has(place) ? "" : valueIn(childAt(list, "lvlOverride", depth), "startOverride");
+    begun.add(place);
+    const startOf = (level: number) => Number(valueIn(levelAt(level), "start") || 1);
+    const before = countsOfKind.get(kindId) ?? [];
+    const counts = Array.from({ length: depth }, (_, level) => before[level] ?? startOf(level));
+    counts.push(restart ? Number(restart) : (before[depth] ?? startOf(depth) - 1) + 1);
+    countsOfKind.set(kindId, counts);
+    return valueIn(levelAt(depth), "lvlText").replace(/%([1-9])/g, (_mark, digit: string) =>
+      spell(counts[Number(digit) - 1] ?? 1, valueIn(levelAt(Number(digit) - 1), "numFmt")),
+    );
+  };
+}

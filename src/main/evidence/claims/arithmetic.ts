@@ -1,0 +1,14 @@
+/** With more of them, nearly any number would follow from some pair. */
+const MAX_OPERANDS = 8;
+
+/** What one step of everyday arithmetic makes of the operands. */
+export function resultsOf(operands: readonly number[], unit: "percent" | "plain"): number[] {
+  const used = operands.slice(0, MAX_OPERANDS);
+  const ofPair = (a: number, b: number) =>
+    unit === "percent"
+      ? [a + b, a - b, (100 * a) / b, (100 * Math.abs(a - b)) / b]
+      : [a + b, a - b, a * b, a / b, (a * b) / 100, a * (1 + b / 100), a * (1 - b / 100)];
+  const total = used.reduce((sum, operand) => sum + operand, 0);
+  const pairs = used.flatMap((a) => used.flatMap((b) => (a === b ? [] : ofPair(a, b))));
+  return used.length > 1 ? [...pairs, total, total / used.length] : [];
+}

@@ -1,0 +1,41 @@
+import { expect, onTestFinished, test } from "vitest";
+import { makeFolders, removeFolders } from "../bench/application.ts";
+import { startGateway } from "../bench/gateway.ts";
+import { startDesk } from "../page/desk.ts";
+
+const WAIT = { timeout: 90_000 };
+
+test("without a service, a failed turn leads to diagnostics that run, and nothing claims to be sent", async () => {
+  const gateway = await startGateway();
+  const folders = makeFolders();
+  const app = await startDesk(gateway, folders);
+  onTestFinished(async () => {
+    await app.stop();
+    await gateway.stop();
+    removeFolders(folders);
+  });
+  const at = (selector: string) => app.page.locator(selector);
+  const pings = () => gateway.requests.filter(({ userText }) => userText === "ping");
+
+  gateway.reply([{ status: 400, message: "Not today" }]);
+  await app.say("Hello");
+  await at(".assistant-diagnose-btn").waitFor(WAIT);
+  expect([pings().length, await at(".startup-health-banner").count()]).toEqual([0, 0]);
+
+  await at(".assistant-diagnose-btn").click();
+  await at("#supportDiagnosticsList").waitFor(WAIT);
+  expect([pings().length, await at("#supportDiagnosticsList li").count()]).toEqual([1, 10]);
+  // The applications of other tests may run beside this one.
+  const found = at("#supportDiagnosticsList li:not(.is-ok)").filter({ hasNotText: "Other installations" });
+  expect(await found.allInnerTexts()).toEqual([]);
+  expect(await at(".settings-body").innerText()).toContain("needs a service");
+
+  await at("[data-settings-link=feedback]").click();
+  expect(await at(".settings-body").innerText()).toBe("Sending feedback needs a service, and none is set.");
+  const image = { name: "a.png", mimeType: "image/png", sizeBytes: 1, data: new Uint8Array(1) };
+  const answers = [
+    await app.client("submitFeedback", { email: "a@b.c", message: "It broke", attachments: [image] }),
+    await app.client("submitContact", { name: "Ann", email: "a@b.c", message: "Call me back" }),
+  ];
+  expect(answers).toMatchObject(Array(2).fill({ ok: false, error: "NO_SERVICE_URL" }));
+}, 240_000);
