@@ -69,7 +69,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
   },
   "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
-  "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsHint:not(:empty)"),
+  "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsList"),
   "the usage page": (page) => openSettings(page, "usage", "#usageHistoryBody"),
   "the account menu": (page) => page.locator("#accountMenuBtn").click(),
   "the general settings with an open list": async (page) => {
@@ -87,7 +87,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
   "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
   "the Connectors page": (page) => openSettings(page, "connectors", "#connectorAccountsList"),
-  "the page for pairing a phone": (page) => openSettings(page, "mobile", "#mobilePairNoService"),
+  "the page for pairing a phone": (page) => openSettings(page, "mobile", "#mobilePairStartBtn"),
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),

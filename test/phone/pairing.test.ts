@@ -36,7 +36,7 @@ const until = (check: () => boolean) =>
     )
     .toBe(true);
 
-test("one phone is connected at a time, and a revoked one stays cut off though the service refused", async () => {
+test("one phone is connected at a time, and a revoked one stays cut off though the service refused, also after a restart", async () => {
   const { bench, relay, start } = await signedIn();
   const manager = await start().pairing();
   const [first, second] = [relay.addPhone("a"), relay.addPhone("b")];
@@ -52,6 +52,12 @@ test("one phone is connected at a time, and a revoked one stays cut off though t
   await manager.listDevices();
   await until(() => !second.isConnected());
   expect([(await manager.status()).bridged, relay.tokens.length]).toEqual([false, 2]);
+
+  const restarted = await start().pairing();
+  const third = relay.addPhone("c", "active");
+  await restarted.listDevices();
+  await until(() => relay.tokens.length === 3);
+  expect([second.isConnected(), third.isConnected()]).toEqual([false, true]);
 });
 
 test("an approval that is answered after the sign-out connects nothing", async () => {

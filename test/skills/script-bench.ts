@@ -37,12 +37,10 @@ export async function startScriptBench(env: Record<string, string> = {}) {
       let results: string[] | undefined;
       gateway.reply(
         ...steps.map((step) =>
-          [step]
-            .flat()
-            .map((command) => ({
-              tool: "bash",
-              input: { command, description: "Runs it", timeout: 240_000 },
-            })),
+          [step].flat().map((command) => ({
+            tool: "bash",
+            input: { command, description: "Runs it", timeout: 240_000 },
+          })),
         ),
         ({ body }) => {
           const all = body.messages.filter(({ role }) => role === "tool");

@@ -24,6 +24,8 @@ export interface Models extends ModelServices, EngineModelServices {
    * a key counts as locked. Costs nothing once all is open. Never rejects.
    */
   openKeys(): Promise<void>;
+  /** The user's own keys for all models and media, for blanking them in what leaves the machine. */
+  openedKeys(): string[];
   /** The settings of the model that the conversation's next turn would get. */
   environmentOf(sessionId: string): ProductEnvironment;
   /** What the user has to do before a message can be answered. Null also while the keys are being opened for the first time. */
@@ -57,6 +59,7 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     media,
     search,
     openKeys,
+    openedKeys: () => keys.all(),
     getSetupHint() {
       const { choice, catalogStatus } = store.read();
       if (!hasTriedKeys && choice.activePresetId) return null;

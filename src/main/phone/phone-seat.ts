@@ -28,7 +28,6 @@ export class PhoneSeat implements PhoneOperations {
   readonly #desk: Desk;
   readonly #send: (frame: Frame) => void;
   #chosen: { readonly projectId?: string; readonly sessionId?: string } = {};
-  #lastStamp = 0;
 
   constructor(desk: Desk, send: (frame: Frame) => void) {
     this.#desk = desk;
@@ -107,12 +106,10 @@ export class PhoneSeat implements PhoneOperations {
     return this.getSessionList();
   }
 
-  materializeAttachments(attachments: readonly unknown[]) {
-    // Two commands of one millisecond must not write over each other's files.
-    this.#lastStamp = Math.max(Date.now(), this.#lastStamp + 1);
+  materializeAttachments(attachments: readonly unknown[], stamp: string) {
     return materializeMobileAttachments(attachments, {
       tmpDir: userDataPath("mobile-command-attachments"),
-      stamp: this.#lastStamp,
+      stamp,
       pathsInUse: () => this.#filesOfOpenTurns(),
     });
   }

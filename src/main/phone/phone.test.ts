@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, utimesSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, utimesSync } from "node:fs";
+import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { SessionsFixture } from "../sessions/sessions-fixture.ts";
 import { createQueueRecoveryEnvelope } from "../store/index.ts";
@@ -41,6 +42,7 @@ function setUp(changes: Partial<ExternalCommandHost> = {}) {
     enqueue: (...entry) => void queued.push(entry),
     emitQueue: vi.fn(),
     dispatchNext: vi.fn(),
+    isOpenTurn: (_, turnId) => queued.some(([, item]) => item.id === turnId),
     ...changes,
   };
   const runtime = createExternalCommandRuntime(host, ledger);
@@ -75,7 +77,7 @@ test.each([
   ["ATTACHMENT_COUNT_EXCEEDED", { attachments: Array(7).fill(attachment("a")) }],
   ["COMMAND_INVALID", { commandId: "" }],
   ["COMMAND_EMPTY", { text: " " }],
-  ["SESSION_OWNERSHIP_MISMATCH", { mobileDeviceId: "stranger" }],
+  ["SESSION_OWNERSHIP_MISMATCH", { mobileDeviceId: "stranger", attachments: [attachment("a")] }],
   ["TURN_ADMISSION_FAILED", { commandId: "c".repeat(513) }],
 ])("refuses with %s", async (code, change) => {
   const { command, queued } = setUp();
@@ -104,6 +106,16 @@ test("a repetition gets its first admission, whatever became of file, conversati
   expect(queued).toHaveLength(1);
 });
 
+test("a command whose turn died with the application is told as unknown, and not run again", async () => {
+  const { command, queued, sessions } = setUp();
+  await command();
+  sessions.stores().db.run("UPDATE turn_inputs SET status = 'promoted'");
+  expect(await command()).toMatchObject({ state: "engine_accepted" });
+  queued.length = 0;
+  expect(await command()).toMatchObject({ state: "dispatch_unknown" });
+  expect(queued).toEqual([]);
+});
+
 test("a stored command is answered as admitted and runs, also when telling the page fails", async () => {
   const { command, host } = setUp({
     emitQueue() {
@@ -127,8 +139,10 @@ test("the phone drives, watches and stops its own conversation, and never moves 
 
   await command({ tovixSessionId: shown });
   expect([queued[0]?.[0], projected.splice(0)]).toEqual([far, [context]]);
+  for (const type of ["interrupt", "session.request", "projects.request", "project.select"])
+    expect(await say({ type, projectId: "p", mobileDeviceId: "stranger" })).toBeNull();
   await say({ type: "interrupt" });
-  expect(interrupt).toHaveBeenCalledWith(far, { clearQueue: false });
+  expect(interrupt.mock.calls).toEqual([[far, { clearQueue: false }]]);
 
   const events = [
     { type: "tool.started", turnId: "t", payload: { name: "bash", input: { command: "secret" } } },
@@ -160,10 +174,12 @@ test("attachments stay inside their folder and their limits, and outlast a day o
   expect(files.map(({ name }) => name)).toEqual(["etc_passwd.png", "attachment.txt"]);
   const waiting = String(files[1]?.path);
   expect(readFileSync(waiting, "utf8")).toBe("hi");
+  expect(await command({ attachments })).toMatchObject({ materializedFileCount: 2 });
+  expect(readdirSync(path.dirname(waiting))).toHaveLength(2);
 
-  const unused = String(seat.materializeAttachments([attachment("unused.txt")])[0]?.path);
+  const unused = String(seat.materializeAttachments([attachment("unused.txt")], "a")[0]?.path);
   for (const file of [waiting, unused]) utimesSync(file, 0, 0);
-  seat.materializeAttachments([attachment("next.txt")]);
+  seat.materializeAttachments([attachment("next.txt")], "b");
   expect([waiting, unused].map(existsSync)).toEqual([true, false]);
 });
 

@@ -122,6 +122,11 @@ export class OpenedSecrets {
     return this.#texts.get(stored.data) ?? "";
   }
 
+  /** Every secret that was opened or protected so far. */
+  all(): string[] {
+    return [...this.#texts.values()];
+  }
+
   isClosed(stored: StoredSecret | null | undefined): boolean {
     return Boolean(stored) && !this.read(stored);
   }

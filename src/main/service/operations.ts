@@ -1,3 +1,4 @@
+import { isSecureAddress } from "../../shared/addresses/index.ts";
 import { type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { exchange, transportFault } from "./exchange.ts";
 import type { Device, Fetch, ServiceClient, ServiceFailure, ServiceResult } from "./types.ts";
@@ -153,6 +154,8 @@ async function uploadAttachment(fetch: Fetch, upload: UploadGrant, attachment: F
     ok: false,
     error: facts.error || "ATTACHMENT_UPLOAD_FAILED",
   });
+  // Screenshots and the token do not travel in the clear.
+  if (!isSecureAddress(upload.uploadUrl)) return failed({ detail: "INSECURE_UPLOAD_URL" });
   try {
     const request = { method: "POST", body };
     const { isSuccess, status, json } = await exchange(

@@ -1,10 +1,9 @@
-export { defaultSessionTitle } from "./default-title.ts";
 export {
   ARTIFACT_SCHEMA_VERSION,
   type TurnResultBuilder,
 } from "./artifact-backfill.ts";
-
 export type { ConversationPage } from "./conversation-messages.ts";
+export { defaultSessionTitle } from "./default-title.ts";
 
 export {
   hasResumeArtifacts,
@@ -18,7 +17,7 @@ export {
   verifyRunnerResumeContinuity,
 } from "./resume-continuity.ts";
 export type { ResumeClaim } from "./resume-links.ts";
-export type { ConversationLeftovers } from "./session-context.ts";
+
 export { SessionManager, type SessionManagerOptions } from "./session-manager.ts";
 export type { SessionRecord } from "./session-record.ts";
 

@@ -12,7 +12,12 @@ import { engineBootFinding } from "./checks/engine.ts";
 import { conformanceFinding, connectivityFinding } from "./checks/model-endpoint.ts";
 import { processesFinding } from "./checks/processes.ts";
 import { checkOf } from "./finding.ts";
-import { checkStoredData, runSupportDiagnosticsPublic, submitDiagnosticsFeedbackPublic } from "./index.ts";
+import {
+  checkStoredData,
+  runSupportDiagnosticsPublic,
+  submitDiagnosticsFeedbackPublic,
+  uploadDiagnostic,
+} from "./index.ts";
 
 vi.mock("node:fs", { spy: true });
 
@@ -55,6 +60,23 @@ function engineThat(script: string): string {
   return file;
 }
 
+test.each([
+  ["bad other/model+key", "bad [redacted-key]"],
+  ["at /v1/other%2Fmodel%2Bkey", "at /v1/[redacted-key]"],
+  ['["other\\/model+key"]', '["[redacted-key]"]'],
+  ["ann.lee+ai@mail.example.org has no credit.", "[redacted-address] has no credit."],
+  ["in tool@1.2.3", "in tool@1.2.3"],
+])("a turn's report of %j leaves as %j", async (rawError, sent) => {
+  const reportRuntimeDiagnostic = vi.fn();
+  const uploader = {
+    reportRuntimeDiagnostic,
+    resolveTovixEnv: () => ({}),
+    openedKeys: () => ["other/model+key"],
+  };
+  await uploadDiagnostic(uploader, { trace: { rawError } });
+  expect(reportRuntimeDiagnostic).toHaveBeenCalledWith({ trace: { rawError: sent } });
+});
+
 test("a refused key is found, and stands neither in the report nor in its upload", async () => {
   const env = await modelThat((_, response) =>
     response.writeHead(401).end(`${"x".repeat(120)} sk-abcdef1 tovixgw.a.b ${KEY} and more`),
@@ -65,6 +87,7 @@ test("a refused key is found, and stands neither in the report nor in its upload
     refreshService: async () => ({ ok: false, error: "TIMEOUT" }),
     readConfiguration: async () => ({ ...CONFIGURATION, policyRegion: "" }),
     resolveTovixEnv: () => env,
+    openedKeys: () => [],
     getLastWatchdogSnapshot: () => ({ apiKey: "plain", emptyKey: "" }),
     reportRuntimeDiagnostic,
   };

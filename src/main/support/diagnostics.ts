@@ -30,6 +30,8 @@ export interface DiagnosticsSources {
   /** Waits for the stored keys: before that they count as missing. */
   readConfiguration(): Promise<Omit<Configuration, "refresh"> & { readonly policyRegion: string }>;
   resolveTovixEnv(): ProductEnvironment;
+  /** A conversation may use another model than the active one. */
+  openedKeys(): readonly string[];
   getLastWatchdogSnapshot(): object | null;
 }
 
@@ -68,7 +70,7 @@ export async function runSupportDiagnosticsPublic(
     recommendedActions: recommendedActionsOf(checks),
     context: { ...contextOf(configuration), watchdog: sources.getLastWatchdogSnapshot() },
   };
-  return redact(report, keysOf(env));
+  return redact(report, keysOf(env, sources.openedKeys()));
 }
 
 /** The checks that need no network and start no process. They are all that runs unasked, after the start. */

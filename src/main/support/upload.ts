@@ -6,13 +6,16 @@ import { type DiagnosticsSources, runSupportDiagnosticsPublic } from "./diagnost
 import { keysOf, redact, redactText, redactTexts } from "./redact.ts";
 import { submitAnswerOf } from "./submit-answer.ts";
 
-type Uploader = Pick<Service, "reportRuntimeDiagnostic"> & Pick<DiagnosticsSources, "resolveTovixEnv">;
+type Uploader = Pick<Service, "reportRuntimeDiagnostic"> &
+  Pick<DiagnosticsSources, "resolveTovixEnv" | "openedKeys">;
 
 const MESSAGE_CHARS = 1000;
 
+const keysInUse = (uploader: Uploader) => keysOf(uploader.resolveTovixEnv(), uploader.openedKeys());
+
 /** The one way by which a diagnostic leaves the machine: without the keys that are in use. */
 export function uploadDiagnostic(uploader: Uploader, diagnostic: RuntimeDiagnostic) {
-  return uploader.reportRuntimeDiagnostic(redactTexts(diagnostic, keysOf(uploader.resolveTovixEnv())));
+  return uploader.reportRuntimeDiagnostic(redactTexts(diagnostic, keysInUse(uploader)));
 }
 
 /** Sends the report that the page showed, or a fresh one, with the user's words. */
@@ -21,7 +24,7 @@ export async function submitDiagnosticsFeedbackPublic(
   input: { readonly message: string; readonly diagnostic?: unknown },
 ): Promise<SubmitAnswer> {
   const given = input.diagnostic ?? (await runSupportDiagnosticsPublic(sources, { refreshService: false }));
-  const keys = keysOf(sources.resolveTovixEnv());
+  const keys = keysInUse(sources);
   const report = redact(fieldsOf(given), keys);
   const message = firstUnits(redactText(input.message, keys), MESSAGE_CHARS);
   const summary = fieldsOf(report.summary);

@@ -1,4 +1,5 @@
 import { sessionsWithOpenTurns, stopTurnsForQuit } from "./dispatch/index.ts";
+import { isOpenTurn } from "./dispatch/one-turn.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
 import {
   isConversationFree,
@@ -147,5 +148,6 @@ function createExternalCommands(core: TurnCore, { externalCommands, sessionManag
       }),
     emitQueue: (sessionId) => core._emitQueue(sessionId),
     dispatchNext: (sessionId) => void core._dispatchNext(sessionId),
+    isOpenTurn: (sessionId, turnId) => isOpenTurn(core, sessionId, turnId),
   });
 }

@@ -1,9 +1,9 @@
-import { readlinkSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { accessSync, existsSync, readlinkSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { access, readdir, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import valid from "semver/functions/valid.js";
 import { numberOf, textOf } from "../../shared/values/index.ts";
-import { downloadArtifactToFile } from "../base/index.ts";
+import { downloadArtifactToFile, errorMessage, getLogger } from "../base/index.ts";
 import { unpackArchive } from "../runtime-packs/index.ts";
 import { normalizeBaseUrl, proxyAwareFetch } from "../service/index.ts";
 import { currentPlatformKey } from "./addresses.ts";
@@ -11,6 +11,7 @@ import { fetchSignedDocument } from "./signed-document.ts";
 
 /** The archive's top folder, and the launcher in it. `scripts/package.mjs` lays them out. */
 const PACKAGE_NAME = "tovix-workbench";
+const MAIN_FILE = "dist/main/main.js";
 const DOWNLOAD_LIMITS = { timeoutMs: 6 * 60 * 60_000, stallMs: 60_000 };
 
 /** What a feed's signed `latest.json` says. */
@@ -35,12 +36,14 @@ export class PackageUpdater implements Updater {
   readonly launcher: string;
   readonly #runningVersion: string;
   readonly #versionsDir: string;
+  readonly #incomingDir: string;
   readonly #currentLink: string;
   readonly #loadPublicKey: () => string;
 
   constructor(runningDir: string, loadPublicKey: () => string) {
     this.#runningVersion = path.basename(runningDir);
     this.#versionsDir = path.dirname(runningDir);
+    this.#incomingDir = path.join(this.#versionsDir, ".incoming");
     this.#currentLink = path.join(this.#versionsDir, "..", "current");
     this.launcher = path.join(this.#versionsDir, "..", PACKAGE_NAME);
     this.#loadPublicKey = loadPublicKey;
@@ -60,7 +63,7 @@ export class PackageUpdater implements Updater {
   }
 
   async stage(release: FeedRelease, onProgress: (transferredBytes: number) => void): Promise<void> {
-    const incoming = path.join(this.#versionsDir, ".incoming");
+    const incoming = this.#incomingDir;
     const archive = path.join(incoming, "package.tar.gz");
     const staged = path.join(this.#versionsDir, release.version);
     // What a download left that was cut off.
@@ -71,17 +74,19 @@ export class PackageUpdater implements Updater {
       if (bytes !== release.size || sha256 !== release.sha256) throw new Error("CHECKSUM_MISMATCH");
       await unpackArchive(archive, incoming);
       const unpacked = path.join(incoming, PACKAGE_NAME, "versions", release.version);
-      await access(path.join(unpacked, "dist", "main", "main.js"));
-      await removeFolder(staged);
+      await access(path.join(unpacked, MAIN_FILE));
+      await this.#discard(release.version);
       await rename(unpacked, staged);
+      await this.#discardVersionsBut(release.version).catch(warnOfLeftovers);
     } finally {
-      await removeFolder(incoming);
+      await removeFolder(incoming).catch(warnOfLeftovers);
     }
-    await this.#removeVersionsBut(release.version);
   }
 
   /** One rename, so that a crash leaves the old link or the new one. */
   activate(version: string): void {
+    // With a link to a version that is gone, the application would never start again.
+    accessSync(path.join(this.#versionsDir, version, MAIN_FILE));
     const next = `${this.#currentLink}.next`;
     rmSync(next, { force: true });
     symlinkSync(path.join("versions", version), next);
@@ -89,11 +94,20 @@ export class PackageUpdater implements Updater {
   }
 
   /** The running version stays until the update after this one: jobs that outlive it still use its Node.js. */
-  async #removeVersionsBut(staged: string): Promise<void> {
+  async #discardVersionsBut(staged: string): Promise<void> {
     const kept = [staged, this.#runningVersion, path.basename(readlinkSync(this.#currentLink))];
     for (const name of await readdir(this.#versionsDir))
-      if (valid(name) && !kept.includes(name)) await removeFolder(path.join(this.#versionsDir, name));
+      if (valid(name) && !kept.includes(name)) await this.#discard(name);
+  }
+
+  /** One rename into the folder that is removed afterwards: a version is whole or gone, whenever the process ends. */
+  async #discard(version: string): Promise<void> {
+    const folder = path.join(this.#versionsDir, version);
+    if (existsSync(folder)) await rename(folder, path.join(this.#incomingDir, version));
   }
 }
+
+const warnOfLeftovers = (error: unknown) =>
+  getLogger("update-manager").warn("old files stay until the next update: %s", errorMessage(error));
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true });

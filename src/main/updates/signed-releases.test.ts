@@ -103,7 +103,11 @@ test.skipIf(process.platform === "win32")(
       expect(readdirSync(versions)).toEqual(["0.9.0", "1.0.0"]);
     }
 
+    // What a kill during the unpacking leaves.
+    mkdirSync(`${versions}/.incoming/tovix-workbench/versions/2.0.0/half`, { recursive: true });
     await stage(signed(release));
+    expect(readdirSync(`${versions}/2.0.0`)).toEqual(["dist"]);
+    expect(() => updater.activate("0.9.0")).toThrow("ENOENT");
     expect([readdirSync(versions), readlinkSync(current)]).toEqual([["1.0.0", "2.0.0"], "versions/1.0.0"]);
     updater.activate("2.0.0");
     expect(readlinkSync(current)).toBe("versions/2.0.0");

@@ -65,6 +65,9 @@ test("a release is downloaded once, whoever asks, and installed at a normal quit
 
   Object.assign(world, { found: { ...RELEASE, latestVersion: "3.0.0" }, feedVersion: "3.0.0" });
   await check();
+  // A feed that lags, or is played again, does not take the staged version's place.
+  Object.assign(world, { found: { ...RELEASE, latestVersion: "4.0.0" }, feedVersion: "2.0.0" });
+  expect(await check()).toMatchObject({ phase: "downloaded", latestVersion: "3.0.0" });
   updates.close();
   expect(updater.activate.mock.calls).toEqual([["3.0.0"]]);
   expect(restart).not.toHaveBeenCalled();
@@ -97,6 +100,8 @@ test("a forced installation does not wait, and one that fails is told and ends n
     ok: false,
     error: { code: "INSTALL_FAILED", detail: "EROFS" },
   });
+  await updates.downloadUpdate();
+  expect(updater.stage).toHaveBeenCalledTimes(2);
   expect(restart).not.toHaveBeenCalled();
 });
 

@@ -138,9 +138,10 @@ export class UpdateManager {
       const release = await updater.readFeed(this.#state.feedUrl);
       // The feed of an earlier release has a good signature too.
       if (compareVersions(release.version, appVersion()) <= 0) throw new Error("FEED_NOT_NEWER");
-      await updater.stage(release, this.#progressOf(release));
-      this.#stagedVersion = release.version;
-      this.#setState({ phase: "downloaded", latestVersion: release.version });
+      const kept = this.#isStaged(release.version) ? this.#stagedVersion : null;
+      if (kept === null) await updater.stage(release, this.#progressOf(release));
+      this.#stagedVersion = kept ?? release.version;
+      this.#setState({ phase: "downloaded", latestVersion: this.#stagedVersion });
     } catch (reason) {
       const error = { code: "AUTO_FEED_FAILED", detail: errorMessage(reason) };
       log.warn("download failed: %s", error.detail);
@@ -165,6 +166,8 @@ export class UpdateManager {
       this.#around.restart();
     } catch (error) {
       this.#installTimer = undefined;
+      // Its files may be gone, so it has to be downloaded again.
+      this.#stagedVersion = null;
       this.#fail("INSTALL_FAILED", errorMessage(error));
     }
   }

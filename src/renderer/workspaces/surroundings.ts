@@ -1,4 +1,3 @@
-
 /** How a conversation's turn stands, and what ended unseen. */
 export interface SessionStatus {
   running: boolean;

@@ -5,8 +5,6 @@ import type { LooseRecord } from "../values/index.ts";
  * makes it.
  */
 
-
-
 export type CapabilityReadiness = LooseRecord;
 export type CapabilityContext = LooseRecord;
 export type ModelRecipes = LooseRecord;

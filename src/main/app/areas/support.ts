@@ -29,6 +29,7 @@ export function wireSupport(
       };
     },
     resolveTovixEnv: models.resolveTovixEnv,
+    openedKeys: models.openedKeys,
     getLastWatchdogSnapshot,
   };
   const sources = { ...service, ...diagnostics };

@@ -29,7 +29,10 @@ export function createExternalCommandRuntime(
   ledger: CommandLedger,
 ): ExternalCommandRuntime {
   function refresh(record: ExternalCommandRecord, row: TurnInput): ExternalCommandRecord {
-    const current = reconcileExternalRecord(record, row);
+    // The row of a turn that the engine had when the application died stays as it was, and never gets an end.
+    const isOrphan =
+      (row.status === "accepted" || row.status === "promoted") && !host.isOpenTurn(row.sessionId, row.turnId);
+    const current = reconcileExternalRecord(record, isOrphan ? { ...row, status: "outcome_unknown" } : row);
     ledger.set(current);
     ledger.flushSync();
     return current;

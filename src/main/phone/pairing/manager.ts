@@ -4,7 +4,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import type { Bridge, BridgeOptions } from "../relay/bridge.ts";
 import { buildQrPayload } from "./addresses.ts";
 import { createPairingCalls, expiryText, LOGIN_REQUIRED, type PairingService } from "./calls.ts";
-import type { RememberedGrant } from "./remembered.ts";
+import { noteRevocation, type RememberedGrant, unconfirmedRevocations } from "./remembered.ts";
 
 const DIRECT_POLL_MS = 3_000;
 /** For a direct code whose end the service does not name. */
@@ -27,7 +27,7 @@ const log = getLogger("mobile-pairing");
 export function createMobilePairingManager(options: ManagerOptions) {
   const { service, desktopDeviceId, remembered } = options;
   const calls = createPairingCalls(service, desktopDeviceId);
-  /** The user has cut these off, also when the service refused and still lists them. */
+  /** The user has cut these off in this run. A list that was under way may still name them. */
   const revoked = new Set<string>();
   /** The phones that wait for approval, by grant. */
   const askingPhones = new Map<string, string>();
@@ -36,8 +36,12 @@ export function createMobilePairingManager(options: ManagerOptions) {
   let directCodeEnd = 0;
   let isClosed = false;
 
+  /** Every phone is, while nobody can tell which were revoked. */
+  const isCutOff = (grantId: string) =>
+    revoked.has(grantId) || (unconfirmedRevocations()?.includes(grantId) ?? true);
+
   const activeOf = (grants: readonly PhoneGrant[]) =>
-    grants.filter(({ grantId, status }) => status === "active" && !revoked.has(grantId));
+    grants.filter(({ grantId, status }) => status === "active" && !isCutOff(grantId));
 
   function later(delayMs: number, work: () => Promise<void>): void {
     if (isClosed) return;
@@ -54,7 +58,7 @@ export function createMobilePairingManager(options: ManagerOptions) {
   }
 
   function connect({ grantId, mobileDeviceId }: Pick<PhoneGrant, "grantId" | "mobileDeviceId">): void {
-    if (isClosed || link?.grantId === grantId) return;
+    if (isClosed || link?.grantId === grantId || isCutOff(grantId)) return;
     const relayUrl = options.getRelayUrl();
     if (!relayUrl) {
       log.warn("pairing approved but relay bridge not started: no safe relay address");
@@ -163,12 +167,15 @@ export function createMobilePairingManager(options: ManagerOptions) {
     async revoke(grantId: string, reason?: string) {
       if (!grantId) return { ok: false, code: "PAIRING_REVOKE_INVALID" } as const;
       revoked.add(grantId);
+      noteRevocation(grantId, "unconfirmed");
       if (link?.grantId === grantId) {
         stopBridge();
         remembered.write(null);
       }
       const answer = await calls.authedPost("revoke", { grantId, reason });
-      return answer.ok ? ({ ok: true, grantId, status: "revoked" } as const) : answer;
+      if (!answer.ok) return answer;
+      noteRevocation(grantId, "confirmed");
+      return { ok: true, grantId, status: "revoked" } as const;
     },
 
     async status() {

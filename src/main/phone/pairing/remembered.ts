@@ -1,3 +1,4 @@
+import { type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, recordDocument } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
 
@@ -9,6 +10,7 @@ export interface RememberedGrant {
 }
 
 const file = recordDocument(() => userDataPath("mobile-pairing.json"));
+const revocationsFile = recordDocument(() => userDataPath("mobile-revocations.json"), { backup: "same" });
 
 /** Spares the service a question at each start for everybody who never paired a phone. */
 export function rememberedGrantOf(userId: string | undefined): RememberedGrant {
@@ -28,3 +30,23 @@ export function rememberedGrantOf(userId: string | undefined): RememberedGrant {
     },
   };
 }
+
+/** The grants that were revoked here without the service confirming it. Null while the file cannot be read. */
+export function unconfirmedRevocations(): string[] | null {
+  const read = revocationsFile.read();
+  if (read.state === "unreadable") return null;
+  return read.state === "ok" ? grantIdsOf(read.value) : [];
+}
+
+export function noteRevocation(grantId: string, state: "unconfirmed" | "confirmed"): void {
+  try {
+    revocationsFile.update((stored = {}) => {
+      const others = grantIdsOf(stored).filter((id) => id !== grantId);
+      return { grantIds: state === "confirmed" ? others : [...others, grantId] };
+    });
+  } catch (error) {
+    getLogger("mobile-pairing").warn("the revocation is not remembered: %s", errorMessage(error));
+  }
+}
+
+const grantIdsOf = ({ grantIds }: LooseRecord) => listOf(grantIds).map((id) => textOf(id));

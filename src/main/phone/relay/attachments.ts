@@ -1,7 +1,7 @@
-import { lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { fieldsOf, firstText, textOf } from "../../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
 
 const MAX_BYTES = 512 * 1024;
 const DEFAULT_ATTACHMENT_TTL_MS = 24 * 60 * 60_000;
@@ -21,8 +21,8 @@ export type WrittenFile = { readonly path: string; readonly name: string };
 
 interface AttachmentFolder {
   readonly tmpDir: string;
-  /** Keeps the files of one command apart from those of all others. */
-  readonly stamp: number;
+  /** Keeps the files of one command apart from those of all others. A repetition has the same, and writes nothing. */
+  readonly stamp: string;
   /** The paths that turns without an end name. These stay, however old they are. */
   pathsInUse(): ReadonlySet<string>;
 }
@@ -45,7 +45,7 @@ export function materializeMobileAttachments(
     if (!decoded) return [];
     const file = path.join(folder.tmpDir, `${PREFIX}${folder.stamp}_${position}_${decoded.name}`);
     try {
-      writeFileSync(file, decoded.buffer);
+      if (!existsSync(file)) writeFileAtomic(file, decoded.buffer);
       return [{ path: file, name: decoded.name }];
     } catch (error) {
       log.warn("mobile attachment materialize failed: %s", errorMessage(error));

@@ -17,6 +17,7 @@ import type { WrittenFile } from "./attachments.ts";
 const SUPPORTED_PROTOCOL_VERSION = 1;
 const MAX_COMMAND_TEXT = 8_000;
 const MAX_ATTACHMENTS = 6;
+const STAMP_CHARS = 16;
 
 /** One message to the phone. */
 export type Frame = { readonly type: string; readonly [member: string]: unknown };
@@ -30,7 +31,7 @@ export interface PhoneOperations {
   selectSession(sessionId: string): Frame | null;
   getProjectList(): Frame;
   selectProject(projectId: string): Frame | null;
-  materializeAttachments(attachments: readonly unknown[]): WrittenFile[];
+  materializeAttachments(attachments: readonly unknown[], stamp: string): WrittenFile[];
 }
 
 /** The two ends of a grant. The phone's id is empty when the service named none. */
@@ -50,9 +51,10 @@ export async function handleRelayCommandFrame(
   const parsed = parseJson(raw);
   if (parsed === undefined) return { type: "relay.error", code: "COMMAND_FRAME_MALFORMED" };
   const frame = fieldsOf(parsed);
+  if (frame.type === "command") return command(frame, operations, devices);
+  // Only a command must name its phone.
+  if (frame.mobileDeviceId && !isOfPairedPhone(frame, devices)) return null;
   switch (frame.type) {
-    case "command":
-      return command(frame, operations, devices);
     case "interrupt":
       return interrupt(frame, operations);
     case "session.request":
@@ -69,6 +71,9 @@ export async function handleRelayCommandFrame(
       return null;
   }
 }
+
+const isOfPairedPhone = (frame: LooseRecord, { mobileDeviceId }: PairedDevices): boolean =>
+  !mobileDeviceId || plainText(frame.mobileDeviceId) === mobileDeviceId;
 
 function select(
   kind: "session" | "project",
@@ -127,14 +132,18 @@ async function command(
   if (!commandId || (!text && attachments.length === 0)) return rejected("COMMAND_INVALID");
 
   const mobileDeviceId = plainText(frame.mobileDeviceId);
-  const sessionOwned = !devices.mobileDeviceId || mobileDeviceId === devices.mobileDeviceId;
+  const sessionOwned = isOfPairedPhone(frame, devices);
+  const idempotencyKey = plainText(frame.idempotencyKey) || commandId;
+  const payloadHash = payloadHashFor(text, attachments);
+  const stamp = sha256Hex(`${mobileDeviceId} ${idempotencyKey} ${payloadHash}`).slice(0, STAMP_CHARS);
   try {
-    const files = attachments.length > 0 ? operations.materializeAttachments(attachments) : [];
+    const files =
+      sessionOwned && attachments.length > 0 ? operations.materializeAttachments(attachments, stamp) : [];
     const envelope: ExternalCommandEnvelope = {
       commandId,
-      idempotencyKey: plainText(frame.idempotencyKey) || commandId,
+      idempotencyKey,
       correlationId,
-      payloadHash: payloadHashFor(text, attachments),
+      payloadHash,
       tovixSessionId: plainText(frame.tovixSessionId),
       desktopDeviceId: devices.desktopDeviceId,
       mobileDeviceId,

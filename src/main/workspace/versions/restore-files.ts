@@ -45,6 +45,9 @@ export async function restoreFiles<Result>(
       const mode = stored.get(relative)?.mode ?? (await fileModeOf(path.join(root, relative)));
       if (mode !== undefined) await chmod(path.join(incoming, relative), mode & 0o777);
     });
+    // What another program has written since the restore point is in no version, and would be lost.
+    const unsaved = new Set((await store.compare(restorePoint)).entries.map((entry) => entry.path));
+    if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
     for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
     for (const relative of written) await moves.bringIn(relative, incoming);
     return await conclude(comparison);

@@ -16,7 +16,9 @@ import type { IpcResult } from "../../../shared/channels/index.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
 import { aWorkspace } from "../folder-fixture.ts";
+import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
+import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
 
 vi.mock("../../base/fs-retry.ts", { spy: true });
@@ -130,6 +132,16 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     await service.restore(root, latest?.id ?? "");
     expect([unfinishedRestore, contents()]).toEqual([true, whole]);
     expect(await service.status(root)).toMatchObject({ unfinishedRestore: false });
+  });
+
+  test("what another program writes while a restore prepares is not lost", async () => {
+    const { root, write, service, save, contents } = setUp(mode, { a: "first" });
+    const first = await save();
+    write("a", "second");
+    const Store = mode === "git" ? WorkspaceGit : WorkspaceSnapshotStore;
+    vi.spyOn(Store.prototype, "unpack").mockImplementationOnce(async () => void write("a", "just typed"));
+    await expect(service.restore(root, first)).rejects.toMatchObject({ code: "WORKSPACE_VERSION_BUSY" });
+    expect(contents().a).toContain("just typed");
   });
 
   test("a turn is saved only when all that changed is its own", async () => {

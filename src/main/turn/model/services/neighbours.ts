@@ -81,6 +81,8 @@ export interface ExternalCommandHost {
   ): AdmissionResult | { readonly ok: false; readonly error: string; readonly subcode?: string };
   emitQueue(sessionId: string): void;
   dispatchNext(sessionId: string): void;
+  /** Whether the turn runs or waits in this run of the application. */
+  isOpenTurn(sessionId: string, turnId: string): boolean;
 }
 
 /** Commands of a paired phone, each admitted once. */
