@@ -3,11 +3,14 @@ import path from "node:path";
 import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { appRoutes } from "../../src/local-service/index.ts";
+import { packShippedApps } from "../../src/main/workspace/index.ts";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { startService } from "../bench/service.ts";
 import { beginConversation, dropFile, reload, rowOf, speak, startDesk } from "./desk.ts";
 
+const inRoot = (file: string) => path.join(import.meta.dirname, "../..", file);
 const folders = makeFolders();
 const settings = path.join(folders.userData, "tovix-config", "settings.json");
 const notes = path.join(folders.root, "notes.txt");
@@ -69,7 +72,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
   },
   "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
-  "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsList"),
+  "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsList button"),
   "the usage page": (page) => openSettings(page, "usage", "#usageHistoryBody"),
   "the account menu": (page) => page.locator("#accountMenuBtn").click(),
   "the general settings with an open list": async (page) => {
@@ -114,7 +117,11 @@ const LOOKS = [
 beforeAll(async () => {
   writeFileSync(notes, "Water them.");
   gateway = await startGateway();
-  service = await startService();
+  service = await startService({
+    routes: appRoutes(() =>
+      packShippedApps(inRoot("resources/workspace-apps"), inRoot("dist/skill-scripts")),
+    ),
+  });
   app = await startDesk(gateway, folders, service.env);
   const { page } = app;
   const converse = async (title: string, end: string) => {

@@ -59,6 +59,14 @@ async function listed() {
   return answer.ok ? answer.json.apps[0] : answer;
 }
 
+const moveFreely = () => vi.mocked(renameWithRetry).mockImplementation((from, to) => rename(from, to));
+
+function whenMovingIn(name: string, instead: () => Promise<void>): void {
+  vi.mocked(renameWithRetry).mockImplementation((from, to) =>
+    from.includes(".tovix-unpacking") && to === at(`${FOLDER}/${name}`) ? instead() : rename(from, to),
+  );
+}
+
 test.each([
   [{ signature: "" }, "SIGNATURE_MISSING"],
   [{ id: "other" }, "SIGNATURE_INVALID"],
@@ -98,12 +106,11 @@ test("an update replaces what the app brought and keeps what is the user's, or c
   bench.busy.add("some conversation");
   await expect(install(entry)).rejects.toThrow("BUSY");
   bench.busy.clear();
-  vi.mocked(renameWithRetry).mockImplementation((from, to) =>
-    from.endsWith(".update/tovix-app.json") ? Promise.reject(new Error("locked")) : rename(from, to),
-  );
+  whenMovingIn("tovix-app.json", () => Promise.reject(new Error("locked")));
   await expect(install(entry)).rejects.toThrow("locked");
   expect([readTree(at(FOLDER)), readdirSync(at("Tovix Apps"))]).toEqual([before, ["diary"]]);
-  vi.mocked(renameWithRetry).mockImplementation((from, to) => rename(from, to));
+  expect(await listed()).toMatchObject({ installedVersion: "1.0.0" });
+  moveFreely();
 
   const { projectId, installedApp } = await install(entry);
   expect([projectId, installedApp?.instanceId]).toEqual([first.projectId, first.installedApp?.instanceId]);
@@ -118,6 +125,30 @@ test("an update replaces what the app brought and keeps what is the user's, or c
     defaultEntrypoint: "run",
     lastResult: { ok: true },
   });
+});
+
+test("an update that was killed reads as no version and asks for the update, until one succeeds", async () => {
+  await install(await publish("1.0.0", { "old.md": "1", "z.md": "1" }));
+  writeTree(at(FOLDER), { "mine.md": "mine" });
+  const entry = await publish("1.1.0", { "z.md": "2" });
+  // A move that never ends leaves the disk as a kill does.
+  await new Promise<void>((killed) => {
+    whenMovingIn("z.md", () => new Promise(() => killed()));
+    void install(entry);
+  });
+  const unfinished = { installedVersion: "", installedInstances: [{ version: "" }], updateAvailable: true };
+  expect(await listed()).toMatchObject(unfinished);
+  expect(readWorkspaceAppRuntime(at(FOLDER))).toBeNull();
+
+  whenMovingIn("z.md", () => Promise.reject(new Error("locked")));
+  await expect(install(entry)).rejects.toThrow("locked");
+  expect(await listed()).toMatchObject(unfinished);
+
+  moveFreely();
+  await install(entry);
+  expect(await listed()).toMatchObject({ installedVersion: "1.1.0", updateAvailable: false });
+  expect(readTree(at(FOLDER))).toMatchObject({ "mine.md": "mine", "z.md": "2" });
+  expect(existsSync(at(`${FOLDER}/old.md`))).toBe(false);
 });
 
 test("copies are opened where they still exist, and uninstalled together", async () => {

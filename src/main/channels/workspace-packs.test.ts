@@ -7,6 +7,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -181,6 +182,13 @@ describe("an export", () => {
     });
   });
 
+  test("names a secret in the learned conventions", async () => {
+    appendLearnedConvention(firstId(), `Ask the maps with MAPS_API_KEY=${"x1".repeat(10)}`);
+    expect(await bench.ask(members.exportPackPreview, firstId())).toMatchObject({
+      preview: { secretWarnings: [{ relPath: "conventions.md", kinds: ["key/secret value"] }] },
+    });
+  });
+
   test("fails as a whole when a file vanishes under it", async () => {
     writeTree(at("first"), { a: "a".repeat(1000), b: "b" });
     vi.spyOn(scene.progress, "push").mockImplementation(({ percent }) => {
@@ -261,6 +269,19 @@ describe("an import", () => {
     });
     expect([readdirSync(at("into")), existsSync(at("evil")), scene.skills.size]).toEqual([[], false, 0]);
     expect(standing()).toEqual(before);
+  });
+
+  test("shows no folder before it is whole, and clears what a killed one left long ago", async () => {
+    writeTree(at("into"), { ".tovix-unpacking-old/a": "", ".tovix-unpacking-running/a": "", "mine/a": "" });
+    for (const name of [".tovix-unpacking-old", "mine"]) utimesSync(at(`into/${name}`), 1, 1);
+    const seenMidway = new Set<boolean>();
+    vi.spyOn(scene.progress, "push").mockImplementation(({ percent }) => {
+      if (percent > 0 && percent < 100) seenMidway.add(existsSync(at("into/new")));
+      return 0;
+    });
+    expect(await importPack(await packOf({ name: "new" }, FILES))).toMatchObject({ ok: true });
+    expect([...seenMidway]).toEqual([false]);
+    expect(readdirSync(at("into"))).toEqual([".tovix-unpacking-running", "mine", "new"]);
   });
 
   test("passes over what git would obey, and outlives a broken section", async () => {

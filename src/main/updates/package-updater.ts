@@ -1,9 +1,9 @@
 import { accessSync, existsSync, readlinkSync, renameSync, rmSync, symlinkSync } from "node:fs";
-import { access, readdir, rename, rm } from "node:fs/promises";
+import { access, readdir, readlink, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import valid from "semver/functions/valid.js";
 import { numberOf, textOf } from "../../shared/values/index.ts";
-import { downloadArtifactToFile, errorMessage, getLogger } from "../base/index.ts";
+import { downloadArtifactToFile, errorMessage, getLogger, isFolderOrInside } from "../base/index.ts";
 import { unpackArchive } from "../runtime-packs/index.ts";
 import { normalizeBaseUrl, proxyAwareFetch } from "../service/index.ts";
 import { currentPlatformKey } from "./addresses.ts";
@@ -75,6 +75,7 @@ export class PackageUpdater implements Updater {
       await unpackArchive(archive, incoming);
       const unpacked = path.join(incoming, PACKAGE_NAME, "versions", release.version);
       await access(path.join(unpacked, MAIN_FILE));
+      await refuseLinksOutOf(unpacked);
       await this.#discard(release.version);
       await rename(unpacked, staged);
       await this.#discardVersionsBut(release.version).catch(warnOfLeftovers);
@@ -104,6 +105,16 @@ export class PackageUpdater implements Updater {
   async #discard(version: string): Promise<void> {
     const folder = path.join(this.#versionsDir, version);
     if (existsSync(folder)) await rename(folder, path.join(this.#incomingDir, version));
+  }
+}
+
+/** The version's folder is moved, so a link to another part of the archive would then lead to anything. */
+async function refuseLinksOutOf(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isSymbolicLink()) continue;
+    const target = await readlink(path.join(entry.parentPath, entry.name));
+    if (!isFolderOrInside(folder, path.resolve(entry.parentPath, target)))
+      throw new Error("LINK_LEAVES_PACKAGE");
   }
 }
 

@@ -75,13 +75,19 @@ test.skipIf(process.platform === "win32")(
       mkdirSync(made, { recursive: true });
     writeFileSync(path.join(newCode, "main.js"), "");
     symlinkSync("versions/1.0.0", current);
-    served.archive = execFileSync("tar", ["-cz", "-C", folder, "tovix-workbench"]);
-    const sha256 = createHash("sha256").update(served.archive).digest("hex");
+    const pack = () => {
+      served.archive = execFileSync("tar", ["-cz", "-C", folder, "tovix-workbench"]);
+      return {
+        size: served.archive.length,
+        sha256: createHash("sha256").update(served.archive).digest("hex"),
+      };
+    };
+    const { size, sha256 } = pack();
     const release = {
       version: "2.0.0",
       platformKey: currentPlatformKey(),
       file: "a",
-      size: served.archive.length,
+      size,
       sha256,
     };
     const updater = new PackageUpdater(`${versions}/1.0.0`, () => keys.publicKey);
@@ -111,5 +117,8 @@ test.skipIf(process.platform === "win32")(
     expect([readdirSync(versions), readlinkSync(current)]).toEqual([["1.0.0", "2.0.0"], "versions/1.0.0"]);
     updater.activate("2.0.0");
     expect(readlinkSync(current)).toBe("versions/2.0.0");
+
+    symlinkSync("../../../../..", path.join(newCode, "out"));
+    await expect(stage(signed({ ...release, ...pack() }))).rejects.toThrow("LINK_LEAVES_PACKAGE");
   },
 );

@@ -4,6 +4,7 @@ import {
   type MailRoute,
   unconfirmedSend,
 } from "../../../shared/connector-bridge/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import { createToolServer } from "../tool-server.ts";
@@ -11,7 +12,14 @@ import { createToolServer } from "../tool-server.ts";
 /** Answers a result record, also for a failure. */
 type RunMailAction = (action: MailRoute, payload: object, signal: AbortSignal) => Promise<unknown>;
 
-export function createMailMcpServer(run: RunMailAction) {
+export function createMailMcpServer(ask: RunMailAction) {
+  /** A failure fails the call, or the conversation would show a tick for a mail that did not go. */
+  const run: RunMailAction = async (...request) => {
+    const result = await ask(...request);
+    const { ok, error } = fieldsOf(result);
+    if (ok === false && error !== "SEND_UNCONFIRMED") throw new Error(JSON.stringify(result));
+    return result;
+  };
   const { accounts, search, read, send } = MAIL_TOOL_FORMS;
   return createToolServer("tovix-mail", [
     { ...accounts, handler: (_none, { signal }) => run("accounts", {}, signal) },

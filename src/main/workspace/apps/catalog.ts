@@ -1,4 +1,9 @@
-import type { IpcResult, WorkspaceAppCatalog, WorkspaceAppEntry } from "../../../shared/channels/index.ts";
+import type {
+  InstalledWorkspaceApp,
+  IpcResult,
+  WorkspaceAppCatalog,
+  WorkspaceAppEntry,
+} from "../../../shared/channels/index.ts";
 import {
   fieldsOf,
   type LooseRecord,
@@ -13,6 +18,7 @@ import type { ServiceResult } from "../../service/index.ts";
 import { installedCopiesOf } from "./installed-apps.ts";
 import type { AppNeighbours } from "./neighbours.ts";
 import { isAvailable } from "./placement.ts";
+import { hasUnfinishedUpdate } from "./unfinished-update.ts";
 
 const catalogCachePath = () => userDataPath("workspace-apps-catalog-cache.json");
 
@@ -58,6 +64,10 @@ function cacheCatalogResult(json: LooseRecord, service: string): void {
   }
 }
 
+/** Empty for a copy that may hold files of two versions. */
+const versionOf = ({ path, version, catalogVersion }: InstalledWorkspaceApp): string =>
+  hasUnfinishedUpdate(path) ? "" : version || catalogVersion;
+
 function attachInstalledState(
   { projects, compareSemver }: AppNeighbours,
   given: LooseRecord,
@@ -76,11 +86,12 @@ function attachInstalledState(
     return { ...entry, installed: false, installedCount: 0, installedInstances: [], updateAvailable: false };
   const installedInstances = instances.map((instance) => ({
     ...instance,
-    version: instance.version || instance.catalogVersion,
+    version: versionOf(instance),
     available: isAvailable(projects, instance),
   }));
   const available = installedInstances.find((instance) => instance.available);
-  const installedVersion = active.version || active.catalogVersion;
+  const installedVersion = versionOf(active);
+  const isOutdated = installedVersion !== "" && compareSemver(entry.latestVersion, installedVersion) > 0;
   return {
     ...entry,
     installed: true,
@@ -93,6 +104,6 @@ function attachInstalledState(
     installedAvailable: available !== undefined,
     installedAvailableProjectId: available?.projectId ?? null,
     installedAvailablePath: available?.path ?? null,
-    updateAvailable: installedVersion !== "" && compareSemver(entry.latestVersion, installedVersion) > 0,
+    updateAvailable: isOutdated || hasUnfinishedUpdate(active.path),
   };
 }

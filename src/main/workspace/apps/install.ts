@@ -12,8 +12,8 @@ import { type LooseRecord, listOf, plainText, uniqueStrings } from "../../../sha
 import { installAppDependencies, whileIdle } from "../packs/dependencies.ts";
 import { type Extraction, importWorkspacePack, prepareExtraction } from "../packs/extraction.ts";
 import {
-  claimFolder,
   inNewFolder,
+  inStagingFolder,
   removeFolder,
   safeFolderName,
   settleApp,
@@ -89,11 +89,12 @@ async function install(
   const proposals = [manifest.folderName, app.folderName, manifest.appId, app.id, manifest.name, app.name];
   return inNewFolder(
     neighbours,
-    { ...target, name: safeFolderName(proposals, "workspace-app") },
-    async (folder) => {
-      await unpackApp(extraction, folder);
-      return finish(await settleApp(neighbours, { manifest, extraction, folder }));
+    {
+      ...target,
+      name: safeFolderName(proposals, "workspace-app"),
+      unpack: (staged) => unpackApp(extraction, staged),
     },
+    async (folder) => finish(await settleApp(neighbours, { manifest, extraction, folder })),
   );
 }
 
@@ -124,16 +125,13 @@ async function unpackApp(extraction: Extraction, folder: string): Promise<void> 
 }
 
 /** The new version is whole beside the folder before the first file in it changes. */
-async function update(neighbours: AppNeighbours, unpacked: Unpacked) {
+function update(neighbours: AppNeighbours, unpacked: Unpacked) {
   const { extraction, folder } = unpacked;
-  const staged = await claimFolder(path.dirname(folder), `.${path.basename(folder)}.update`);
-  try {
+  return inStagingFolder(path.dirname(folder), async (staged) => {
     await unpackApp(extraction, staged);
-    return await whileIdle(neighbours, async () => {
+    return whileIdle(neighbours, async () => {
       const backupPath = await updateInPlace(staged, folder);
       return { backupPath, settled: settleWorkspace(neighbours, unpacked) };
     });
-  } finally {
-    await removeFolder(staged);
-  }
+  });
 }

@@ -14,14 +14,15 @@ import {
 import { isFolderOrInside } from "../../base/index.ts";
 import { APP_MANIFEST_FILE, readSmallRecord, readWorkspaceAppManifest } from "../packs/app-manifest.ts";
 import { APP_KIND, MANIFEST_ENTRY } from "../packs/format.ts";
+import { hasUnfinishedUpdate } from "./unfinished-update.ts";
 
 const MAX_LISTED = 100;
 const MAX_REPORTS = 20;
 
-/** How the app in a folder is run, and how its last run ended. Null for a folder that holds none. */
+/** How the app in a folder is run, and how its last run ended. Null for a folder that holds no whole app. */
 export function readWorkspaceAppRuntime(folder: string) {
   const workspace = folder ? readSmallRecord(path.join(folder, MANIFEST_ENTRY)) : null;
-  if (workspace?.kind !== APP_KIND) return null;
+  if (workspace?.kind !== APP_KIND || hasUnfinishedUpdate(folder)) return null;
   const runtime = fieldsOf(workspace.appRuntime);
   const manifestPath = textOf(runtime.manifestPath) || APP_MANIFEST_FILE;
   const app = isSafe(folder, manifestPath) ? readWorkspaceAppManifest(folder, manifestPath) : null;

@@ -5,11 +5,13 @@ import { workspaceAppExportInfo } from "../packs/app-manifest.ts";
 import { claimFolder, removeFolder } from "../packs/new-workspace.ts";
 import { isUnderAny } from "../packs/relative-paths.ts";
 import { readBroughtFiles } from "./brought-files.ts";
+import { clearUnfinishedUpdate, hasUnfinishedUpdate, markUnfinishedUpdate } from "./unfinished-update.ts";
 
 /**
  * Moves the staged files of a new version into an app's folder, and answers the folder beside it that holds what they
  * replaced. The user's own files are never moved, unless one is in the way. What lies in the app's data folders counts
- * as the user's, also when a pack brought it. After a failure every file is where it was.
+ * as the user's, also when a pack brought it. After a failure every file is where it was, or the folder is marked
+ * as unfinished until an update succeeds.
  */
 export async function updateInPlace(staged: string, folder: string): Promise<string> {
   const dataPaths = [staged, folder].flatMap((one) => workspaceAppExportInfo(one)?.dataPaths ?? []);
@@ -45,28 +47,33 @@ export async function updateInPlace(staged: string, folder: string): Promise<str
     if ((await presentAt(relPath))?.isFile()) await move(relPath, folder, backup);
   }
 
+  const wasWhole = !hasUnfinishedUpdate(folder);
   try {
+    markUnfinishedUpdate(folder, backup);
     const kept = new Set(readBroughtFiles(staged));
     const retired = readBroughtFiles(folder).filter((relPath) => !kept.has(relPath));
     for (const relPath of retired) await retire(relPath);
     await merge("");
   } catch (error) {
-    await undo(moves, backup);
+    if ((await undo(moves, backup)) && wasWhole) clearUnfinishedUpdate(folder);
     throw error;
   }
+  clearUnfinishedUpdate(folder);
   return backup;
 }
 
-/** The backup goes only when nothing of the app is left in it. */
-async function undo(moves: readonly [from: string, to: string][], backup: string): Promise<void> {
+/** False when it failed. The backup goes only when nothing of the app is left in it. */
+async function undo(moves: readonly [from: string, to: string][], backup: string): Promise<boolean> {
   try {
     for (const [from, to] of moves.toReversed()) await renameWithRetry(to, from);
     await removeFolder(backup);
+    return true;
   } catch (error) {
     getLogger("apps").error(
       "a failed update was not undone, its files are in %s: %s",
       backup,
       errorMessage(error),
     );
+    return false;
   }
 }

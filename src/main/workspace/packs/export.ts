@@ -18,7 +18,7 @@ type Workspace = Pick<ProjectRecord, "id" | "name" | "path">;
 
 /** Holds no list of the files, and no absolute path. */
 export async function previewExport(
-  { skills, tasks, characters }: Sources,
+  { skills, tasks, characters, readLearnedConventions }: Sources,
   workspace: Workspace,
   options: PackExportOptions,
 ): Promise<PackExportPreview> {
@@ -29,10 +29,11 @@ export async function previewExport(
     ...totalsOf(skill.files),
     riskWarnings: await scanWorkspaceSkillRisks(skill),
   }));
+  const secretWarnings = await scanForSecrets(files, readLearnedConventions(workspace.id));
   return {
     name: workspace.name,
     workspaceSkills: await Promise.all(workspaceSkills),
-    preview: { ...summary, secretWarnings: await scanForSecrets(files), excludedDirs: EXCLUDED_NAMES },
+    preview: { ...summary, secretWarnings, excludedDirs: EXCLUDED_NAMES },
     requiredSkills: skills.getEnabledRegistrySkillIds(),
     scheduledTasks: tasks.preview(workspace.id),
     ...(options.includeCharacterWorlds && { characterWorlds: await characters.preview(workspace.id) }),

@@ -38,10 +38,12 @@ export function importWorkspacePackagePath(
 
     const parent = path.resolve(request.targetParent || path.dirname(projects.defaultPath));
     const name = safeFolderName([manifest.folderName, manifest.appId, manifest.name], "imported-workspace");
-    return inNewFolder(neighbours, { parent, name }, async (folder) => {
-      await importWorkspacePack(extraction, folder, onProgress);
-      if (isApp) noteBroughtFiles(folder, extraction);
-      const sha256 = isApp ? await sha256OfFile(filePath) : "";
+    const sha256 = isApp ? await sha256OfFile(filePath) : "";
+    const unpack = async (staged: string) => {
+      await importWorkspacePack(extraction, staged, onProgress);
+      if (isApp) noteBroughtFiles(staged, extraction);
+    };
+    return inNewFolder(neighbours, { parent, name, unpack }, async (folder) => {
       const settled = await (isApp ? settleApp : settleWorkspace)(neighbours, {
         manifest,
         extraction,

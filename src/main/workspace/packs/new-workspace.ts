@@ -1,7 +1,8 @@
-import { mkdir, rm } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { lstat, mkdir, readdir, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { plainText } from "../../../shared/values/index.ts";
-import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import { errorCode, errorMessage, getLogger, renameWithRetry } from "../../base/index.ts";
 import { whileIdle } from "./dependencies.ts";
 import { type Extraction, stagedSkills } from "./extraction.ts";
 import { shownName, type WorkspacePackManifest } from "./format.ts";
@@ -10,6 +11,9 @@ import type { PackNeighbours } from "./neighbours.ts";
 const MAX_NAME_LENGTH = 80;
 /** The devices of Windows, and the folder from which the scripts of all workspaces beside it would load code. */
 const RESERVED_NAME = /^(?:(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?|node_modules)$/i;
+const STAGING_NAME = ".tovix-unpacking";
+/** A younger staging folder may belong to an import that still runs, also in another process. */
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 const log = getLogger("packs");
 
 /** The first of the proposals that there is, as one folder's name on any system. Never a hidden one, such as ".ssh". */
@@ -40,15 +44,62 @@ export async function claimFolder(parent: string, name: string): Promise<string>
 
 export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 });
 
+/** A hidden folder in `parent` that lasts as long as `work`. One that a killed process left goes at a later call. */
+export async function inStagingFolder<Result>(
+  parent: string,
+  work: (staged: string) => Promise<Result>,
+): Promise<Result> {
+  // The name is random because `work` may rename the folder, and no other import may take the name that it had.
+  const staged = await claimFolder(parent, `${STAGING_NAME}-${randomUUID().slice(0, 8)}`);
+  await removeAbandonedStaging(parent).catch((error: unknown) =>
+    log.warn("an abandoned folder in %s was not removed: %s", parent, errorMessage(error)),
+  );
+  try {
+    return await work(staged);
+  } finally {
+    await removeFolder(staged);
+  }
+}
+
+async function removeAbandonedStaging(parent: string): Promise<void> {
+  for (const name of await readdir(parent)) {
+    if (!name.startsWith(STAGING_NAME)) continue;
+    const folder = path.join(parent, name);
+    if (Date.now() - (await lstat(folder)).mtimeMs > ABANDONED_AFTER_MS) await removeFolder(folder);
+  }
+}
+
+interface NewFolder {
+  readonly parent: string;
+  readonly name: string;
+  unpack(staged: string): Promise<void>;
+}
+
+/** The folder gets its name only when it is whole. */
+const unpackWhole = ({ parent, name, unpack }: NewFolder): Promise<string> =>
+  inStagingFolder(parent, async (staged) => {
+    await unpack(staged);
+    const folder = await claimFolder(parent, name);
+    try {
+      // Windows renames no folder over another, even an empty one.
+      if (process.platform === "win32") await rmdir(folder);
+      await renameWithRetry(staged, folder);
+      return folder;
+    } catch (error) {
+      await rmdir(folder).catch((reason: unknown) => log.warn("%s stays: %s", folder, errorMessage(reason)));
+      throw error;
+    }
+  });
+
 /** When `work` throws, its folder and the workspace that it has added are gone, and the user is back where they were. */
 export async function inNewFolder<Result>(
   neighbours: PackNeighbours,
-  place: { readonly parent: string; readonly name: string },
+  place: NewFolder,
   work: (folder: string) => Promise<Result>,
 ): Promise<Result> {
   const { projects, sessions } = neighbours;
+  const folder = await unpackWhole(place);
   const former = { projectId: projects.activeProjectId, sessionId: sessions.activeSessionId };
-  const folder = await claimFolder(place.parent, place.name);
   // A workspace whose folder was deleted is still listed, and its conversations are not ours to remove.
   const wasListed = projects.hasPath(folder);
   try {

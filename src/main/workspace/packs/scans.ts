@@ -3,6 +3,7 @@ import path from "node:path";
 import type { SecretWarning, SkillRiskWarning } from "../../../shared/channels/index.ts";
 import type { IncludedFile } from "./export-plan.ts";
 import RULES from "./export-rules.json" with { type: "json" };
+import { CONVENTIONS_ENTRY } from "./format.ts";
 import { type ListedSkill, skillEntryOf } from "./skills.ts";
 
 /* What the user should know before files are handed on. The scans only warn. */
@@ -18,20 +19,27 @@ const SECRET_PATTERNS = Object.entries({
   "Google API key": /\bAIza[\w-]{20}/,
   "private key": /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
   "bearer token": /\bBearer\s+[\w.-]{20}/,
+  // A value without quotes ends its line, or stands before the comment that dates a learned convention.
   "key/secret value":
-    /(?<![a-z\d])(?:api[_-]?key|secret|token|password|passwd|access[_-]?key)["']?\s*(?:[:=]\s*["'][^"']{12,}["']|= ?[\w+/=-]{12,}\r?$)/im,
+    /(?<![a-z\d])(?:api[_-]?key|secret|token|password|passwd|access[_-]?key)["']?\s*(?:[:=]\s*["'][^"']{12,}["']|= ?[\w+/=-]{12,}(?:\r?$| +<!--))/im,
 });
 const HOST_LABEL = String.raw`[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?`;
 const WEB_HOST = new RegExp(String.raw`(?<=\bhttps?://)${HOST_LABEL}(?:\.${HOST_LABEL})+`, "gi");
 const CREDENTIAL_TERM =
   /\b(?:cookies?|(?:(?:refresh|access)[_-]?)?token|authorization|bearer|password|passwd|account|username|login|email|tenant|customer|client|secret|session|credential)\b/gi;
 
-export async function scanForSecrets(files: readonly IncludedFile[]): Promise<SecretWarning[]> {
+/** The learned conventions come first, under their name in the pack: the dialog names the first few only. */
+export async function scanForSecrets(
+  files: readonly IncludedFile[],
+  conventions: string,
+): Promise<SecretWarning[]> {
   const warnings: SecretWarning[] = [];
-  for await (const { relPath, text } of scannedTexts(files)) {
+  const scan = (relPath: string, text: string) => {
     const kinds = secretsIn(text);
     if (kinds.length > 0) warnings.push({ relPath, kinds });
-  }
+  };
+  scan(CONVENTIONS_ENTRY, conventions);
+  for await (const { relPath, text } of scannedTexts(files)) scan(relPath, text);
   return warnings;
 }
 
