@@ -63,7 +63,7 @@ test("text and files stay with their conversation, also when a message is refuse
   await see("Roses grow in the south.");
   expect(await draft()).toEqual([""]);
   expect(gateway.turns().map(({ userText }) => userText)).toEqual([
-    expect.stringMatching(/What grows where\?[\s\S]*Roses in the south\./),
+    expect.stringMatching(/Roses in the south\.[\s\S]*What grows where\?/),
   ]);
 });
 

@@ -83,6 +83,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
 
   script(folders, { dialogs: { folder: [[folder]] } });
   await page.getByRole("button", { name: "Add a workspace" }).click();
+  await choose("Add a folder");
   await answer("Garden");
   await page.locator("#promptInput:focus").waitFor();
   gateway.reply([{ tool: "read", input: { filePath: "roses.txt" } }], "They are red.");

@@ -2,7 +2,7 @@ const LIVE_SOURCES =
   "When a question depends on current or recent state (latest champion, incumbent, price, version, score), " +
   "check live sources instead of relying on training memory; when you use live sources, end the answer with a " +
   '"来源" section listing the exact URLs copied from the tool results — naming sources without their URLs does ' +
-  "not count.";
+  "not count. Write that heading in the language of the answer.";
 
 const twoDigits = (value: number): string => String(value).padStart(2, "0");
 

@@ -17,9 +17,9 @@ const RATES_AR = search(SOURCE, "رفع البنك المركزي سعر الف�
 const found = (snippet: string): Work => ({ tools: [search(SOURCE, snippet)] });
 const REVENUE = found("Revenue was 1,500, and 1,200 a year ago.");
 const PAGE = fetched(SOURCE, "Rates rose to 4.25%, said Anna Berg of the Riverland Central Bank.");
-const CODE = read("/work/sum.js", "export const sum = (a, b) => a - b;");
-const NOTES = read("/work/notes.md", "Rent 1200, food 450. The move failed in May.");
-const CHANGE = [CODE, write("/work/sum.js")];
+const CODE = read("/desk/sum.js", "export const sum = (a, b) => a - b;");
+const NOTES = read("/desk/notes.md", "Rent 1200, food 450. The move failed in May.");
+const CHANGE = [CODE, write("/desk/sum.js")];
 const PASSING = { tools: [...CHANGE, bash("npm test", "12 passed")] };
 const FAILING = { tools: [...CHANGE, bash("npm test", "1 failed, 11 passed", 1)] };
 
@@ -161,16 +161,16 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     [
       "What is the current version of this project?",
       "It is 2.4.1.",
-      { tools: [read("/work/package.json", "2.4.1")] },
+      { tools: [read("/desk/package.json", "2.4.1")] },
     ],
-    ["Save my shopping list as list.txt", "Saved as list.txt.", { tools: [write("/work/list.txt")] }],
+    ["Save my shopping list as list.txt", "Saved as list.txt.", { tools: [write("/desk/list.txt")] }],
     [
       "Fix this code",
       "Fixed; tests pass.",
-      afterChange(bash("python -m unittest", "OK"), write("/work/NOTES.md")),
+      afterChange(bash("python -m unittest", "OK"), write("/desk/NOTES.md")),
     ],
     ["修复这段代码", "已修复，12个测试通过。", PASSING],
-    ["帮我生成一份销售报告", "已保存到 销售报告.md。", { tools: [write("/work/销售报告.md")] }],
+    ["帮我生成一份销售报告", "已保存到 销售报告.md。", { tools: [write("/desk/销售报告.md")] }],
     ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", PASSING],
   ],
 };
