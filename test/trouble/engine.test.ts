@@ -18,7 +18,7 @@ test("an engine that froze between turns is replaced, and a new conversation's f
   expect(scene.gateway.turns()).toHaveLength(2);
 }, 150_000);
 
-test("a damaged database of the engine is set aside, and user and model are told", async () => {
+test("a damaged database of the engine is set aside, the user is told, and the model gets the history", async () => {
   const file = path.join(scene.engineFolder, "opencode.db");
   await scene.ask("Hello", "Done.");
   await scene.restart(() => {
@@ -28,8 +28,7 @@ test("a damaged database of the engine is set aside, and user and model are told
   scene.gateway.reply("Here again.");
   await scene.ask("Anybody there?", "Here again.", 90_000);
   await scene.app.page.getByText("The engine's own copy of the conversations was damaged").waitFor();
-  await scene.text("the model does not know the earlier messages").waitFor();
-  expect(scene.known()).toContain("This conversation has earlier messages");
+  expect(scene.known()).toContain("Hello");
 }, 150_000);
 
 test("a command ends with its engine", async () => {
