@@ -14,12 +14,12 @@ const WRITER = `
     (await runnerImport("./src/main/store/" + file, { configFile: false, logLevel: "error" })).module;
   const { openMessageDatabase } = await load("schema/index.ts");
   const { RuntimeEventStore } = await load("events/index.ts");
-  const { writeSync } = await import("node:fs");
   const store = new RuntimeEventStore(openMessageDatabase(process.argv[1]));
   for (let seq = store.getLastRuntimeEventSeq("s") + 1; ; seq += 1) {
     const type = seq % 300 === 0 ? "engine.notice" : "assistant.delta";
     store.appendRuntimeEvents("s", [{ id: "e" + seq, type, turnId: "t", seq, payload: { text: seq + " " } }]);
-    writeSync(1, seq + "\\n");
+    // Not writeSync, which throws when the reader is behind and the pipe is full.
+    await new Promise((written) => process.stdout.write(seq + "\\n", written));
   }
 `;
 
