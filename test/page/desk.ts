@@ -45,7 +45,9 @@ export async function dropFile(page: Page, file: string): Promise<void> {
   const browser = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
     const data = { items: [], files: [file], dragOperationsMask: 1 };
-    await browser.send("Input.dispatchDragEvent", { type, x: width / 2, y: height / 2, data });
+    // It comes in at the edge, so the element under it has just changed when it is let go.
+    const x = type === "drop" ? width / 2 : 10;
+    await browser.send("Input.dispatchDragEvent", { type, x, y: height / 2, data });
   }
   await browser.detach();
 }

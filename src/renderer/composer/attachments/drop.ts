@@ -21,7 +21,11 @@ export function bindDrop({ page, form, input, intake }: ComposerParts): void {
     document.addEventListener(name, (event) => {
       if (event.dataTransfer?.types.includes("Files")) act(event);
     });
-  onFiles("dragenter", show);
+  onFiles("dragenter", (event) => {
+    // Without this a file that is let go just as it reaches another element is not dropped at all.
+    event.preventDefault();
+    show(event);
+  });
   // Without this the browser would open the file in the place of the page.
   onFiles("dragover", (event) => event.preventDefault());
   onFiles("dragleave", (event) => {
