@@ -25,6 +25,7 @@ import { EventDelivery } from "./event-delivery.ts";
 import { EventStream } from "./event-stream.ts";
 import { type HostServers, startHostServers } from "./host-servers.ts";
 import { endLeftoverServers } from "./leftovers.ts";
+import { modelListEnv } from "./model-list.ts";
 import { normalizeProfileEnv, serveSignature } from "./profile.ts";
 import type {
   EngineEventHandler,
@@ -253,6 +254,7 @@ export class OpencodeSharedServer implements SharedServer {
       writeFileAtomic(this.#configPath, configContent, { mode: OWNER_ONLY });
       env.OPENCODE_CONFIG = this.#configPath;
       delete env.OPENCODE_CONFIG_CONTENT;
+      Object.assign(env, modelListEnv(configContent, path.dirname(dataDir)));
     }
     return env;
   }
