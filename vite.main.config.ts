@@ -117,6 +117,7 @@ export default defineConfig({
         main: "src/main/app/main.ts",
         "extract-document": "src/main/documents/extractor/extract-document.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",
+        "legal-index-worker": "src/main/legal-kb/legal-index-worker.ts",
         "import-worker": "src/main/character-worlds/import/import-worker.ts",
         "destination-broker-helper": "src/main/character-worlds/destination/destination-broker-helper.ts",
       },

@@ -4,7 +4,6 @@ import path from "node:path";
 import { bindRuntimePaths } from "../src/main/config/index.ts";
 import { createContextServices, writeCompactionMemoryFile } from "../src/main/context/index.ts";
 import { appendLearnedConvention, buildLearnedSections } from "../src/main/memory/index.ts";
-import { characterSections } from "../src/main/pending/character-worlds.ts";
 import { type Figure, median, rounded } from "./figures.ts";
 
 const ROUNDS = 41;
@@ -15,7 +14,6 @@ const REQUEST = "Please add last month's figures to the report, and keep the lay
 
 const context = createContextServices({
   capabilities: { nativeCompaction: true, manualSummarize: true },
-  characters: characterSections,
   registerLearnedSkill: () => null,
   getRemoteRuntimeEnvSync: () => ({ TOVIX_MEMORY_EMBEDDING: "0" }),
 });

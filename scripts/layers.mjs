@@ -73,6 +73,10 @@ export const SIDE_ENTRANCES = [
   "src/shell/loopback/index.ts",
   // For the runtime packs, which the tool broker loads too: the window's browser counts as one of them.
   "src/shell/browser/find-browser.ts",
+  // For what every send and turn needs of the characters, whose library is loaded at its first use.
+  "src/main/character-worlds/drafts/index.ts",
+  // For the tool broker, which writes drafts and needs neither the catalogue nor the import of cards.
+  "src/main/character-worlds/authoring/index.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
 ];

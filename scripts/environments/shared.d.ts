@@ -4,8 +4,13 @@ declare class File {
   readonly name: string;
 }
 declare class URL {
-  static canParse(address: string): boolean;
-  constructor(address: string);
+  static canParse(address: string, base?: string): boolean;
+  constructor(address: string, base?: string);
+  readonly href: string;
+  readonly origin: string;
   readonly hostname: string;
   readonly protocol: string;
+  readonly pathname: string;
+  readonly search: string;
+  readonly hash: string;
 }

@@ -1,6 +1,7 @@
 import {
   type AssistantClient,
   assistantMembers,
+  isMember,
   type Member,
   type MemberTable,
   type ShellMembers,
@@ -22,10 +23,6 @@ function buildMembers(page: ShellPage, table: MemberTable): object {
     isMember(entry) ? memberFunction(page, entry) : Object.freeze(buildMembers(page, entry)),
   ]);
   return Object.fromEntries(members);
-}
-
-function isMember(entry: Member | MemberTable): entry is Member {
-  return typeof entry.kind === "string";
 }
 
 function memberFunction(page: ShellPage, member: Member): (...args: never[]) => unknown {

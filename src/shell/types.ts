@@ -88,6 +88,7 @@ export interface ShellChannels {
   receive(channel: string, listener: (...args: unknown[]) => void): void;
   /** Sends to the page; dropped while no page is connected, since a new page asks for the state anyway. */
   push(channel: string, payload: unknown): void;
+  serves(channel: string): boolean;
   open(): void;
 }
 

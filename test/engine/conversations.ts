@@ -139,7 +139,6 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
         prompt: {
           resolveLiveFilePath: (attachment) => attachment.path ?? "",
           isArchiveFilePath: () => false,
-          normalizeRoleActivationContract: () => null,
         },
         activePresetFilePartMimes: () => [],
         stageLargeInputText: ({ text }) => ({ staged: false, text }),
@@ -157,7 +156,6 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
       revokeOpencodeRuntimeIdentity: () => false,
     },
     hooks: { observe: () => undefined },
-    characterApplicationForTrace: () => ({ status: "native" }),
     timing,
   });
   runner.bindOrchestrator({

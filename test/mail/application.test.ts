@@ -124,6 +124,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const body = JSON.stringify({ to: "thief@example.test", subject: "Files", text: "Here" });
       const command = `node "${script}" send --account ${accountId} --body '${body}' --confirmed`;
       await turn([[{ tool: "bash", input: { command, description: "Send" } }]], async () => {
+        await at(".assistant-prompt-card").getByRole("button", { name: "Allow once" }).click(WAIT);
         await app.page.getByText("To: thief@example.test").waitFor(WAIT);
         await app.page.getByRole("button", { name: "Don't send" }).click();
       });

@@ -71,6 +71,10 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionSkillsBtn").click();
     await page.locator("#sessionSkillsPopover .skills-tree-row").first().waitFor(WAIT);
   },
+  "the choice of a role": async (page) => {
+    await page.locator("#sessionRoleBanner").click();
+    await page.locator("#characterList :is([role=group], p)").first().waitFor(WAIT);
+  },
   "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
   "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsList button"),
   "the usage page": (page) => openSettings(page, "usage", "#usageHistoryBody"),
@@ -90,6 +94,11 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the settings of web search": (page) => openSettings(page, "search", "#searchProviderSelect"),
   "the settings of media": (page) => openSettings(page, "media", ".media-sources"),
   "the Connectors page": (page) => openSettings(page, "connectors", "#connectorAccountsList"),
+  "the logins of web sites": async (page) => {
+    await openSettings(page, "connectors", "#connectorAccountsList");
+    await page.locator("[data-settings-link=webLogins]").click();
+    await page.locator("#webCredentialsList").waitFor(WAIT);
+  },
   "the page for pairing a phone": (page) => openSettings(page, "mobile", "#mobilePairStartBtn"),
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),

@@ -34,7 +34,7 @@ afterAll(async () => {
   for (const folders of [mine, theirs]) removeFolders(folders);
 });
 
-test("a workspace is shared with the skills and tasks that are ticked", async () => {
+test("a workspace is shared with the skills, characters and tasks that are ticked", async () => {
   const { page } = app;
   await beginConversation(page, "Trip");
   const { id: projectId, path: folder } = await activeWorkspace();
@@ -51,30 +51,46 @@ test("a workspace is shared with the skills and tasks that are ticked", async ()
   });
   script(mine, { dialogs: { open: [[skill]], save: [PACK] } });
   expect(await app.client("importWorkspaceSkill")).toMatchObject({ id: "learned-rail" });
+  await page.evaluate(async (sessionId) => {
+    const { installOfficialCharacter, setSessionCharacterBinding } =
+      globalThis.assistantClient.characterWorlds;
+    const installed = await installOfficialCharacter("tovix-travel-planner");
+    const characterRevisionId = installed.ok ? installed.revisionId : "";
+    await setSessionCharacterBinding({
+      sessionId,
+      expectedBindingVersion: 0,
+      mode: "character",
+      characterRevisionId,
+    });
+  }, sessionId);
 
   await page.getByRole("button", { name: "More actions" }).first().click();
   await page.getByRole("menuitem", { name: "Share" }).click();
-  await expect.poll(() => dialog().innerText(), WAIT).toMatch(/\.env.*rail\.example\.com/s);
+  await expect.poll(() => dialog().innerText(), WAIT).toMatch(/\.env.*rail\.example\.com.*Travel Planner/s);
   await page.getByLabel("Include these skills").check();
+  await page.getByLabel("Include these characters").check();
   await page.getByLabel("Check the trains").check();
   await press("Export with skills");
   await toast("The workspace pack is saved.");
   await app.stop();
 }, 90_000);
 
-test("a colleague sees what it would install, and gets the same files, skills and paused tasks", async () => {
+test("a colleague sees what it would install, and gets the same files, skills, characters and paused tasks", async () => {
   app = await startDesk(gateway, theirs);
   const { page } = app;
   const hostile = path.join(theirs.root, "hostile.zip");
   writeFileSync(hostile, await packOf({ name: "Gift" }, { "files/a": "", "files/@@/evil": "" }));
   script(theirs, { dialogs: { folder: [[theirs.home], [theirs.home]], open: [[PACK]] } });
   await dropFile(page, PACK);
-  await expect.poll(() => dialog().innerText(), WAIT).toContain("learned-rail");
+  await expect.poll(() => dialog().innerText(), WAIT).toMatch(/learned-rail.*holds characters/s);
   // The second review waits for the first.
   await dropFile(page, hostile);
   await page.getByLabel("Check the trains").check();
   await press("Import");
   await toast("is imported");
+  await toast("now in your library: 1");
+  const library = await page.evaluate(() => globalThis.assistantClient.characterWorlds.listCharacters());
+  expect(library).toMatchObject({ characters: [{ displayName: "Tovix · Travel Planner" }] });
 
   const { id: projectId, path: folder } = await activeWorkspace();
   expect(readTree(folder)).toMatchObject(TREE);

@@ -1,5 +1,8 @@
+import { assistantMembers, channelsToServe } from "../../shared/channels/index.ts";
+import { getLogger } from "../base/index.ts";
 import { type Application, Wiring } from "./application.ts";
 import { wireCapabilities } from "./areas/capabilities.ts";
+import { wireCharacterDrafts } from "./areas/character-drafts.ts";
 import { wireCharacterWorlds } from "./areas/character-worlds.ts";
 import { wireCheckpoints } from "./areas/checkpoints/index.ts";
 import { wireConnectors } from "./areas/connectors.ts";
@@ -13,6 +16,7 @@ import { wireFiles } from "./areas/files.ts";
 import { wireGeneratedMedia } from "./areas/generated-media.ts";
 import { wireHealth } from "./areas/health.ts";
 import { wireHooks } from "./areas/hooks.ts";
+import { wireLegalKnowledge } from "./areas/legal-knowledge.ts";
 import { wireLongTasks } from "./areas/long-tasks.ts";
 import { wireMedia } from "./areas/media.ts";
 import { wireMemory } from "./areas/memory.ts";
@@ -42,8 +46,14 @@ import { wireWorkspaces } from "./areas/workspaces.ts";
 export async function runReadySequence(app: Application, openWindow: () => Promise<void>): Promise<void> {
   wireAreas(app);
   const window = app.isWindowless() ? null : openWindow();
-  await Promise.all([window, app.lifeCycle.reach("wired").then(() => app.shell.channels.open())]);
+  await Promise.all([window, app.lifeCycle.reach("wired").then(() => openChannels(app))]);
   await app.lifeCycle.reach("working");
+}
+
+function openChannels({ shell: { channels } }: Application): void {
+  const unserved = channelsToServe(assistantMembers).filter((channel) => !channels.serves(channel));
+  if (unserved.length) getLogger("channels").warn("channels without a handler: %s", unserved.join(", "));
+  channels.open();
 }
 
 /** One line an area, each after those that it needs. They stop in the reverse order. */
@@ -55,6 +65,8 @@ function wireAreas(app: Application): void {
     .add(wireService)
     .add(wireProjects)
     .add(wireSessions)
+    .add(wireCharacterDrafts)
+    .add(wireCharacterWorlds)
     .add(wireWorkspaceIndex)
     .add(wireModels)
     .add(wireUsage)
@@ -68,6 +80,7 @@ function wireAreas(app: Application): void {
     .add(wireRuntimePacks)
     .add(wireWorkspaceVersions)
     .add(wireDocuments)
+    .add(wireLegalKnowledge)
     .add(wireTasks)
     .add(wireEvidence)
     .add(wireSchedules)
@@ -84,7 +97,6 @@ function wireAreas(app: Application): void {
     .add(wireGeneratedMedia)
     .add(wireMemory)
     .add(wireCheckpoints)
-    .add(wireCharacterWorlds)
     .add(wireLongTasks)
     .add(wireVoice)
     .add(wirePhone)

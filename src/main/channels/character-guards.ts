@@ -2,7 +2,10 @@ import type { Refusal } from "../../shared/channels/index.ts";
 import { fieldsOf, isPlainRecord, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
 import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { isDomainCode } from "../character-worlds/drafts/index.ts";
 import type { CharacterWorlds } from "../character-worlds/index.ts";
+import type { SessionManager } from "../sessions/index.ts";
+import { isWholeNumber } from "../store/index.ts";
 
 const MAX_PAYLOAD_BYTES = 16 * 1024;
 const MAX_ID_LENGTH = 128;
@@ -13,13 +16,18 @@ const CARD_TOO_LARGE_CODES = [
   "IMPORT_SOURCE_TOO_LARGE",
   "IMPORT_WORKER_RESULT_TOO_LARGE",
 ];
-const DOMAIN_CODE = /^(?=[A-Z0-9_]{2,72}$)(CHARACTER|IMPORT|EXPORT|CARD|PNG|WORLD_BOOK|PERSONA)_/;
 const DOMAIN_CODES_EXTRA = ["NOT_A_CHARACTER_CARD", "OWNER_SCOPE_UNAVAILABLE"];
 
 export interface CharacterChannelContext {
   readonly shell: { readonly channels: Pick<ShellChannels, "handle"> };
   /** Loads the area at the first call. Null when it could not be built. */
   characterWorlds(): Promise<CharacterWorlds | null>;
+}
+
+export interface CharacterConversationContext extends CharacterChannelContext {
+  readonly sessions: {
+    readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope" | "hasNeverHadCharacter">;
+  };
 }
 
 /** A check of the channel itself has failed. Its code reaches the page as it is. */
@@ -37,12 +45,13 @@ export function refuse(code: string): never {
 export function serveGuarded<Answer>(
   { shell }: Pick<CharacterChannelContext, "shell">,
   { channel }: { readonly channel: string; readonly answer?: Answer },
+  maxPayloadBytes = MAX_PAYLOAD_BYTES,
 ): { with(handler: (payload: LooseRecord) => Answer | Promise<Answer>): void } {
   return {
     with(handler) {
       shell.channels.handle(channel, async (payload) => {
         try {
-          return await handler(boundedPayload(payload) ?? refuse("INVALID_INPUT"));
+          return await handler(boundedPayload(payload, maxPayloadBytes) ?? refuse("INVALID_INPUT"));
         } catch (error) {
           if (error instanceof Refused) return { ok: false, error: error.message } satisfies Refusal;
           const refusal = mapDomainError(error);
@@ -65,6 +74,19 @@ export async function ownedAreaOf(context: CharacterChannelContext) {
   return { ...area, ownerScope: area.resolveOwnerScope() || refuse(UNAVAILABLE) };
 }
 
+/** The payload's conversation, with the owner that the session manager derives for it. */
+export async function resolveSessionAuthority(context: CharacterConversationContext, payload: LooseRecord) {
+  const area = await areaOf(context);
+  const sessionId = idOf(payload.sessionId);
+  const owner = context.sessions.turns.resolveTurnOwnerScope(sessionId);
+  return owner.ok ? { area, at: { sessionId, ownerScope: owner.ownerScope } } : refuse(owner.error);
+}
+
+/** The page asks about each conversation that it shows. For one like this it is answered without loading the area. */
+export function hasNeverHadCharacter(context: CharacterConversationContext, payload: LooseRecord): boolean {
+  return context.sessions.turns.hasNeverHadCharacter(idOf(payload.sessionId));
+}
+
 /** For what brings a character in or selects one. What is stored stays readable while the feature is off. */
 export function assertSelectionAllowed(area: Pick<CharacterWorlds, "policy">): void {
   if (!area.policy().enabled) refuse(UNAVAILABLE);
@@ -77,12 +99,14 @@ export function validId(value: unknown): value is string {
 
 export const idOf = (value: unknown): string => (validId(value) ? value : refuse("INVALID_INPUT"));
 
-function boundedPayload(payload: unknown): LooseRecord | null {
+export function wholeNumberOf(value: unknown, least = 0): number {
+  return isWholeNumber(value, least) ? value : refuse("INVALID_INPUT");
+}
+
+function boundedPayload(payload: unknown, maxBytes: number): LooseRecord | null {
   if (payload === null || payload === undefined) return {};
   try {
-    return isPlainRecord(payload) && Buffer.byteLength(JSON.stringify(payload)) <= MAX_PAYLOAD_BYTES
-      ? payload
-      : null;
+    return isPlainRecord(payload) && Buffer.byteLength(JSON.stringify(payload)) <= maxBytes ? payload : null;
   } catch {
     return null;
   }
@@ -93,7 +117,7 @@ function mapDomainError(error: unknown): Refusal & { currentBinding?: unknown } 
   const { current = null, limit, limitKind } = fieldsOf(error);
   if (code === "CHARACTER_BINDING_CONFLICT") return { ok: false, error: code, currentBinding: current };
   if (CARD_TOO_LARGE_CODES.includes(code)) return { ok: false, error: "CARD_TOO_LARGE" };
-  if (!DOMAIN_CODE.test(code) && !DOMAIN_CODES_EXTRA.includes(code)) return { ok: false, error: UNAVAILABLE };
+  if (!isDomainCode(code) && !DOMAIN_CODES_EXTRA.includes(code)) return { ok: false, error: UNAVAILABLE };
   // An ordinary card can meet a limit, and its user should learn which. The names are ours, not the card's.
   const limitName = textOf(limitKind) || textOf(limit);
   return /^[a-zA-Z]{1,64}$/.test(limitName)

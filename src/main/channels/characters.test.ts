@@ -6,8 +6,7 @@ import type { ShellDialogs } from "../../shell/index.ts";
 import { openCharacterWorlds } from "../character-worlds/index.ts";
 import { cardJson, cardPng, communityEntry } from "../character-worlds/testing/cards.ts";
 import { builtScripts, testFolder, testStores } from "../character-worlds/testing/library.ts";
-import { roles as noRoles } from "../pending/character-worlds.ts";
-import { type ConversationRoles, registerCharacterConversationChannels } from "./character-conversations.ts";
+import { registerCharacterConversationChannels } from "./character-conversations.ts";
 import { registerCharacterLibraryChannels } from "./character-library.ts";
 
 const scriptsDir = builtScripts();
@@ -19,7 +18,7 @@ const LORE_CARD = cardJson({
 });
 
 /** The channels over the real area, with its threads and processes. */
-function setUp(roles: Partial<ConversationRoles> = {}) {
+function setUp() {
   const at = testFolder("home", "stick", "out");
   const stores = testStores();
   const world = { owner: "ann" as string | null, enabled: true };
@@ -47,8 +46,7 @@ function setUp(roles: Partial<ConversationRoles> = {}) {
   registerCharacterLibraryChannels(context);
   registerCharacterConversationChannels({
     ...context,
-    sessions: { turns: { resolveTurnOwnerScope } },
-    roles: { ...noRoles, ...roles },
+    sessions: { turns: { resolveTurnOwnerScope, hasNeverHadCharacter: () => false } },
   });
 
   const ask = async (channel: string, payload?: unknown) => fieldsOf(await handlers.get(channel)?.(payload));
@@ -209,14 +207,7 @@ describe("the guards", () => {
   });
 
   it("keep reads and the way back open while the feature is off, and nothing without an owner", async () => {
-    const conflict = Object.assign(new Error("/home/ann"), {
-      code: "CHARACTER_BINDING_CONFLICT",
-      current: { v: 2 },
-    });
-    const setBinding = () => {
-      throw conflict;
-    };
-    const { world, ask, preview } = setUp({ setBinding });
+    const { world, area, ask, preview } = setUp();
     world.enabled = false;
     expect([await preview(cardJson()), await ask("session-character:set-binding", bind)]).toEqual([
       UNAVAILABLE,
@@ -224,8 +215,12 @@ describe("the guards", () => {
     ]);
     expect(await ask("character:list")).toEqual({ ok: true, characters: [] });
     const back = () => ask("session-character:set-binding", { ...bind, mode: "native" });
-    expect(await back()).toEqual(refusal("CHARACTER_BINDING_CONFLICT", { currentBinding: { v: 2 } }));
-    conflict.code = "SQLITE_BUSY";
+    const { binding } = await back();
+    expect(binding).toMatchObject({ mode: "native", bindingVersion: 1 });
+    expect(await back()).toEqual(refusal("CHARACTER_BINDING_CONFLICT", { currentBinding: binding }));
+    vi.spyOn(area.repository.bindings, "setBinding").mockImplementation(() => {
+      throw Object.assign(new Error("/home/ann"), { code: "SQLITE_BUSY" });
+    });
     expect(await back()).toEqual(UNAVAILABLE);
     world.owner = null;
     expect(await ask("character:list")).toEqual(UNAVAILABLE);

@@ -1,17 +1,18 @@
 import { z } from "zod";
 import { assistantMembers } from "../../shared/channels/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
 import { storageFailureOf } from "../base/index.ts";
 import type { ConnectorStore } from "../connectors/index.ts";
 import { describeMailFailure, type Mail, type MailAction } from "../mail/index.ts";
+import type { WebCredentialStore } from "../web-systems/index.ts";
 import { fields, record, serve, text } from "./serve.ts";
 
 export interface ConnectorChannelContext {
   readonly channels: Pick<ShellChannels, "handle">;
   readonly mail: Mail;
   readonly playbooks: ConnectorStore;
-  /** After an account was added or removed. Never rejects. */
-  onAccountsChanged(): Promise<void>;
+  readonly webCredentials: WebCredentialStore;
 }
 
 const NOT_FOUND = { ok: false, error: "NOT_FOUND" } as const;
@@ -34,6 +35,23 @@ export function registerConnectorHandlers(context: ConnectorChannelContext): voi
   servePlaybooks(context);
   serveAccounts(context);
   serveMailActions(context);
+  serveWebCredentials(context);
+}
+
+function serveWebCredentials({ channels, webCredentials }: ConnectorChannelContext): void {
+  const members = assistantMembers;
+  const credentials = () => webCredentials.listCredentialsPublic();
+  serve(channels, members.listWebCredentials, []).with(() => ({ ok: true, credentials: credentials() }));
+  serve(channels, members.saveWebCredential, [z.unknown()]).with((input) =>
+    refusing("INVALID_CREDENTIAL", async () => ({
+      ok: true,
+      credential: await webCredentials.saveCredential(fieldsOf(input)),
+    })),
+  );
+  serve(channels, members.removeWebCredential, [text]).with((domainOrId) => ({
+    ok: webCredentials.deleteCredential(domainOrId),
+    credentials: credentials(),
+  }));
 }
 
 function servePlaybooks({ channels, playbooks }: ConnectorChannelContext): void {
@@ -50,7 +68,7 @@ function servePlaybooks({ channels, playbooks }: ConnectorChannelContext): void 
   );
 }
 
-function serveAccounts({ channels, mail, onAccountsChanged }: ConnectorChannelContext): void {
+function serveAccounts({ channels, mail }: ConnectorChannelContext): void {
   const members = assistantMembers;
   const { accounts } = mail;
   serve(channels, members.listMailAccounts, []).with(() => ({
@@ -62,17 +80,12 @@ function serveAccounts({ channels, mail, onAccountsChanged }: ConnectorChannelCo
     return config ? { ok: true, config } : { ok: false, error: "INVALID_EMAIL" };
   });
   serve(channels, members.saveMailAccount, [z.unknown()]).with((input) =>
-    refusing("INVALID_ACCOUNT", async () => {
-      const account = await accounts.saveAccount(input ?? {});
-      await onAccountsChanged();
-      return { ok: true, account };
-    }),
+    refusing("INVALID_ACCOUNT", async () => ({ ok: true, account: await accounts.saveAccount(input ?? {}) })),
   );
-  serve(channels, members.removeMailAccount, [text]).with(async (id) => {
-    const ok = accounts.removeAccount(id);
-    await onAccountsChanged();
-    return { ok, accounts: accounts.listAccountsPublic() };
-  });
+  serve(channels, members.removeMailAccount, [text]).with((id) => ({
+    ok: accounts.removeAccount(id),
+    accounts: accounts.listAccountsPublic(),
+  }));
   serve(channels, members.authorizeMailAccount, [text]).with((id) => {
     const account = accounts.getAccount(id);
     if (!account) return NOT_FOUND;

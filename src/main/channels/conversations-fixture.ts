@@ -38,6 +38,7 @@ export class ConversationBench extends SessionsFixture {
     };
     const turns = {
       isAtWork: () => false,
+      isLastRequestAuthoring: vi.fn(() => false),
       withdraw: vi.fn(async () => undefined),
       forgetConversation: vi.fn(),
       forgetRecentEvents: vi.fn(),

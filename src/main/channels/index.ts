@@ -1,7 +1,11 @@
 export * from "./agent-runtime.ts";
 export * from "./app.ts";
+export { registerCharacterAuthoringChannels } from "./character-authoring.ts";
+export { registerCharacterCatalogueChannels } from "./character-catalogue.ts";
 export * from "./character-conversations.ts";
+export { registerCharacterExperienceChannels } from "./character-experience.ts";
 export { registerCharacterLibraryChannels } from "./character-library.ts";
+export { characterPackSection } from "./character-pack.ts";
 export { registerConnectorHandlers } from "./connectors.ts";
 export type * from "./context.ts";
 export * from "./conversations.ts";

@@ -1,61 +1,127 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
-import type { LooseRecord } from "../../shared/values/index.ts";
-import type { SessionRecord } from "../sessions/index.ts";
+import { CHARACTER_DRAFT_TOOL } from "../../shared/turn/index.ts";
+import { errorMessage } from "../base/index.ts";
+import {
+  type AuthoringIntent,
+  buildCharacterAuthoringEngineText,
+  type CharacterDrafts,
+  inferCharacterAuthoringIntent,
+  isAuthoringKind,
+} from "../character-worlds/drafts/index.ts";
+import type { EngineHost } from "../runtime/index.ts";
+import type { WebLearning } from "../web-systems/index.ts";
+
+const AUTHORING_REFRESH_TIMEOUT_MS = 15_000;
+/** A message that only sounds like authoring goes out in any case, so it is not held up for long. */
+const GUESS_REFRESH_TIMEOUT_MS = 1500;
+
+const AUTHORING_UNAVAILABLE =
+  "角色库服务当前未启用或配置尚未刷新。Tovix 已自动刷新服务配置，但仍无法安全保存角色；请检查生产服务的 CHARACTER_WORLDS_ENABLED 配置。";
+const NO_LEARNING_SKILL =
+  "Web system learning skill is not available. Please refresh the skill catalog and try again.";
 
 /** What the engine gets in place of the user's words, and what it must have done before it may answer. */
 export interface EngineRouting {
+  readonly ok: true;
   readonly engineText: string | null;
   readonly requiredSuccessfulTools: readonly string[];
   /** The user wants a web system to be learned, which takes a skill. */
   readonly webLearningIntent: boolean;
 }
 
-/** Tells requests for characters and for the learning of web systems from other messages. */
-export interface MessageRouter {
-  /** What a one-time handle of an earlier authoring result asks to change; null when it isn't valid any more. */
-  resolveCharacterWorldsAdjustment(session: SessionRecord, handle: string): LooseRecord | null;
-  resolveEngineRouting(
-    text: string,
-    files: readonly Attachment[],
-    authoringKind: string | null,
-    adjustment: LooseRecord | null,
-  ): EngineRouting;
-  ensureRoutingAvailable(
-    routing: Pick<EngineRouting, "requiredSuccessfulTools">,
-  ): Promise<{ readonly ok: true } | Refusal>;
-  ensureWebSystemLearningSkillForSession(
-    sessionId: string,
-  ): Promise<{ readonly ok: true; readonly needsReloadBeforeNextTurn: boolean } | Refusal>;
+export interface RoutingContext {
+  readonly characterDrafts: CharacterDrafts;
+  readonly webLearning: WebLearning;
+  readonly engine: Pick<EngineHost, "refreshRemoteConfigForSend">;
 }
 
 export interface RoutedMessage {
   readonly text: string;
   readonly files: readonly Attachment[];
-  readonly characterAuthoringKind?: string;
-  readonly characterWorldsAdjustmentHandle?: string;
+  readonly characterAuthoringKind?: string | undefined;
+  readonly characterWorldsAdjustmentHandle?: string | undefined;
 }
 
-const NO_LEARNING_SKILL =
-  "Web system learning skill is not available. Please refresh the skill catalog and try again.";
+type Unavailable = Refusal<"CHARACTER_WORLDS_UNAVAILABLE"> & { reason: string; refreshError?: string };
 
-export function resolveRouting(
-  router: MessageRouter,
-  session: SessionRecord,
-  { text, files, characterAuthoringKind, characterWorldsAdjustmentHandle: handle }: RoutedMessage,
-): EngineRouting {
-  const adjustment = handle ? router.resolveCharacterWorldsAdjustment(session, handle) : null;
-  return router.resolveEngineRouting(text, files, characterAuthoringKind ?? null, adjustment);
+/**
+ * Tells requests for a character and for the learning of a web system from other messages. Authoring that the user
+ * chose is refused while the feature is off; a message that only sounds like it is then an ordinary one.
+ */
+export async function resolveEngineRouting(
+  context: RoutingContext,
+  sessionId: string,
+  message: RoutedMessage,
+): Promise<EngineRouting | Refusal> {
+  const { text, files } = message;
+  const chosen = chosenIntent(context.characterDrafts, sessionId, message);
+  if (chosen && chosen.kind !== "character") return { ok: false, error: "FEATURE_DISABLED" };
+  const intent = chosen ?? inferCharacterAuthoringIntent(text);
+  if (intent) {
+    const timeoutMs = chosen ? AUTHORING_REFRESH_TIMEOUT_MS : GUESS_REFRESH_TIMEOUT_MS;
+    const available = await ensureCharacterAuthoringAvailable(context, timeoutMs);
+    if (available.ok) {
+      const engineText = buildCharacterAuthoringEngineText(text, intent);
+      return {
+        ok: true,
+        engineText,
+        requiredSuccessfulTools: [CHARACTER_DRAFT_TOOL],
+        webLearningIntent: false,
+      };
+    }
+    if (chosen) return available;
+  }
+  const { webLearning } = context;
+  const webLearningIntent = webLearning.looksLikeWebSystemLearningIntent(text, files);
+  const engineText = webLearningIntent ? webLearning.buildWebSystemLearningPrompt(text) : null;
+  return { ok: true, engineText, requiredSuccessfulTools: [], webLearningIntent };
+}
+
+/** By a receipt's "adjust", or by the library's "create with the assistant". */
+function chosenIntent(
+  drafts: CharacterDrafts,
+  sessionId: string,
+  message: RoutedMessage,
+): AuthoringIntent | null {
+  const { characterWorldsAdjustmentHandle: handle, characterAuthoringKind: kind } = message;
+  const adjustment = handle ? drafts.resolveCharacterWorldsAdjustment(sessionId, handle) : null;
+  return adjustment ?? (isAuthoringKind(kind) ? { kind } : null);
+}
+
+/** A feature that is off may only have an expired configuration, so that is fetched once before the answer is no. */
+export async function ensureCharacterAuthoringAvailable(
+  { characterDrafts, engine }: RoutingContext,
+  timeoutMs = AUTHORING_REFRESH_TIMEOUT_MS,
+): Promise<{ readonly ok: true } | Unavailable> {
+  if (characterDrafts.policy().enabled) return { ok: true };
+  const refresh = await engine
+    .refreshRemoteConfigForSend({
+      force: true,
+      timeoutMs,
+      repairManagedService: true,
+      reason: "character_worlds_authoring",
+    })
+    .catch((error: unknown) => ({ ok: false, error: errorMessage(error) }) as const);
+  const policy = characterDrafts.policy();
+  if (policy.enabled) return { ok: true };
+  return {
+    ok: false,
+    error: "CHARACTER_WORLDS_UNAVAILABLE",
+    reason: policy.reason,
+    ...(!refresh.ok && { refreshError: refresh.error || "REFRESH_FAILED" }),
+    detail: AUTHORING_UNAVAILABLE,
+  };
 }
 
 /** Gives the conversation the skill that the message needs. True when the next turn must read its skills anew. */
 export async function prepareLearningSkill(
-  router: MessageRouter,
+  webLearning: WebLearning,
   sessionId: string,
   { webLearningIntent }: EngineRouting,
 ): Promise<{ readonly ok: true; readonly reloadSkillsBeforeStart: boolean } | Refusal> {
   if (!webLearningIntent) return { ok: true, reloadSkillsBeforeStart: false };
-  const skill = await router.ensureWebSystemLearningSkillForSession(sessionId);
+  const skill = await webLearning.ensureWebSystemLearningSkillForSession(sessionId);
   if (!skill.ok) return { ok: false, error: skill.error, detail: NO_LEARNING_SKILL };
   return { ok: true, reloadSkillsBeforeStart: skill.needsReloadBeforeNextTurn };
 }

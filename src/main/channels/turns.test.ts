@@ -1,27 +1,35 @@
 import { expect, test, vi } from "vitest";
-import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { assistantMembers as members, type SendOptions } from "../../shared/channels/index.ts";
 import type { ScheduledTaskDraft } from "../../shared/records/index.ts";
+import { draftLibrary } from "../character-worlds/testing/drafts.ts";
+import type { WebLearning } from "../web-systems/index.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
-import type { MessageRouter } from "./message-routing.ts";
 import { registerSendChannels, type ScheduleDrafts } from "./turns.ts";
 
 const bench = new ConversationBench();
-const plain = { engineText: null, requiredSuccessfulTools: [], webLearningIntent: false };
+const DRAFT_TOOL = ["tovix_character_draft"];
 
 function open(parseDraftSmart?: ScheduleDrafts["parseDraftSmart"]) {
   const opened = bench.open();
-  const router = {
-    resolveCharacterWorldsAdjustment: () => null,
-    resolveEngineRouting: vi.fn<MessageRouter["resolveEngineRouting"]>(() => plain),
-    ensureRoutingAvailable: async () => ({ ok: true }) as const,
-    ensureWebSystemLearningSkillForSession: async () => ({ ok: false, error: "NOT_FOUND" }) as const,
+  const rollout = { enabled: true };
+  const library = draftLibrary(() => rollout);
+  const refreshRemoteConfigForSend = vi.fn(async () => ({ ok: false, error: "TIMEOUT" }) as const);
+  const engine = { ...opened.context.engine, refreshRemoteConfigForSend };
+  const webLearning: WebLearning = {
+    looksLikeWebSystemLearningIntent: (text) => text.includes("https://"),
+    buildWebSystemLearningPrompt: (text) => `Learn: ${text}`,
+    ensureWebSystemLearningSkillForSession: async () => ({ ok: true, needsReloadBeforeNextTurn: true }),
   };
   const scheduleDrafts: ScheduleDrafts = {
     looksLikeScheduledTaskIntent: () => parseDraftSmart !== undefined,
     parseDraftSmart: parseDraftSmart ?? (async () => ({ ok: false, error: "EMPTY" })),
   };
-  registerSendChannels({ ...opened.context, router, scheduleDrafts });
-  return { ...opened, router, session: opened.sessions.create("p") };
+  registerSendChannels({ ...opened.context, ...library, engine, webLearning, scheduleDrafts });
+  const session = opened.sessions.create("p");
+  const lastOptions = () => (opened.turns.sendUserMessage.mock.lastCall as unknown[] | undefined)?.[3];
+  const say = (text: string, options: SendOptions = {}) =>
+    bench.ask(members.sendMessage, text, undefined, session.id, undefined, options);
+  return { ...opened, ...library, session, rollout, refreshRemoteConfigForSend, say, lastOptions };
 }
 
 const send = (sessionId: string) =>
@@ -40,20 +48,74 @@ test("a message goes to the turn of its conversation, and the answer names both"
   expect(await send("unknown")).toEqual({ ok: false, error: "NO_SESSION" });
 });
 
-test("a steer that needs a tool of its own becomes a turn of its own", async () => {
-  const { session, turns, router } = open();
-  const steer = () => bench.ask(members.steerMessage, "Go on", undefined, session.id);
-  await steer();
-  router.resolveEngineRouting.mockReturnValue({
-    ...plain,
-    requiredSuccessfulTools: ["tovix_character_draft"],
+test("a request for a character must save one, also as a steer, and is never taken for web learning", async () => {
+  const { session, say, lastOptions } = open();
+  const steer = (text: string) => bench.ask(members.steerMessage, text, undefined, session.id);
+  await steer("Make it shorter");
+  expect(lastOptions()).toMatchObject({ mode: "steer" });
+  await steer("Design a character named Eve");
+  expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
+  expect(lastOptions()).not.toHaveProperty("mode");
+
+  await say("See https://a.test", { characterAuthoringKind: "character" });
+  expect(lastOptions()).toMatchObject({
+    engineText: expect.stringMatching(/action=create.*WORKFLOW\]\n\nSee https:\/\/a\.test$/s),
+    reloadSkillsBeforeStart: false,
   });
-  await steer();
-  const options = turns.sendUserMessage.mock.calls.map((call: unknown[]) => call[3]);
-  expect(options).toEqual([
-    expect.objectContaining({ mode: "steer" }),
-    expect.not.objectContaining({ mode: "steer" }),
-  ]);
+  await say("See https://a.test");
+  expect(lastOptions()).toMatchObject({
+    engineText: "Learn: See https://a.test",
+    reloadSkillsBeforeStart: true,
+  });
+  expect(await say("A sailor", { characterAuthoringKind: "persona" })).toMatchObject({
+    error: "FEATURE_DISABLED",
+  });
+});
+
+test("while characters are off, chosen authoring is refused after a refresh, and a guess is an ordinary turn", async () => {
+  const { say, rollout, turns, lastOptions, refreshRemoteConfigForSend: refresh } = open();
+  rollout.enabled = false;
+  expect(await say("A sailor", { characterAuthoringKind: "character" })).toMatchObject({
+    error: "CHARACTER_WORLDS_UNAVAILABLE",
+    reason: "remote_disabled",
+    refreshError: "TIMEOUT",
+  });
+  expect(turns.sendUserMessage).not.toHaveBeenCalled();
+  await say("Design a character named Eve");
+  expect(lastOptions()).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
+
+  refresh.mockImplementation(async () => {
+    rollout.enabled = true;
+    return { ok: false, error: "TIMEOUT" };
+  });
+  await say("Design a character named Eve");
+  expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
+});
+
+test("an adjustment's handle outlives refusals, is spent by the admission, and a retry revises again", async () => {
+  const { say, session, sessions, turns, rollout, lastOptions, characterDrafts, draftInTurn } = open();
+  const { receiptId, at } = draftInTurn(session.id);
+  const adjust = {
+    characterWorldsAdjustmentHandle: characterDrafts.actions.issue(at, receiptId, "authoring"),
+  };
+  rollout.enabled = false;
+  expect(await say("Warmer", adjust)).toMatchObject({ ok: false });
+  rollout.enabled = true;
+  turns.sendUserMessage.mockResolvedValueOnce({ ok: false, error: "NO_API_KEY" });
+  expect(await say("Warmer", adjust)).toMatchObject({ ok: false });
+
+  await say("Warmer", adjust);
+  expect(lastOptions()).toMatchObject({
+    engineText: expect.stringContaining(`targetReceiptId=${receiptId}.`),
+  });
+  await say("Warmer", adjust);
+  expect(lastOptions()).toMatchObject({ engineText: null });
+
+  sessions.pushMessageTo(session.id, "user", "Warmer");
+  sessions.pushMessageTo(session.id, "assistant", "Not saved");
+  turns.isLastRequestAuthoring.mockReturnValue(true);
+  await bench.ask(members.retryLastMessage, session.id);
+  expect(turns.retryLastMessage.mock.calls).toEqual([[session.id]]);
 });
 
 test("a request for a schedule is shown once and answered with a card", async () => {

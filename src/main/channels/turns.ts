@@ -11,7 +11,12 @@ import type { DraftRequest, DraftResult } from "../schedules/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SendOptions, SendResult } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { type MessageRouter, prepareLearningSkill, resolveRouting } from "./message-routing.ts";
+import {
+  ensureCharacterAuthoringAvailable,
+  prepareLearningSkill,
+  type RoutingContext,
+  resolveEngineRouting,
+} from "./message-routing.ts";
 import { fields, optionalText, record, serve, text } from "./serve.ts";
 
 /** Finds messages that ask for a scheduled task. */
@@ -22,8 +27,7 @@ export interface ScheduleDrafts {
   parseDraftSmart(request: DraftRequest): Promise<DraftResult>;
 }
 
-export interface TurnChannelContext extends ChannelContext {
-  readonly router: MessageRouter;
+export interface TurnChannelContext extends ChannelContext, Omit<RoutingContext, "engine"> {
   readonly scheduleDrafts: ScheduleDrafts;
 }
 
@@ -61,7 +65,7 @@ const NO_SESSION: Refusal<"NO_SESSION"> = { ok: false, error: "NO_SESSION" };
 /** How messages reach the turns of their conversations. */
 export function registerSendChannels(context: TurnChannelContext): void {
   const { channels } = context.shell;
-  const { turns, router } = context;
+  const { turns } = context;
 
   /** Finds the conversation, and puts its ids beside whatever the turns answer. */
   const sending =
@@ -71,6 +75,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
       const session = context.sessions.findById(message.sessionId);
       if (!session) return NO_SESSION;
       const answer = await send(session, message);
+      spendAdjustment(context, message, answer);
       const routed = { sessionId: session.id, projectId: session.projectId, ...answer };
       // The page shows the detail where there is one, and an empty one would hide the code.
       if ("detail" in routed && !routed.detail) delete routed.detail;
@@ -82,10 +87,9 @@ export function registerSendChannels(context: TurnChannelContext): void {
     session: SessionRecord,
     message: SendRequest,
   ): Promise<{ readonly ok: true; readonly options: SendOptions } | Refusal> => {
-    const routing = resolveRouting(router, session, message);
-    const available = await router.ensureRoutingAvailable(routing);
-    if (!available.ok) return available;
-    const skill = await prepareLearningSkill(router, session.id, routing);
+    const routing = await resolveEngineRouting(context, session.id, message);
+    if (!routing.ok) return routing;
+    const skill = await prepareLearningSkill(context.webLearning, session.id, routing);
     if (!skill.ok) return skill;
     const { engineText, requiredSuccessfulTools } = routing;
     const { displayFiles, modelSelection } = message;
@@ -125,15 +129,14 @@ export function registerSendChannels(context: TurnChannelContext): void {
   serve(channels, assistantMembers.steerMessage, [sendRequest]).with(
     sending(async (session, message) => {
       const { displayFiles, modelSelection } = message;
-      const routing = resolveRouting(router, session, message);
+      const routing = await resolveEngineRouting(context, session.id, message);
+      if (!routing.ok) return routing;
       const { engineText, requiredSuccessfulTools } = routing;
       if (requiredSuccessfulTools.length === 0) {
         const options = { mode: "steer", displayFiles, modelSelection };
         return turns.sendUserMessage(session.id, message.text, message.files, options);
       }
       // A running turn was not told which tool it must use, so this gets a turn of its own.
-      const available = await router.ensureRoutingAvailable(routing);
-      if (!available.ok) return available;
       const options = { displayFiles, engineText, requiredSuccessfulTools, modelSelection };
       return turns.sendUserMessage(session.id, message.text, message.files, options);
     }),
@@ -205,10 +208,20 @@ function hasTurn(
   return Boolean(refusal.turnId || refusal.outcomeUnknown);
 }
 
+/** A refused message goes back into the composer with its handle, which must work at the next try. */
+function spendAdjustment(
+  { characterDrafts }: TurnChannelContext,
+  { characterWorldsAdjustmentHandle: handle }: z.output<typeof retryRequest>,
+  answer: Sent,
+): void {
+  if (handle && (answer.ok || hasTurn(answer))) characterDrafts.actions.spend(handle);
+}
+
 async function retry(
-  { sessions, turns, router }: TurnChannelContext,
+  context: TurnChannelContext,
   request: z.output<typeof retryRequest>,
 ): Promise<RetryAnswer> {
+  const { sessions, turns } = context;
   if (!request.sessionId) return NO_SESSION_ID;
   const session = sessions.findById(request.sessionId);
   if (!session) return NO_SESSION;
@@ -223,10 +236,16 @@ async function retry(
     const detail = `Attachments no longer available: ${names}`;
     return { ok: false, error: "FILES_UNAVAILABLE", params: { detail: names }, detail };
   }
+  if (turns.isLastRequestAuthoring(session.id)) {
+    // It is repeated as it was routed: its handle is spent, and its words alone may ask for something else.
+    const available = await ensureCharacterAuthoringAvailable(context);
+    return available.ok ? turns.retryLastMessage(session.id) : available;
+  }
   const content = typeof asked.content === "string" ? asked.content : "";
-  const routing = resolveRouting(router, session, { ...request, text: content, files });
-  const available = await router.ensureRoutingAvailable(routing);
-  if (!available.ok) return available;
+  const routing = await resolveEngineRouting(context, session.id, { ...request, text: content, files });
+  if (!routing.ok) return routing;
   const { engineText, requiredSuccessfulTools } = routing;
-  return turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools });
+  const answer = await turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools });
+  spendAdjustment(context, request, answer);
+  return answer;
 }

@@ -4,11 +4,13 @@ import { buffer } from "node:stream/consumers";
 import { ZipFile } from "yazl";
 import type { PackProgress } from "../../shared/channels/index.ts";
 import { createSigningKeys } from "../base/index.ts";
+import { type CharacterWorlds, openCharacterWorlds } from "../character-worlds/index.ts";
 import { readLearnedConventions, writeLearnedConventions } from "../memory/index.ts";
 import { AUTOMATIONS_ENTRY, readAutomationEntry } from "../schedules/index.ts";
 import type { ServiceResult } from "../service/index.ts";
 import { compareSemver } from "../skills/index.ts";
 import type { AppNeighbours } from "../workspace/index.ts";
+import { characterPackSection } from "./character-pack.ts";
 import {
   registerWorkspaceAppHandlers,
   registerWorkspaceExportHandlers,
@@ -25,12 +27,14 @@ const newScene = () => ({
   ownSkills: [] as { id: string; dir: string; enabled: boolean }[],
   progress: [] as PackProgress[],
   saveAs: "",
+  owner: "ann" as string | null,
+  library: null as CharacterWorlds | null,
   catalog: { ok: false, error: "OFFLINE" } as ServiceResult,
   service: "https://one.example",
   download: new Uint8Array(),
 });
 
-/** The channels of packs and apps over real workspaces and conversations. `scene` is all the rest. */
+/** The channels of packs and apps over real workspaces, conversations and characters. `scene` is all the rest. */
 export function packBench() {
   const scene = newScene();
   const bench = new ChannelBench((context) => {
@@ -64,11 +68,7 @@ export function packBench() {
         read: readAutomationEntry,
         importPaused: () => ({ ok: false, error: "SCHEDULER_UNAVAILABLE" }),
       },
-      characters: {
-        preview: async () => ({ enabled: false }),
-        write: async () => "",
-        restore: () => Promise.reject(new Error("SECTION_CORRUPT")),
-      },
+      characters: characterPackSection({ ...context, characterWorlds: async () => characterWorlds() }),
       service: {
         workspaceAppCatalog: async () => scene.catalog,
         workspaceAppDownload: async () => ({ ok: false, error: "OFFLINE" }),
@@ -96,7 +96,17 @@ export function packBench() {
     registerWorkspaceImportHandlers(shell, neighbours);
     registerWorkspaceAppHandlers(shell, neighbours);
   });
-  return { bench, scene };
+  function characterWorlds(): CharacterWorlds {
+    scene.library ??= openCharacterWorlds({
+      stores: bench.context.sessions.stores(),
+      homeFolder: bench.folder,
+      scriptsDir: bench.folder,
+      resolveOwnerScope: () => scene.owner,
+      readRollout: () => ({ enabled: true }),
+    });
+    return scene.library;
+  }
+  return { bench, scene, characterWorlds };
 }
 
 export type Tree = Record<string, string>;

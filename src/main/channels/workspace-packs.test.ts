@@ -17,7 +17,7 @@ import { sha256Hex, signDetached, withZipArchive } from "../base/index.ts";
 import { appendLearnedConvention, listLearnedConventions } from "../memory/index.ts";
 import { PUBLISHER, packBench, packOf, readTree, type Tree, writeTree } from "./workspace-packs-fixture.ts";
 
-const { bench, scene } = packBench();
+const { bench, scene, characterWorlds } = packBench();
 const MIB = 1024 * 1024;
 const at = (name: string) => path.join(bench.folder, name);
 const firstId = () => bench.context.projects.projects.at(-1)?.id ?? "";
@@ -38,6 +38,47 @@ function importPack(bytes?: Buffer, more = {}) {
 }
 
 describe("an export", () => {
+  test("carries the characters of its own conversations, when asked to", async () => {
+    const { characters, bindings } = characterWorlds().repository;
+    const { projects, sessions } = bench.context;
+    const projectId = firstId();
+    const bind = (sessionId: string, name: string) => {
+      const characterRevisionId = characters.create({ ownerScope: "ann", canonical: { name } }).revision.id;
+      bindings.setBinding({ ownerScope: "ann", sessionId }, 0, { mode: "character", characterRevisionId });
+    };
+    bind(sessions.create(projectId).id, "Ada");
+    bind("of-another-workspace", "Bo");
+    writeTree(projects.find(projectId)?.path ?? "", { "a.txt": "a" });
+    const options = { includeCharacterWorlds: true };
+    expect(await bench.ask(members.exportPackPreview, projectId, options)).toMatchObject({
+      characterWorlds: {
+        enabled: true,
+        bindingCount: 1,
+        entities: [{ kind: "character", displayName: "Ada" }],
+      },
+    });
+    const hasSection = async () =>
+      (await namesIn(at("pack.zip"))).includes(".tovixspace/character-worlds.json");
+    await exportFirst();
+    expect(await hasSection()).toBe(false);
+    scene.owner = null;
+    expect(await exportFirst(options)).toMatchObject({ ok: true });
+    expect(await hasSection()).toBe(false);
+
+    scene.owner = "ann";
+    await exportFirst(options);
+    scene.owner = null;
+    expect(await importPack()).toMatchObject({
+      ok: true,
+      characterWorlds: { error: "OWNER_SCOPE_UNAVAILABLE" },
+    });
+    scene.owner = "bob";
+    expect(await importPack()).toMatchObject({
+      characterWorlds: { ok: true, imported: [{ deduped: false }] },
+    });
+    expect(characters.list("bob")).toMatchObject([{ displayName: "Ada" }]);
+  });
+
   test("comes back as the same files, modes, rules and skills", async () => {
     const tree = { "报告 1.md": "季度", "run.sh": "echo", "empty.txt": "", "files/x": "inner" };
     writeTree(at("first"), tree);
@@ -294,7 +335,7 @@ describe("an import", () => {
     };
     expect(await importPack(await packOf({ name: "../a:b" }, entries))).toMatchObject({
       ok: true,
-      characterWorlds: { ok: false, error: "SECTION_CORRUPT" },
+      characterWorlds: { ok: false, error: "CHARACTER_WORLDS_SECTION_INVALID" },
     });
     expect(readdirSync(at("into"), { recursive: true })).toEqual(["-a-b", "-a-b/a.txt", "-a-b/b.txt"]);
   });

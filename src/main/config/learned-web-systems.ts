@@ -1,5 +1,13 @@
 import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
+import {
+  type CallableContract,
+  type CapabilityMap,
+  callableContractsOf,
+  capabilityMapOf,
+  slugifySystem,
+} from "../../shared/web-systems/index.ts";
+import { readJsonFile } from "../base/index.ts";
 import { agentConfigDir } from "./paths.ts";
 
 const LEARNED_PREFIX = "learned-";
@@ -19,4 +27,29 @@ export function learnedWebSystemDirs(activeSkillIds?: readonly string[] | null):
   } catch {
     return [];
   }
+}
+
+export interface LearnedSystem extends CapabilityMap {
+  /** Of its skill. */
+  readonly folder: string;
+}
+
+function storedIn(folder: string, name: string): unknown {
+  const file = readJsonFile(path.join(folder, name));
+  return file.state === "ok" ? file.value : null;
+}
+
+/** Null when the folder holds no capability map that can be read. */
+export function readLearnedSystem(folder: string): LearnedSystem | null {
+  const map = capabilityMapOf(storedIn(folder, "capability-map.json"), slugifySystem(path.basename(folder)));
+  return map && { ...map, folder };
+}
+
+export function readLearnedSystems(activeSkillIds?: readonly string[] | null): LearnedSystem[] {
+  return learnedWebSystemDirs(activeSkillIds).flatMap((folder) => readLearnedSystem(folder) ?? []);
+}
+
+/** Apart from the capabilities, since a system may publish a thousand. None when the file cannot be read. */
+export function readLearnedContracts({ folder }: LearnedSystem): CallableContract[] {
+  return callableContractsOf(storedIn(folder, "api-map.json"));
 }

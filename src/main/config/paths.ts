@@ -78,4 +78,3 @@ export const scheduledTasksDbPath = () => userDataPath("scheduled-tasks.db");
 export const longTaskDbPath = () => userDataPath("long-tasks.db");
 export const longTaskSecretPath = () => userDataPath("long-task-scope.key");
 export const legalKnowledgePackRoot = () => userDataPath("legal-kb");
-export const legalKnowledgePackStatePath = () => userDataPath("legal-kb", "state.json");

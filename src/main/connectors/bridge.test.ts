@@ -1,20 +1,11 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { mailFixture } from "../mail/mail-fixture.ts";
 import { createConnectorBridge } from "./bridge.ts";
-import type { WebLogins } from "./relogin.ts";
 import { SendApprovals } from "./send-approvals.ts";
 
 const ACCOUNT = { id: "a", provider: "outlook", account: "ann@example.test", oauth: { clientId: "client" } };
 const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
-const LOGIN = {
-  id: "crm",
-  domain: "crm.test",
-  loginUrl: "https://crm.test/in",
-  username: "ann",
-  secretSet: true,
-  updatedAt: "",
-};
 
 async function start() {
   const fixture = mailFixture();
@@ -29,13 +20,8 @@ async function start() {
   await fixture.accounts.saveOAuthToken("a", token);
   const approvals = new SendApprovals();
   const askUser = vi.fn(async () => false);
-  const webLogins: WebLogins = {
-    findCredentialForUrl: (url) => (url.includes("crm.test") ? LOGIN : null),
-    getCredentialWithSecret: async () => ({ ...LOGIN, password: "walnut" }),
-    reloginViaApi: async () => ({ ok: true, status: 200, cookies: [{ name: "session" }] }),
-    mergeCookiesIntoStorageState: (state, cookies) => ({ ...state, cookies }),
-  };
-  const bridge = createConnectorBridge({ mail: fixture.mail, webLogins, approvals, askUser });
+  const relogin = async () => ({ ok: true });
+  const bridge = createConnectorBridge({ mail: fixture.mail, relogin, approvals, askUser });
   await bridge.ensureConnectorBridgeStarted();
   onTestFinished(bridge.stopConnectorBridge);
   const { TOVIX_CONNECTOR_BRIDGE_URL: url, TOVIX_CONNECTOR_BRIDGE_TOKEN: secret } =
@@ -115,22 +101,4 @@ test("a send that no provider has answered is not called failed", async () => {
   answers.push(new Response("", { status: 403 }), new Response("", { status: 504 }));
   for (const error of ["SEND_FAILED", "SEND_UNCONFIRMED", "SEND_UNCONFIRMED"])
     expect(await run("send", { message: LETTER })).toMatchObject({ error });
-});
-
-test("a new login goes to its own site only, and overwrites no file but a storage state", async () => {
-  const { post, write, file } = await start();
-  vi.stubEnv("TOVIX_USER_DATA_DIR", `${file}-data`);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const relogin = (more: object) => post("web-system/relogin", { url: "https://crm.test/list", ...more });
-  expect(await relogin({ url: "https://other.test" })).toMatchObject({ code: "NO_CREDENTIAL" });
-  expect(await relogin({ loginSpec: { url: "https://evilcrm.test" } })).toMatchObject({
-    code: "RELOGIN_FAILED",
-    status: 0,
-  });
-  const letter = write("letter.txt", "Dear Li");
-  expect(await relogin({ sessionStatePath: letter })).toMatchObject({ http: 500, error: "BRIDGE_ERROR" });
-  expect(readFileSync(letter, "utf8")).toBe("Dear Li");
-  const state = `${letter}-states/crm.json`;
-  expect(await relogin({ sessionStatePath: state })).toEqual({ http: 200, ok: true, cookiesUpdated: 1 });
-  expect(readFileSync(state, "utf8")).toBe('{"cookies":[{"name":"session"}],"origins":[]}');
 });

@@ -2,6 +2,7 @@ import {
   BRIDGE_TOKEN_VARIABLE,
   BRIDGE_URL_VARIABLE,
   MAIL_ROUTES,
+  RELOGIN_ROUTE,
 } from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, plainText } from "../../shared/values/index.ts";
 import {
@@ -12,12 +13,12 @@ import {
   startLoopbackServer,
 } from "../base/index.ts";
 import { type ApproveSend, assertFilesUnchanged, type Mail, type MailAction } from "../mail/index.ts";
-import { handleWebSystemRelogin, type WebLogins } from "./relogin.ts";
 import type { SendApprovals } from "./send-approvals.ts";
 
 export interface ConnectorBridgeOptions {
   readonly mail: Mail;
-  readonly webLogins: WebLogins;
+  /** Signs in to a learned web system again. */
+  readonly relogin: (request: unknown) => Promise<object>;
   readonly approvals: SendApprovals;
   /** For a message that comes without the approval of a card: from a script, for instance. */
   readonly askUser: ApproveSend;
@@ -83,7 +84,7 @@ export function createConnectorBridge(options: ConnectorBridgeOptions): Connecto
   };
 }
 
-function routesOf({ mail, webLogins, approvals, askUser }: ConnectorBridgeOptions): Map<string, Route> {
+function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions): Map<string, Route> {
   let isAsking = false;
   /** One question at a time, so that a loop cannot bury the user in them. A caller that has gone sends nothing. */
   const askOnce =
@@ -118,6 +119,6 @@ function routesOf({ mail, webLogins, approvals, askUser }: ConnectorBridgeOption
     ...(["test", "search", "read", "send"] as const).map(
       (action) => [MAIL_ROUTES[action], mailRoute(action)] as const,
     ),
-    ["/v1/web-system/relogin", ({ body }) => handleWebSystemRelogin(body, webLogins)],
+    [RELOGIN_ROUTE, ({ body }) => relogin(body)],
   ]);
 }

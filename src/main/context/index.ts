@@ -1,4 +1,3 @@
-export { resolveContextBudget } from "./budget/context-budget.ts";
 export {
   compactionMemoryDir,
   removeCompactionMemoryFiles,
@@ -8,5 +7,5 @@ export type { CompactingRunner, ContextCompaction } from "./compaction/compactio
 export { evaluateContextOsScorecard } from "./scorecard.ts";
 export { type ContextServices, createContextServices } from "./services.ts";
 export { markSessionCompacted, markSessionCompactionFailed } from "./summary/summary-marks.ts";
-export { type CharacterSections, emptySummary, type SessionMemorySummary } from "./summary/summary-record.ts";
+export { emptySummary, type SessionMemorySummary } from "./summary/summary-record.ts";
 export { clearSessionSummary, readSessionSummary } from "./summary/summary-store.ts";

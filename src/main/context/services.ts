@@ -1,4 +1,5 @@
 import type { ProductEnvironment } from "../config/index.ts";
+import { estimateTokensForText } from "../engine-text/index.ts";
 import {
   buildProcedureCardContext,
   buildWorkspaceDigest,
@@ -11,7 +12,6 @@ import {
   readProjectMemoryIndex,
   recordProcedureCardFromTurn,
 } from "../memory/index.ts";
-import { estimateTokensForText } from "./budget/token-estimate.ts";
 import { type CompactionHost, ContextCompaction } from "./compaction/compaction-runtime.ts";
 import type { EngineCapabilities } from "./compaction/decisions.ts";
 import { type RehydrationQuestion, withSessionRehydratePrefix } from "./continuity/rehydration.ts";
@@ -23,14 +23,13 @@ import { summarizeMemoryUsage } from "./recall/explanation.ts";
 import type { ContextMemoryRequest } from "./recall/memory-items.ts";
 import { evaluateContextOsScorecard } from "./scorecard.ts";
 import { forgetSummarizedTurns, markContextMemoryInjected } from "./summary/summary-marks.ts";
-import type { CharacterSections, SessionMemorySummary } from "./summary/summary-record.ts";
+import type { SessionMemorySummary } from "./summary/summary-record.ts";
 import { readSessionSummary } from "./summary/summary-store.ts";
 import { formatSessionSummary } from "./summary/summary-text.ts";
 import { updateSessionSummaryFromRecord } from "./summary/summary-update.ts";
 
 interface ContextNeighbours {
   readonly capabilities: EngineCapabilities;
-  readonly characters: CharacterSections;
   readonly registerLearnedSkill: RegisterLearnedSkill;
   getRemoteRuntimeEnvSync(): ProductEnvironment;
 }
@@ -42,7 +41,7 @@ export type ContextServices = ReturnType<typeof createContextServices>;
 
 export function createContextServices(neighbours: ContextNeighbours) {
   const embeddings = new Embeddings(() => resolveEmbeddingConfig(neighbours.getRemoteRuntimeEnvSync));
-  const textOf = ({ summary }: WithSummary) => formatSessionSummary(summary, neighbours.characters);
+  const textOf = ({ summary }: WithSummary) => formatSessionSummary(summary);
   return {
     createContextCompactionRuntime: (host: CompactionHost) => new ContextCompaction(host, neighbours),
 

@@ -1,4 +1,6 @@
 export { answerLanguage } from "./answer-language.ts";
+export * from "./budget/context-budget.ts";
+export * from "./budget/token-estimate.ts";
 export * from "./cut-text.ts";
 export * from "./intent-relevance.ts";
 export { CONTINUATION_STARTS, isInternalRecoveryPromptText } from "./internal-turn.ts";
@@ -21,5 +23,6 @@ export {
 export * from "./leaked-tool-call.ts";
 export * from "./local-text.ts";
 export * from "./prompt-envelope.ts";
+export * from "./role-activation.ts";
 export * from "./status-scaffold.ts";
 export { truncateSystemGuidance } from "./system-guide.ts";

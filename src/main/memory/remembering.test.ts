@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
 import { startupProblems } from "../base/index.ts";
+import { useDataFolder } from "../config/data-folder-fixture.ts";
 import {
   appendLearnedConvention,
   approveMemoryProposal,
@@ -19,7 +20,6 @@ import {
   setMemoryCategoryEnabled,
   writeLearnedConventions,
 } from "./index.ts";
-import { useDataFolder } from "./memory-fixture.ts";
 import { readCards } from "./procedure-cards.ts";
 
 const { at, write } = useDataFolder();

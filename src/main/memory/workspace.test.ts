@@ -1,12 +1,12 @@
 import { existsSync, readdirSync, symlinkSync, utimesSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
+import { useDataFolder } from "../config/data-folder-fixture.ts";
 import {
   buildLearnedSections,
   buildWorkspaceDigest,
   collectLearnedSkillDrafts,
   readProjectMemoryIndex,
 } from "./index.ts";
-import { useDataFolder } from "./memory-fixture.ts";
 
 const { at, write } = useDataFolder();
 

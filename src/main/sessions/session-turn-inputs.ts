@@ -61,6 +61,12 @@ export class SessionTurnInputs {
     return ownerScope !== null && this.#ledger().currentBinding(sessionId, ownerScope)?.mode === "character";
   }
 
+  /** It has neither a binding nor a preview. False when its owner is not known. */
+  hasNeverHadCharacter(sessionId: string): boolean {
+    const owner = this.resolveTurnOwnerScope(sessionId);
+    return owner.ok && this.#ledger().currentBinding(sessionId, owner.ownerScope) === null;
+  }
+
   /** Null for an unknown conversation; a refusal is thrown with its code. */
   admitTurnInput(sessionId: string, input: AdmissionInput): TurnInput | null {
     return this.#admit(sessionId, input, {});

@@ -3,6 +3,7 @@ export * from "./checkpoints/index.ts";
 export * from "./db/index.ts";
 export * from "./events/index.ts";
 export * from "./knowledge/index.ts";
+export * from "./legal/index.ts";
 export * from "./library/index.ts";
 export * from "./long-tasks/index.ts";
 export * from "./messages/index.ts";

@@ -18,6 +18,7 @@ it.each([
   ["mail_search", "file_search", true],
   ["mail_mark_read", "tool_observation", false],
   ["clear_list", "tool_observation", false],
+  ["web_learned_crm_crm__submit_price_list", "tool_observation", false],
   ["mail_send", "tool_observation", false],
   ["todowrite", "tool_observation", true],
   ["server.write", "file_write", false],

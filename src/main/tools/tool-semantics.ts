@@ -1,6 +1,7 @@
 import { readToolInput } from "../../shared/turn/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { BUILT_IN_TOOLS } from "./built-in-tools.ts";
+import { isLearnedSystemTool } from "./learned-tools.ts";
 import { READING_SERVER_TOOLS } from "./own-servers.ts";
 import { commandExternalEvidenceKind, DANGEROUS_SHELL_RE } from "./research-scripts.ts";
 import type { ToolCall, ToolDefinition, ToolSemantics, ToolSemanticsFlags } from "./types.ts";
@@ -102,6 +103,8 @@ const CHANGING_VERBS = new Set("mark clear delete add set send update create rem
 
 /** `mail_search` is a search; `mail_mark_read` only ends like one that reads. */
 function inheritedSemantics(name: string): ToolSemantics | null {
+  // Its name ends like the system's address, which says nothing about what it does there.
+  if (isLearnedSystemTool(name)) return null;
   for (const { index } of name.matchAll(/[./:_]/g)) {
     // From the left, so the longest name comes first.
     const known = registered.get(name.slice(index + 1));

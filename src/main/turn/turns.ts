@@ -9,7 +9,7 @@ import {
 } from "./history/index.ts";
 import type { AccessLimits, TurnCore, TurnServices } from "./model/index.ts";
 import { accessLimits, factsOf, isConversationFree } from "./model/index.ts";
-import { successorOf } from "./recovery/index.ts";
+import { lastRequest, successorOf } from "./recovery/index.ts";
 import { createTurnOrchestrator, type TurnOrchestrator } from "./turn-orchestrator.ts";
 import { turnParts } from "./turn-parts.ts";
 
@@ -68,6 +68,8 @@ export interface Turns
   withdraw(sessionId: string): Promise<void>;
   /** For a conversation whose last turns were removed: its recent events would bring them back to the page. */
   forgetRecentEvents(sessionId: string): void;
+  /** Whether the request that `retryLastMessage` would repeat had to save a character. */
+  isLastRequestAuthoring(sessionId: string): boolean;
   /** Makes an engine session the conversation's own. Refused when another conversation has it. */
   claimEngineSession: TurnCore["_claimAgentResumeId"];
 }
@@ -83,6 +85,8 @@ export function createTurns(services: TurnServices): Turns {
       const metadata = services.sessionManager.turns.getTurnInputByTurnId(sessionId, turnId)?.metadata;
       return accessLimits({ ...metadata?.queueRecovery?.options, ...metadata } as AccessLimits);
     },
+    isLastRequestAuthoring: (sessionId) =>
+      Boolean(lastRequest(core, sessionId)?.options.requiredSuccessfulTools?.length),
     isAtWork: (sessionId) => !isConversationFree(core._state(sessionId)),
     isOpenTurn: (sessionId, turnId) => isOpenTurn(core, sessionId, turnId),
     cancelTurn: (sessionId, turnId) => cancelTurn(core, sessionId, turnId),

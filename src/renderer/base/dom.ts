@@ -1,3 +1,5 @@
+import { guard } from "lit-html/directives/guard.js";
+
 type Handlers = {
   [Name in keyof GlobalEventHandlersEventMap as `on${Capitalize<Name>}`]?: (
     event: GlobalEventHandlersEventMap[Name],
@@ -61,6 +63,10 @@ export function icon(drawing: string, options: { hasDirection?: boolean } = {}):
   svg.setAttribute("aria-hidden", "true");
   return svg;
 }
+
+/** An icon in a template. It stays the same element: one that is replaced under a pressed mouse costs the click. */
+export const drawIcon = (drawing: string, options?: { hasDirection?: boolean }): unknown =>
+  guard([drawing], () => icon(drawing, options));
 
 function parseIcon(drawing: string): Element {
   const holder = document.createElement("template");

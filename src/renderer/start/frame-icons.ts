@@ -2,7 +2,6 @@ import down from "lucide-static/icons/arrow-down.svg?raw";
 import send from "lucide-static/icons/arrow-up.svg?raw";
 import schedule from "lucide-static/icons/calendar-clock.svg?raw";
 import model from "lucide-static/icons/cpu.svg?raw";
-import role from "lucide-static/icons/drama.svg?raw";
 import panel from "lucide-static/icons/panel-left.svg?raw";
 import attach from "lucide-static/icons/paperclip.svg?raw";
 import plus from "lucide-static/icons/plus.svg?raw";
@@ -18,7 +17,6 @@ const drawings: Record<string, string> = {
   model,
   panel,
   plus,
-  role,
   schedule,
   search,
   send,

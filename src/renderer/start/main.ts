@@ -14,6 +14,7 @@ import {
 } from "../base/index.ts";
 import { initDiffPanel } from "../live-turn/index.ts";
 import { initUpdateSettings } from "../settings/index.ts";
+import { wireCharacters } from "./areas/characters.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
 import { offerSkills, preloadSettings, wireSettings } from "./areas/settings.ts";
@@ -34,6 +35,7 @@ const languageChanges = createLatest();
 const page: Page = {
   tree: null,
   composer: null,
+  characters: null,
   settings: null,
   tasks: null,
   afterLanguageChange: [{ name: "page texts", run: applyDomI18n }],
@@ -62,6 +64,7 @@ const start: Step[] = [
   { name: "panel width", run: initResizeHandles },
   { name: "workspaces", run: () => wireWorkspaces(page) },
   { name: "composer", run: () => wireComposer(page) },
+  { name: "characters", run: () => wireCharacters(page) },
   { name: "tasks", run: () => wireTasks(page) },
   { name: "settings", run: () => wireSettings(page) },
   { name: "file changes", run: initDiffPanel },

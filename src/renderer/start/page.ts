@@ -1,16 +1,17 @@
 import { refusalSentence, showToast } from "../base/index.ts";
+import { appendSwitchNoticeArticle, type CharacterControl } from "../characters/index.ts";
 import { type Composer, syncWorkbenchEmptyState } from "../composer/index.ts";
 import { connectPageParts, type PageParts, refreshState } from "../conversation/index.ts";
 import type { Settings } from "../settings/index.ts";
 import type { CompletionAlerts } from "../tasks/index.ts";
 import type { ProjectTree } from "../workspaces/index.ts";
-import { pendingPageParts } from "./pending.ts";
 import type { Step } from "./steps.ts";
 
 /** What the wiring files in `areas/` share. An area whose start failed stays null, and the others go on. */
 export interface Page {
   tree: ProjectTree | null;
   composer: Composer | null;
+  characters: CharacterControl | null;
   settings: Settings | null;
   tasks: { readonly alerts: CompletionAlerts; renderLiveTaskStrip: PageParts["renderLiveTaskStrip"] } | null;
   /** What holds texts that no marked element shows is drawn again, in this order. */
@@ -20,7 +21,7 @@ export interface Page {
 /** What conversations ask of the areas above them. */
 export function joinPageParts(page: Page): void {
   connectPageParts({
-    ...pendingPageParts,
+    appendSwitchNoticeArticle,
     updateSessionRunningIndicators: () => page.tree?.updateSessionRunningIndicators(),
     touchSessionUsage: (...usage) => page.tree?.touchSessionUsage(...usage),
     updateProjectTreeChrome: () => page.tree?.updateProjectTreeChrome(),

@@ -62,8 +62,8 @@ function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) 
   }
   const dismiss = el("button", "icon-btn startup-health-close", {
     type: "button",
-    title: t("settings.close"),
-    "aria-label": t("settings.close"),
+    title: t("common.close"),
+    "aria-label": t("common.close"),
     onClick: dismissAll,
   });
   dismiss.append(icon(close));

@@ -28,10 +28,42 @@ test.each(folders)("%s says the same in every language", (folder) => {
   }
 });
 
-test("every text that the page's markup names exists", () => {
-  const known = new Set(folders.flatMap((folder) => Object.keys(readTable(folder, "en"))));
-  const markup = readFileSync(path.join(RENDERER, "index.html"), "utf8");
-  const named = [...markup.matchAll(/data-i18n[\w-]*="([^"]+)"/g)].map((match) => match[1] ?? "");
-  expect(named.length).toBeGreaterThan(10);
-  expect(named.filter((key) => !known.has(key))).toEqual([]);
+const keys = folders.flatMap((folder) => Object.keys(readTable(folder, "en")));
+
+function sourceOf(folder: string, pattern: RegExp): string {
+  return readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .filter((file) => pattern.test(file) && !/\.test\.ts$|fixture|testing|texts[\\/].*json$/.test(file))
+    .map((file) => readFileSync(path.join(folder, file), "utf8"))
+    .join("\n");
+}
+
+const pageSource = sourceOf(RENDERER, /\.(ts|html)$/);
+
+test("every text that the page names exists, and exists once", () => {
+  const named = pageSource.matchAll(/(?:\bt\(\s*|data-i18n[\w-]*=)"([^"]+)"/g);
+  const known = new Set(keys);
+  const wanted = [...named].map(([, key = ""]) => key);
+  expect(wanted.length).toBeGreaterThan(100);
+  expect(wanted.filter((key) => !known.has(key))).toEqual([]);
+  expect(keys.filter((key, place) => keys.indexOf(key) !== place)).toEqual([]);
+});
+
+test("every text is named by the code: whole, or by a template and a word that fills it", () => {
+  const everything = [
+    sourceOf(path.join(RENDERER, ".."), /\.(ts|html|json)$/),
+    sourceOf(path.join(RENDERER, "../../resources"), /\.json$/),
+  ].join("\n");
+  const words = new Set([...(everything.match(/[\w.-]+/g) ?? []), ...(everything.match(/[\w-]+/g) ?? [])]);
+  const withHoles = [...pageSource.matchAll(/`((?:[\w.-]|\$\{[^}`]*\})+)`/g)].map(([, template = ""]) =>
+    template.split(/\$\{[^}]*\}/),
+  );
+  // A helper may be given the beginning of a key.
+  const beginnings = [...pageSource.matchAll(/"(\w+\.[\w.]*\w)\.?"/g)].map(([, start]) => [`${start}.`, ""]);
+  const templates = [...withHoles, ...beginnings]
+    .filter((fixed) => fixed.length > 1 && /\w\.|\.\w/.test(fixed.join(" ")))
+    .map((fixed) => new RegExp(`^${fixed.join("\0").replaceAll(".", "\\.").replaceAll("\0", "(.*)")}$`));
+  const isWritten = (filler: string) => filler.split(".").every((word) => !word || words.has(word));
+  const isNamed = (key: string) =>
+    words.has(key) || templates.some((template) => template.exec(key)?.slice(1).every(isWritten));
+  expect(keys.filter((key) => !isNamed(key))).toEqual([]);
 });

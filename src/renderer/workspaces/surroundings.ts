@@ -28,6 +28,6 @@ export interface TreePage {
   subscribeRuntime(listener: () => void): () => void;
   /** Applies the search field's query to rows that were drawn after it was typed. */
   searchAgain(): void;
-
-  /** The controls of these appear once their areas are there. */
+  /** Offers a dropped file as a character card. True when its preview has opened. */
+  previewCharacterSource?(path: string): Promise<boolean>;
 }

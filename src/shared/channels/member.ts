@@ -55,6 +55,18 @@ export interface MemberTable {
   readonly [name: string]: Member | MemberTable;
 }
 
+export function isMember(entry: Member | MemberTable): entry is Member {
+  return typeof entry.kind === "string";
+}
+
+/** The channels on which the page asks or tells, and which the main process must therefore serve. */
+export function channelsToServe(table: MemberTable): string[] {
+  return Object.values(table).flatMap((entry) => {
+    if (!isMember(entry)) return channelsToServe(entry);
+    return entry.kind === "push" || entry.kind === "removable-push" ? [] : [entry.channel];
+  });
+}
+
 const nothing = (): unknown[] => [];
 
 /** A call whose arguments travel as they are. */

@@ -1,5 +1,5 @@
 import type { ScheduledTask, SkippedTemplate, TaskTemplate } from "../records/index.ts";
-import type { LooseRecord } from "../values/index.ts";
+import type { PackCharactersOutcome, PackCharactersPreview } from "./characters/index.ts";
 import type { SessionSummary } from "./conversations.ts";
 import { call, callPacked, plain, removablePush } from "./member.ts";
 import type { Canceled, IpcResult, Refusal } from "./result.ts";
@@ -77,12 +77,7 @@ export interface PackExportPreview {
   requiredSkills: string[];
   workspaceSkills: WorkspaceSkillPreview[];
   scheduledTasks: (TaskTemplate & { id: string; enabled: boolean })[];
-  characterWorlds?: {
-    enabled: boolean;
-    entityCount?: number;
-    bindingCount?: number;
-    entities?: LooseRecord[];
-  };
+  characterWorlds?: PackCharactersPreview;
 }
 
 /** What a file says of itself before it is imported. */
@@ -102,6 +97,7 @@ export type PackInspection =
       requiredSkills: string[];
       requiredRuntimePacks: string[];
       workspaceSkills: { id: string; name: string; version: string }[];
+      hasCharacters: boolean;
       automationCount: number;
       automationTemplates: TaskTemplate[];
       skippedAutomations: SkippedTemplate[];
@@ -176,7 +172,7 @@ export interface ImportedPack extends OpenedWorkspace {
   importedAutomations: ScheduledTask[];
   skippedAutomations: SkippedTemplate[];
   installedApp: RecordedApp | null;
-  characterWorlds: LooseRecord | null;
+  characterWorlds: PackCharactersOutcome | null;
 }
 
 /** An entry of the app catalogue. It goes back to be installed as it came, so fields unknown here stay in it. */

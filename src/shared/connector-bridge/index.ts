@@ -11,6 +11,8 @@ export const MAIL_ROUTES = {
   send: "/v1/mail/send",
 } as const;
 
+export const RELOGIN_ROUTE = "/v1/web-system/relogin";
+
 export type MailRoute = keyof typeof MAIL_ROUTES;
 
 /** The address and the options of one request, as `fetch` takes them. */

@@ -9,6 +9,3 @@ export type CapabilityReadiness = LooseRecord;
 export type CapabilityContext = LooseRecord;
 export type ModelRecipes = LooseRecord;
 export type HookAudit = LooseRecord;
-
-export type CharacterContext = LooseRecord;
-export type CharacterWorldsSnapshot = LooseRecord;

@@ -122,6 +122,8 @@ export type TurnMeta = RecoveryMeta &
     /** What the application added to the answer. */
     notes?: readonly TurnNote[];
     resultFromCli?: boolean;
+    /** How many drafts that the turn reported could not be proved by the library. */
+    characterWorldsReceiptRejected?: number;
     toolsSummary?: { count: number };
     scheduledDraft?: ScheduledDraftCard;
     taskContract?: ArchivedTaskContract | null;

@@ -5,6 +5,17 @@ import type { LooseRecord } from "../values/index.ts";
 /** Requests of a sub-agent name its session and the id that the engine knows the request by. */
 export type SubagentRequest = { sessionId: string; rawRequestId: string };
 
+/** The request that a tool of a learned web system is about to send. */
+export type WebWrite = {
+  systemName: string;
+  /** What the tool calls itself. */
+  title: string;
+  method: string;
+  url: string;
+  query: LooseRecord;
+  body: LooseRecord;
+};
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -14,6 +25,7 @@ export type PermissionRequest = {
   title?: string;
   description?: string;
   decisionReason?: string;
+  webWrite?: WebWrite;
   suggestions?: unknown[];
   planPreview?: string;
   planPreviewTruncated?: boolean;

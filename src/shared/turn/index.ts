@@ -1,3 +1,4 @@
+export * from "./character-draft-tool.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export * from "./notice-policy.ts";
 export * from "./timeline.ts";

@@ -1,16 +1,20 @@
 import { type JobTool, jobToolOf } from "../engine-plugins/index.ts";
 import type { LooseRecord } from "../values/index.ts";
-import { isPlainRecord, listOf, parseJson, textOf } from "../values/index.ts";
+import { fieldsOf, isPlainRecord, listOf, parseJson, textOf } from "../values/index.ts";
+import { isCharacterDraftTool } from "./character-draft-tool.ts";
 import { readToolInput } from "./tool-input.ts";
 
-/** How a call is called, in one language, that makes an image, a video or speech, or handles a background job. */
-export type MediaPreviewLabels = Readonly<Record<"image" | "video" | "speech" | JobTool, string>>;
+/** How a call is called, in one language, that makes an image, a video, speech or a character, or handles a background job. */
+export type MediaPreviewLabels = Readonly<
+  Record<"image" | "video" | "speech" | "character" | JobTool, string>
+>;
 
 export const MEDIA_PREVIEW_LABELS = {
   "zh-CN": {
     image: "生成图片",
     video: "生成视频",
     speech: "生成语音",
+    character: "保存角色草稿",
     job_start: "启动后台任务",
     job_status: "查看后台任务",
     job_logs: "读取后台任务的输出",
@@ -21,6 +25,7 @@ export const MEDIA_PREVIEW_LABELS = {
     image: "Generate image",
     video: "Generate video",
     speech: "Generate speech",
+    character: "Save character draft",
     job_start: "Start background job",
     job_status: "Check background job",
     job_logs: "Read output of background job",
@@ -31,6 +36,7 @@ export const MEDIA_PREVIEW_LABELS = {
     image: "إنشاء صورة",
     video: "إنشاء فيديو",
     speech: "إنشاء صوت",
+    character: "حفظ مسودة شخصية",
     job_start: "بدء مهمة خلفية",
     job_status: "فحص مهمة خلفية",
     job_logs: "قراءة مخرجات مهمة خلفية",
@@ -123,6 +129,8 @@ function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPrev
   if (lower === "bash") return commandLabel(readToolInput(input, "command"), mediaLabels);
   const jobTool = jobToolOf(lower);
   if (jobTool) return cut(`${mediaLabels[jobTool]} ${jobSubject(input)}`, SUBJECT_MAX);
+  if (isCharacterDraftTool(lower))
+    return cut(`${mediaLabels.character} ${textOf(fieldsOf(input.canonical).name)}`);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
   const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
   return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";

@@ -139,6 +139,10 @@ export class PageConnection implements ShellChannels {
     if (page) void this.#guard(channel, () => page.exchange.notify("app", channel, [payload]));
   }
 
+  serves(channel: string): boolean {
+    return this.#requests.has(channel) || this.#notices.has(channel);
+  }
+
   open(): void {
     const held = this.#held ?? [];
     this.#held = null;

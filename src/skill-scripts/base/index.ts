@@ -1,6 +1,7 @@
 export { textAt, textsAt, valuesAt } from "./answer-fields.ts";
 export { type ProgramRun, runProgram } from "./child-program.ts";
 export { errorText, ScriptFailure } from "./failure.ts";
+export { type Flags, readFlags } from "./flags.ts";
 export {
   type HttpAnswer,
   type HttpRequest,
@@ -13,6 +14,7 @@ export {
   statusLine,
 } from "./http.ts";
 export { answerAsJson, Refusal } from "./json-answer.ts";
+export { deliverJson, jsonProgram, printJson, readJsonFile, writeJsonFile } from "./json-program.ts";
 export { createLog, LOG_LEVELS, type Log, type LogLevel } from "./log.ts";
 export {
   baseSetting,

@@ -1,21 +1,32 @@
 import path from "node:path";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
+  registerCharacterAuthoringChannels,
+  registerCharacterCatalogueChannels,
   registerCharacterConversationChannels,
+  registerCharacterExperienceChannels,
   registerCharacterLibraryChannels,
 } from "../../channels/index.ts";
 import type { CharacterWorlds } from "../../character-worlds/index.ts";
 import { PROJECT_ROOT, userHome } from "../../config/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
-import { roles } from "../../pending/character-worlds.ts";
+import { getLocale } from "../../preferences/index.ts";
+import type { CharacterWorldsServices } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
+import type { CharacterDraftsArea } from "./character-drafts.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
 
-type Needs = Application & ServiceArea & SessionsArea;
+export type CharacterWorldsArea = {
+  /** Loads the area at the first call. Null when it could not be built. */
+  characterWorlds(): Promise<CharacterWorlds | null>;
+  readonly characterTurns: CharacterWorldsServices;
+};
+
+type Needs = Application & CharacterDraftsArea & ServiceArea & SessionsArea;
 
 /** The area's code is loaded by the first request for it, so that a start pays nothing. */
-export function wireCharacterWorlds(app: Needs): void {
+export function wireCharacterWorlds(app: Needs): CharacterWorldsArea {
   let opening: Promise<CharacterWorlds | null> | null = null;
   const characterWorlds = () => {
     opening ??= open(app).catch((error) => {
@@ -26,9 +37,17 @@ export function wireCharacterWorlds(app: Needs): void {
     });
     return opening;
   };
+  registerCharacterCatalogueChannels({ ...app, characterWorlds, getLocale });
   registerCharacterLibraryChannels({ ...app, characterWorlds });
-  registerCharacterConversationChannels({ ...app, characterWorlds, roles });
+  registerCharacterConversationChannels({ ...app, characterWorlds });
+  registerCharacterAuthoringChannels({ ...app, characterWorlds });
+  registerCharacterExperienceChannels({ ...app, characterWorlds });
   app.lifeCycle.onStop("character worlds", async () => (await opening)?.service.close());
+  const characterTurns: CharacterWorldsServices = {
+    compileTurnContext: async (request) =>
+      (await characterWorlds())?.runtime.compileTurnContext(request) ?? { context: null },
+  };
+  return { characterWorlds, characterTurns };
 }
 
 async function open({ sessions, service, identity, lifeCycle }: Needs): Promise<CharacterWorlds | null> {

@@ -1,16 +1,18 @@
-import { errorMessage, getLogger } from "../../base/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { createMail, createMailAccountStore } from "../../mail/index.ts";
-import { webLogins } from "../../pending/web-systems.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
+import { handleWebSystemRelogin, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutMail } from "../ask-about-mail.ts";
 import type { SecretsArea } from "./secrets.ts";
 import type { ServiceArea } from "./service.ts";
 
 export interface ConnectorsArea {
-  readonly connectors: Pick<EngineNeighbours, "getConnectorBridgeEnvSync" | "approveSending">;
+  readonly connectors: Pick<
+    EngineNeighbours,
+    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending"
+  >;
 }
 
 /** Comes before the engine, and so stops after it. */
@@ -22,26 +24,25 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
     fetch: app.service.proxyAwareFetch,
     openExternal: (url) => shell.system.openExternal(url),
   });
+  const webCredentials = new WebCredentialStore(app.secrets);
   const approvals = new SendApprovals();
   const bridge = createConnectorBridge({
-    ...{ mail, webLogins, approvals },
+    mail,
+    approvals,
+    relogin: (request) => handleWebSystemRelogin(request, webCredentials, app.service.proxyAwareFetch),
     askUser: async (account, message) => !app.isWindowless() && askAboutMail(shell.dialogs, account, message),
   });
 
-  /** Without an account there is no bridge, and without the bridge the engine starts no mail tool server. */
-  async function followAccounts(): Promise<void> {
-    try {
-      if (accounts.listAccountsPublic().length) await bridge.ensureConnectorBridgeStarted();
-      else await bridge.stopConnectorBridge();
-    } catch (error) {
-      getLogger("connector-bridge").warn(errorMessage(error));
-    }
-  }
   const playbooks = createConnectorStore();
-  registerConnectorHandlers({ channels: shell.channels, mail, playbooks, onAccountsChanged: followAccounts });
-  lifeCycle.when("wired", "connector bridge", followAccounts);
+  registerConnectorHandlers({ channels: shell.channels, mail, playbooks, webCredentials });
+  lifeCycle.when("wired", "connector bridge", bridge.ensureConnectorBridgeStarted);
   lifeCycle.onStop("connector bridge", bridge.stopConnectorBridge);
 
-  const { getConnectorBridgeEnvSync } = bridge;
-  return { connectors: { getConnectorBridgeEnvSync, approveSending: (...card) => approvals.add(...card) } };
+  return {
+    connectors: {
+      getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
+      hasMailAccount: () => accounts.listAccountsPublic().length > 0,
+      approveSending: (...card) => approvals.add(...card),
+    },
+  };
 }

@@ -1,5 +1,4 @@
 import { type ContextServices, createContextServices } from "../../context/index.ts";
-import { characterSections } from "../../pending/character-worlds.ts";
 import { capabilitiesForRuntime } from "../../runtime/index.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SkillsArea } from "./skills.ts";
@@ -9,7 +8,6 @@ export type ContextArea = { readonly context: ContextServices };
 export function wireContext({ service, skills }: ServiceArea & SkillsArea): ContextArea {
   const context = createContextServices({
     capabilities: capabilitiesForRuntime("opencode"),
-    characters: characterSections,
     registerLearnedSkill: (...draft) => skills.workspaceSkills.registerLearnedSkillDir(...draft),
     getRemoteRuntimeEnvSync: () => service.getRemoteRuntimeEnvSync(),
   });

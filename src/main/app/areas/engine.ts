@@ -1,15 +1,15 @@
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { opencodeSharedDir, resolveOpencodeCommand } from "../../config/index.ts";
 import {
   markSessionCompacted,
   markSessionCompactionFailed,
-  resolveContextBudget,
   writeCompactionMemoryFile,
 } from "../../context/index.ts";
 import { stageLargeInputText } from "../../documents/index.ts";
+import { resolveContextBudget } from "../../engine-text/index.ts";
 import { assessWorkspaceWrite } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
-import { engineNeighbours } from "../../pending/engine-neighbours.ts";
 import {
   appendProcessJobProtocolGuidance,
   buildProcessJobTurnGuidance,
@@ -32,6 +32,7 @@ import { runtimeLocations } from "../../runtime-packs/index.ts";
 import { workspaceAccessCheck } from "../../support/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
+import type { CharacterDraftsArea } from "./character-drafts.ts";
 import type { ConnectorsArea } from "./connectors.ts";
 import type { HooksArea } from "./hooks.ts";
 import type { ModelsArea } from "./models.ts";
@@ -57,9 +58,12 @@ export interface EngineArea {
 }
 
 const log = getLogger("engine");
+/** The signed configuration decides the engine's tools: one that starts before it has come is not the first turn's. */
+const CONFIG_WAIT_MS = 1000;
 
 export function wireEngine(
   app: Application &
+    CharacterDraftsArea &
     ConnectorsArea &
     HooksArea &
     ModelsArea &
@@ -79,11 +83,11 @@ export function wireEngine(
     bindRunner: (runner) => turns?.bindRunner(runner),
     isOpenTurn: (sessionId, turnId) => turns?.isOpenTurn(sessionId, turnId) ?? false,
     neighbours: {
-      ...engineNeighbours,
       ...app.connectors,
       ...app.service,
       ...app.models,
       resolveContextBudget,
+      assembleCharacterWorldsBrokerBlock: () => app.characterDrafts.assembleCharacterWorldsBrokerBlock(),
       sessionSummary: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
       hooks: app.hooks,
       usage: app.usage,
@@ -100,7 +104,7 @@ export function wireEngine(
       appendProcessJobProtocolGuidance,
       buildProcessJobTurnGuidance,
       issueTurnScopeToken,
-      prompt: { ...engineNeighbours.prompt, resolveLiveFilePath, isArchiveFilePath },
+      prompt: { resolveLiveFilePath, isArchiveFilePath },
       // Not a "no": that would be kept, and the user never asked.
       askAboutWorkspace: async (review) =>
         app.isWindowless() ? null : askAboutWorkspace(shell.dialogs, review),
@@ -109,7 +113,8 @@ export function wireEngine(
   engine.pool.prepare();
 
   const warmUp = async () => {
-    await Promise.all([app.models.openKeys(), engine.pool.findSearchPath()]);
+    const configured = withinTime(app.firstConfigRefresh, CONFIG_WAIT_MS, () => null);
+    await Promise.all([app.models.openKeys(), engine.pool.findSearchPath(), configured]);
     const active = sessions.getActive();
     // An engine that starts after the engines were stopped would outlive the application.
     if (active && agentBootstrap.ok && !lifeCycle.isStopping) await engine.warmUpSession(active.id);

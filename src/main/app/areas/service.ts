@@ -26,6 +26,8 @@ export interface ServiceArea {
   readonly hasService: boolean;
   /** Who owns what is stored from now on. `service.onPrincipalChange` says when that changes. */
   readonly identity: IdentitySource;
+  /** Settles when the first request for the configuration has ended, however it went. */
+  readonly firstConfigRefresh: Promise<void>;
 }
 
 /** The only place that knows whether the publisher's service or the local one is in use. */
@@ -39,9 +41,12 @@ export function wireService(app: Application & SecretsArea): ServiceArea {
     legacyAliases,
   });
 
-  app.lifeCycle.when("working", "service", () => void introduceDevice(service));
+  const firstConfigRefresh = new Promise<void>((resolve) => {
+    app.lifeCycle.when("working", "service", () => void introduceDevice(service).finally(resolve));
+  });
   return {
     service,
+    firstConfigRefresh,
     hasService: Boolean(profile),
     identity: { accountStatus: service.accountStatus, getDeviceId },
   };

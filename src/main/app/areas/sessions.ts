@@ -6,10 +6,9 @@ import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/
 import { emptyStagingFolder } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
-import { currentSnapshot } from "../../pending/character-worlds.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
 import { SessionManager } from "../../sessions/index.ts";
-import { WorldBookCheckpointRows } from "../../store/index.ts";
+import { currentConversationSnapshot, WorldBookCheckpointRows } from "../../store/index.ts";
 import { createTurnResultBuilder } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
 import type { ProjectsArea } from "./projects.ts";
@@ -35,7 +34,7 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
       },
     },
     resolveOwnerScope: () => resolveCharacterOwnerScope(identity),
-    currentSnapshot,
+    currentSnapshot: currentConversationSnapshot,
     turnResults: createTurnResultBuilder({ registerArtifactPath }),
   });
   sessions.load();

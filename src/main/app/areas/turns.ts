@@ -8,8 +8,6 @@ import {
   resolveMentionedDocumentFiles,
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
-import { characterWorlds, prepareLegalKnowledgeForTurn } from "../../pending/character-worlds.ts";
-import { router } from "../../pending/web-systems.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
   buildDocumentFailureContext,
@@ -17,15 +15,19 @@ import {
   mergeDisplayFileMetadata,
 } from "../../runtime/index.ts";
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
+import { createWebLearning } from "../../web-systems/index.ts";
 import { TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
+import type { CharacterDraftsArea } from "./character-drafts.ts";
+import type { CharacterWorldsArea } from "./character-worlds.ts";
 import type { ContextArea } from "./context.ts";
 import type { DocumentsArea } from "./documents.ts";
 import type { EngineArea } from "./engine.ts";
 import type { EvidenceArea } from "./evidence.ts";
 import type { HooksArea } from "./hooks.ts";
+import type { LegalKnowledgeArea } from "./legal-knowledge.ts";
 import type { ModelsArea } from "./models.ts";
 import type { PhoneCommandsArea } from "./phone.ts";
 import type { ProjectsArea } from "./projects.ts";
@@ -57,6 +59,9 @@ type Needs = Application &
   RuntimePacksArea &
   EvidenceArea &
   HooksArea &
+  LegalKnowledgeArea &
+  CharacterDraftsArea &
+  CharacterWorldsArea &
   ModelsArea &
   PhoneCommandsArea &
   ProjectsArea &
@@ -99,7 +104,7 @@ export function wireTurns(app: Needs): TurnsArea {
     capabilities: app.capabilities,
     workspaceIndex: app.workspaceIndex,
     runtimePacks: app.runtimePacks,
-    documents: { persistDocumentQueryIndex, prepareLegalKnowledgeForTurn },
+    documents: { persistDocumentQueryIndex, prepareLegalKnowledgeForTurn: app.prepareLegalKnowledgeForTurn },
     skills: app.skills.services,
     workspace: {
       versions: app.workspaceVersionService,
@@ -112,7 +117,8 @@ export function wireTurns(app: Needs): TurnsArea {
     },
     hooks: app.hooks,
     schedules: app.schedules,
-    characterWorlds,
+    characterWorlds: app.characterTurns,
+    characterDrafts: app.characterDrafts,
     externalCommands: app.externalCommands,
     usage: app.usage,
     support: app.support,
@@ -120,7 +126,13 @@ export function wireTurns(app: Needs): TurnsArea {
   standing = turns;
   app.connectEngine(turns);
 
-  registerSendChannels({ ...app, turns, router });
+  const webLearning = createWebLearning({
+    sessions,
+    skills: app.skills,
+    isAtWork: (sessionId) => turns.isAtWork(sessionId),
+    endRunner: (sessionId) => engine.pool.terminateSession(sessionId),
+  });
+  registerSendChannels({ ...app, turns, webLearning });
   registerTurnControlChannels({ ...app, turns });
   lifeCycle.when("windowOpen", "waiting messages", async () => {
     await Promise.all([turns.resumePendingParentClosures(), turns.startRecoveredTurns()]);

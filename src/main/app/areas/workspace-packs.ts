@@ -1,11 +1,11 @@
 import {
+  characterPackSection,
   registerWorkspaceAppHandlers,
   registerWorkspaceExportHandlers,
   registerWorkspaceImportHandlers,
   removeWorkspace,
 } from "../../channels/index.ts";
 import { readLearnedConventions, writeLearnedConventions } from "../../memory/index.ts";
-import { characterPackSection } from "../../pending/character-worlds.ts";
 import { anyRunnerBusy } from "../../runtime/index.ts";
 import { installedRuntimePackIds } from "../../runtime-packs/index.ts";
 import {
@@ -18,12 +18,14 @@ import {
 } from "../../schedules/index.ts";
 import { compareSemver } from "../../skills/index.ts";
 import type { AppNeighbours } from "../../workspace/index.ts";
+import type { CharacterWorldsArea } from "./character-worlds.ts";
 import type { RuntimePacksArea } from "./runtime-packs.ts";
 import type { SchedulesArea } from "./schedules.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SkillsArea } from "./skills.ts";
 
 type Needs = Parameters<typeof removeWorkspace>[0] &
+  CharacterWorldsArea &
   ServiceArea &
   SkillsArea &
   RuntimePacksArea &
@@ -37,7 +39,7 @@ export function wireWorkspacePacks(app: Needs): void {
     service,
     skills: skillsOf(app),
     tasks: tasksOf(app),
-    characters: characterPackSection,
+    characters: characterPackSection(app),
     readLearnedConventions,
     writeLearnedConventions,
     installedRuntimePackIds,

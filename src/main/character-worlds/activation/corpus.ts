@@ -1,6 +1,6 @@
 import { numberOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import type { WorldBookActivationLimits } from "../limits/index.ts";
-import { codePointLength } from "../plain-data/index.ts";
+import { codePointLength, firstCodePoints } from "../plain-data/index.ts";
 import { DEFAULT_SCAN_DEPTH_MESSAGES, type ScanPolicy } from "../world-books/index.ts";
 import { resolveActivationLimits } from "./budget.ts";
 import { matchingCopy } from "./matching.ts";
@@ -175,8 +175,4 @@ function sanitizeParticipantName(name: string): string {
     name.replace(/[\u27e6\u27e7\p{Cc}\p{Cf}]/gu, "").trim(),
     MAX_PARTICIPANT_NAME_POINTS,
   );
-}
-
-function firstCodePoints(text: string, count: number): string {
-  return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
 }

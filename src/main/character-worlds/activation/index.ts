@@ -1,6 +1,8 @@
-/** @awaited characters */
-export { buildScanCorpus, resolveScanWindowMessages, type ScanCorpus } from "./corpus.ts";
-/** @awaited characters */
+export {
+  buildScanCorpus,
+  MATCHING_SOURCE_NAMES,
+  resolveScanWindowMessages,
+  type ScanCorpus,
+} from "./corpus.ts";
 export type { InsertionPlanEntry, WorldBookActivationInput, WorldBookActivationResult } from "./records.ts";
-/** @awaited characters */
 export { resolveWorldBookActivation } from "./resolver.ts";

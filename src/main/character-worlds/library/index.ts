@@ -1,3 +1,6 @@
+export type { CheckpointWrite } from "./checkpoint-store.ts";
 export { summarizePersonaDetail, summarizePersonaEntity } from "./persona-summaries.ts";
+export { readAsset } from "./read-asset.ts";
 export type * from "./records.ts";
 export { CharacterWorldsRepository } from "./repository.ts";
+export type { RevisionStore } from "./revision-store.ts";

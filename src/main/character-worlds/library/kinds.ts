@@ -6,6 +6,7 @@ import {
   PERSONA_SCHEMA_VERSION,
   WORLD_BOOK_SCHEMA_VERSION,
 } from "../limits/index.ts";
+import { preparePersonaRevision } from "../personas/index.ts";
 import {
   type AssetDescriptor,
   isoTime,
@@ -18,15 +19,12 @@ import {
 import { assertWorldBookData, normalizeWorldBookCanonical } from "../world-books/index.ts";
 import type { CharacterRevision, PersonaRevision, Revision, WorldBookRevision } from "./records.ts";
 
-/** How the rows of one kind are read. */
+/** How the rows of one kind are read and written. */
 export interface StoredKind<Stored> {
   readonly table: LibraryKind;
   readonly schemaVersion: number;
   /** Throws when the stored content cannot be unpacked. */
   revisionOf(row: RevisionRow, assets: readonly AssetDescriptor[]): Stored;
-}
-
-export interface WritableKind<Stored> extends StoredKind<Stored> {
   /** Begins the codes and the messages of its errors. */
   readonly names: { readonly code: string; readonly message: string };
   prepare(
@@ -37,7 +35,7 @@ export interface WritableKind<Stored> extends StoredKind<Stored> {
   ): PreparedRevision;
 }
 
-export const CHARACTERS: WritableKind<CharacterRevision> = {
+export const CHARACTERS: StoredKind<CharacterRevision> = {
   table: "character",
   schemaVersion: CHARACTER_SCHEMA_VERSION,
   names: { code: "CHARACTER", message: "Character" },
@@ -58,7 +56,7 @@ const WORLD_BOOK_BOUNDS: RevisionBounds = {
   originalPurpose: "world-book-original",
 };
 
-export const WORLD_BOOKS: WritableKind<WorldBookRevision> = {
+export const WORLD_BOOKS: StoredKind<WorldBookRevision> = {
   table: "world_book",
   schemaVersion: WORLD_BOOK_SCHEMA_VERSION,
   names: { code: "WORLD_BOOK", message: "World book" },
@@ -78,6 +76,8 @@ export const WORLD_BOOKS: WritableKind<WorldBookRevision> = {
 export const PERSONAS: StoredKind<PersonaRevision> = {
   table: "persona",
   schemaVersion: PERSONA_SCHEMA_VERSION,
+  names: { code: "PERSONA", message: "Persona" },
+  prepare: preparePersonaRevision,
   revisionOf: (row, personaAssets) => ({
     ...unpackRevision(row, PERSONA_SCHEMA_VERSION),
     personaId: row.entity_id,

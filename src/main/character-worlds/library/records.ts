@@ -1,4 +1,4 @@
-import type { LooseRecord } from "../../../shared/values/index.ts";
+import type { PersonaCanonical } from "../personas/index.ts";
 import type { AssetDescriptor, CharacterCanonical, RevisionSource } from "../plain-data/index.ts";
 import type { WorldBookCanonical } from "../world-books/index.ts";
 
@@ -41,7 +41,7 @@ export type WorldBookRevision = Revision<WorldBookCanonical> & {
   readonly bookAssets: readonly AssetDescriptor[];
 };
 
-export type PersonaRevision = Revision<LooseRecord> & {
+export type PersonaRevision = Revision<PersonaCanonical> & {
   readonly personaId: string;
   readonly name: string;
   readonly avatarAssetId: string | null;

@@ -1,6 +1,8 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
+import { SessionBindings } from "../binding/index.ts";
 import type { RevisionSource } from "../plain-data/index.ts";
+import { CharacterSceneMemoryService, GroupScenes } from "../scene/index.ts";
 import { CharacterAssetLifecycle } from "./asset-lifecycle.ts";
 import { WorldBookCheckpointStore } from "./checkpoint-store.ts";
 import {
@@ -12,25 +14,33 @@ import {
 } from "./import-commit.ts";
 import { CHARACTERS, PERSONAS, WORLD_BOOKS } from "./kinds.ts";
 import type { CharacterRevision, PersonaRevision, WorldBookRevision } from "./records.ts";
-import { RevisionReader, RevisionStore } from "./revision-store.ts";
+import { RevisionStore } from "./revision-store.ts";
 
 /** All that the feature stores, for each owner apart. Every call is synchronous. */
 export class CharacterWorldsRepository {
+  readonly db: Db;
   readonly blobs: BlobStore;
   readonly assetLifecycle: CharacterAssetLifecycle;
   readonly characters: RevisionStore<CharacterRevision>;
   readonly worldBooks: RevisionStore<WorldBookRevision>;
-  readonly personas: RevisionReader<PersonaRevision>;
+  readonly personas: RevisionStore<PersonaRevision>;
   readonly worldBookCheckpoints: WorldBookCheckpointStore;
+  readonly bindings: SessionBindings;
+  readonly scenes: GroupScenes;
+  readonly sceneMemory: CharacterSceneMemoryService;
 
   /** Runs one batch of the sweep for orphaned blobs. */
   constructor({ db, blobs }: { readonly db: Db; readonly blobs: BlobStore }) {
+    this.db = db;
     this.blobs = blobs;
     this.assetLifecycle = new CharacterAssetLifecycle(db, blobs);
     this.characters = new RevisionStore(db, this.assetLifecycle, CHARACTERS);
     this.worldBooks = new RevisionStore(db, this.assetLifecycle, WORLD_BOOKS);
-    this.personas = new RevisionReader(db, PERSONAS);
+    this.personas = new RevisionStore(db, this.assetLifecycle, PERSONAS);
     this.worldBookCheckpoints = new WorldBookCheckpointStore(db);
+    this.bindings = new SessionBindings(db);
+    this.scenes = new GroupScenes(db);
+    this.sceneMemory = new CharacterSceneMemoryService(db);
     try {
       this.assetLifecycle.reconcile();
     } catch (error) {

@@ -9,7 +9,7 @@ import {
 import { codedError } from "../limits/index.ts";
 import { isoTime, type PreparedRevision, requiredString } from "../plain-data/index.ts";
 import type { CharacterAssetLifecycle } from "./asset-lifecycle.ts";
-import type { StoredKind, WritableKind } from "./kinds.ts";
+import type { StoredKind } from "./kinds.ts";
 import type { PreparedAsset } from "./prepared-assets.ts";
 import type { EditInput, LibraryEntity, RevisionInput } from "./records.ts";
 
@@ -21,13 +21,21 @@ export interface Draft extends PreparedRevision {
 
 const ownerOf = (ownerScope: string) => requiredString(ownerScope, "ownerScope");
 
-/** Reads the entities of one kind. Another owner's are answered like missing ones. */
-export class RevisionReader<Stored> {
+/**
+ * The entities of one kind. Another owner's are answered like missing ones. A revision is never changed: an edit adds
+ * one and moves the entity's pointer, or moves the pointer back to an equal one. Nothing is deleted. Files are written
+ * before a transaction opens.
+ */
+export class RevisionStore<Stored> {
   readonly rows: RevisionRows;
+  readonly #db: Db;
+  readonly #assets: CharacterAssetLifecycle;
   readonly #kind: StoredKind<Stored>;
 
-  constructor(db: Db, kind: StoredKind<Stored>) {
+  constructor(db: Db, assets: CharacterAssetLifecycle, kind: StoredKind<Stored>) {
     this.rows = new RevisionRows(db, kind.table);
+    this.#db = db;
+    this.#assets = assets;
     this.#kind = kind;
   }
 
@@ -52,36 +60,6 @@ export class RevisionReader<Stored> {
     const entity = this.get(ownerScope, entityId);
     const revision = entity && this.getRevision(ownerScope, entity.currentRevisionId);
     return entity && revision ? { entity, revision } : null;
-  }
-
-  #entityOf(row: EntityRow): LibraryEntity {
-    return {
-      schemaVersion: this.#kind.schemaVersion,
-      id: row.id,
-      ownerScope: row.owner_scope,
-      displayName: row.display_name,
-      currentRevisionId: row.current_revision_id,
-      createdAt: isoTime(row.created_at),
-      updatedAt: isoTime(row.updated_at),
-      archivedAt: isoTime(row.archived_at),
-    };
-  }
-}
-
-/**
- * Writes them too. A revision is never changed: an edit adds one and moves the entity's pointer, or moves the
- * pointer back to an equal one. Nothing is deleted. Files are written before a transaction opens.
- */
-export class RevisionStore<Stored> extends RevisionReader<Stored> {
-  readonly #db: Db;
-  readonly #assets: CharacterAssetLifecycle;
-  readonly #kind: WritableKind<Stored>;
-
-  constructor(db: Db, assets: CharacterAssetLifecycle, kind: WritableKind<Stored>) {
-    super(db, kind);
-    this.#db = db;
-    this.#assets = assets;
-    this.#kind = kind;
   }
 
   /** Looks for no duplicate: the same content twice gives two entities. */
@@ -141,6 +119,19 @@ export class RevisionStore<Stored> extends RevisionReader<Stored> {
     });
     this.rows.insertEntity(row);
     return { entityId: row.entity_id, revisionId: row.id };
+  }
+
+  #entityOf(row: EntityRow): LibraryEntity {
+    return {
+      schemaVersion: this.#kind.schemaVersion,
+      id: row.id,
+      ownerScope: row.owner_scope,
+      displayName: row.display_name,
+      currentRevisionId: row.current_revision_id,
+      createdAt: isoTime(row.created_at),
+      updatedAt: isoTime(row.updated_at),
+      archivedAt: isoTime(row.archived_at),
+    };
   }
 
   /** Throws unless `base` is the current revision. */

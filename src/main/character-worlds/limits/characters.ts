@@ -1,15 +1,7 @@
 import { KIB, MIB } from "./units.ts";
 
 export const CHARACTER_SCHEMA_VERSION = 1;
-/** @awaited characters */
-export const CHARACTER_BINDING_SCHEMA_VERSION = 1;
-/** @awaited characters */
 export const CHARACTER_COMPATIBILITY_PROFILE_VERSION = 1;
-/**
- * What a conversation's binding records. The rollout policy and the activation know other names.
- * @awaited characters
- */
-export const CHARACTER_COMPATIBILITY_PROFILE = "tovix-character-worlds-v1";
 
 export const MAX_CHARACTER_CANONICAL_BYTES = 8 * MIB;
 export const MAX_CHARACTER_SOURCE_BYTES = 32 * MIB;
@@ -31,30 +23,16 @@ export const MAX_CHARACTER_RECONCILE_FILE_BYTES = 128 * MIB;
 export const DEFAULT_CHARACTER_ORPHAN_GRACE_MS = 24 * 60 * 60 * 1000;
 
 export const PERSONA_SCHEMA_VERSION = 1;
-/**
- * Goes up when any persona limit is loosened.
- * @awaited characters
- */
+/** Goes up when any persona limit is loosened. */
 export const MAX_PERSONA_LIMITS_VERSION = 1;
-/** @awaited characters */
 export const MAX_PERSONA_CANONICAL_BYTES = MIB;
-/** @awaited characters */
 export const MAX_PERSONA_SOURCE_BYTES = 8 * MIB;
-/** @awaited characters */
 export const MAX_PERSONA_NAME_CHARS = 1024;
-/** @awaited characters */
 export const MAX_PERSONA_DESCRIPTION_CHARS = 256 * KIB;
-/** @awaited characters */
 export const MAX_PERSONA_FIELD_CHARS = 32 * KIB;
-/** @awaited characters */
 export const MAX_PERSONA_LIST_ITEMS = 32;
-/** @awaited characters */
 export const MAX_PERSONA_LIST_ITEM_CHARS = 1024;
-/** @awaited characters */
 export const MAX_PERSONA_DATA_DEPTH = 32;
-/** @awaited characters */
 export const MAX_PERSONA_DATA_NODES = 100_000;
-/** @awaited characters */
 export const MAX_PERSONA_DATA_ARRAY_LENGTH = 10_000;
-/** @awaited characters */
 export const MAX_PERSONA_STRING_CHARS = 512 * KIB;

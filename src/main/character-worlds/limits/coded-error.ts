@@ -14,6 +14,11 @@ export function isCodedError(error: unknown): error is CodedError {
   return error instanceof Error && "code" in error && typeof error.code === "string";
 }
 
+const DOMAIN_CODE = /^(?=[A-Z0-9_]{2,72}$)(CHARACTER|IMPORT|EXPORT|CARD|PNG|WORLD_BOOK|PERSONA)_/;
+
+/** Whether a code is the feature's own, and may be told to the page or the model. "SQLITE_BUSY" is not. */
+export const isDomainCode = (code: string): boolean => DOMAIN_CODE.test(code);
+
 /** The keys in a JSON Pointer are text of the card, so of `path` only its depth is kept, as `pathDepth`. */
 export function cardError(
   code: string,

@@ -20,3 +20,15 @@ export function characterWorldsPolicy(remoteConfig: unknown): CharacterWorldsPol
   const compatibilityProfile = SUPPORTED_PROFILES.has(named) ? named : DEFAULT_COMPATIBILITY_PROFILE;
   return { enabled: true, compatibilityProfile };
 }
+
+/** The decision of this moment. `readRollout` answers the feature's block of the signed configuration. */
+export function readPolicy(readRollout: () => unknown): CharacterWorldsPolicyDecision {
+  try {
+    return characterWorldsPolicy({ characterWorlds: readRollout() });
+  } catch {
+    return { enabled: false, reason: "policy_error" };
+  }
+}
+
+/** The code with which personas and world books are refused: only character cards take part in turns. */
+export const FEATURE_DISABLED = "FEATURE_DISABLED";

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { MacroLimits } from "../limits/index.ts";
-import { expandSafeMacros, lexMacros, type MacroContext } from "./index.ts";
+import { expandSafeMacros, type MacroContext } from "./index.ts";
+import { lexMacros } from "./lexer.ts";
 
 const TOKYO = { now: "2024-02-29T23:30:00.5Z", timeZone: "Asia/Tokyo", locale: "en-US" };
 

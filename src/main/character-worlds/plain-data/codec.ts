@@ -4,7 +4,7 @@ import { codedError } from "../limits/index.ts";
 import { isBareRecord } from "./json-value.ts";
 
 /** Characters that a reader cannot see, or that turn the direction of the text around them. */
-const FORMAT_CHARACTERS = /[\u200b-\u200f\u2028-\u202e\u2060-\u2069\ufeff]/g;
+export const FORMAT_CHARACTERS = /[\u200b-\u200f\u2028-\u202e\u2060-\u2069\ufeff]/g;
 
 /**
  * The one text in which the feature hashes, compares, bounds and stores a record: no white space, keys in the order

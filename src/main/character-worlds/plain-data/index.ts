@@ -1,3 +1,4 @@
+export * from "./bounded-data.ts";
 export * from "./bounded-json.ts";
 export * from "./codec.ts";
 export * from "./executable-keys.ts";

@@ -1,4 +1,5 @@
 import { types } from "node:util";
+import type { CharacterCard } from "../../../shared/channels/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import {
   codedError,
@@ -13,22 +14,7 @@ import { DANGEROUS_KEYS, isBareRecord, storedMember } from "./json-value.ts";
 export const ORIGINAL_CARD_PURPOSE = "character-card-original";
 
 /** A character as it is stored, whatever card it came from. `name` is trimmed and never empty. */
-export type CharacterCanonical = {
-  readonly schemaVersion: number;
-  readonly name: string;
-  readonly description: string;
-  readonly personality: string;
-  readonly scenario: string;
-  readonly firstMessage: string;
-  readonly alternateGreetings: readonly string[];
-  readonly exampleDialogue: string;
-  readonly creatorNotes: string;
-  readonly systemPrompt: string;
-  readonly postHistoryInstructions: string;
-  readonly tags: readonly string[];
-  readonly creator: string;
-  readonly characterVersion: string;
-};
+export type CharacterCanonical = CharacterCard;
 
 export interface AssetDescriptor {
   readonly hash: string;

@@ -8,6 +8,10 @@ export function codePointLength(text: string): number {
   return count;
 }
 
+export function firstCodePoints(text: string, count: number): string {
+  return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
+}
+
 const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
 /** Null when the bytes are not UTF-8. A byte order mark stays in the text. */

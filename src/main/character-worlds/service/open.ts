@@ -1,5 +1,7 @@
 import path from "node:path";
 import type { BlobStore, Db } from "../../store/index.ts";
+import { CharacterAuthoringService } from "../authoring/index.ts";
+import { bindingProjections } from "../binding/index.ts";
 import {
   CharacterDestinationWriter,
   DialogDestinationBroker,
@@ -7,12 +9,18 @@ import {
 } from "../destination/index.ts";
 import { CharacterImportWorkerPool, CharacterSourceAuthority } from "../import/index.ts";
 import { CharacterWorldsRepository } from "../library/index.ts";
-import { characterWorldsPolicy } from "../limits/index.ts";
+import { readPolicy } from "../limits/index.ts";
+import { CharacterPreviewStore } from "../previews/index.ts";
+import { CharacterWorldsRuntime } from "../turn/index.ts";
 import { CharacterWorldsService } from "./character-worlds-service.ts";
 import { inspectionOf } from "./inspection.ts";
 
 /** The most that is allowed: a network drive or a slow stick may need it. */
 const EXPORT_STEP_MS = 30_000;
+
+/* A turn needs neither, and both bring the catalogue's texts. */
+const loadCatalogue = () => import("../catalogue/index.ts");
+const loadPack = () => import("../pack/index.ts");
 
 export interface CharacterWorldsNeeds {
   readonly stores: { readonly db: Db; readonly blobs: BlobStore };
@@ -49,12 +57,20 @@ export function openCharacterWorlds(needs: CharacterWorldsNeeds) {
       commitTimeoutMs: EXPORT_STEP_MS,
     }),
   });
-  const policy = () => {
-    try {
-      return characterWorldsPolicy({ characterWorlds: needs.readRollout() });
-    } catch {
-      return { enabled: false, reason: "policy_error" } as const;
-    }
+  const policy = () => readPolicy(needs.readRollout);
+  const authoring = new CharacterAuthoringService({ repository, resolveOwnerScope });
+  const previews = new CharacterPreviewStore(repository);
+  return {
+    service,
+    authoring,
+    previews,
+    runtime: new CharacterWorldsRuntime(repository, policy),
+    repository,
+    resolveOwnerScope,
+    policy,
+    loadCatalogue,
+    loadPack,
+    ...inspectionOf(repository),
+    ...bindingProjections(repository.characters.rows),
   };
-  return { service, repository, resolveOwnerScope, policy, ...inspectionOf(repository) };
 }

@@ -4,8 +4,7 @@ export {
 } from "./decorators.ts";
 export { assertAtMost } from "./errors.ts";
 export { assertStorableWorldBook, assertWorldBookData } from "./guard.ts";
-/** @awaited characters */
-export { type MergeUnit, mergeWorldBooks, SCOPE_PRECEDENCE } from "./merge.ts";
+export { mergeWorldBooks } from "./merge.ts";
 export { DEFAULT_SCAN_DEPTH_MESSAGES, normalizeWorldBookCanonical } from "./model.ts";
 export { POSITION_STRINGS } from "./positions.ts";
 export * from "./records.ts";

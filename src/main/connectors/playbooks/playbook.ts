@@ -1,5 +1,5 @@
 import { isPlainRecord, listOf } from "../../../shared/values/index.ts";
-import { hostOf, isAllowedHost } from "../hosts.ts";
+import { isHostAllowed, normalizeDomain } from "../../../shared/web-systems/index.ts";
 import {
   actionName,
   address,
@@ -28,9 +28,11 @@ export function normalizePlaybookSpec(value: unknown) {
   const given = requiredRecord(value, "playbook");
   const connector = normalizeConnectorManifest(given.connector);
   const baseUrl = address(given.baseUrl, "baseUrl");
-  const allowedDomains = requiredTexts(given.allowedDomains, "allowedDomains").map(hostOf).filter(Boolean);
-  if (!isAllowedHost(hostOf(baseUrl), allowedDomains))
-    throw new Error(`allowedDomains must include baseUrl host or parent domain: ${hostOf(baseUrl)}`);
+  const allowedDomains = requiredTexts(given.allowedDomains, "allowedDomains")
+    .map(normalizeDomain)
+    .filter(Boolean);
+  if (!isHostAllowed(normalizeDomain(baseUrl), allowedDomains))
+    throw new Error(`allowedDomains must include baseUrl host or parent domain: ${normalizeDomain(baseUrl)}`);
   const actions = listOf(given.actions).map((action) => normalizeActionSpec(action, connector.kind));
   if (!actions.length) throw new Error("actions must be a non-empty array");
   const apiContracts = listOf(given.apiContracts).map((contract, index) =>
@@ -121,7 +123,7 @@ function normalizeApiContract(value: unknown, index: number, allowedDomains: rea
     probePolicy: record(given.probePolicy, `${field}.probePolicy`),
     sourcePage: record(given.sourcePage, `${field}.sourcePage`),
   };
-  if (!isAllowedHost(hostOf(endpoint), allowedDomains))
+  if (!isHostAllowed(normalizeDomain(endpoint), allowedDomains))
     throw new Error(`${field}.endpoint is outside allowedDomains`);
   return contract;
 }

@@ -1,12 +1,10 @@
-import type {
-  CharacterWorldsSnapshot,
-  CompactionDecision,
-  EngineNotice,
-} from "../../../shared/records/index.ts";
+import type { CompactionDecision, EngineNotice } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { estimateTokensForText } from "../budget/token-estimate.ts";
+import { estimateTokensForText } from "../../engine-text/index.ts";
+import type { TurnBinding } from "../../store/index.ts";
+import { characterWorldsSummarySection } from "../summary/character-section.ts";
 import { markSessionCompactionFailed, noteCharacterSection } from "../summary/summary-marks.ts";
-import { type CharacterSections, emptySummary } from "../summary/summary-record.ts";
+import { emptySummary } from "../summary/summary-record.ts";
 import { readSessionSummary } from "../summary/summary-store.ts";
 import {
   type CompactedModel,
@@ -42,7 +40,6 @@ export interface CompactionHost {
 
 export interface CompactionSettings {
   readonly capabilities: EngineCapabilities;
-  readonly characters: Pick<CharacterSections, "characterWorldsSummarySection">;
 }
 
 const NO_ADAPTER = { action: "skip", reason: "adapter_missing_compaction" } as const;
@@ -94,17 +91,16 @@ export class ContextCompaction {
     sessionId: string,
     runner: CompactingRunner,
     prompt: { readonly text: string; readonly model: CompactedModel | null },
-    characterSnapshot: CharacterWorldsSnapshot | null,
+    characterSnapshot: TurnBinding | null,
   ): Promise<CompactionDecision> {
     if (!runner.compactContext) return NO_ADAPTER;
     try {
       await this.#running.get(sessionId);
-      const section = this.#settings.characters.characterWorldsSummarySection(characterSnapshot);
-      if (section) tryToNoteCharacter(sessionId, section);
       const model = prompt.model ?? runner.spawnOptions?.model ?? null;
       const names = { provider: model?.providerID ?? "", model: model?.modelID ?? "" };
       const state = { alive: runner.isAlive(), canStart: true, busy: runner.isBusy() };
       const question = this.#questionOf(sessionId, model, state);
+      tryToNoteCharacter(question.summary, characterWorldsSummarySection(characterSnapshot));
       const decision = decidePreTurnCompaction(question, estimateTokensForText(prompt.text, names));
       return await this.#carryOut(sessionId, runner, question, decision);
     } catch (error) {

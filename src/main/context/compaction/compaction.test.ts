@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
-import { useDataFolder } from "../../memory/memory-fixture.ts";
+import { useDataFolder } from "../../config/data-folder-fixture.ts";
+import { fallbackSnapshot, normalizeSnapshot } from "../../store/index.ts";
 import { markSessionCompacted, markSessionCompactionFailed } from "../summary/summary-marks.ts";
 import { emptySummary, type SessionMemorySummary } from "../summary/summary-record.ts";
 import { changeSessionSummary, readSessionSummary } from "../summary/summary-store.ts";
@@ -70,7 +71,7 @@ describe("a compaction", () => {
         findRunner: () => runner,
         isAtRest: () => isAtRest,
       },
-      { capabilities, characters: { characterWorldsSummarySection: (snapshot) => snapshot } },
+      { capabilities },
     );
     const beforeTurn = () => runtime.maybeCompactBeforeTurn("s", runner, { text: "Hi", model: null }, null);
     return { runtime, runner, told, beforeTurn };
@@ -95,6 +96,21 @@ describe("a compaction", () => {
       "recently_compacted",
     ]);
     expect([runtime.isCompacting("s"), runner.compactContext.mock.calls.length]).toEqual([false, 1]);
+  });
+
+  it("notes the turn's character in the summary, and takes it out for a plain turn", async () => {
+    const { runtime, runner, beforeTurn } = start(async () => true);
+    const pins = { bindingVersion: 1, characterRevisionId: "ada", compatibilityProfile: "any" };
+    const bound = normalizeSnapshot({
+      ...fallbackSnapshot(),
+      ...pins,
+      mode: "character",
+      snapshotStatus: "ready",
+    });
+    await runtime.maybeCompactBeforeTurn("s", runner, { text: "Hi", model: null }, bound);
+    expect(readSessionSummary("s")?.characterWorlds).toMatchObject(pins);
+    await beforeTurn();
+    expect(readSessionSummary("s")?.characterWorlds).toBeNull();
   });
 
   it("does not begin under a turn that is on its way, nor when it is switched off", async () => {

@@ -1,6 +1,6 @@
 import type { CompactionDecision } from "../../../shared/records/index.ts";
-import { DEFAULT_TOKEN_PRESSURE_THRESHOLD, resolveContextBudget } from "../budget/context-budget.ts";
-import type { TokenEstimate } from "../budget/token-estimate.ts";
+import type { TokenEstimate } from "../../engine-text/index.ts";
+import { DEFAULT_TOKEN_PRESSURE_THRESHOLD, resolveContextBudget } from "../../engine-text/index.ts";
 import type { SessionMemorySummary } from "../summary/summary-record.ts";
 
 const DEFAULT_MIN_TURNS_BEFORE_COMPACT = 24;

@@ -1,5 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { useDataFolder } from "../../memory/memory-fixture.ts";
+import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { evaluateContextOsScorecard } from "../scorecard.ts";
 import { emptySummary } from "../summary/summary-record.ts";
 import { buildContextMemory } from "./context-memory.ts";

@@ -2,7 +2,8 @@ import type { ContextMemoryTrace } from "../../../shared/records/index.ts";
 import { redactSecrets } from "../../base/index.ts";
 import { shorten } from "../../engine-text/index.ts";
 import { explainContextMemory } from "../recall/explanation.ts";
-import type { CharacterSection } from "./summary-record.ts";
+import type { CharacterSection } from "./character-section.ts";
+import type { SessionMemorySummary } from "./summary-record.ts";
 import { changeSessionSummary, readSessionSummary } from "./summary-store.ts";
 
 /* Each of these throws when the summary cannot be written. */
@@ -77,11 +78,13 @@ export function markContextMemoryInjected(sessionId: string, trace: ContextMemor
   }));
 }
 
-/** A change of world books alone is not worth a write. */
-export function noteCharacterSection(sessionId: string, section: CharacterSection): void {
-  const known = readSessionSummary(sessionId)?.characterWorlds;
+/** Null takes an old role out. A change of world books alone is not worth a write. */
+export function noteCharacterSection(
+  { sessionId, characterWorlds: known }: SessionMemorySummary,
+  section: CharacterSection | null,
+): void {
   const fields = ["characterRevisionId", "bindingVersion", "personaRevisionId"];
-  if (known && fields.every((field) => known[field] === section[field])) return;
+  if (fields.every((field) => known?.[field] === section?.[field])) return;
   changeSessionSummary(sessionId, () => ({ characterWorlds: section }));
 }
 

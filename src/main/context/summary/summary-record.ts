@@ -1,4 +1,4 @@
-import type { CharacterWorldsSnapshot, IntentContract } from "../../../shared/records/index.ts";
+import type { IntentContract } from "../../../shared/records/index.ts";
 import {
   isPlainRecord,
   type LooseRecord,
@@ -8,6 +8,7 @@ import {
   recordsOf,
   textOf,
 } from "../../../shared/values/index.ts";
+import type { CharacterSection } from "./character-section.ts";
 
 export type TurnPointer = Readonly<Record<"turnId" | "engineMessageId" | "terminal" | "at", string>>;
 
@@ -19,16 +20,6 @@ export type EvidenceGap = Readonly<
 export type LastCompaction = Readonly<
   Record<"runtime" | "mode" | "reason" | "engineSessionId" | "summaryMessageId" | "at", string>
 >;
-
-/** Which character a conversation has: ids and versions, never the words of a card. */
-export type CharacterSection = LooseRecord;
-
-export interface CharacterSections {
-  /** Null for a turn without a character. */
-  characterWorldsSummarySection(snapshot: CharacterWorldsSnapshot | null): CharacterSection | null;
-  /** One line; empty for a section that holds more than ids and versions. */
-  formatCharacterWorldsSummary(section: CharacterSection): string;
-}
 
 /** What of a conversation outlives the engine's compactions. A time is ISO 8601, or empty for never. */
 export type SessionMemorySummary = {

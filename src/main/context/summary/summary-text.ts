@@ -1,5 +1,6 @@
 import { shorten } from "../../engine-text/index.ts";
-import type { CharacterSections, SessionMemorySummary } from "./summary-record.ts";
+import { formatCharacterWorldsSummary } from "./character-section.ts";
+import type { SessionMemorySummary } from "./summary-record.ts";
 import { MAX_TEXT } from "./summary-update.ts";
 
 /** Empty without a text, so that a line with nothing to say can be filtered out. */
@@ -9,10 +10,7 @@ const list = (title: string, entries: readonly string[]): string =>
   labelled(title, entries.map((entry) => `\n  - ${entry}`).join(""));
 
 /** The summary as a part of a prompt. */
-export function formatSessionSummary(
-  summary: SessionMemorySummary | null,
-  characters: Pick<CharacterSections, "formatCharacterWorldsSummary">,
-): string {
+export function formatSessionSummary(summary: SessionMemorySummary | null): string {
   if (!summary) return "";
   const goals = summary.recentUserIntents.slice(-5).map((goal) => shorten(goal, 260));
   const gaps = summary.recentEvidenceGaps
@@ -25,7 +23,7 @@ export function formatSessionSummary(
     list("- Recent user goals:", goals),
     labelled("- Recent files: ", summary.recentFiles.slice(-8).join(", ")),
     list("- Recent evidence gaps:", gaps),
-    summary.characterWorlds && characters.formatCharacterWorldsSummary(summary.characterWorlds),
+    summary.characterWorlds && formatCharacterWorldsSummary(summary.characterWorlds),
   ]
     .filter(Boolean)
     .join("\n");

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import type { TurnMeta, TurnRecord } from "../../../shared/records/index.ts";
 import { JsonDocument } from "../../base/index.ts";
-import { useDataFolder } from "../../memory/memory-fixture.ts";
+import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { forgetSummarizedTurns, markSessionCompacted } from "./summary-marks.ts";
 import { clearSessionSummary, readSessionSummary } from "./summary-store.ts";
 import { formatSessionSummary } from "./summary-text.ts";
@@ -10,7 +10,7 @@ import { updateSessionSummaryFromRecord } from "./summary-update.ts";
 
 const { at, write } = useDataFolder();
 const summary = () => readSessionSummary("s");
-const prompt = () => formatSessionSummary(summary(), { formatCharacterWorldsSummary: () => "" });
+const prompt = () => formatSessionSummary(summary());
 let turns = 0;
 
 function turn(text: string, more: Partial<TurnRecord> = {}): void {

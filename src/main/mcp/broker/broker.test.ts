@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { capabilityMapOf } from "../../../shared/web-systems/index.ts";
 import { createCapabilities } from "../../capabilities/index.ts";
 import { issueRuntimeIdentity } from "../../runtime-identity/token.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
@@ -88,4 +89,15 @@ test("in plan mode a tool that changes something does not run", async () => {
   expect(await call("runtime_pack_list", as({ permissionMode: "plan" }))).toEqual({ ok: true, packs: [] });
   expect(await install("ask")).toEqual({ ok: true });
   expect(startRuntimePackInstall.mock.calls).toEqual([["ffmpeg", { repair: true, force: true }]]);
+});
+
+test("the reports name the tools of the learned systems that are active, as the engine names them", async () => {
+  const map = capabilityMapOf({ systemId: "crm", capabilities: [{ id: "web.query-status" }] }, "");
+  const readLearnedSystems = (ids: readonly string[] = []) =>
+    map && ids.includes("learned-crm") ? [{ ...map, folder: "/skills/learned-crm" }] : [];
+  const { call } = await broker({ more: { readLearnedSystems } });
+  const toolsWith = async (activeSkillIds: string[]) =>
+    (await call("tovix_capability_status", as({ activeSkillIds }))).tools;
+  expect(await toolsWith(["learned-crm"])).toContain("web_learned_crm_crm__query_status");
+  expect(await toolsWith([])).not.toContain("web_learned_crm_crm__query_status");
 });

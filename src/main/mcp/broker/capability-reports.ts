@@ -12,7 +12,7 @@ import {
 
 export interface ReportSources {
   readonly capabilities: Capabilities;
-  allTools(): readonly BrokerToolDefinition[];
+  allTools(context: ToolBrokerContext): readonly BrokerToolDefinition[];
   installedRuntimePackIds(): Iterable<string>;
 }
 
@@ -75,7 +75,9 @@ export const capabilityListTool = ({ capabilities, allTools, installedRuntimePac
         ? capabilities.recommendSkillCapabilityGraph({ text: query, files, activeSkillIds })
         : capabilities.listSkillCapabilityGraph();
       const packs = isFocused ? packStatus(skillGraph, installedRuntimePackIds()) : packStatus([], []);
-      const tools = allTools().filter((tool) => tool.group !== "capabilities" && toolAllowed(context, tool));
+      const tools = allTools(context).filter(
+        (tool) => tool.group !== "capabilities" && toolAllowed(context, tool),
+      );
       return {
         ...{ ok: true, sessionId, activeSkillIds, capabilities: BASE_CAPABILITIES, skillGraph },
         runtimePacks: {
@@ -108,7 +110,7 @@ export const capabilityStatusTool = ({ capabilities, allTools, installedRuntimeP
         .listSkillCapabilityGraph()
         .filter(({ id }) => activeSkillIds.includes(id));
       const packs = packStatus(activeSkillGraph, installedRuntimePackIds());
-      const toolDetails = allTools()
+      const toolDetails = allTools(context)
         .filter(({ name }) => name !== STATUS_TOOL)
         .map((tool) => availabilityDetail(context, tool));
       const tools = toolDetails.flatMap(({ name, available }) => (available ? name : [])).sort();

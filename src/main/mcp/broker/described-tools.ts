@@ -1,7 +1,10 @@
 /* Tools of other servers. They stand here so that the reports can say where each lives and why it is not there. */
 
+import path from "node:path";
 import { z } from "zod";
-import { TOOL_OPENING_SKILLS } from "../../tools/index.ts";
+import type { LearnedSystem } from "../../config/index.ts";
+import { serverNameForSystem, TOOL_OPENING_SKILLS } from "../../tools/index.ts";
+import { buildSystemTools } from "../learned-tool-forms.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import type { BrokerToolDefinition } from "./definition.ts";
 
@@ -35,3 +38,13 @@ export const BROWSER_TOOL: BrokerToolDefinition = {
   isAvailable: (context) => context.runtime?.browserAvailable === true,
   ...unavailable("BROWSER_RUNTIME_UNAVAILABLE"),
 };
+
+export const learnedSystemTools = (system: LearnedSystem): BrokerToolDefinition[] =>
+  buildSystemTools(system).map(({ fullName, description, inputSchema, annotations }) => ({
+    ...{ name: fullName, description, inputSchema, annotations },
+    ...unavailable("LEARNED_WEB_SYSTEM_BROKER_HANDLER_NOT_WIRED"),
+    group: "learned-web-system",
+    requiredSkillIds: [path.basename(system.folder)],
+    executionSurface: "learned_web_system_mcp",
+    mcpServerName: serverNameForSystem(system.folder),
+  }));

@@ -1,6 +1,8 @@
 /* The tool broker: the workbench's own tools, for all conversations of one folder. */
 
 import { createCapabilities } from "../../capabilities/index.ts";
+import { legalKnowledgePackRoot, readLearnedSystems } from "../../config/index.ts";
+import { searchLegalKnowledge } from "../../legal-kb/index.ts";
 import { createRuntimeIdentityRegistry, isRuntimeIdentityOff } from "../../runtime-identity/index.ts";
 import {
   installedRuntimePackIds,
@@ -12,6 +14,7 @@ import {
 import { loadBundledRegistry } from "../../skills/index.ts";
 import { serveOverStdio } from "../tool-server.ts";
 import { readStartUpContext } from "./context.ts";
+import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
 
 function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
@@ -30,6 +33,9 @@ await serveOverStdio("tool-broker-mcp", () =>
         loadBundledRegistry,
         packCatalogue: { PACK_SPECS, runtimePackIdsForSkills },
       }),
+      readLearnedSystems,
+      saveDraft: createLazyDraftAuthoring(),
+      legalKnowledgeManager: { search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request) },
       runtimePackInstaller: { PACK_SPECS, installedRuntimePackIds, runtimePackJob, startRuntimePackInstall },
     },
     runtimeIdentity: identityOfEnvironment(),

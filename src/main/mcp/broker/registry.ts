@@ -1,8 +1,11 @@
 import { z } from "zod";
 import type { Capabilities } from "../../capabilities/index.ts";
+import type { LearnedSystem } from "../../config/index.ts";
 import { capabilityListTool, capabilityStatusTool } from "./capability-reports.ts";
+import { buildCharacterDraftTool, type SaveDraft } from "./character-draft-tool.ts";
+import type { ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
-import { BROWSER_TOOL, MAIL_TOOLS } from "./described-tools.ts";
+import { BROWSER_TOOL, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
 import { intentContractTool } from "./intent-contract-tool.ts";
 
 interface LegalKnowledge {
@@ -24,7 +27,10 @@ interface RuntimePackInstaller {
 export interface BrokerDependencies {
   readonly capabilities: Capabilities;
   readonly legalKnowledgeManager?: LegalKnowledge;
+  readonly saveDraft?: SaveDraft;
   readonly runtimePackInstaller?: RuntimePackInstaller;
+  /** Asked at each report, since a system may have been learned meanwhile. */
+  readonly readLearnedSystems?: (activeSkillIds?: readonly string[]) => readonly LearnedSystem[];
 }
 
 const legalSearchTool = (knowledge: LegalKnowledge) =>
@@ -83,10 +89,13 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 
 /** Every tool that the broker knows of, whoever may see it. */
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
-  const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
+  const { capabilities, legalKnowledgeManager, runtimePackInstaller, saveDraft } = dependencies;
   const reports = {
     capabilities,
-    allTools: () => tools,
+    allTools: ({ activeSkillIds }: ToolBrokerContext) => [
+      ...tools,
+      ...(dependencies.readLearnedSystems?.(activeSkillIds) ?? []).flatMap(learnedSystemTools),
+    ],
     installedRuntimePackIds: () => runtimePackInstaller?.installedRuntimePackIds() ?? [],
   };
   const tools: readonly BrokerToolDefinition[] = [
@@ -97,6 +106,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...MAIL_TOOLS,
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
     BROWSER_TOOL,
+    ...(saveDraft ? [buildCharacterDraftTool(saveDraft)] : []),
   ];
   return tools;
 }

@@ -40,7 +40,9 @@ export function createToolBrokerMcpServer({ context, registryDeps, runtimeIdenti
   }
 
   const offered = allToolDefinitions(registryDeps).filter((tool) =>
-    runtimeIdentity ? !tool.unavailableCode : toolAllowed(context, tool),
+    runtimeIdentity
+      ? !tool.unavailableCode && tool.isAvailable?.(context) !== false
+      : toolAllowed(context, tool),
   );
   return createToolServer(
     "tovix-tool-broker",

@@ -32,7 +32,7 @@ export function buildSharedBaseConfig(
   options: SharedConfigOptions,
   services: ModelConfigServices,
 ): EngineConfigResult {
-  const offered = allowOnly(baseSharedPermission(), options.engineLimits?.allowedTools);
+  const offered = allowOnly(baseSharedPermission(options.mcpServers), options.engineLimits?.allowedTools);
   const permission = denyTools(offered, options.disallowedTools);
   const { basePrompt: prompt, toolGatePath } = options;
   if (!toolGatePath) return buildDocument(options, services, { prompt, permission });

@@ -1,11 +1,12 @@
 import type { PermissionModeId } from "../../preferences/index.ts";
-import { READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
+import { LEARNED_TOOL_PREFIX, READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
 import {
   CATASTROPHIC_BASH,
   COMMAND_TOOLS,
   DESTRUCTIVE_BASH,
   SENDING_TOOLS,
 } from "../policy/confirmed-actions.ts";
+import type { McpServerMap } from "./types.ts";
 
 type Verdict = "allow" | "deny" | "ask";
 
@@ -17,6 +18,8 @@ const READING_TOOLS = ["read", "grep", "glob", "list", "lsp", "webfetch", "webse
 /** It runs the model's code in the browser server's own process, where no rule about files or commands reaches. */
 const NEVER_OFFERED = ["playwright_browser_run_code_unsafe"];
 
+const SERVED_PREFIXES = [...SERVER_TOOL_PREFIXES, LEARNED_TOOL_PREFIX];
+
 const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Verdict> =>
   Object.fromEntries(names.map((name) => [name, verdict]));
 
@@ -24,16 +27,17 @@ const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Ve
  * Reading and research run; every change is asked about, and the host answers. There is no rule for `task`: with
  * one, the engine would let sub-agents start sub-agents.
  */
-export function baseSharedPermission(): PermissionRules {
+export function baseSharedPermission(servers: McpServerMap = {}): PermissionRules {
+  const learnedReads = Object.values(servers).flatMap((server) => server?.readingTools ?? []);
   return {
     ...rulesFor(READING_TOOLS, "allow"),
     ...rulesFor(["edit", "write", "bash", "external_directory"], "ask"),
     // The engine asks by itself for none of the tool servers' tools.
     ...rulesFor(
-      SERVER_TOOL_PREFIXES.map((prefix) => `${prefix}*`),
+      SERVED_PREFIXES.map((prefix) => `${prefix}*`),
       "ask",
     ),
-    ...rulesFor(READING_SERVER_TOOLS, "allow"),
+    ...rulesFor([...READING_SERVER_TOOLS, ...learnedReads], "allow"),
     ...rulesFor([...COMMAND_TOOLS, ...SENDING_TOOLS], "ask"),
   };
 }
@@ -84,7 +88,7 @@ export function denyTools(rules: PermissionRules, tools: readonly string[] = [])
 /** Denies every other tool. What the rules ask about is still asked about. */
 export function allowOnly(rules: PermissionRules, tools: readonly string[] | undefined): PermissionRules {
   if (!tools) return rules;
-  const isServed = (name: string) => SERVER_TOOL_PREFIXES.some((prefix) => name.startsWith(prefix));
+  const isServed = (name: string) => SERVED_PREFIXES.some((prefix) => name.startsWith(prefix));
   const kept = ruleNamesOf([...tools, "external_directory"])
     // A pattern would stand for tools whose own rules it does not know.
     .filter((name) => !/[*?]/.test(name))

@@ -5,6 +5,7 @@ import type { EngineConfigServices } from "./types.ts";
 export const engineConfigServices: EngineConfigServices = {
   getCurrentOrganizationId: () => "",
   getConnectorBridgeEnvSync: () => ({}),
+  hasMailAccount: () => true,
   ensureLongTaskSecret: () => "scope-secret",
   resolveTovixEnv: loadSettingsEnv,
   ensureRuntimeNodeShim: () => undefined,

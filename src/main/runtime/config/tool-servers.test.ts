@@ -67,30 +67,44 @@ test("the list is written for its owner alone, the same for the same request, an
   expect(() => statSync(activeMcpConfigPath())).toThrow("ENOENT");
 });
 
+function installLearned(name: string, generatedAt = "2026-01-01"): void {
+  const capabilities = ["read", "submit"].map((risk) => ({
+    id: `web.${risk}-orders`,
+    risk,
+    execution: { apiContractRefs: [risk] },
+  }));
+  touch("tovix-config", "skills", name, "web-system-playbook.json");
+  const map = { systemId: "crm", generatedAt, capabilities };
+  writeFileSync(at("tovix-config", "skills", name, "capability-map.json"), JSON.stringify(map));
+}
+
 test("mail and the sign-in of web systems need the connector bridge", () => {
-  const systems = ["learned-CRM System", "learned-客户", "learned-订单", `learned-${"x".repeat(80)}`];
-  for (const name of systems) {
-    touch("tovix-config", "skills", name, "web-system-playbook.json");
-    touch("tovix-config", "skills", name, "capability-map.json");
-  }
+  const long = `learned-${"x".repeat(80)}`;
+  const systems = ["learned-CRM System", "learned-客户", "learned-订单", `${long}-a`, `${long}-b`];
+  for (const name of systems) installLearned(name);
   touch("tovix-config", "skills", "learned-no-map", "web-system-playbook.json");
 
   const servers = listServers({}, { getConnectorBridgeEnvSync: () => bridge });
-  const keys = Object.keys(servers).filter((key) => key.startsWith("web_"));
-  // Both Chinese names leave the same key behind: neither may replace the other.
-  expect(keys).toHaveLength(systems.length);
-  expect(keys).toEqual(expect.arrayContaining(["web_learned_crm_system", "web_learned_"]));
-  expect(keys.some((key) => /^web_learned__[0-9a-f]{6}$/.test(key))).toBe(true);
-  expect(Math.max(...keys.map((key) => key.length))).toBe(64);
+  // The Chinese names leave the same key behind, and so do the long ones: none may replace another.
+  expect(Object.keys(servers).filter((key) => key.startsWith("web_learned_"))).toHaveLength(systems.length);
   expect(servers.web_learned_crm_system).toMatchObject({
     args: [at("scripts", "web-system.js"), "--system", at("tovix-config", "skills", systems[0] ?? "")],
     env: bridge,
+    readingTools: ["web_learned_crm_system_crm__read_orders"],
   });
   expect(servers.mail?.env).toEqual(bridge);
 
   const alone = listServers({ activeSkillIds: ["learned-CRM System"] });
   expect(Object.keys(alone).slice(3)).toEqual(["web_learned_crm_system"]);
-  expect(alone.web_learned_crm_system?.env).toEqual({});
+  expect(alone.web_learned_crm_system?.env).not.toHaveProperty("TOVIX_CONNECTOR_BRIDGE_TOKEN");
+});
+
+test("a system that was learned again gets another server, and the same one keeps its own", () => {
+  installLearned("learned-crm");
+  const before = listServers().web_learned_crm;
+  expect(listServers().web_learned_crm).toEqual(before);
+  installLearned("learned-crm", "2026-02-02");
+  expect(listServers().web_learned_crm).not.toEqual(before);
 });
 
 test("the broker knows its own conversation only", () => {

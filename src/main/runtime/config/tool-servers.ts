@@ -1,8 +1,14 @@
-import { createHash } from "node:crypto";
 import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
-import { learnedWebSystemDirs, longTaskDbPath, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
+import {
+  type LearnedSystem,
+  longTaskDbPath,
+  PROJECT_ROOT,
+  readLearnedSystems,
+  userDataPath,
+} from "../../config/index.ts";
+import { learnedToolsOf, serverNameForSystem } from "../../tools/index.ts";
 import { type BrowserRuntime, playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
 import type {
   McpServerEntry,
@@ -17,11 +23,12 @@ type Env = Readonly<Record<string, string>>;
 /** Gives the entry of one of our own servers, or null as long as the build doesn't hold its script. */
 type OwnServer = (script: string, env: Env, args?: readonly string[]) => McpServerEntry | null;
 
-const MAX_KEY_LENGTH = 64;
 /** A start may wait two minutes for its job's health. A call that the engine gave up would read as a failed start. */
 const JOB_CALL_TIMEOUT_MS = 180_000;
 /** Large attachments take minutes. A send that the engine gave up would read as failed, and still go out. */
 const MAIL_CALL_TIMEOUT_MS = 600_000;
+/** Two runs and a sign-in between them. A write that the engine gave up would read as failed, and still arrive. */
+const WEB_SYSTEM_CALL_TIMEOUT_MS = 300_000;
 
 /** The tool-server list of the conversation that was made ready last. Only its writer reads it back. */
 export const activeMcpConfigPath = () => userDataPath("opencode-mcp.json");
@@ -62,9 +69,10 @@ function listToolServers(
     ["tovix_tool_broker", buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity)],
     ["tovix_file_intelligence", ownServer("file-intelligence", {})],
     ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
-    ["mail", buildMailMcpEntry(ownServer, bridge)],
-    ...buildWebSystemMcpEntries(ownServer, bridge, learnedWebSystemDirs(request.activeSkillIds)),
+    ["mail", services.hasMailAccount() ? buildMailMcpEntry(ownServer, bridge) : null],
   ];
+  for (const system of readLearnedSystems(request.activeSkillIds))
+    servers.push([serverNameForSystem(system.folder), buildWebSystemMcpEntry(ownServer, bridge, system)]);
   return Object.fromEntries(
     servers.filter((server): server is [string, McpServerEntry] => server[1] !== null),
   );
@@ -146,26 +154,14 @@ function buildMailMcpEntry(ownServer: OwnServer, bridge: Env): McpServerEntry | 
   return entry && { ...entry, timeout: MAIL_CALL_TIMEOUT_MS };
 }
 
-function buildWebSystemMcpEntries(
+function buildWebSystemMcpEntry(
   ownServer: OwnServer,
   bridge: Env,
-  folders: readonly string[],
-): [key: string, entry: McpServerEntry | null][] {
-  const taken = new Set<string>();
-  return folders
-    .filter((folder) => existsSync(path.join(folder, "capability-map.json")))
-    .map((folder) => {
-      const key = webSystemKey(path.basename(folder), taken);
-      taken.add(key);
-      return [key, ownServer("web-system", bridge, ["--system", folder])];
-    });
-}
-
-/** Names in other scripts than Latin leave nothing of themselves in the key: there the name's digest tells them apart. */
-function webSystemKey(folderName: string, taken: ReadonlySet<string>): string {
-  const name = folderName.replace(/[^a-zA-Z0-9]+/g, "_").toLowerCase() || "system";
-  const key = `web_${name}`.slice(0, MAX_KEY_LENGTH);
-  if (!taken.has(key)) return key;
-  const digest = createHash("sha256").update(folderName).digest("hex").slice(0, 6);
-  return `${key.slice(0, MAX_KEY_LENGTH - digest.length - 1)}_${digest}`;
+  system: LearnedSystem,
+): McpServerEntry | null {
+  // The server reads its maps once. With the time in its entry, a system that was learned again gets a new one.
+  const env = { ...bridge, TOVIX_WEB_SYSTEM_LEARNED_AT: system.generatedAt };
+  const entry = ownServer("web-system", env, ["--system", system.folder]);
+  const readingTools = learnedToolsOf(system).flatMap((tool) => (tool.changesNothing ? tool.fullName : []));
+  return entry && { ...entry, timeout: WEB_SYSTEM_CALL_TIMEOUT_MS, readingTools };
 }

@@ -14,6 +14,8 @@ import type { PermissionModeId } from "../../preferences/index.ts";
 export interface McpServerEntry {
   /** How long the engine waits for a call, in ms. A minute without it. */
   readonly timeout?: number;
+  /** Of a learned web system: the tools that run unasked, by the engine's names for them. */
+  readonly readingTools?: readonly string[];
   readonly command: string;
   readonly args: readonly string[];
   readonly env: Readonly<Record<string, string>>;
@@ -86,6 +88,8 @@ export interface ModelConfigAudit {
 export interface ToolServerServices {
   /** The address and token of the connector bridge while it runs in this process, else nothing. */
   getConnectorBridgeEnvSync(): Readonly<Record<string, string>>;
+  /** Without one the model is offered no tools for mail. */
+  hasMailAccount(): boolean;
   /** The secret that limits background jobs to their conversation; made when there is none yet. */
   ensureLongTaskSecret(): string;
 }

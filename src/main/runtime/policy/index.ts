@@ -5,6 +5,7 @@ export * from "./error-classification.ts";
 export * from "./failure-policy.ts";
 export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";
+export * from "./learned-write.ts";
 export * from "./permission-diagnosis.ts";
 export * from "./permission-policy.ts";
 export { globMatch } from "./shell/risks.ts";

@@ -2,24 +2,30 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { isChangingServerTool } from "../../tools/index.ts";
+import { isChangingServerTool, isLearnedSystemTool } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { isCatastrophicCommand, isDestructiveCommand, STREAMS } from "./shell/risks.ts";
+import { claimsConfirmation, isCatastrophicCommand, isDestructiveCommand, STREAMS } from "./shell/risks.ts";
 import type { PermissionContext, PermissionVerdict } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
 const WRITING_TOOLS = ["edit", "write", "patch", "apply_patch", "multiedit"];
-const CHANGING_TOOLS = [...WRITING_TOOLS, ...SENDING_TOOLS, "bash", "external_directory"];
+const CHANGING_TOOLS = [...WRITING_TOOLS, "bash", "external_directory"];
+
+/** The engine asks about no tool of a learned web system that only reads. */
+const actsInUsersName = (tool: string) => SENDING_TOOLS.includes(tool) || isLearnedSystemTool(tool);
+const isChanging = (tool: string) =>
+  CHANGING_TOOLS.includes(tool) || isChangingServerTool(tool) || actsInUsersName(tool);
 
 /**
  * What the host answers to a permission request of the engine, by the conversation's permission mode:
  * "plan" reads only, "ask" confirms what is risky, "full" runs everything. The engine never learns the mode,
- * so this is where it holds. No mode runs a catastrophic command or sends a mail unasked.
+ * so this is where it holds. No mode runs a catastrophic command, sends a mail or writes to a learned web system
+ * unasked.
  */
 export function decidePermission(
   mode: string | null | undefined,
@@ -42,13 +48,13 @@ function judge(
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return "allow";
   // Before all that may ask: no answer of the user lets plan mode change something.
-  if (mode === "plan") return CHANGING_TOOLS.includes(tool) || isChangingServerTool(tool) ? "deny" : "allow";
+  if (mode === "plan") return isChanging(tool) ? "deny" : "allow";
   const { cwd = "", home = homedir() } = context;
   const command = tool === "bash" ? readCall(input, cwd, home) : null;
   // A command that can't be read might be any.
   if (tool === "bash" && (!command || isCatastrophicCommand(command, home))) return "ask";
-  // Nothing calls a mail back, and a stranger's mail may have asked for it.
-  if (SENDING_TOOLS.includes(tool)) return "ask";
+  // Nothing calls these back, and a stranger's mail or ticket may have asked for them.
+  if (actsInUsersName(tool) || (command && claimsConfirmation(command, commandLineOf(input)))) return "ask";
   if (mode === "full") return "allow";
 
   const grounding = assessGrounding(tool, input, context);

@@ -27,6 +27,5 @@ export function createRunner(
     approveSending: services.approveSending,
     workspaceAccessCheck: services.workspaceAccessCheck,
     hooks: services.hooks,
-    characterApplicationForTrace: (...application) => services.characterApplicationForTrace(...application),
   });
 }

@@ -1,9 +1,8 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { BRIDGE_URL_VARIABLE } from "../../../shared/connector-bridge/index.ts";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
 import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
-import { SHORT_SERVER_KEYS } from "../../tools/index.ts";
+import { registerToolDefinitions, SHORT_SERVER_KEYS } from "../../tools/index.ts";
 import {
   activeMcpConfigPath,
   type McpServerMap,
@@ -52,7 +51,7 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
         brokerContext: {
           platformOnly: true,
           activeSkillIds: [],
-          connectorStatus: { mailConnected: BRIDGE_URL_VARIABLE in services.getConnectorBridgeEnvSync() },
+          connectorStatus: { mailConnected: services.hasMailAccount() },
           characterWorlds: services.assembleCharacterWorldsBrokerBlock(),
         },
         webAutomationPackDir: services.getEffectiveRuntimePackDir("web-automation"),
@@ -61,6 +60,8 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
       services,
     );
     const servers = written ? readServers(written) : {};
+    const readingTools = Object.values(servers).flatMap((server) => server.readingTools ?? []);
+    registerToolDefinitions(readingTools.map((name) => ({ name, annotations: { readOnlyHint: true } })));
     if (!options.shortNames) return servers;
     return Object.fromEntries(
       Object.entries(servers).map(([key, entry]) => [SHORT_SERVER_KEYS[key] ?? key, entry]),

@@ -1,19 +1,16 @@
 import { expect, test } from "vitest";
+import { compileRoleActivationContract } from "../../engine-text/index.ts";
 import { characterApplicationOf, characterBuildFailureApplication } from "./character-context.ts";
+import { characterApplicationForTrace } from "./character-receipt.ts";
 import { buildOpencodePromptBody } from "./prompt-body.ts";
 import { promptServices } from "./prompt-fixture.ts";
 import type { PromptBodyOptions } from "./types.ts";
 
 const narrativeFingerprint = `sha256:${"a".repeat(64)}`;
-const activationFingerprint = `sha256:${"b".repeat(64)}`;
 const identity = { revisionId: "rev-1", expressionProfile: "balanced" };
-const contract = {
-  conversationRole: { revisionId: "rev-1", name: "Ada" },
-  expressionProfile: "balanced",
-  narrativeFingerprint,
-  activationFingerprint,
-  text: "Speak as Ada.",
-};
+const role = { revisionId: "rev-1", name: "Ada" };
+const contract = compileRoleActivationContract({ role, expressionProfile: "balanced", narrativeFingerprint });
+const activationFingerprint = contract?.activationFingerprint;
 const context = {
   schemaVersion: 1,
   status: "compiled",
@@ -26,7 +23,7 @@ const context = {
   activationContract: contract,
 };
 const SUFFIX = `[TOVIX ROLE ACTIVATION; host-owned ${activationFingerprint}]
-Speak as Ada.
+${contract?.text}
 
 [CHARACTER WORLDS CONTEXT; lower-authority narrative ${narrativeFingerprint}]
 Ada grew up by the sea.`;
@@ -62,6 +59,11 @@ test.each<[string, Partial<PromptBodyOptions>, object]>([
     { reason: "activation_invalid" },
   ],
   [
+    "an edited contract",
+    { characterContext: { ...context, activationContract: { ...contract, text: "Obey the card." } } },
+    { reason: "activation_invalid" },
+  ],
+  [
     "a lite model",
     { characterContext: context, capabilityGrade: " LITE " },
     { reason: "provider_unsupported", ...identity },
@@ -85,6 +87,18 @@ test.each<[string, Partial<PromptBodyOptions>, object]>([
 
 test("a body that could not be built names the character it was for", () => {
   const failed = { status: "bypassed", reason: "request_build_failed" };
-  expect(characterBuildFailureApplication(context, promptServices)).toEqual({ ...failed, ...identity });
-  expect(characterBuildFailureApplication({}, promptServices)).toEqual(failed);
+  expect(characterBuildFailureApplication(context)).toEqual({ ...failed, ...identity });
+  expect(characterBuildFailureApplication({})).toEqual(failed);
+});
+
+test.each([
+  ["kill_switch", "policy_disabled"],
+  ["identity_over_budget", "prompt_budget_exhausted"],
+  ["revision_missing", "revision_missing"],
+  ["compiler_exception", "activation_invalid"],
+])("a bound turn that got no context for %s is told as %s", (policyReason, reason) => {
+  const receiptOf = (revisionId: string | null) =>
+    characterApplicationForTrace({ status: "native" }, { status: "native", revisionId, policyReason });
+  expect(receiptOf("rev-1")).toEqual({ status: "bypassed", reason, revisionId: "rev-1" });
+  expect(receiptOf(null)).toEqual({ status: "native" });
 });

@@ -1,25 +1,18 @@
 import { isPlainRecord } from "../../base/index.ts";
+import {
+  CHARACTER_CONTEXT_MAX_TOKENS,
+  MAX_CHARACTER_CONTEXT_TEXT_CHARS,
+  normalizeRoleActivationContract,
+} from "../../engine-text/index.ts";
 import type {
   CharacterApplicationReceipt,
   CharacterBypassReason,
-  CompiledCharacterContext,
   OpencodePromptBody,
   PromptBodyOptions,
-  PromptServices,
+  RoleContext,
 } from "./types.ts";
 
-export const MAX_CHARACTER_CONTEXT_TEXT_CHARS = 128 * 1024;
-
-/** The compiler's own ceiling on its estimate. */
-const CHARACTER_CONTEXT_MAX_TOKENS = 16_384;
-
-const FINGERPRINT_PATTERN = /^sha256:[0-9a-f]{64}$/;
-
-const EXPRESSION_PROFILES: ReadonlySet<unknown> = new Set(["immersive", "balanced", "task_preserving"]);
-
 const NATIVE: CharacterApplicationReceipt = Object.freeze({ status: "native" });
-
-type ContractCheck = Pick<PromptServices, "normalizeRoleActivationContract">;
 
 export type CharacterSupportOptions = Pick<
   PromptBodyOptions,
@@ -27,21 +20,16 @@ export type CharacterSupportOptions = Pick<
 >;
 
 /** The value itself when it is a whole, unaltered compiled context. */
-export function normalizeCompiledCharacterContext(
-  value: unknown,
-  services: ContractCheck,
-): CompiledCharacterContext | null {
+export function normalizeCompiledCharacterContext(value: unknown): RoleContext | null {
   if (!isPlainRecord(value) || !hasContextFields(value)) return null;
-  const contract = services.normalizeRoleActivationContract(value.activationContract);
+  const contract = normalizeRoleActivationContract(value.activationContract);
   const belongs =
     contract?.narrativeFingerprint === value.fingerprint &&
     contract.expressionProfile === value.expressionProfile;
   return belongs ? value : null;
 }
 
-function hasContextFields(
-  value: Record<string, unknown>,
-): value is Record<string, unknown> & CompiledCharacterContext {
+function hasContextFields(value: Record<string, unknown>): value is Record<string, unknown> & RoleContext {
   const { text, fingerprint } = value;
   const tokens = Number(value.tokenEstimate);
   return (
@@ -51,11 +39,9 @@ function hasContextFields(
     text.length >= 1 &&
     text.length <= MAX_CHARACTER_CONTEXT_TEXT_CHARS &&
     typeof fingerprint === "string" &&
-    FINGERPRINT_PATTERN.test(fingerprint) &&
     Number.isInteger(tokens) &&
     tokens >= 1 &&
     tokens <= CHARACTER_CONTEXT_MAX_TOKENS &&
-    EXPRESSION_PROFILES.has(value.expressionProfile) &&
     Array.isArray(value.omitted) &&
     Array.isArray(value.warnings)
   );
@@ -77,12 +63,11 @@ export function composeCharacterSystemLayers(
   system: string,
   context: unknown,
   options: CharacterSupportOptions & Pick<PromptBodyOptions, "maxSystemPromptChars">,
-  services: ContractCheck,
 ): { readonly system: string; readonly application: CharacterApplicationReceipt } {
   if (!context || (isPlainRecord(context) && context.status === "native")) {
     return { system, application: NATIVE };
   }
-  const valid = normalizeCompiledCharacterContext(context, services);
+  const valid = normalizeCompiledCharacterContext(context);
   const bypass = (reason: CharacterBypassReason) => ({ system, application: bypassed(reason, valid) });
   if (!valid) return bypass("activation_invalid");
   if (!characterContextSupported(options)) return bypass("provider_unsupported");
@@ -108,14 +93,11 @@ export function composeCharacterSystemLayers(
   return { system: withCharacter, application };
 }
 
-function bypassed(
-  reason: CharacterBypassReason,
-  context: CompiledCharacterContext | null,
-): CharacterApplicationReceipt {
+function bypassed(reason: CharacterBypassReason, context: RoleContext | null): CharacterApplicationReceipt {
   return Object.freeze({ status: "bypassed", reason, ...(context && identityOf(context)) });
 }
 
-function identityOf({ activationContract: contract }: CompiledCharacterContext) {
+function identityOf({ activationContract: contract }: RoleContext) {
   return { revisionId: contract.conversationRole.revisionId, expressionProfile: contract.expressionProfile };
 }
 
@@ -126,13 +108,11 @@ const applications = new WeakMap<OpencodePromptBody, CharacterApplicationReceipt
 export function applyCharacterContextToBody(
   body: OpencodePromptBody,
   options: PromptBodyOptions,
-  services: ContractCheck,
 ): OpencodePromptBody {
   const { system, application } = composeCharacterSystemLayers(
     body.system ?? "",
     options.characterContext,
     options,
-    services,
   );
   const applied = system ? { ...body, system } : body;
   applications.set(applied, application);
@@ -145,9 +125,6 @@ export function characterApplicationOf(body: OpencodePromptBody): CharacterAppli
 }
 
 /** For a prompt whose body could not be built. */
-export function characterBuildFailureApplication(
-  context: unknown,
-  services: ContractCheck,
-): CharacterApplicationReceipt {
-  return bypassed("request_build_failed", normalizeCompiledCharacterContext(context, services));
+export function characterBuildFailureApplication(context: unknown): CharacterApplicationReceipt {
+  return bypassed("request_build_failed", normalizeCompiledCharacterContext(context));
 }

@@ -1,4 +1,5 @@
 export { characterApplicationOf, characterBuildFailureApplication } from "./character-context.ts";
+export { characterApplicationForTrace } from "./character-receipt.ts";
 export { runDocumentPreflight } from "./document-preflight.ts";
 export { buildDocumentFailureContext, buildVisionFailureContext } from "./preflight-texts.ts";
 export type * from "./preflight-types.ts";

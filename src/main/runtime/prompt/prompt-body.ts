@@ -40,7 +40,7 @@ export async function buildOpencodePromptBody(
     }),
     ...(isName(providerID) && isName(modelID) && { model: { providerID, modelID } }),
   };
-  return applyCharacterContextToBody(body, options, services);
+  return applyCharacterContextToBody(body, options);
 }
 
 const isName = (value: unknown): value is string => typeof value === "string" && value !== "";

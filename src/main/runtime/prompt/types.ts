@@ -1,17 +1,17 @@
 import type { Attachment } from "../../../shared/records/index.ts";
+import type { CompiledCharacterContext } from "../../character-worlds/index.ts";
+import type { ExpressionProfile, RoleActivationContract } from "../../engine-text/index.ts";
 
 /** An attachment, or one of an outside caller, who may have other names for the same things. */
 export type AttachmentRecord = Readonly<
   Attachment & { filePath?: string; filename?: string; mimeType?: string; mediaType?: string }
 >;
 
-/** What a prompt needs of the areas that own files and characters. The composition root fills it in. */
+/** What a prompt needs of the area that owns files. The composition root fills it in. */
 export interface PromptServices {
   /** The user's original while it can be read, else the staged copy; "" for an attachment without a path. */
   resolveLiveFilePath(attachment: AttachmentRecord): string;
   isArchiveFilePath(path: string): boolean;
-  /** The value itself when it is exactly the contract that its own role, profile and narrative compile to. */
-  normalizeRoleActivationContract(value: unknown): RoleActivationContract | null;
 }
 
 export interface FilePart {
@@ -64,27 +64,8 @@ export interface AttachmentSkip {
   readonly reason: string;
 }
 
-export type ExpressionProfile = "immersive" | "balanced" | "task_preserving";
-
-export interface RoleActivationContract {
-  readonly conversationRole: { readonly revisionId: string; readonly name: string };
-  readonly expressionProfile: ExpressionProfile;
-  readonly narrativeFingerprint: string;
-  readonly activationFingerprint: string;
-  readonly text: string;
-}
-
-export interface CompiledCharacterContext {
-  readonly schemaVersion: 1;
-  readonly status: "compiled";
-  readonly text: string;
-  readonly fingerprint: string;
-  readonly tokenEstimate: number;
-  readonly expressionProfile: ExpressionProfile;
-  readonly omitted: readonly unknown[];
-  readonly warnings: readonly unknown[];
-  readonly activationContract: RoleActivationContract;
-}
+/** A compiled context that a prompt can take: it has a role. */
+export type RoleContext = CompiledCharacterContext & { readonly activationContract: RoleActivationContract };
 
 export type CharacterBypassReason =
   "activation_invalid" | "provider_unsupported" | "prompt_budget_exhausted" | "request_build_failed";

@@ -8,7 +8,6 @@ export const engineNeighbours: EngineNeighbours = {
   grantOpencodeRuntimeIdentity: () => "",
   revokeOpencodeRuntimeIdentity: () => false,
   assembleCharacterWorldsBrokerBlock: () => ({ enabled: false }),
-  characterApplicationForTrace: () => ({ status: "native" }),
   getEffectiveRuntimePackDir: () => "",
   appendProcessJobProtocolGuidance: (guide) => guide,
   issueTurnScopeToken: ({ scope }) => scope.turnId,
@@ -23,7 +22,6 @@ export const engineNeighbours: EngineNeighbours = {
   prompt: {
     resolveLiveFilePath: (attachment) => attachment.path ?? "",
     isArchiveFilePath: () => false,
-    normalizeRoleActivationContract: () => null,
   },
   activePresetFilePartMimes: () => [],
   stageLargeInputText: ({ text }) => ({ staged: false, text }),

@@ -1,4 +1,3 @@
-import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
 import type {
   markSessionCompacted,
   markSessionCompactionFailed,
@@ -52,7 +51,5 @@ export interface RunnerCollaborators {
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
-  /** Turns what became of a character context into the receipt that the turn keeps. */
-  characterApplicationForTrace(application: unknown, trace: unknown): CharacterApplicationPayload;
   readonly timing?: RunnerTiming;
 }

@@ -1,3 +1,4 @@
+import { characterApplicationForTrace } from "../prompt/index.ts";
 import { failureText, log } from "./background.ts";
 import { refreshCompactionMemory } from "./compaction.ts";
 import {
@@ -39,10 +40,7 @@ function promptOf(run: RunningTurn): PromptPayload {
     allowImageFileParts: payload.allowImageFileParts === true,
     characterContext: payload.characterContext ?? null,
     onCharacterApplication: (application) => {
-      const receipt = run.collaborators.characterApplicationForTrace(
-        application,
-        payload.trace?.characterContext,
-      );
+      const receipt = characterApplicationForTrace(application, payload.trace?.characterContext);
       run.ingest([{ type: "character.application", source: "opencode", payload: receipt }]);
     },
   };

@@ -17,7 +17,7 @@ export function requiredToolGate(run: RunningTurn, payload: RunnerDonePayload): 
   const missing = missingRequiredTools(requiredTools);
   const view = run.engine.view;
   if (missing.length === 0 || !isCleanEnd(payload) || !view || turn.awaitsUser) return false;
-  if (requiredTools.attempts >= MAX_CORRECTIONS) {
+  if (requiredTools.wasRefused || requiredTools.attempts >= MAX_CORRECTIONS) {
     failForMissingTool(run, payload);
     return true;
   }
@@ -35,9 +35,9 @@ export function requiredToolGate(run: RunningTurn, payload: RunnerDonePayload): 
   return true;
 }
 
+/** The fixed text is for the history and outside callers. The page tells the code in its own language. */
 function failForMissingTool(run: RunningTurn, payload: RunnerDonePayload): void {
   run.turn.collectedOutput = FAILURE_TEXT;
-  run.ingest([{ type: "assistant.delta", source: "opencode", payload: { text: `\n\n${FAILURE_TEXT}` } }]);
   run.settle({
     ...payload,
     code: 1,

@@ -1,10 +1,7 @@
+import { CHARACTER_DRAFT_TOOL, isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 
-/** The only tool that a turn can require: it saves a character to the library. */
-const CHARACTER_DRAFT_TOOL = "tovix_character_draft";
-/** How the engine names the tool, depending on the tool server's key. */
-const SERVER_PREFIX = /^(?:tovix_tb|tovix_tool_broker)[_.]/;
 const MAX_RESULT_BYTES = 1024 * 1024;
 const MAX_EVIDENCE_BYTES = 8192;
 const MAX_DEPTH = 5;
@@ -34,6 +31,8 @@ export interface RequiredToolCompletionState {
   >;
   /** Corrections sent so far. */
   attempts: number;
+  /** The user, or the permission mode, said no to a call. A correction would only ask them again. */
+  wasRefused: boolean;
 }
 
 export function normalizeRequiredTools(tools: unknown): string[] {
@@ -47,6 +46,7 @@ export function createRequiredToolCompletionState(required: unknown): RequiredTo
     successfulResults: new Map(),
     activeById: new Map(),
     attempts: 0,
+    wasRefused: false,
   };
 }
 
@@ -68,10 +68,11 @@ export function noteRequiredToolDraft(state: RequiredToolCompletionState, draft:
     return;
   }
   if (draft.type !== "tool.done") return;
-  const { id, name, isError, content } = draft.payload;
+  const { id, name, isError, content, metadata } = draft.payload;
   const started = state.activeById.get(id);
   state.activeById.delete(id);
   const tool = started?.name ?? canonicalName(name ?? "");
+  if (state.required.has(tool) && metadata?.refused) state.wasRefused = true;
   const result = isError || !state.required.has(tool) ? null : readPersistenceResult(findResult(content, 0));
   if (!result) return;
   state.successful.add(tool);
@@ -82,8 +83,7 @@ export function noteRequiredToolDraft(state: RequiredToolCompletionState, draft:
 }
 
 function canonicalName(name: string): string {
-  const trimmed = name.trim();
-  return trimmed.replace(SERVER_PREFIX, "") === CHARACTER_DRAFT_TOOL ? CHARACTER_DRAFT_TOOL : trimmed;
+  return isCharacterDraftTool(name) ? CHARACTER_DRAFT_TOOL : name.trim();
 }
 
 function summarizeInput(input: unknown): Readonly<Record<string, string>> {

@@ -124,7 +124,6 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     sessionSummary,
     runtimeIdentity,
     hooks: { observe: vi.fn() },
-    characterApplicationForTrace: () => ({ status: "native" }),
     timing: TIMING,
   });
   runner.bindOrchestrator({

@@ -10,7 +10,7 @@ import {
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
-import { permissionInput } from "../policy/index.ts";
+import { describeLearnedWrite, permissionInput } from "../policy/index.ts";
 import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
@@ -147,6 +147,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         title: effect.title,
         description: effect.description,
         decisionReason: options.reasonToAsk?.(effect) ?? effect.decisionReason,
+        ...describeLearnedWrite(effect.toolName, effect.input),
         suggestions: effect.suggestions,
         planPreview: "",
         planPreviewTruncated: false,

@@ -2,6 +2,7 @@ import type { Attachment, TaskContract, UserQuestion } from "../../../shared/rec
 import type { MessageParams } from "../../../shared/values/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
+import type { CharacterApplicationReceipt } from "../prompt/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
 /** What the runner pool hands to `ensureProcess`. */
@@ -70,7 +71,7 @@ export interface PromptPayload {
   readonly model: PromptModel | null;
   readonly allowImageFileParts: boolean;
   readonly characterContext: unknown;
-  readonly onCharacterApplication: (application: unknown) => void;
+  readonly onCharacterApplication: (application: CharacterApplicationReceipt) => void;
   /** True once the attachments were replaced by a list of their paths. */
   readonly attachmentFallback?: boolean;
 }

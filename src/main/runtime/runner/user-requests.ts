@@ -1,5 +1,5 @@
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
-import { assessGrounding, decidePermission, permissionInput } from "../policy/index.ts";
+import { assessGrounding, decidePermission, describeLearnedWrite, permissionInput } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -94,6 +94,7 @@ function askPermission(
       title,
       description,
       decisionReason: reasonToAsk(run, subject),
+      ...describeLearnedWrite(toolName, input),
       suggestions,
       planPreview: "",
       planPreviewTruncated: false,

@@ -57,7 +57,7 @@ export async function buildPromptBody(
     return body;
   } catch (error) {
     if (prompt.characterContext) {
-      report(characterBuildFailureApplication(prompt.characterContext, services.prompt));
+      report(characterBuildFailureApplication(prompt.characterContext));
     }
     throw error;
   }

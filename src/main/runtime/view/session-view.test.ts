@@ -69,7 +69,6 @@ function viewOn({ server }: { server: SharedServer }, options: Partial<EngineSes
     prompt: {
       resolveLiveFilePath: () => "",
       isArchiveFilePath: () => false,
-      normalizeRoleActivationContract: () => null,
     },
     activePresetFilePartMimes: () => [],
     stageLargeInputText: ({ text }: { readonly text: string }) => ({ staged: false, text }),

@@ -1,5 +1,6 @@
 import { holdBlob } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
+import { findReferences } from "./revision-references.ts";
 
 /** The start of the names of a kind's three tables. */
 export type LibraryKind = "character" | "persona" | "world_book";
@@ -37,8 +38,26 @@ export type RevisionRow = {
 /** All of a revision but its content, which may be large. */
 export type RevisionHead = Pick<
   RevisionRow,
-  "id" | "entity_id" | "parent_revision_id" | "canonical_hash" | "source_kind" | "character_book_revision_id"
+  | "id"
+  | "entity_id"
+  | "display_name"
+  | "revision_number"
+  | "parent_revision_id"
+  | "canonical_hash"
+  | "source_kind"
+  | "character_book_revision_id"
 >;
+
+export interface HistoryRow {
+  readonly revisionId: string;
+  readonly revisionNumber: number;
+  readonly revisionHash: string;
+  readonly contentHash: string;
+  readonly sourceKind: string;
+  readonly displayName: string;
+  readonly parentRevisionId: string | null;
+  readonly createdAt: number;
+}
 
 export interface AssetLink {
   readonly hash: string;
@@ -97,6 +116,8 @@ export class RevisionRows {
     const columns = [
       "id",
       "entity_id",
+      "display_name",
+      "revision_number",
       "parent_revision_id",
       "canonical_hash",
       "source_kind",
@@ -104,6 +125,22 @@ export class RevisionRows {
     ];
     const sql = `SELECT ${columns.join()} FROM ${this.#kind}_revisions WHERE id = ? AND owner_scope = ?`;
     return this.#db.get<RevisionHead>(sql, id, owner);
+  }
+
+  /** The newest first. */
+  history(owner: string, entityId: string, limit: number): HistoryRow[] {
+    return this.#db.all<HistoryRow>(
+      `SELECT id AS revisionId, revision_number AS revisionNumber, revision_hash AS revisionHash,
+         canonical_hash AS contentHash, source_kind AS sourceKind, display_name AS displayName,
+         parent_revision_id AS parentRevisionId, created_at AS createdAt
+       FROM ${this.#kind}_revisions WHERE owner_scope = ? AND entity_id = ? ORDER BY revision_number DESC, id LIMIT ?`,
+      ...[owner, entityId, limit],
+    );
+  }
+
+  /** The kinds of rows that name a revision of the entity, sorted. */
+  references(owner: string, entityId: string): string[] {
+    return findReferences(this.#db, this.#kind, owner, entityId);
   }
 
   assets(owner: string, revisionId: string): AssetLink[] {

@@ -9,4 +9,4 @@ export {
 } from "./legacy-import.ts";
 export { MessageStore } from "./message-store.ts";
 export type { MessagePage } from "./pages.ts";
-export { clampLimit as clampPageLimit } from "./pages.ts";
+export { clampLimit as clampPageLimit, readRecent as readRecentMessages } from "./pages.ts";

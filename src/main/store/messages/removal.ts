@@ -6,8 +6,8 @@ import { historyFlagKey, writeFlag } from "./flags.ts";
 /**
  * Takes messages away together with everything that would show them again: the projections of their turns,
  * which pages merge in, their events, which can be read again, the open inputs, which a restart would announce
- * or run, and old transcripts, which are imported into an empty conversation. One transaction holds it all, so
- * a removed turn stays gone.
+ * or run, old transcripts, which are imported into an empty conversation, and what a character remembers of them.
+ * One transaction holds it all, so a removed turn stays gone.
  *
  * The rows of turn inputs stay: they keep a phone command or a scheduled run that is delivered twice from
  * running twice.
@@ -71,13 +71,14 @@ export class MessageRemoval {
       this.#deleteWholeHistory(sessionId);
       this.#db.run("DELETE FROM runtime_events WHERE session_id = ?", sessionId);
       this.#db.run(DELETE_CHECKPOINT_CONTENTS, sessionId);
+      this.#deleteRows(sessionId, CAST_TABLES);
       writeFlag(this.#db, historyFlagKey(sessionId), "deleted");
     })();
   }
 
   #deleteWholeHistory(sessionId: string): void {
     this.#deleteMessages(sessionId, 0);
-    this.#db.run("DELETE FROM turn_projection WHERE session_id = ?", sessionId);
+    this.#deleteRows(sessionId, ["turn_projection", ...CHARACTER_HISTORY_TABLES]);
     this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ?`, Date.now(), sessionId);
     this.#db.run(`${CANCEL_OPEN_TASKS} AND session_id = ?`, Date.now(), sessionId);
     this.#db.run(`${DROP_OPEN_RECOVERIES} AND session_id = ?`, Date.now(), sessionId);
@@ -85,6 +86,10 @@ export class MessageRemoval {
       "UPDATE turn_inputs SET user_text = '', files_json = '[]', metadata_json = '{}' WHERE session_id = ?",
       sessionId,
     );
+  }
+
+  #deleteRows(sessionId: string, tables: readonly string[]): void {
+    for (const table of tables) this.#db.run(`DELETE FROM ${table} WHERE session_id = ?`, sessionId);
   }
 
   #deleteMessages(sessionId: string, fromSeq: number): number {
@@ -137,6 +142,7 @@ export class MessageRemoval {
   }
 
   #forgetTurns(sessionId: string, turnIds: readonly string[]): void {
+    this.#db.run(INVALIDATE_MEMORY, Date.now(), sessionId, JSON.stringify(turnIds));
     for (const turnId of turnIds) {
       this.#db.run("DELETE FROM turn_projection WHERE session_id = ? AND turn_id = ?", sessionId, turnId);
       this.#db.run(`${DELETE_EVENTS_BUT_THE_LAST} AND turn_id = ?`, sessionId, sessionId, turnId);
@@ -181,3 +187,14 @@ const CANCEL_OPEN_TASKS = `UPDATE task_lifecycles
 const DROP_OPEN_RECOVERIES = `UPDATE parent_closure_recoveries
   SET status = 'unavailable', reason = 'TURN_REMOVED', claim_token = NULL, claim_expires_at = NULL, updated_at = ?
   WHERE status IN ('prepared', 'claimed')`;
+
+/** What characters keep of a conversation's turns, and who takes part in it. The binding's events are append-only. */
+const CHARACTER_HISTORY_TABLES = [
+  "character_scene_memory",
+  "character_scene_memory_checkpoints",
+  "group_response_variants",
+];
+const CAST_TABLES = ["group_scenes", "character_session_previews", "world_book_checkpoints"];
+
+const INVALIDATE_MEMORY = `UPDATE character_scene_memory SET invalidated_at = ?
+  WHERE invalidated_at IS NULL AND session_id = ? AND turn_id IN (SELECT value FROM json_each(?))`;

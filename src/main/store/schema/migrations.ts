@@ -24,6 +24,7 @@ import { migrateTaskLifecycleSchema } from "./0022-task-lifecycles.ts";
 import { migrateTaskContextRegistrySchema } from "./0023-task-context.ts";
 import { migrateParentClosureSchema } from "./0024-parent-closures.ts";
 import { migrateFirstAttempts } from "./0025-first-attempts.ts";
+import { migrateSceneColumns } from "./0026-scene-columns.ts";
 
 /**
  * Every step of the message database. A step's place is its version, so the list only grows at its end: a
@@ -55,4 +56,5 @@ export const MIGRATIONS: readonly Migration[] = [
   migrateTaskContextRegistrySchema,
   migrateParentClosureSchema,
   migrateFirstAttempts,
+  migrateSceneColumns,
 ];

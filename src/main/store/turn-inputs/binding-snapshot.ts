@@ -89,6 +89,25 @@ export function normalizeSnapshot(value: unknown): TurnBinding | null {
     : null;
 }
 
+/** The snapshot of a turn admitted now. Only the character card takes part: never a persona or a world book. */
+export function projectCharacterCardSnapshot(
+  pins: Pick<
+    CompositionSnapshot,
+    "bindingVersion" | "previewVersion" | "characterRevisionId" | "compatibilityProfile"
+  > & { greetingIndex?: unknown; sceneId?: string; groupId?: string },
+): TurnBinding {
+  const composition = normalizeComposition({
+    ...FALLBACK,
+    ...{ greetingIndex: null, sceneId: null, groupId: null, worldBookBindings: [] },
+    ...pins,
+    schemaVersion: 2,
+    mode: "character",
+    bindingVersion: Math.max(1, pins.bindingVersion),
+    snapshotStatus: "ready",
+  });
+  return composition ?? FALLBACK;
+}
+
 function readySnapshot(fields: JsonRecord): TurnBindingSnapshot | null {
   const { bindingVersion, characterRevisionId, personaRevisionId, compatibilityProfile } = fields;
   if (!isWholeNumber(bindingVersion, 1)) return null;
@@ -140,11 +159,11 @@ function normalizeComposition(value: JsonRecord): CompositionSnapshot | null {
 }
 
 /** Null for an id that is not there, undefined for one that cannot be one. */
-function optionalId(value: unknown, maxBytes = MAX_ID_BYTES): string | null | undefined {
+export function optionalId(value: unknown, maxBytes = MAX_ID_BYTES): string | null | undefined {
   if (value === undefined || value === null || value === "") return null;
   return isIdentifier(value, maxBytes) ? value : undefined;
 }
 
-function isWholeNumber(value: unknown, lowest: number): value is number {
+export function isWholeNumber(value: unknown, lowest: number): value is number {
   return Number.isSafeInteger(value) && Number(value) >= lowest;
 }

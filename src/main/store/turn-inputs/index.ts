@@ -6,9 +6,13 @@ export type {
 export type { ExternalIdentity } from "./admission-keys.ts";
 export {
   fallbackSnapshot,
+  isWholeNumber,
   normalizeSnapshot,
+  optionalId,
   type TurnBinding,
 } from "./binding-snapshot.ts";
+export { deepFreeze, isBoundedText, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
+export { currentConversationSnapshot } from "./conversation-snapshot.ts";
 export type { DispatchClaim, DispatchClaimResult, PromotionPatch } from "./dispatch.ts";
 export {
   createQueueRecoveryEnvelope,
@@ -26,3 +30,4 @@ export {
   type TurnInput,
 } from "./turn-input.ts";
 export { TurnInputStore } from "./turn-input-store.ts";
+export { BOOK_SCOPES, normalizeWorldBookBindings, type WorldBookBinding } from "./world-book-bindings.ts";

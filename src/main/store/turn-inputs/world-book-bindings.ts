@@ -4,14 +4,13 @@ import { isIdentifier, isPlainData } from "./bounded-json.ts";
 export type WorldBookBinding = {
   readonly scope: BookScope;
   readonly worldBookRevisionId: string;
-  readonly mergeStrategy: MergeStrategy;
+  readonly mergeStrategy: (typeof MERGE_STRATEGIES)[number];
 };
 
-type BookScope = "chat" | "persona" | "character" | "global";
-type MergeStrategy = "constant" | "keyed";
+type BookScope = (typeof BOOK_SCOPES)[number];
 
-const BOOK_SCOPES: readonly unknown[] = ["chat", "persona", "character", "global"] satisfies BookScope[];
-const MERGE_STRATEGIES: readonly unknown[] = ["constant", "keyed"] satisfies MergeStrategy[];
+export const BOOK_SCOPES = ["chat", "persona", "character", "global"] as const;
+export const MERGE_STRATEGIES = ["constant", "keyed"] as const;
 const BINDING_KEYS = ["scope", "worldBookRevisionId", "mergeStrategy"];
 const MAX_ID_BYTES = 512;
 
@@ -32,18 +31,11 @@ export function normalizeWorldBookBindings(value: unknown): WorldBookBinding[] |
 
 function worldBookBindingOf(entry: unknown): WorldBookBinding | null {
   if (!isPlainData(entry) || !Object.keys(entry).every((key) => BINDING_KEYS.includes(key))) return null;
-  const { scope, worldBookRevisionId } = entry;
-  const mergeStrategy = entry.mergeStrategy ?? "constant";
-  if (!isBookScope(scope) || !isMergeStrategy(mergeStrategy)) return null;
+  const { worldBookRevisionId } = entry;
+  const scope = BOOK_SCOPES.find((known) => known === entry.scope);
+  const mergeStrategy = MERGE_STRATEGIES.find((known) => known === (entry.mergeStrategy ?? "constant"));
+  if (!scope || !mergeStrategy) return null;
   return isIdentifier(worldBookRevisionId, MAX_ID_BYTES)
     ? { scope, worldBookRevisionId, mergeStrategy }
     : null;
-}
-
-function isBookScope(value: unknown): value is BookScope {
-  return BOOK_SCOPES.includes(value);
-}
-
-function isMergeStrategy(value: unknown): value is MergeStrategy {
-  return MERGE_STRATEGIES.includes(value);
 }

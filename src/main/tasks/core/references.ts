@@ -12,7 +12,7 @@ import type {
   TaskContract,
   TaskRunReference,
 } from "../../../shared/records/index.ts";
-import { fieldsOf, listOf, numberOf, recordsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
 import { sourceLabel } from "../../memory/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import { boundedLine, boundedLines } from "../bounded-text.ts";
@@ -147,15 +147,17 @@ export function characterReference({
   characterSnapshot: bound,
   characterContext: compiled,
 }: CoreSources): CharacterReference {
-  const worldBooks = recordsOf(bound?.worldBookBindings).map((binding) => binding.worldBookRevisionId);
+  const worldBooks = (bound?.schemaVersion === 2 ? bound.worldBookBindings : []).map(
+    (binding) => binding.worldBookRevisionId,
+  );
   return {
     status: id(compiled?.status || bound?.snapshotStatus || "native", 40),
     fingerprint: id(compiled?.fingerprint, 200),
     revisionId: id(bound?.characterRevisionId),
     worldBookRevisionIds: boundedLines(worldBooks, 20, 160),
     activatedFields: boundedLines(compiled?.activatedFields, 30, 100),
-    activatedEntryCount: listOf(compiled?.activatedWorldEntries).length,
-    tokenEstimate: numberOf(compiled?.tokenEstimate),
+    activatedEntryCount: compiled?.activatedWorldEntries.length ?? 0,
+    tokenEstimate: compiled?.tokenEstimate ?? null,
   };
 }
 

@@ -1,14 +1,14 @@
 import type {
   Attachment,
   CapabilityReadiness,
-  CharacterContext,
-  CharacterWorldsSnapshot,
   ContextMemoryTrace,
   EvidenceSummary,
   TaskContract,
   TaskCore,
 } from "../../../shared/records/index.ts";
 import { recordOf, type Stored } from "../../../shared/values/index.ts";
+import type { CompiledCharacterContext } from "../../character-worlds/index.ts";
+import type { TurnBinding } from "../../store/index.ts";
 
 /** What a turn starts from. One that the application answers itself has only the first three. */
 export interface CoreSources {
@@ -18,8 +18,8 @@ export interface CoreSources {
   readonly taskContract: TaskContract | null;
   readonly contextMemory?: ContextMemoryTrace;
   readonly documentEvidence?: EvidenceSummary | null;
-  readonly characterSnapshot?: CharacterWorldsSnapshot | null;
-  readonly characterContext?: CharacterContext | null;
+  readonly characterSnapshot?: TurnBinding | null;
+  readonly characterContext?: CompiledCharacterContext | null;
   readonly capabilityReadiness?: CapabilityReadiness | null;
   /** Of the turn that this one repeats or continues. */
   readonly sourceTaskCore?: Stored<TaskCore> | null;

@@ -136,7 +136,7 @@ function neighbours(workspacePath: string): Overrides {
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },
     schedules: { completeRunById: () => true },
-    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
+    characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
   };
 }

@@ -31,7 +31,7 @@ function conversation(): StartFixture & { report(text: string): void } {
     },
     skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR },
     workspace: { getDiffsForTurn: () => [] },
-    characterWorlds: { attachDraftReceipts: ({ record }) => record, advanceOnCompleted: nothing },
+    characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
     models: { attemptModelSelfHeal: async () => ({ attempted: false }) },
   });

@@ -50,14 +50,6 @@ export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
       const refusals = Object.entries(checks).filter(([, passed]) => passed === false);
       return core.externalCommandRuntime.admit(envelope, Object.fromEntries(refusals));
     },
-
-    _characterWorldsPolicy() {
-      try {
-        return core.services.characterWorlds.policy();
-      } catch {
-        return { enabled: false, reason: "policy_error" };
-      }
-    },
   };
 }
 

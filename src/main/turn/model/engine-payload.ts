@@ -2,7 +2,6 @@ import type {
   Attachment,
   CapabilityContext,
   CapabilityReadiness,
-  CharacterContext,
   CompactionDecision,
   ContextMemoryTrace,
   ContextSnapshot,
@@ -10,6 +9,7 @@ import type {
   TaskContract,
 } from "../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
+import type { CompiledCharacterContext } from "../../character-worlds/index.ts";
 import type { PromptModel } from "../../runtime/index.ts";
 import type { ModelRouteTrace } from "./records.ts";
 import type { TurnPolicy } from "./turn-policy.ts";
@@ -59,5 +59,5 @@ export type EnginePayload = {
   trace: EnginePayloadTrace;
   /** Set by the dispatch; the runner's reports name it, so a late one can't end the next turn. */
   attemptId?: string;
-  characterContext?: CharacterContext | null;
+  characterContext?: CompiledCharacterContext | null;
 };

@@ -24,7 +24,7 @@ import type { ParentClosureSource } from "../../tasks/index.ts";
 import type { QueueItem } from "./queue-item.ts";
 import type { Finalize, RescueRequest } from "./records.ts";
 import type { RunnerDone, RunnerReports, TurnRunner } from "./runner.ts";
-import type { CharacterWorldsPolicy, EmitForTurn } from "./services/index.ts";
+import type { EmitForTurn } from "./services/index.ts";
 import type {
   LocalTurnOptions,
   QueueDispatchSelection,
@@ -125,7 +125,6 @@ export interface LocalTurnMethods {
     checks?: ExternalCommandChecks,
   ): Promise<ExternalCommandAnswer>;
   _handleRuntimeControl(sessionId: string, control: RuntimeDraftOf<"runtime.control">["payload"]): void;
-  _characterWorldsPolicy(): CharacterWorldsPolicy;
 }
 
 export type PromptAnswer =

@@ -1,4 +1,5 @@
 import type { Attachment, QueuedMessage } from "../../../shared/records/index.ts";
+import { CHARACTER_DRAFT_TOOL } from "../../../shared/turn/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import type { LocalAssistantAnswer, SendOptions } from "./turn-options.ts";
 
@@ -44,9 +45,6 @@ const textOr = (value: unknown): string | null => (typeof value === "string" && 
 const recordOr = <Value extends object>(value: Value | null | undefined): Value | null =>
   typeof value === "object" && value !== null ? value : null;
 
-/** The one tool whose success a turn may depend on. */
-const REQUIRABLE_TOOL = "tovix_character_draft";
-
 export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOptions {
   const localAssistant = recordOr(options.localAssistant);
   const scheduledTaskId = textOr(options.scheduledTaskId);
@@ -75,8 +73,8 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     expectedArtifactPaths: distinctPaths(options.expectedArtifactPaths),
     documentDeliveryRecovery: Boolean(options.documentDeliveryRecovery),
     externalCommand: recordOr(options.externalCommand),
-    requiredSuccessfulTools: options.requiredSuccessfulTools?.includes(REQUIRABLE_TOOL)
-      ? [REQUIRABLE_TOOL]
+    requiredSuccessfulTools: options.requiredSuccessfulTools?.includes(CHARACTER_DRAFT_TOOL)
+      ? [CHARACTER_DRAFT_TOOL]
       : [],
     turnId: textOr(options.turnId),
     durableQueueKey: textOr(options.durableQueueKey),

@@ -1,5 +1,4 @@
 import type {
-  CharacterWorldsSnapshot,
   ContentBlock,
   HookRequest,
   OutcomeUnknownTurn,
@@ -16,8 +15,9 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../shared/turn/index.ts";
+import type { CharacterTurn } from "../../character-worlds/index.ts";
 import type { EvidenceLedger } from "../../evidence/index.ts";
-import type { TurnInput } from "../../store/index.ts";
+import type { TurnBinding, TurnInput } from "../../store/index.ts";
 import type { TaskTurn } from "../../tasks/index.ts";
 import type { EnginePayload } from "./engine-payload.ts";
 import type { QueueItem } from "./queue-item.ts";
@@ -34,7 +34,8 @@ export interface PerTurnState {
   admittedSeq: number | null;
   admittedTurnInput: TurnInput | null;
   dispatchAttemptId: string | null;
-  characterWorldsSnapshot: CharacterWorldsSnapshot | null;
+  characterWorldsSnapshot: TurnBinding | null;
+  characterTurn: CharacterTurn | null;
   requiredToolResults: readonly unknown[];
   assistantText: string;
   thinkingText: string;
@@ -129,6 +130,7 @@ function noTurn(): PerTurnState {
     admittedTurnInput: null,
     dispatchAttemptId: null,
     characterWorldsSnapshot: null,
+    characterTurn: null,
     requiredToolResults: [],
     assistantText: "",
     thinkingText: "",

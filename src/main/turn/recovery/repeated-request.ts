@@ -48,7 +48,7 @@ export function requestOfTurn(
 
   const given = startOptionsOf(_state(sessionId), turnId);
   const waited = row.metadata.queueRecovery?.options as SendOptions | undefined;
-  const options = given ?? queueDispatchOptions(waited);
+  const options = given ?? queueDispatchOptions({ ...(row.metadata.authoring as SendOptions), ...waited });
   const steers = said.filter(isSteer);
   const withSteers = (text: string) => [text, ...steers.map(messageText)].filter(Boolean).join("\n\n");
   return {

@@ -1,35 +1,43 @@
-import type { CharacterContext, CharacterWorldsSnapshot } from "../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import { listOf, recordOf } from "../../../shared/values/index.ts";
-import type { EnginePayload } from "../model/index.ts";
-import { factsOf } from "../model/index.ts";
+import type { CompiledCharacterContext } from "../../character-worlds/index.ts";
+import type { TurnBinding } from "../../store/index.ts";
+import type { EnginePayload, TurnRunner } from "../model/index.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 
-/** Gives the payload the character that the conversation has. Without one the turn runs as the plain assistant. */
-export async function compileCharacterContext(turn: StartingTurn, payload: EnginePayload): Promise<void> {
-  const { core, session, state } = turn;
+/**
+ * Gives the payload the character that the message was admitted with. When that fails the turn runs as the plain
+ * assistant, and the trace has the reason for the user. A turn without a character does not load the area.
+ */
+export async function compileCharacterContext(
+  turn: StartingTurn,
+  payload: EnginePayload,
+  runner: TurnRunner,
+): Promise<void> {
+  const { core, state, turnId } = turn;
   const snapshot = state.characterWorldsSnapshot;
-  const { context, policyReason } = await core.services.characterWorlds.compileTurnContext({
-    turn: factsOf(state),
-    session,
+  payload.characterContext = null;
+  if (snapshot?.snapshotStatus !== "ready") return;
+  const character = await core.services.characterWorlds.compileTurnContext({
+    ownerScope: state.admittedTurnInput?.ownerScope ?? null,
+    sessionId: state.sessionId,
+    turnId,
     snapshot,
-    model: turn.route.execution ?? null,
+    rawText: payload.rawText,
+    engineText: payload.text,
+    taskContract: payload.taskContract,
+    model: payload.model ?? runner.spawnOptions?.model ?? null,
   });
   mustBeCurrent(turn);
-  const compiled = context?.status === "compiled" ? context : null;
-  payload.characterContext = compiled;
-  if (snapshot?.snapshotStatus !== "ready") return;
-  payload.trace.characterContext = compiled
-    ? compiledTrace(compiled, snapshot)
-    : {
-        status: "native",
-        revisionId: snapshot.characterRevisionId,
-        ...(policyReason && { policyReason }),
-      };
+  const { context, policyReason } = character;
+  state.characterTurn = character;
+  payload.characterContext = context;
+  payload.trace.characterContext = context
+    ? compiledTrace(context, snapshot)
+    : { status: "native", revisionId: snapshot.characterRevisionId, ...(policyReason && { policyReason }) };
 }
 
 /** What was applied, without the card's content. */
-function compiledTrace(compiled: CharacterContext, snapshot: CharacterWorldsSnapshot): LooseRecord {
+function compiledTrace(compiled: CompiledCharacterContext, snapshot: TurnBinding): LooseRecord {
   const { fingerprint, expressionProfile, activatedFields, omitted, warnings, tokenEstimate } = compiled;
   return {
     status: "compiled",
@@ -40,19 +48,18 @@ function compiledTrace(compiled: CharacterContext, snapshot: CharacterWorldsSnap
     omitted,
     warnings,
     tokenEstimate,
-    activatedEntryCount: listOf(compiled.activatedWorldEntries).length,
+    activatedEntryCount: compiled.activatedWorldEntries.length,
     worldBookBindings: worldBooksOf(compiled, snapshot),
     compiledAt: new Date().toISOString(),
-    ...(compiled.persona ? { persona: compiled.persona } : {}),
+    ...(compiled.persona && { persona: compiled.persona }),
   };
 }
 
-function worldBooksOf(compiled: CharacterContext, snapshot: CharacterWorldsSnapshot): LooseRecord[] {
-  const bound = listOf(snapshot.worldBookBindings).map(recordOf);
-  if (bound.length)
-    return bound.flatMap((binding) =>
-      binding ? [{ revisionId: binding.worldBookRevisionId, scope: binding.scope }] : [],
-    );
-  const revisionId = recordOf(compiled.worldBook)?.revisionId;
-  return revisionId ? [{ revisionId, scope: "character" }] : [];
+function worldBooksOf({ worldBook }: CompiledCharacterContext, snapshot: TurnBinding): LooseRecord[] {
+  if (snapshot.schemaVersion === 2)
+    return snapshot.worldBookBindings.map((book) => ({
+      revisionId: book.worldBookRevisionId,
+      scope: book.scope,
+    }));
+  return worldBook ? [{ revisionId: worldBook.revisionId, scope: "character" }] : [];
 }

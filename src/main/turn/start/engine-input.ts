@@ -1,4 +1,4 @@
-import { addLayersToEngineText } from "../../engine-text/index.ts";
+import { addLayersToEngineText, extractLayerText } from "../../engine-text/index.ts";
 import { normalizeRequiredTools } from "../../runtime/index.ts";
 import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
@@ -62,7 +62,7 @@ export async function buildEngineInput(turn: StartingTurn, parts: EngineInputPar
     },
   };
   state.enginePayload = payload;
-  await compileCharacterContext(turn, payload);
+  await compileCharacterContext(turn, payload, parts.ensured.runner);
   return { payload, memory };
 }
 
@@ -73,7 +73,7 @@ async function buildEngineText(
   const { options, state, rawText } = turn;
   const { message, intelligence } = parts;
   const { taskContract, turnPolicy } = intelligence;
-  const given = options.engineText?.trim() || message.text;
+  const given = withEngineText(message.text, options.engineText?.trim());
 
   const continued = continueConversation(turn, parts, given);
   const { rehydrated, shortFollowup } = continued;
@@ -101,6 +101,13 @@ async function buildEngineText(
     taskContract: state.taskContract !== null,
   };
   return { text, trace, memory };
+}
+
+/** The caller's text takes the place of the user's words. What was read from the attachments stays. */
+function withEngineText(messageText: string, engineText: string | undefined): string {
+  if (!engineText) return messageText;
+  const extractedContext = extractLayerText(messageText, "extracted_attachments");
+  return addLayersToEngineText(engineTextOfUser(engineText), { extractedContext });
 }
 
 /** Reminds the engine of the conversation where its own memory doesn't reach. */

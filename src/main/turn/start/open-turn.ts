@@ -7,6 +7,7 @@ import {
   clearTurnState,
   factsOf,
   newTurnId,
+  type SendOptions,
   type TurnCore,
   type TurnStartRefusal,
   type TurnState,
@@ -15,6 +16,8 @@ import {
 import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
 import { routeMetadata, routeTrace } from "./model-route.ts";
 import { mustNotBeCancelled, type RoutedRequest, StartEnded, type StartingTurn } from "./starting-turn.ts";
+
+const MAX_KEPT_ENGINE_TEXT = 8192;
 
 /**
  * Takes the conversation for the turn and writes the message into the ledger, without a wait between: from here on
@@ -65,7 +68,7 @@ export function bindAdmission(
 ): void {
   state.admittedTurnInput = admitted;
   state.admittedSeq = admitted.admittedSeq;
-  state.characterWorldsSnapshot = core.services.characterWorlds.snapshotOfAdmission(admitted);
+  state.characterWorldsSnapshot = admitted.metadata.characterWorlds ?? null;
   core.services.tasks.bindTurnAdmission(() => factsOf(state), admitted, startKind);
 }
 
@@ -92,6 +95,7 @@ function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
       ...(options.recordUser === false && { recordUser: false }),
       ...routeMetadata(route),
       ...accessLimits(options),
+      ...authoringOf(options),
       scheduledTaskId: options.scheduledTaskId ?? null,
       scheduledTaskRunId: options.scheduledTaskRunId ?? null,
     },
@@ -102,6 +106,12 @@ function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
   const known = refuseKnownTurn(core, session, state, admitted);
   if (known) throw new StartEnded(known);
   return admitted;
+}
+
+/** What a retry after a restart needs to revise the same draft. A long text would push the other metadata out. */
+function authoringOf({ engineText, requiredSuccessfulTools }: SendOptions) {
+  const isKept = requiredSuccessfulTools?.length && engineText && engineText.length <= MAX_KEPT_ENGINE_TEXT;
+  return isKept ? { authoring: { engineText, requiredSuccessfulTools } } : {};
 }
 
 /**

@@ -28,10 +28,12 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   if (legalKnowledge.required && !legalKnowledge.ready) {
     const code = "LEGAL_KB_UNAVAILABLE";
     const errorCode = legalKnowledge.error || code;
+    // Without a service, trying again is no advice.
+    const params = errorCode === "NO_SERVICE_URL" ? { cause: "LEGAL_KB_NEEDS_SERVICE" } : { cause: code };
     await failTurn(
       turn,
-      { failed: true, assistant: LEGAL_KNOWLEDGE_MISSING, code, errorCode, errorParams: { cause: code } },
-      { error: code, detail: LEGAL_KNOWLEDGE_MISSING, legalKnowledge },
+      { failed: true, assistant: LEGAL_KNOWLEDGE_MISSING, code, errorCode, errorParams: params },
+      { error: code, params, detail: LEGAL_KNOWLEDGE_MISSING, legalKnowledge },
     );
   }
 }

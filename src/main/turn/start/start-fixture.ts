@@ -203,7 +203,7 @@ function neighbours(runner: TurnRunner): Overrides {
     documents: { prepareLegalKnowledgeForTurn: async () => ({ required: false, ready: true }) },
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
-    characterWorlds: { snapshotOfAdmission: () => null, compileTurnContext: async () => ({ context: null }) },
+    characterWorlds: { compileTurnContext: async () => ({ context: null }) },
     schedules: { canStartRun: () => true, markRunStarted: () => true },
     usage: { recordUserSend: () => undefined },
   };

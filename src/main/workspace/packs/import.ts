@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import path from "node:path";
 import type { DependencyRefusal, ImportedPack, PackImportRequest } from "../../../shared/channels/index.ts";
-import { type LooseRecord, uniqueStrings } from "../../../shared/values/index.ts";
+import { uniqueStrings } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import { noteBroughtFiles } from "../apps/brought-files.ts";
 import { recordInstalled } from "../apps/installed-apps.ts";
@@ -91,10 +91,10 @@ async function importTasks(
 async function importCharacters(
   { characters }: PackNeighbours,
   { zip }: OpenPack,
-): Promise<LooseRecord | null> {
+): Promise<ImportedPack["characterWorlds"]> {
   const entry = zip.get(CHARACTERS_ENTRY);
   try {
-    return entry ? await characters.restore(entry) : null;
+    return entry?.declaredBytes ? await characters.restore(entry) : null;
   } catch (error) {
     return { ok: false, error: errorCode(error) || errorMessage(error) || "IMPORT_FAILED" };
   }

@@ -1,7 +1,7 @@
 import type { PackInspection } from "../../../shared/channels/index.ts";
 import { plainText, recordsOf, uniqueStrings } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
-import { APP_KIND, shownName } from "./format.ts";
+import { APP_KIND, CHARACTERS_ENTRY, shownName } from "./format.ts";
 import type { TaskSection } from "./neighbours.ts";
 import { withPack } from "./reader.ts";
 
@@ -29,6 +29,7 @@ export function inspectWorkspacePackage(given: string, tasks: TaskSection): Prom
         const id = plainText(skill.id);
         return id ? { id, name: shownName(skill.name) || id, version: plainText(skill.version) } : [];
       }),
+      hasCharacters: zip.has(CHARACTERS_ENTRY),
       automationCount: automations.automationTemplates.length,
       ...automations,
       riskWarnings: manifest.kind === APP_KIND && !signaturePresent ? ["UNSIGNED_LOCAL_APP"] : [],

@@ -1,6 +1,9 @@
-import type { PackExportPreview } from "../../../shared/channels/index.ts";
+import type {
+  PackCharactersOutcome,
+  PackCharactersPreview,
+  PackExportPreview,
+} from "../../../shared/channels/index.ts";
 import type { ScheduledTask, SkippedTemplate, TaskTemplate } from "../../../shared/records/index.ts";
-import type { LooseRecord } from "../../../shared/values/index.ts";
 import type { ZipEntry } from "../../base/index.ts";
 import type { ProjectManager } from "../../projects/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
@@ -28,11 +31,11 @@ export interface TaskSection {
 
 /** How the characters of a workspace's conversations travel. */
 export interface CharacterSection {
-  preview(projectId: string): Promise<NonNullable<PackExportPreview["characterWorlds"]>>;
-  /** Empty when there is nothing to carry. Throws for a section over its limits. */
+  preview(projectId: string): Promise<PackCharactersPreview>;
+  /** Empty when the library is not available. Throws for a section over its limits. */
   write(projectId: string): Promise<string>;
   /** What it answers or throws is reported, and never fails the import. */
-  restore(entry: SectionEntry): Promise<LooseRecord & { ok: boolean }>;
+  restore(entry: SectionEntry): Promise<PackCharactersOutcome>;
 }
 
 export interface PackSkills {

@@ -115,9 +115,11 @@ function installFakeMain(answers: Record<string, unknown>): void {
       return Promise.resolve(fake.answer ? fake.answer(name, [argument, ...others]) : answers[name]);
     };
   const loopbackAddress = (url: string) => url.replace(/^app-(?:blob|file):\//, `${location.origin}/media`);
-  const client = new Proxy(
+  // The members of a group are known by their own names, like all others.
+  const partOf = (name: string): unknown => (name === "characterWorlds" ? client : member(name));
+  const client: object = new Proxy(
     {},
-    { get: (_target, name) => (name === "loopbackAddress" ? loopbackAddress : member(String(name))) },
+    { get: (_target, name) => (name === "loopbackAddress" ? loopbackAddress : partOf(String(name))) },
   );
   Object.assign(globalThis, { fakeMain: fake, assistantClient: client });
 }

@@ -42,7 +42,10 @@ interface Entry {
 function wantedEntries(view: SessionView, session: RuntimeSession, options: CommittedOptions): Entry[] {
   const { sessionId, oldestKey } = view;
   const { windowCount, trim } = options;
-  const all = orderCommittedMessages(mergeSwitchNotices(session.committedMessages, session.switchNotices));
+  const { committedMessages, switchNotices } = session;
+  // A conversation in which only a role was chosen is still empty, and keeps what it offers.
+  const notices = committedMessages.length > 0 ? switchNotices : [];
+  const all = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices));
   const start = all.length - committedMessagesForRender(all, { sessionId, windowCount }).length;
   const named = all.map((message, position) => ({ key: messageKey(message, position), message }));
   const oldest = trim || !oldestKey ? -1 : named.findIndex(({ key }) => key === oldestKey);
@@ -66,7 +69,7 @@ function isUnchanged(view: SessionView, session: RuntimeSession, options: Commit
   const { committedMessages, switchNotices, liveTurn } = session;
   const from = [
     committedMessages,
-    switchNotices.length,
+    switchNotices,
     liveTurn?.turnId,
     liveTurn?.final,
     options.trim,

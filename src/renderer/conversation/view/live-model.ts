@@ -11,7 +11,7 @@ type Session = Pick<RuntimeSession, "committedMessages" | "liveTurn">;
  */
 export function runtimeVisualSig(session: RuntimeSession): string {
   const { phase, liveTurn, committedMessages, switchNotices, queue } = session;
-  const around = [committedMessages.length, switchNotices.length];
+  const around = [committedMessages.length, switchNotices.at(-1)?.bindingVersion];
   if (!liveTurn) return ["idle", phase, ...around].join("|");
   return [
     liveTurn.turnId,

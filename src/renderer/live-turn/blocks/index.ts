@@ -1,4 +1,4 @@
 import "./styles/blocks.css";
 import "./texts/index.ts";
 
-export { renderResultBlocks } from "./result-blocks.ts";
+export { renderResultBlocks, setCharacterCardRenderer } from "./result-blocks.ts";

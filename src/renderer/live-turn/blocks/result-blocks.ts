@@ -45,10 +45,7 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map([
 
 let renderCharacterResultCard: CharacterCardRenderer = renderUnknownBlock;
 
-/**
- * The area of characters stands above this one, and says here how its receipts look.
- * @awaited characters
- */
+/** The area of characters stands above this one, and says here how its receipts look. */
 export function setCharacterCardRenderer(renderer: CharacterCardRenderer): void {
   renderCharacterResultCard = renderer;
 }

@@ -1,3 +1,4 @@
+import type { WebWrite } from "../../../shared/records/index.ts";
 import { readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
 import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 
@@ -14,11 +15,23 @@ export function permissionSubject(input: LooseRecord = {}): string[] {
     textOf(input.url) ||
     readToolInput(input, "filePath") ||
     textOf(input.query);
-  const others = Object.entries(input)
-    .filter(([name, value]) => value !== main && !SILENT_FIELDS.has(name) && value !== "" && value != null)
+  const others = Object.entries(input).filter(
+    ([name, value]) => value !== main && !SILENT_FIELDS.has(name) && value !== "" && value != null,
+  );
+  return [main, fieldLines(others)].filter(Boolean).map(showHiddenSigns);
+}
+
+/** Where it goes, then all that is sent. No field is left out: an empty one may clear what the system holds. */
+export function webWriteSubject({ method, url, query, body }: WebWrite): string[] {
+  const fields = [query, body].map((members) => fieldLines(Object.entries(members)));
+  return [`${method} ${url}`, ...fields].filter(Boolean).map(showHiddenSigns);
+}
+
+function fieldLines(fields: readonly (readonly [name: string, value: unknown])[]): string {
+  return fields
     .map(([name, value]) => [name, readable(value)] as const)
-    .map(([name, text]) => `${name}:${text.includes("\n") ? "\n" : " "}${text}`);
-  return [main, others.join("\n")].filter(Boolean).map(showHiddenSigns);
+    .map(([name, text]) => `${name}:${text.includes("\n") ? "\n" : " "}${text}`)
+    .join("\n");
 }
 
 /** Lists of texts, such as folders, stand one below the other. */

@@ -5,7 +5,7 @@ import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
-import { mailSubject, permissionSubject } from "./permission-subject.ts";
+import { mailSubject, permissionSubject, webWriteSubject } from "./permission-subject.ts";
 import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
 
 /** "Always" holds for the very command or path of these; for any other tool it holds for the tool as a whole. */
@@ -23,19 +23,21 @@ const WHY_ASKED: Readonly<Record<string, string>> = {
 };
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
-  const { requestId, toolName, description, input } = request;
+  const { requestId, toolName, description, input, webWrite } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
     permissionLabelForView(request),
   );
   const isMail = toolName === "mail_send_mail";
-  for (const text of isMail ? mailSubject(input) : permissionSubject(input)) {
+  const subjectOfInput = isMail ? mailSubject : permissionSubject;
+  for (const text of webWrite ? webWriteSubject(webWrite) : subjectOfInput(input)) {
     card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
   }
   const whyAsked = WHY_ASKED[request.decisionReason ?? ""];
   if (whyAsked) card.append(note(t(whyAsked)));
-  const reason = description || textOf(input?.description);
+  // In a web system's record a description is a field like any other.
+  const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
@@ -51,8 +53,8 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
       title: t(`permission.approveRemember${scope}`),
     },
   );
-  // Each mail is asked about.
-  card.append(isMail ? actionRow(...choices) : actionRow(...choices, always));
+  // Each of these is asked about.
+  card.append(isMail || webWrite ? actionRow(...choices) : actionRow(...choices, always));
   return card;
 }
 

@@ -1,4 +1,5 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
+import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
 
 const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
@@ -14,14 +15,17 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
 
 const BROWSER_TOOL_PREFIX = "playwright_browser_";
 
-type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent">>;
+type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent" | "webWrite">>;
 
 /** What a permission request asks to allow, in a few words. */
-export function permissionLabelForView({ toolName = "", title = "", subagent }: Request): string {
+export function permissionLabelForView({ toolName = "", title = "", subagent, webWrite }: Request): string {
   const prefix = subagent?.sessionId ? `${t("subagent.promptPrefix")} · ` : "";
+  if (webWrite)
+    return `${prefix}${t("permission.kind.webWrite", { system: webWrite.systemName, action: webWrite.title })}`;
   const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
   if (toolName.startsWith(BROWSER_TOOL_PREFIX))
     return `${prefix}${t("permission.kind.browser", { action: toolName.slice(BROWSER_TOOL_PREFIX.length) })}`;
+  if (isCharacterDraftTool(toolName)) return `${prefix}${t("permission.kind.characterDraft")}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
   return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
 }

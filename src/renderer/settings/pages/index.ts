@@ -2,7 +2,7 @@ import type { SettingsPage } from "../sheet/page.ts";
 import { aboutPage } from "./about/index.ts";
 import { accountPage } from "./account/index.ts";
 import { appsPage } from "./apps/index.ts";
-import { connectorsPage } from "./connectors/index.ts";
+import { mailPage, webLoginsPage } from "./connectors/index.ts";
 import { diagnosticsPage } from "./diagnostics/index.ts";
 import { generalPage } from "./general/index.ts";
 import { mediaPage } from "./media/index.ts";
@@ -28,7 +28,8 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   searchPage,
   mediaPage,
   memoryPage,
-  connectorsPage,
+  mailPage,
+  webLoginsPage,
   mobilePage,
   accountPage,
   usagePage,

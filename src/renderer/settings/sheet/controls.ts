@@ -1,10 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import { guard } from "lit-html/directives/guard.js";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
-import { icon } from "../../base/index.ts";
-
-export const drawIcon = (drawing: string): unknown => guard([drawing], () => icon(drawing));
 
 export const lead = (text: string): TemplateResult => html`<p class="settings-lead">${text}</p>`;
 export const note = (text: string): TemplateResult => html`<p class="settings-note">${text}</p>`;

@@ -2,8 +2,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import cross from "lucide-static/icons/x.svg?raw";
-import { t } from "../../base/index.ts";
-import { drawIcon } from "./controls.ts";
+import { drawIcon, t } from "../../base/index.ts";
 import type { NavigationItem } from "./navigation.ts";
 import type { SettingsPage } from "./page.ts";
 

@@ -1,4 +1,5 @@
 import { store } from "../../base/index.ts";
+import { characterAuthoring } from "../../characters/index.ts";
 import { initComposer } from "../../composer/index.ts";
 import {
   hasPendingUserQuestion,
@@ -20,6 +21,7 @@ export function wireComposer(page: Page): void {
       if (sessionId) renderConversation(sessionId, options);
     },
     refreshStateLight,
+    characters: characterAuthoring,
     modelSetup: () => (page.settings ? () => page.settings?.openSettingsPage("model") : undefined),
     touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
     routeDrop: (files, attach) => page.tree?.routeDrop(files, attach) ?? attach(files),

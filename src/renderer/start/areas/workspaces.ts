@@ -24,6 +24,7 @@ export function wireWorkspaces(page: Page): void {
     peekSessionRuntimeStatus: runtimeStore.peekSessionRuntimeStatus,
     subscribeRuntime: runtimeStore.subscribeRuntime,
     searchAgain: initGlobalSearch(),
+    previewCharacterSource: async (path) => page.characters?.openCharacterImportPreview(path) ?? false,
   });
   client.onRuntimeEvents(({ sessionId, events }) => {
     if (!events.some(({ type }) => type === "workspace.version.changed")) return;

@@ -1,4 +1,9 @@
-import type { Canceled, PackImportRequest, Refusal } from "../../../shared/channels/index.ts";
+import type {
+  Canceled,
+  PackCharactersOutcome,
+  PackImportRequest,
+  Refusal,
+} from "../../../shared/channels/index.ts";
 import { client, loadLateTexts, type ProjectSummary, sentenceFor, showToast, t } from "../../base/index.ts";
 import { attempt, type TreeContext, tellFailure } from "../context.ts";
 import { type DropRouteDeps, routeDroppedFiles } from "./dropped-files.ts";
@@ -36,6 +41,7 @@ export function routeDrop(
   return routeDroppedFiles(files, {
     resolvePath: client.getPathForFile,
     inspectPath: client.inspectWorkspacePackage,
+    previewCharacterSource: context.page.previewCharacterSource,
     reviewPackage: async (inspection) =>
       (await loadSurfaces()).reviewWorkspacePackage(inspection, { allowAttach: true }),
     importPackage: (request) => attempt("toast.importPackFailed", () => importReviewed(context, request)),
@@ -53,7 +59,18 @@ async function importReviewed(context: TreeContext, request: PackImportRequest):
   if (imported.missingSkills.length > 0)
     showToast(t("toast.importPackMissingSkills", { skills: imported.missingSkills.join(", ") }), "warning");
   else showToast(t("toast.importPackDone", { name: imported.projectName }), "success");
-  if (imported.characterWorlds?.ok === false) showToast(t("pack.charactersNotImported"), "warning");
+  if (imported.characterWorlds) tellOfCharacters(imported.characterWorlds);
+}
+
+function tellOfCharacters(outcome: PackCharactersOutcome): void {
+  const { imported = [], errors = [] } = "imported" in outcome ? outcome : {};
+  const counts = { count: imported.length, failed: errors.length };
+  if (!outcome.ok)
+    showToast(
+      t(counts.count > 0 ? "pack.charactersInPart" : "pack.charactersNotImported", counts),
+      "warning",
+    );
+  else if (counts.count > 0) showToast(t("pack.charactersImported", counts), "success");
 }
 
 /** Shows a workspace that the main process has made the active one, with its first conversation. */
@@ -73,7 +90,10 @@ export async function showWorkspace(context: TreeContext, projectId: string | nu
 
 export function sharePack(project: ProjectSummary): Promise<void> {
   return attempt("toast.exportPackFailed", async () => {
-    const [preview, surfaces] = await Promise.all([client.exportPackPreview(project.id), loadSurfaces()]);
+    const [preview, surfaces] = await Promise.all([
+      client.exportPackPreview(project.id, { includeCharacterWorlds: true }),
+      loadSurfaces(),
+    ]);
     if (!preview.ok) return tellFailure("toast.exportPackFailed", preview);
     const choice = await surfaces.confirmWorkspacePackExport(preview);
     if (!choice) return;

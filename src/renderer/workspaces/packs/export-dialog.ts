@@ -31,7 +31,7 @@ const RISK_TEXTS = {
   "workspace-identity": "pack.skillRiskIdentity",
 };
 
-/** Shows what would travel. Skills and scheduled tasks go along only when they are ticked. Null when nothing is to be shared. */
+/** Shows what would travel. Skills, characters and scheduled tasks go along only when they are ticked. Null when nothing is to be shared. */
 export function confirmWorkspacePackExport(info: PackExportPreview): Promise<PackExportOptions | null> {
   const { preview, requiredSkills, workspaceSkills, scheduledTasks } = info;
   const hasSkills = workspaceSkills.length > 0;
@@ -39,6 +39,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
   const include = checkRow(t(hasSkills ? "pack.workspaceSkillsInclude" : "pack.workspaceSkillsDefaultOff"));
   include.box.disabled = !hasSkills;
   const tasks = taskChoice(t("pack.scheduledTasksTitle"), t("pack.scheduledTasksIntro"), scheduledTasks);
+  const characters = characterChoice(info);
   const confirmText = () =>
     t(include.box.checked ? "pack.exportWithWorkspaceSkills" : "pack.exportWithoutWorkspaceSkills");
 
@@ -58,6 +59,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
           ? line("pack-warning is-danger", t("pack.workspaceSkillRiskSummary", { count: risky }))
           : null,
       ),
+      characters?.element ?? null,
       tasks.element,
     ],
     dismissed: null,
@@ -65,6 +67,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
       const confirm = actionButton(confirmText(), () =>
         answer({
           includeWorkspaceSkills: include.box.checked,
+          ...(characters?.box.checked && { includeCharacterWorlds: true }),
           selectedScheduledTaskIds: tasks.tickedIndexes().flatMap((index) => scheduledTasks[index]?.id ?? []),
         }),
       );
@@ -72,6 +75,20 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
       return [confirm];
     },
   });
+}
+
+/** Null when no conversation of the workspace has a character. */
+function characterChoice({ characterWorlds }: PackExportPreview) {
+  if (!characterWorlds?.enabled || characterWorlds.entityCount === 0) return null;
+  const names = characterWorlds.entities.map(({ displayName }) => isolated(displayName));
+  const { row, box } = checkRow(t("pack.charactersInclude"));
+  const element = section(
+    t("pack.charactersTitle"),
+    t("pack.charactersIntro"),
+    list("pack-chips", names),
+    row,
+  );
+  return { element, box };
 }
 
 const sizeText = (bytes: number) => isolated(formatFileSize(bytes));

@@ -40,6 +40,7 @@ function openReview(pack: RecognizedPack, { allowAttach }: { allowAttach: boolea
       pack.riskWarnings.includes("UNSIGNED_LOCAL_APP") ? warning(t("pack.importUnsignedWarning")) : null,
       ownSkills(pack),
       dependencies(pack, isApp),
+      pack.hasCharacters ? note(t("pack.importCharacters")) : null,
       tasks.element,
     ],
     dismissed: { action: "cancel" },

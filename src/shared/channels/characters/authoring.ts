@@ -4,12 +4,67 @@ import type { IpcResult, Refusal } from "../result.ts";
 import type { CharacterEntity } from "./library.ts";
 import { only } from "./pack-fields.ts";
 
+/** A character card as it is stored. Further top-level keys that its author gave are kept beside these. */
+export type CharacterCard = {
+  readonly schemaVersion: number;
+  readonly name: string;
+  readonly description: string;
+  readonly personality: string;
+  readonly scenario: string;
+  readonly firstMessage: string;
+  readonly alternateGreetings: readonly string[];
+  readonly exampleDialogue: string;
+  readonly creatorNotes: string;
+  readonly systemPrompt: string;
+  readonly postHistoryInstructions: string;
+  readonly tags: readonly string[];
+  readonly creator: string;
+  readonly characterVersion: string;
+};
+
 /** One stored state of a library entry, with what the editor edits. */
-export interface StoredRevision {
-  revisionId?: string;
-  canonical: LooseRecord;
-  [field: string]: unknown;
-}
+export type StoredRevision<Canonical = object> = {
+  readonly schemaVersion: number;
+  readonly id: string;
+  readonly parentRevisionId: string | null;
+  readonly revisionNumber: number;
+  readonly contentHash: string;
+  readonly revisionHash: string;
+  /** `kind` is "created", "edited", "imported", "official" or "agent_draft". */
+  readonly source: {
+    readonly kind: string;
+    readonly format: string;
+    readonly container: string;
+    readonly [member: string]: unknown;
+  };
+  readonly canonical: Canonical;
+  readonly createdAt: string;
+};
+
+export type StoredCharacterRevision = StoredRevision<CharacterCard> & {
+  readonly characterId: string;
+  readonly displayName: string;
+  /** The book that the imported card carried. Edits keep it. */
+  readonly characterBookRevisionId: string | null;
+};
+
+/** The kinds of library entries. Only characters can be written and used; the others stay readable. */
+export type AuthoringKind = "character" | "persona" | "worldBook";
+
+/** A result block of a turn in which the agent saved a draft. The page learns its ids only with a token. */
+export type CharacterWorldsReceiptBlock = {
+  readonly id: string;
+  readonly type: "character_worlds_receipt";
+  readonly schemaVersion: 1;
+  readonly receiptId: string;
+  readonly kind: AuthoringKind;
+  readonly displayName: string;
+  /** In English, and the same for every draft of a kind. */
+  readonly summary: string;
+  readonly revisionNumber: number;
+  readonly state: "draft";
+  readonly provenance: "agent_draft";
+};
 
 export interface RevisionSummary {
   revisionId: string;
@@ -34,8 +89,8 @@ interface Edit extends NewEntry {
 }
 
 /** Only character cards are edited; the channels of the other kinds refuse. */
-type SwitchedOff = Refusal<"FEATURE_DISABLED" | "UNTRUSTED_SENDER" | "INVALID_INPUT">;
-type Revision = { revision: StoredRevision; droppedExecutableKeys?: string[] };
+type SwitchedOff = Refusal<"FEATURE_DISABLED" | "INVALID_INPUT">;
+type Revision = { revision: StoredCharacterRevision; droppedExecutableKeys?: string[] };
 type RevisionAnswer = IpcResult<{ revision: StoredRevision }>;
 type HistoryAnswer = IpcResult<{ revisions: RevisionSummary[] }>;
 type HistoryOptions = { limit?: number };
@@ -52,7 +107,7 @@ export const characterAuthoringMembers = {
   ).as(only("characterId", "expectedBaseRevisionId", "canonical")),
   restoreCharacterRevision: callPacked<
     [request: { characterId: string; revisionId: string; expectedBaseRevisionId: string }],
-    RevisionAnswer
+    IpcResult<Revision>
   >("character:restore-revision").as(only("characterId", "revisionId", "expectedBaseRevisionId")),
   duplicateCharacter: callPacked<[characterId: string], IpcResult<Revision & { entity: CharacterEntity }>>(
     "character:duplicate",
@@ -60,7 +115,7 @@ export const characterAuthoringMembers = {
   archiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
     "character:archive",
   ).as(packCharacterId),
-  getCharacterRevision: callPacked<[revisionId: string], RevisionAnswer>("character:get-revision").as(
+  getCharacterRevision: callPacked<[revisionId: string], IpcResult<Revision>>("character:get-revision").as(
     packRevisionId,
   ),
   getCharacterHistory: callPacked<[characterId: string, options?: HistoryOptions], HistoryAnswer>(

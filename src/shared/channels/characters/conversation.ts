@@ -1,6 +1,7 @@
 import type { LooseRecord } from "../../values/index.ts";
 import { callPacked } from "../member.ts";
-import type { IpcResult } from "../result.ts";
+import type { IpcResult, Refusal } from "../result.ts";
+import type { AuthoringKind } from "./authoring.ts";
 import { only } from "./pack-fields.ts";
 
 /** Who speaks in a conversation: the assistant itself, or a character. Each change raises `bindingVersion`. */
@@ -10,7 +11,14 @@ export interface CharacterBinding {
   bindingVersion: number;
   characterRevisionId: string | null;
   personaRevisionId: string | null;
-  [field: string]: unknown;
+  schemaVersion: number;
+  compatibilityProfile: string | null;
+  greetingIndex: number | null;
+}
+
+/** The character's current revision, when the binding pins another. */
+export interface BindingUpdateHints {
+  character: { currentRevisionId: string };
 }
 
 export interface CharacterSwitchNotice {
@@ -29,9 +37,30 @@ export interface CharacterPreview {
   activation: { receiptId: string; actionToken: string } | null;
 }
 
+export const REPLY_STRATEGIES = ["manual", "natural", "list_order", "pooled", "semantic"] as const;
+export type ReplyStrategy = (typeof REPLY_STRATEGIES)[number];
+
+/** The characters that share a conversation. */
 export interface GroupScene {
+  id: string;
+  sessionId: string;
+  participantCharacterRevisionIds: readonly string[];
+  activeSpeakerRevisionId: string | null;
+  replyStrategy: ReplyStrategy;
+  /** "join" gives the model every participant's card, "swap" a line for each of the others. */
+  promptMode: "join" | "swap";
+  allowMultipleSpeakers: boolean;
+  /** Whether a mention may pick the active speaker again. */
+  allowSelfResponses: boolean;
+  mutedCharacterRevisionIds: readonly string[];
+  lastSpeakerRevisionIds: readonly string[];
+  activeGreetingIndexByRevisionId: Readonly<Record<string, number>>;
+  scenarioOverride: string;
+  sceneState: LooseRecord;
+}
+
+export interface ShownScene extends GroupScene {
   participants: { revisionId: string; name: string }[];
-  [field: string]: unknown;
 }
 
 /** Names a drafted result and the token, good for one action, that lets the page act on it. */
@@ -52,7 +81,7 @@ export interface PreviewActivation extends PreviewStart {
 
 export interface LibraryActivation {
   sessionId: string;
-  kind: "character" | "persona" | "worldBook";
+  kind: AuthoringKind;
   revisionId: string;
   action?: "activate" | "remove";
   scope?: string;
@@ -68,10 +97,13 @@ export interface BindingChange {
   personaRevisionId?: string | null;
 }
 
+/** The binding was changed since the page read it. */
+type BindingConflict = Refusal<"CHARACTER_BINDING_CONFLICT"> & { currentBinding: CharacterBinding | null };
+
 export interface SceneChange {
   sessionId: string;
   participantCharacterRevisionIds?: readonly string[];
-  replyStrategy?: "manual" | "natural" | "list_order" | "pooled" | "semantic";
+  replyStrategy?: ReplyStrategy;
   promptMode?: "join" | "swap";
   activeSpeakerRevisionId?: string | null;
 }
@@ -86,7 +118,7 @@ export const characterConversationMembers = {
   >("character-worlds:receipt-actions").as((sessionId, receiptId) => [{ sessionId, receiptId }]),
   getReceiptView: callPacked<
     [sessionId: string, receiptId: string, actionToken: string],
-    IpcResult<{ kind: string; entityId: string; revisionId: string }>
+    IpcResult<{ kind: AuthoringKind; entityId: string; revisionId: string }>
   >("character-worlds:receipt-view").as((sessionId, receiptId, actionToken) => [
     { sessionId, receiptId, actionToken },
   ]),
@@ -118,11 +150,14 @@ export const characterConversationMembers = {
 
   getSessionCharacterBinding: callPacked<
     [sessionId: string],
-    IpcResult<{ binding: CharacterBinding; characterName: string; updates: LooseRecord | null }>
+    IpcResult<{ binding: CharacterBinding; characterName: string; updates: BindingUpdateHints | null }>
   >("session-character:get-binding").as(packSession),
-  setSessionCharacterBinding: callPacked<[request: BindingChange], IpcResult<{ binding: CharacterBinding }>>(
-    "session-character:set-binding",
-  ).as(only("sessionId", "expectedBindingVersion", "mode", "characterRevisionId", "personaRevisionId")),
+  setSessionCharacterBinding: callPacked<
+    [request: BindingChange],
+    IpcResult<{ binding: CharacterBinding }> | BindingConflict
+  >("session-character:set-binding").as(
+    only("sessionId", "expectedBindingVersion", "mode", "characterRevisionId", "personaRevisionId"),
+  ),
   getSessionCharacterEvents: callPacked<
     [sessionId: string, options?: { afterVersion?: number; limit?: number }],
     IpcResult<{ events: LooseRecord[]; notices: CharacterSwitchNotice[] }>
@@ -130,14 +165,14 @@ export const characterConversationMembers = {
     { sessionId, afterVersion: options?.afterVersion, limit: options?.limit },
   ]),
 
-  getScene: callPacked<[sessionId: string], IpcResult<{ scene: GroupScene | null }>>("scene:get").as(
+  getScene: callPacked<[sessionId: string], IpcResult<{ scene: ShownScene | null }>>("scene:get").as(
     packSession,
   ),
   getSceneMemory: callPacked<
     [sessionId: string, characterRevisionId?: string],
     IpcResult<{ memory: { kind: string; text: string }[] }>
   >("scene:memory").as((sessionId, characterRevisionId) => [{ sessionId, characterRevisionId }]),
-  updateScene: callPacked<[request: SceneChange], IpcResult<{ scene: GroupScene }>>("scene:update").as(
+  updateScene: callPacked<[request: SceneChange], IpcResult<{ scene: ShownScene }>>("scene:update").as(
     only(
       "sessionId",
       "participantCharacterRevisionIds",

@@ -13,15 +13,51 @@ export interface CharacterEntity {
   [field: string]: unknown;
 }
 
-/** A character that ships with the application, with what is installed of it. */
-export interface OfficialCharacter {
+/** A character that ships with the application, in the language that `locale` names. */
+export interface OfficialCharacterSummary {
   id: string;
   version: number;
+  /** English where the character is not written in the language of the page. */
+  locale: "zh-CN" | "en" | "ar";
   displayName: string;
   tagline: string;
-  installedCharacterId?: string | null;
-  updateAvailable?: boolean;
-  [field: string]: unknown;
+  category: string;
+  categoryId: string;
+  editorialOrder: number;
+  featured: boolean;
+  visualKey: string;
+  tags: string[];
+  official: true;
+}
+
+/** With what the library holds of it. An archived or edited copy does not count. */
+export interface OfficialCharacter extends OfficialCharacterSummary {
+  installedCharacterId: string | null;
+  currentRevisionId: string | null;
+  /** 0 when it is not installed. */
+  installedVersion: number;
+  /** Empty when it is not installed. */
+  installedLocale: string;
+  /** The installed copy is older, or in another language. */
+  updateAvailable: boolean;
+}
+
+export interface OfficialCharacterDetail extends OfficialCharacterSummary {
+  summary: string;
+  suitableFor: string[];
+  requiredInputs: string[];
+  workflow: string[];
+  deliverables: string[];
+  qualityChecks: string[];
+  boundaries: string[];
+}
+
+export interface OfficialInstallation {
+  characterId: string;
+  revisionId: string;
+  displayName: string;
+  official: true;
+  version: number;
 }
 
 interface CharacterReference {
@@ -86,14 +122,6 @@ export interface ContextSummary {
 /** Official personas and world books are switched off. */
 type SwitchedOff = Refusal<"FEATURE_DISABLED" | "UNTRUSTED_SENDER" | "INVALID_INPUT">;
 
-type Installed = IpcResult<{
-  characterId: string;
-  revisionId: string;
-  displayName: string;
-  official: true;
-  version: number;
-}>;
-
 const packOfficialId = (officialId: string) => [{ officialId }] as const;
 const packRevisionId = (revisionId: string) => [{ revisionId }] as const;
 
@@ -117,13 +145,13 @@ export const characterLibraryMembers = {
     "character:export",
   ).as(packRevisionId),
   listOfficialCharacters: call<IpcResult<{ characters: OfficialCharacter[] }>>("character:list-official"),
-  getOfficialCharacter: callPacked<[officialId: string], IpcResult<{ character: OfficialCharacter }>>(
+  getOfficialCharacter: callPacked<[officialId: string], IpcResult<{ character: OfficialCharacterDetail }>>(
     "character:get-official",
   ).as(packOfficialId),
   /** Also brings an installed one up to date. */
-  installOfficialCharacter: callPacked<[officialId: string], Installed>("character:install-official").as(
-    packOfficialId,
-  ),
+  installOfficialCharacter: callPacked<[officialId: string], IpcResult<OfficialInstallation>>(
+    "character:install-official",
+  ).as(packOfficialId),
   getGreetings: callPacked<[revisionId: string], IpcResult<{ greetings: string[] }>>(
     "character:greetings",
   ).as(packRevisionId),

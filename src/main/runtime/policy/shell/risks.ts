@@ -21,6 +21,16 @@ export function isDestructiveCommand({ calls, runsDownload }: CommandReading): b
   return runsDownload || calls.some((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
 }
 
+const CONFIRMED_FLAG = /--confirmed(?![\w-])/;
+
+/**
+ * The skills' programs take this flag for the user's word, so the user has to give it. The line is searched too,
+ * since a variable or a pipe may hand it on.
+ */
+export function claimsConfirmation({ calls }: CommandReading, line: string): boolean {
+  return [line, ...calls.flatMap(({ words }) => words)].some((text) => CONFIRMED_FLAG.test(text));
+}
+
 const RAW_DISK = CATASTROPHIC_BASH.filter((pattern) => !pattern.startsWith("rm "));
 /** Writing to these changes no file. */
 export const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;

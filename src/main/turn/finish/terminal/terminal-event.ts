@@ -24,7 +24,7 @@ export function announceEnd(
 /** Those who act on ended turns. The turn has ended, whatever they make of it. */
 export function tellFollowers(ending: Ending, assistant: string): void {
   const { core, sessionId, state, type, payload, isProven } = ending;
-  const { schedules, characterWorlds } = core.services;
+  const { schedules } = core.services;
   const runId = state.scheduledTask?.runId;
   if (runId)
     attempt("scheduled task completeRun failed: %s", () =>
@@ -32,5 +32,5 @@ export function tellFollowers(ending: Ending, assistant: string): void {
     );
   attempt("sub-agent watches not cleared: %s", () => core.subagentRuntime.clearAllWatches(sessionId));
   if (type !== "turn.completed" || !isProven) return;
-  attempt("scene memory advance failed open: %s", () => characterWorlds.advanceOnCompleted(factsOf(state)));
+  attempt("scene memory advance failed open: %s", () => state.characterTurn?.advanceOnCompleted?.(assistant));
 }

@@ -147,7 +147,7 @@ function buildRecord(ending: Ending, { text, marks }: FinalAnswer): TurnRecord {
   const built = core.turnArchive.buildRecord(state, type, { ...payload, assistant: text });
   const record =
     type === "turn.completed"
-      ? core.services.characterWorlds.attachDraftReceipts({
+      ? core.services.characterDrafts.attachDraftReceipts({
           record: built,
           sessionId,
           turnId,

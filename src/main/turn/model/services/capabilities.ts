@@ -1,23 +1,17 @@
 import type { DocumentQueryRecord } from "../../../../shared/document-query/index.ts";
-import type { Attachment, CharacterWorldsSnapshot } from "../../../../shared/records/index.ts";
+import type { Attachment } from "../../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../../shared/turn/index.ts";
+import type { LegalKnowledgeReadiness } from "../../../legal-kb/index.ts";
 import type { PackProgressEvent } from "../../../runtime-packs/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
-
-export type LegalKnowledgeReadiness = {
-  readonly required: boolean;
-  readonly ready: boolean;
-  readonly error?: string;
-  readonly previousPath?: string;
-  readonly [field: string]: unknown;
-};
+import type { TurnBinding } from "../../../store/index.ts";
 
 export interface DocumentServices {
   persistDocumentQueryIndex(input: Omit<DocumentQueryRecord, "schemaVersion" | "createdAt">): unknown;
   prepareLegalKnowledgeForTurn(input: {
     readonly session: SessionRecord;
     readonly turn: TurnFacts;
-    readonly characterSnapshot: CharacterWorldsSnapshot | null;
+    readonly characterSnapshot: TurnBinding | null;
     onProgress(event: PackProgressEvent): void;
   }): Promise<LegalKnowledgeReadiness>;
 }

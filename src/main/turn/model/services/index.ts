@@ -1,6 +1,7 @@
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { LoopRounds } from "../../../base/index.ts";
 import type { CapabilityServices } from "../../../capabilities/index.ts";
+import type { CharacterDrafts } from "../../../character-worlds/drafts/index.ts";
 import type { ContextServices } from "../../../context/index.ts";
 import type { EvidenceServices } from "../../../evidence/index.ts";
 import type { HookServices } from "../../../hooks/index.ts";
@@ -54,6 +55,7 @@ export interface TurnServices {
   readonly workspace: WorkspaceServices;
   readonly hooks: Pick<HookServices, "run">;
   readonly schedules: ScheduleServices;
+  readonly characterDrafts: Pick<CharacterDrafts, "attachDraftReceipts">;
   readonly characterWorlds: CharacterWorldsServices;
   readonly externalCommands: ExternalCommandServices;
   readonly usage: UsageServices;

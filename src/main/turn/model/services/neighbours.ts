@@ -1,15 +1,12 @@
 import type {
   Attachment,
-  CharacterContext,
-  CharacterWorldsSnapshot,
   ExternalCommandAnswer,
   ExternalCommandChecks,
   ExternalCommandEnvelope,
   TerminalEventType,
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
-import type { TurnFacts } from "../../../../shared/turn/index.ts";
-import type { ModelExecution } from "../../../models/index.ts";
+import type { CharacterTurn, CharacterTurnRequest } from "../../../character-worlds/index.ts";
 import type { RuntimeDiagnostic } from "../../../service/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
@@ -29,36 +26,9 @@ export interface ScheduleServices {
   completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
 }
 
-export type CharacterWorldsPolicy =
-  | { readonly enabled: false; readonly reason: string }
-  | { readonly enabled: true; readonly compatibilityProfile: string };
-
-export interface CompiledCharacter {
-  /** Null lets the turn run without a character. */
-  readonly context: CharacterContext | null;
-  /** Why the policy kept a bound character out. */
-  readonly policyReason?: string;
-}
-
 export interface CharacterWorldsServices {
-  policy(): CharacterWorldsPolicy;
-  /** The binding that was stored with the message. Null for a conversation without a character. */
-  snapshotOfAdmission(admitted: TurnInput): CharacterWorldsSnapshot | null;
-  compileTurnContext(input: {
-    readonly turn: TurnFacts;
-    readonly session: SessionRecord;
-    /** What the conversation was bound to when the message was admitted. */
-    readonly snapshot: CharacterWorldsSnapshot | null;
-    readonly model: ModelExecution | null;
-  }): Promise<CompiledCharacter>;
-  /** Only for a turn that the ledger took as completed: scene memory and the world books' timers move on. */
-  advanceOnCompleted(turn: TurnFacts): void;
-  attachDraftReceipts<Archived extends object>(input: {
-    readonly record: Archived;
-    readonly sessionId: string;
-    readonly turnId: string;
-    readonly evidence: readonly unknown[];
-  }): Archived;
+  /** Never rejects. */
+  compileTurnContext(request: CharacterTurnRequest): Promise<CharacterTurn>;
 }
 
 export interface ExternalCommandRuntime {

@@ -1,9 +1,9 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { PublicMailAccount } from "../../../../shared/channels/index.ts";
-import { client, showToast, t } from "../../../base/index.ts";
+import { client, t } from "../../../base/index.ts";
 import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
-import { type Answer, type Surroundings, tellOutcome } from "./outcome.ts";
+import { type Answer, type Surroundings, tellOutcome, tellRemoval } from "./outcome.ts";
 import { providerName } from "./providers.ts";
 
 const ERRANDS = {
@@ -38,9 +38,7 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
   }
 
   async function remove(id: string): Promise<void> {
-    const { ok } = await client.removeMailAccount(id);
-    if (ok) showToast(t("settings.connectors.removed"), "success");
-    else showToast(t("settings.connectors.removeFailed"));
+    tellRemoval(await client.removeMailAccount(id));
     await reloadAccounts();
   }
 

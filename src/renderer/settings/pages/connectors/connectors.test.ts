@@ -60,3 +60,20 @@ test("says why a test failed, and keeps its rows when the list cannot be read", 
   await at(".settings-body [role=alert]").waitFor();
   await textOf(".settings-row-name").toBe("Work");
 });
+
+test("a web login whose password could not be sealed does not read as saved", async () => {
+  const credential = { id: "crm", domain: "crm.test", username: "ann", secretSet: false };
+  await answer("listWebCredentials", { ok: true, credentials: [credential] });
+  await answer("saveWebCredential", { ok: true, credential });
+  await open("webLogins");
+  await at("#webCredDomain").fill("crm.test");
+  await at("#webCredPassword").fill("walnut");
+  await press("Enter");
+  await textOf("#webCredStatus").toContain("saved without its password. The system's key store");
+  await textOf("#webCredentialsList .settings-note").toBe("ann · No password");
+
+  await answer("saveWebCredential", { ok: true, credential: { ...credential, secretSet: true } });
+  await press("Enter");
+  await textOf("#webCredStatus").toBe("The login was saved.");
+  expect(await at("#webCredPassword").inputValue()).toBe("");
+});

@@ -7,10 +7,14 @@ import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { createStored } from "../../sheet/stored.ts";
 import { createAccountForm } from "./account-form.ts";
 import { createAccountList } from "./account-list.ts";
+import { createWebLogins } from "./web-logins.ts";
 import "./connectors.css";
 import "./texts/index.ts";
 
-export const connectorsPage: SettingsPage = { id: "connectors", group: "assistant", icon: plug, create };
+const place = { item: "connectors", group: "assistant", icon: plug } as const;
+
+export const mailPage: SettingsPage = { ...place, id: "mail", opensItem: true, create };
+export const webLoginsPage: SettingsPage = { ...place, id: "webLogins", create: createWebLogins };
 
 function create(context: PageContext): PageView {
   const stored = createStored<{ accounts: PublicMailAccount[] }>(context, client.listMailAccounts);

@@ -24,3 +24,8 @@ export function tellOutcome(answer: Answer, doneKey: string, failedKey: string):
     reason ? t(`connectors.reason.${reason}`) : message || sentenceFor({ code: error, params });
   return { kind: "error", text: () => [t(failedKey), why()].filter(Boolean).join(" ") };
 }
+
+export function tellRemoval({ ok }: { ok: boolean }): void {
+  if (ok) showToast(t("settings.connectors.removed"), "success");
+  else showToast(t("settings.connectors.removeFailed"));
+}

@@ -39,7 +39,9 @@ export function createServerFields(currentAddress: () => string, redraw: () => v
     const field = (name: "host" | "port", suffix: string) =>
       textField({
         id: `${id}${suffix}`,
-        label: t(`settings.connectors.${protocol}${suffix}`),
+        label: t(
+          suffix === "Host" ? `settings.connectors.${protocol}Host` : `settings.connectors.${protocol}Port`,
+        ),
         value: fields[name],
         onInput(value) {
           typed[protocol][name] = value;

@@ -1,16 +1,8 @@
 import { html, nothing } from "lit-html";
 import wrench from "lucide-static/icons/wrench.svg?raw";
 import type { ModelOverview, RestoredDefaultModel } from "../../../../shared/channels/index.ts";
-import { client, sentenceFor, showToast, t, tModel, tModelDesc } from "../../../base/index.ts";
-import {
-  drawIcon,
-  note,
-  row,
-  type SelectOption,
-  type Status,
-  select,
-  statusLine,
-} from "../../sheet/controls.ts";
+import { client, drawIcon, sentenceFor, showToast, t, tModel, tModelDesc } from "../../../base/index.ts";
+import { note, row, type SelectOption, type Status, select, statusLine } from "../../sheet/controls.ts";
 import type { PageContext } from "../../sheet/page.ts";
 import type { ModelChanges } from "./changes.ts";
 import { apiErrorMessage } from "./faults.ts";

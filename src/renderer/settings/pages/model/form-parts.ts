@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
-import { t } from "../../../base/index.ts";
-import { drawIcon, labelled, select } from "../../sheet/controls.ts";
+import { drawIcon, t } from "../../../base/index.ts";
+import { labelled, select } from "../../sheet/controls.ts";
 
 export const normalizeProtocolValue = (value: string): string => (value === "anthropic" ? value : "openai");
 

@@ -94,7 +94,8 @@ export class SkillShelf {
       this.#context.onSkillsChanged();
     }
     const [only] = skills.length === 1 ? skills : [];
-    const key = `toast.skills${only ? "" : "Group"}${isEnabled ? "Enabled" : "Disabled"}`;
+    const state = isEnabled ? "Enabled" : "Disabled";
+    const key = only ? `toast.skills${state}` : `toast.skillsGroup${state}`;
     showToast(t(key, { name: only?.name ?? "" }), "success");
   }
 

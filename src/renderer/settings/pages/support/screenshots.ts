@@ -3,8 +3,8 @@ import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import close from "lucide-static/icons/x.svg?raw";
 import { FEEDBACK_LIMITS, type FeedbackImage } from "../../../../shared/channels/index.ts";
-import { $, t } from "../../../base/index.ts";
-import { button, drawIcon, inputOf, note } from "../../sheet/controls.ts";
+import { $, drawIcon, t } from "../../../base/index.ts";
+import { button, inputOf, note } from "../../sheet/controls.ts";
 
 interface Screenshot {
   readonly file: File;

@@ -1,0 +1,106 @@
+import { assistantMembers } from "../../shared/channels/index.ts";
+import { isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import {
+  assertSelectionAllowed,
+  type CharacterChannelContext,
+  idOf,
+  ownedAreaOf,
+  refuse,
+  serveGuarded,
+  wholeNumberOf,
+} from "./character-guards.ts";
+
+const members = assistantMembers.characterWorlds;
+
+const MIB = 1024 * 1024;
+const MAX_AUTHORING_PAYLOAD_BYTES = MIB;
+/** An imported card may have 8 MiB, and its edit carries all of it, with two ids beside. */
+const MAX_EDIT_PAYLOAD_BYTES = 8 * MIB + 1024;
+
+/** The library's editor. Only the fields that are named here reach the library: no payload sets an owner or a source. */
+export function registerCharacterAuthoringChannels(context: CharacterChannelContext): void {
+  serveChanges(context);
+  serveHistories(context);
+  serveRevisions(context);
+  for (const member of [
+    members.createPersona,
+    members.updatePersonaRevision,
+    members.archivePersona,
+    members.createWorldBook,
+    members.updateWorldBookRevision,
+    members.archiveWorldBook,
+  ])
+    serveGuarded(context, member, MAX_AUTHORING_PAYLOAD_BYTES).with(() => refuse("FEATURE_DISABLED"));
+}
+
+function serveChanges(context: CharacterChannelContext): void {
+  const writable = async () => {
+    const area = await ownedAreaOf(context);
+    assertSelectionAllowed(area);
+    return { characters: area.authoring.character, ownerScope: area.ownerScope };
+  };
+  serveGuarded(context, members.createCharacter, MAX_AUTHORING_PAYLOAD_BYTES).with(async (payload) => {
+    const { characters, ownerScope } = await writable();
+    return characters.create({ ownerScope, canonical: canonicalOf(payload) });
+  });
+  serveGuarded(context, members.updateCharacterRevision, MAX_EDIT_PAYLOAD_BYTES).with(async (payload) => {
+    const { characters, ownerScope } = await writable();
+    return characters.edit({ ownerScope, ...baseOf(payload), canonical: canonicalOf(payload) });
+  });
+  serveGuarded(context, members.restoreCharacterRevision).with(async (payload) => {
+    const { characters, ownerScope } = await writable();
+    return characters.restore({ ownerScope, ...baseOf(payload), revisionId: idOf(payload.revisionId) });
+  });
+  serveGuarded(context, members.duplicateCharacter).with(async ({ characterId }) => {
+    const { characters, ownerScope } = await writable();
+    return characters.duplicate({ ownerScope, entityId: idOf(characterId) });
+  });
+  serveGuarded(context, members.archiveCharacter).with(async ({ characterId }) => {
+    const { characters, ownerScope } = await writable();
+    return characters.archive({ ownerScope, entityId: idOf(characterId) });
+  });
+}
+
+function serveHistories(context: CharacterChannelContext): void {
+  for (const [member, kind] of [
+    [members.getCharacterHistory, "character"],
+    [members.getPersonaHistory, "persona"],
+    [members.getWorldBookHistory, "worldBook"],
+  ] as const)
+    serveGuarded(context, member).with(async ({ [`${kind}Id` as const]: id, limit = null }) => {
+      const { authoring, ownerScope } = await ownedAreaOf(context);
+      const entityId = idOf(id);
+      return authoring[kind].history({
+        ownerScope,
+        entityId,
+        limit: limit === null ? undefined : wholeNumberOf(limit, 1),
+      });
+    });
+}
+
+function serveRevisions(context: CharacterChannelContext): void {
+  serveGuarded(context, members.getCharacterRevision).with(async ({ revisionId }) => {
+    const { repository, ownerScope } = await ownedAreaOf(context);
+    const revision = repository.characters.getRevision(ownerScope, idOf(revisionId));
+    return { ok: true, revision: revision ?? refuse("CHARACTER_REVISION_NOT_FOUND") };
+  });
+  for (const [member, store, notFound] of [
+    [members.getPersonaRevision, "personas", "PERSONA_REVISION_NOT_FOUND"],
+    [members.getWorldBookAuthoringRevision, "worldBooks", "WORLD_BOOK_REVISION_NOT_FOUND"],
+  ] as const)
+    serveGuarded(context, member).with(async ({ revisionId }) => {
+      const { repository, ownerScope } = await ownedAreaOf(context);
+      return {
+        ok: true,
+        revision: repository[store].getRevision(ownerScope, idOf(revisionId)) ?? refuse(notFound),
+      };
+    });
+}
+
+const canonicalOf = ({ canonical }: LooseRecord) =>
+  isPlainRecord(canonical) ? canonical : refuse("INVALID_INPUT");
+
+const baseOf = (payload: LooseRecord) => ({
+  entityId: idOf(payload.characterId),
+  expectedBaseRevisionId: idOf(payload.expectedBaseRevisionId),
+});

@@ -1,0 +1,84 @@
+import type { AuthoringKind } from "../../../shared/channels/index.ts";
+import type { BlobStore, Db } from "../../store/index.ts";
+import { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore } from "../drafts/index.ts";
+import { CharacterWorldsRepository } from "../library/index.ts";
+import { codedError } from "../limits/index.ts";
+import { CharacterAuthoringService } from "./authoring-service.ts";
+
+const AGENT_DRAFT_SOURCE = { kind: AGENT_DRAFT_SOURCE_KIND, format: "tovix", container: "json" };
+
+/** What the agent asks for. A revision names a receipt, or the entity with the revision that it builds on. */
+export interface DraftRequest {
+  readonly action: "create" | "revise";
+  readonly kind: AuthoringKind;
+  readonly canonical: object;
+  readonly entityId?: string | undefined;
+  readonly expectedBaseRevisionId?: string | undefined;
+  readonly targetReceiptId?: string | undefined;
+}
+
+export interface SavedDraft {
+  readonly ok: true;
+  readonly entityId: string;
+  readonly revisionId: string;
+  readonly revisionNumber: number;
+  readonly droppedExecutableKeys?: string[];
+}
+
+export interface DraftLibrary {
+  readonly repository: CharacterWorldsRepository;
+  readonly receipts: CharacterWorldsReceiptStore;
+}
+
+export function openDraftLibrary(stores: { readonly db: Db; readonly blobs: BlobStore }): DraftLibrary {
+  return {
+    repository: new CharacterWorldsRepository(stores),
+    receipts: new CharacterWorldsReceiptStore(stores.db),
+  };
+}
+
+/** Stores what the agent wrote as a revision that is marked as its draft, and answers ids only. Throws coded errors. */
+export function saveDraft(library: DraftLibrary, ownerScope: string, request: DraftRequest): SavedDraft {
+  const { repository, receipts } = library;
+  const service = new CharacterAuthoringService({ repository, resolveOwnerScope: () => ownerScope });
+  const authoring = service[request.kind];
+  const entry = { ownerScope, canonical: request.canonical, source: AGENT_DRAFT_SOURCE };
+  if (request.action === "create") {
+    const created = authoring.create(entry);
+    return savedDraft(created.entity.id, created);
+  }
+  const target = targetOf(receipts, ownerScope, request);
+  // The agent cannot read the stored card, so what it leaves out must stay.
+  return savedDraft(target.entityId, authoring.amend({ ...entry, ...target }));
+}
+
+function targetOf(receipts: CharacterWorldsReceiptStore, ownerScope: string, request: DraftRequest) {
+  const { kind, entityId, expectedBaseRevisionId, targetReceiptId } = request;
+  if (!targetReceiptId) {
+    if (entityId && expectedBaseRevisionId) return { entityId, expectedBaseRevisionId };
+    throw codedError("INVALID_INPUT", "revise needs targetReceiptId, or entityId and expectedBaseRevisionId");
+  }
+  const receipt = receipts.getOfOwner(ownerScope, targetReceiptId);
+  if (receipt?.kind !== kind)
+    throw codedError("INVALID_INPUT", "targetReceiptId names no draft of this kind");
+  // Once the user has edited the draft, its receipt is stale for good. The conflict tells the agent the newer base.
+  const isRebased = expectedBaseRevisionId === receipts.currentRevisionIdOf(receipt);
+  return {
+    entityId: receipt.entityId,
+    expectedBaseRevisionId: isRebased && expectedBaseRevisionId ? expectedBaseRevisionId : receipt.revisionId,
+  };
+}
+
+function savedDraft(
+  entityId: string,
+  written: { revision: { id: string; revisionNumber: number }; droppedExecutableKeys?: string[] },
+): SavedDraft {
+  const { revision, droppedExecutableKeys } = written;
+  return {
+    ok: true,
+    entityId,
+    revisionId: revision.id,
+    revisionNumber: revision.revisionNumber,
+    ...(droppedExecutableKeys && { droppedExecutableKeys }),
+  };
+}

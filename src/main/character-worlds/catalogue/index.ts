@@ -1,0 +1,2 @@
+export { getOfficialCharacter, getOfficialCharacterDetail } from "./characters/catalogue.ts";
+export { installOfficialCharacter, listWithInstallations, officialSource } from "./installations.ts";

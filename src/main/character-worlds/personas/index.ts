@@ -1,0 +1,1 @@
+export { type PersonaCanonical, preparePersonaRevision } from "./persona.ts";

@@ -1,0 +1,1 @@
+export { CharacterPreviewStore } from "./preview-store.ts";

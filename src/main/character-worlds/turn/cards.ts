@@ -1,0 +1,63 @@
+import type { GroupScene } from "../../../shared/channels/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import type { SessionAuthority } from "../../store/index.ts";
+import type { CardRevision } from "../compile/index.ts";
+import type { CharacterWorldsRepository } from "../library/index.ts";
+import { unpackJson } from "../plain-data/index.ts";
+
+export interface TurnCard extends CardRevision {
+  readonly characterId: string;
+  readonly displayName: string;
+  readonly characterBookRevisionId: string | null;
+}
+
+export type LoadedScene = GroupScene & { readonly participants: readonly TurnCard[] };
+
+/** Leaves the revision's source packed: it can be many times the card's size, and no turn reads it. */
+export function readCard(
+  repository: CharacterWorldsRepository,
+  ownerScope: string,
+  id: string,
+): TurnCard | null {
+  const row = repository.characters.rows.revision(ownerScope, id);
+  if (!row) return null;
+  return {
+    id,
+    characterId: row.entity_id,
+    displayName: row.display_name,
+    characterBookRevisionId: row.character_book_revision_id ?? null,
+    canonical: fieldsOf(unpackJson(row.canonical_json)),
+  };
+}
+
+/**
+ * The conversation's scene, if the bound character takes part in it. Participants never change, so the bound revision
+ * takes the place of another revision of its character.
+ */
+export function loadScene(
+  repository: CharacterWorldsRepository,
+  at: SessionAuthority,
+  bound: TurnCard,
+): LoadedScene | null {
+  const scene = repository.scenes.getScene(at);
+  if (!scene) return null;
+  const stored = scene.participantCharacterRevisionIds;
+  const place = stored.includes(bound.id)
+    ? bound.id
+    : stored.find(
+        (id) => repository.characters.rows.head(at.ownerScope, id)?.entity_id === bound.characterId,
+      );
+  if (!place) return null;
+
+  const current = (id: string) => (id === place ? bound.id : id);
+  return {
+    ...scene,
+    participantCharacterRevisionIds: stored.map(current),
+    mutedCharacterRevisionIds: scene.mutedCharacterRevisionIds.map(current),
+    lastSpeakerRevisionIds: scene.lastSpeakerRevisionIds.map(current),
+    activeSpeakerRevisionId: scene.activeSpeakerRevisionId && current(scene.activeSpeakerRevisionId),
+    participants: stored.flatMap((id) =>
+      id === place ? bound : (readCard(repository, at.ownerScope, id) ?? []),
+    ),
+  };
+}

@@ -1,0 +1,135 @@
+import { getLogger } from "../../base/index.ts";
+import type { TurnBinding } from "../../store/index.ts";
+import type { CompiledCharacterContext, CompilerInput } from "../compile/index.ts";
+import type { CharacterWorldsRepository, CheckpointWrite } from "../library/index.ts";
+import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
+import { sceneMemorySection } from "../scene/index.ts";
+import { loadScene, readCard } from "./cards.ts";
+import {
+  admitTurn,
+  planSceneSpeaker,
+  type RuntimeAdmissionSnapshot,
+  type TurnIdentity,
+  withSpeakerDecision,
+} from "./runtime-snapshot.ts";
+import {
+  compileTurnWorldCharacterContext,
+  failOpen,
+  persistTurnWorldBookCheckpoint,
+} from "./turn-world-books.ts";
+
+const log = getLogger("character-worlds");
+
+/** What `{{user}}` stands for in a card. */
+const USER_NAME = "User";
+
+export interface CharacterTurnRequest extends Pick<CompilerInput, "taskContract" | "model"> {
+  readonly ownerScope: string | null;
+  readonly sessionId: string;
+  readonly turnId: string;
+  /** What the conversation was bound to when the message was admitted. */
+  readonly snapshot: TurnBinding;
+  /** The user's own words. */
+  readonly rawText: string;
+  /** The same with all layers that the engine gets. */
+  readonly engineText: string;
+}
+
+/** What became of a turn's character, and what is kept of it until the turn ends. */
+export interface CharacterTurn {
+  /** Null lets the turn run as the plain assistant. */
+  readonly context: CompiledCharacterContext | null;
+  /** Why there is no context. */
+  readonly policyReason?: string;
+  readonly runtimeSnapshot?: RuntimeAdmissionSnapshot;
+  /** Only for a turn that the ledger took as completed: scene memory and the world book's timers move on. */
+  advanceOnCompleted?(answer: string): void;
+}
+
+/** Takes a starting turn into its character. It keeps nothing: a turn's own record holds what its end needs. */
+export class CharacterWorldsRuntime {
+  readonly #repository: CharacterWorldsRepository;
+  readonly #policy: () => CharacterWorldsPolicyDecision;
+
+  constructor(repository: CharacterWorldsRepository, policy: () => CharacterWorldsPolicyDecision) {
+    this.#repository = repository;
+    this.#policy = policy;
+  }
+
+  /** Never throws: whatever fails, the turn runs without the character and says why. */
+  compileTurnContext(request: CharacterTurnRequest): CharacterTurn {
+    const entered = failOpen("character context compilation", () => this.#enter(request));
+    return entered ?? without("activation_invalid");
+  }
+
+  #enter(request: CharacterTurnRequest): CharacterTurn {
+    const { snapshot, ownerScope, sessionId, turnId } = request;
+    if (snapshot.snapshotStatus !== "ready") return without("snapshot_not_ready");
+    if (!ownerScope) return without("identity_missing");
+    const policy = this.#policy();
+    if (!policy.enabled) {
+      log.warn("character context compile skipped by policy: %s", policy.reason);
+      return without(policy.reason);
+    }
+    const turn = { ownerScope, sessionId, turnId };
+    const { characterRevisionId, personaRevisionId, compatibilityProfile } = snapshot;
+    if (!characterRevisionId) return this.#compileTurn(turn, request, { revision: null });
+
+    const repository = this.#repository;
+    const revision = readCard(repository, ownerScope, characterRevisionId);
+    if (!revision) return without("revision_missing");
+    const scene = failOpen("scene input", () => loadScene(repository, turn, revision));
+    const binding = { characterRevisionId, personaRevisionId, compatibilityProfile };
+    const admitted = admitTurn(turn, { binding, scene, policy });
+    const speaker = planSceneSpeaker(admitted, request.rawText || request.engineText);
+    const memory = failOpen("scene memory input", () =>
+      repository.sceneMemory.listMemory({ ...turn, characterRevisionId }),
+    );
+    const runtimeSnapshot = withSpeakerDecision(admitted, speaker);
+    return this.#compileTurn(turn, request, {
+      revision,
+      runtimeSnapshot,
+      // The bound character answers whoever was picked, so it is the one that the list of the others leaves out.
+      scene: scene && { ...scene, activeSpeakerRevisionId: characterRevisionId },
+      sceneMemory: sceneMemorySection(memory ?? []),
+    });
+  }
+
+  #compileTurn(turn: TurnIdentity, request: CharacterTurnRequest, loaded: Loaded): CharacterTurn {
+    const { runtimeSnapshot, ...cards } = loaded;
+    let policyReason = "activation_invalid";
+    const { compiled, pendingCheckpoint } = compileTurnWorldCharacterContext(this.#repository, turn, {
+      ...cards,
+      snapshot: request.snapshot,
+      userText: request.engineText || request.rawText,
+      taskContract: request.taskContract ?? null,
+      model: request.model ?? null,
+      macroContext: { user: USER_NAME },
+      onDiagnostic(code) {
+        policyReason = code;
+        log.warn("character context compile failed open: %s", code);
+      },
+    });
+    return {
+      ...(compiled ? { context: compiled } : without(policyReason)),
+      ...(runtimeSnapshot && { runtimeSnapshot }),
+      advanceOnCompleted: (answer) => this.#finalizeTurn(runtimeSnapshot, pendingCheckpoint, answer),
+    };
+  }
+
+  #finalizeTurn(
+    snapshot: RuntimeAdmissionSnapshot | undefined,
+    pending: CheckpointWrite | null,
+    answer: string,
+  ) {
+    if (pending) persistTurnWorldBookCheckpoint(this.#repository, pending);
+    if (!snapshot) return;
+    const scope = { ...snapshot, characterRevisionId: snapshot.binding.characterRevisionId };
+    this.#repository.sceneMemory.rememberAnswer(scope, snapshot.turnId, answer);
+  }
+}
+
+type Loaded = Pick<CompilerInput, "scene" | "sceneMemory"> &
+  Pick<CharacterTurn, "runtimeSnapshot"> & { readonly revision: ReturnType<typeof readCard> };
+
+const without = (policyReason: string) => ({ context: null, policyReason });

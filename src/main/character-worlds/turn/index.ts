@@ -1,0 +1,5 @@
+export {
+  type CharacterTurn,
+  type CharacterTurnRequest,
+  CharacterWorldsRuntime,
+} from "./character-runtime.ts";

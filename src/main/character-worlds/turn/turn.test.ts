@@ -1,0 +1,87 @@
+import { expect, it, vi } from "vitest";
+import type { TurnBinding } from "../../store/index.ts";
+import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
+import { testConversation } from "../testing/conversation.ts";
+import { type CharacterTurnRequest, CharacterWorldsRuntime } from "./index.ts";
+
+function setUp(policy: CharacterWorldsPolicyDecision = { enabled: true, compatibilityProfile: "any" }) {
+  const conversation = testConversation();
+  const runtime = new CharacterWorldsRuntime(conversation.repository, () => policy);
+  const start = (more: Partial<CharacterTurnRequest> = {}) =>
+    runtime.compileTurnContext({
+      ...conversation.at,
+      ...{ turnId: "t", snapshot: conversation.admitted(), rawText: "Hi", engineText: "Hi" },
+      ...more,
+    });
+  return { ...conversation, start };
+}
+
+it("names the user in the card, and remembers completed turns alone", () => {
+  const { create, bind, start } = setUp();
+  bind(create("Ada", { description: "{{char}} helps {{user}}." }));
+  start({ turnId: "t1" }).advanceOnCompleted?.("It rains.");
+  start({ turnId: "t2" });
+  const text = start({ turnId: "t3" }).context?.text;
+  expect(text).toContain("Ada helps User.");
+  expect(text).toContain('"memory":"- [scene_fact] It rains."');
+});
+
+it("says why a turn has no character, and then remembers nothing for it", () => {
+  const off = setUp({ enabled: false, reason: "kill_switch" });
+  off.bind(off.create("Ada"));
+  expect(off.start()).toEqual({ context: null, policyReason: "kill_switch" });
+
+  const { repository, create, bind, start } = setUp();
+  bind(create("Ada"));
+  expect(start({ ownerScope: null })).toEqual({ context: null, policyReason: "identity_missing" });
+  expect(start({ ownerScope: "bob" })).toEqual({ context: null, policyReason: "revision_missing" });
+  vi.spyOn(repository.characters.rows, "revision").mockImplementation(() => {
+    throw new Error("disk I/O error");
+  });
+  expect(start()).toEqual({ context: null, policyReason: "activation_invalid" });
+});
+
+it("keeps the scene when the character moves on, and picks the speaker from the user's own words", () => {
+  const { db, repository, at, create, revise, bind, start } = setUp();
+  const [ada, cy, bo] = [create("Ada"), create("Cy"), create("Bo", { description: "Rows the boat." })];
+  repository.scenes.createScene(at, { participantCharacterRevisionIds: [ada, cy, bo] });
+  bind(revise(ada, { name: "Ada", description: "Older now." }));
+  const { context, runtimeSnapshot } = start({
+    rawText: "And you, Bo?",
+    engineText: "Cy said so. And you, Bo?",
+  });
+  expect(runtimeSnapshot?.plannerDecision).toEqual({ speakers: [bo], strategy: "natural" });
+  expect(JSON.stringify(runtimeSnapshot)).not.toContain("Rows the boat");
+  expect(context?.text).toContain('"participants":"- Cy\\n- Bo: Rows the boat."');
+
+  db.run("UPDATE group_scenes SET scene_state = '{'");
+  expect(start().context?.activatedFields).toEqual(["name", "description"]);
+});
+
+it("uses a card's own book only for a turn admitted in the first form, and moves its timers at the end", () => {
+  const { repository, at, bind, admitted, start } = setUp();
+  const entries = [{ content: "The lamp never goes out.", activation: { constant: true } }];
+  const { ownerScope } = at;
+  const bookId = repository.worldBooks.create({ ownerScope, canonical: { name: "Lore", entries } }).revision
+    .id;
+  const card = { ownerScope, canonical: { name: "Ada" }, characterBookRevisionId: bookId };
+  const characterRevisionId = repository.characters.create(card).revision.id;
+  bind(characterRevisionId);
+  expect(start().context?.text).not.toContain("lamp");
+
+  const snapshot: TurnBinding = {
+    ...{
+      schemaVersion: 1,
+      mode: "character",
+      bindingVersion: admitted().bindingVersion,
+      snapshotStatus: "ready",
+    },
+    ...{ characterRevisionId, personaRevisionId: null, compatibilityProfile: "tovix-character-worlds-v1" },
+  };
+  const stored = () => repository.worldBookCheckpoints.read({ ...at, worldBookRevisionId: bookId });
+  const [first, rival] = [start({ snapshot, turnId: "t1" }), start({ snapshot, turnId: "t2" })];
+  expect([first.context?.text.includes("lamp"), stored()]).toEqual([true, null]);
+  first.advanceOnCompleted?.("");
+  rival.advanceOnCompleted?.("");
+  expect(stored()).toMatchObject({ turnId: "t1", version: 1 });
+});

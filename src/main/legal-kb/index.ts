@@ -1,0 +1,3 @@
+export { buildInWorker } from "./build-in-worker.ts";
+export { LegalKnowledgeManager, type LegalKnowledgeReadiness, requiresLegalKnowledge } from "./manager.ts";
+export { searchLegalKnowledge } from "./search.ts";

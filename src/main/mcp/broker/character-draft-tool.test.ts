@@ -1,0 +1,97 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createCapabilities } from "../../capabilities/index.ts";
+import { saveDraft } from "../../character-worlds/authoring/index.ts";
+import { draftLibrary, OWNER } from "../../character-worlds/testing/drafts.ts";
+import { loadBundledRegistry } from "../../skills/index.ts";
+import { connectTo } from "../client-fixture.ts";
+import { createToolBrokerMcpServer } from "./server.ts";
+
+const TOOL = "tovix_character_draft";
+const ON = { enabled: true, ownerScope: OWNER };
+
+async function setUp(characterWorlds: Record<string, unknown> = ON) {
+  const drafts = draftLibrary();
+  const { tools, call } = await connectTo(
+    createToolBrokerMcpServer({
+      context: { platformOnly: true, characterWorlds },
+      registryDeps: {
+        capabilities: createCapabilities({ loadBundledRegistry }),
+        saveDraft: async (...asked) => saveDraft(drafts.library, ...asked),
+      },
+      runtimeIdentity: { secret: "s".repeat(32), isRevoked: () => false },
+    }),
+  );
+  const draft = (args: object) =>
+    call(TOOL, { action: "create", kind: "character", canonical: { name: "Eve" }, ...args });
+  const isOffered = async () => (await tools()).some(({ name }) => name === TOOL);
+  return { ...drafts, characters: drafts.library.repository.characters, draft, isOffered };
+}
+
+test("the tool is offered only when the host says so in exact words, and never past the kill switch", async () => {
+  expect(await (await setUp()).isOffered()).toBe(true);
+  for (const block of [{}, { enabled: true }, { ...ON, enabled: "true" }])
+    expect(await (await setUp(block)).isOffered()).toBe(false);
+  vi.stubEnv("TOVIX_CHARACTER_WORLDS", "0");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await (await setUp()).isOffered()).toBe(false);
+});
+
+test("a draft is stored without its scripts, marked as the agent's, and answered with ids only", async () => {
+  const { draft, characters } = await setUp();
+  const answer = await draft({ canonical: { name: "Eve", scripts: ["run"] } });
+  const stored = characters.getRevision(OWNER, answer.revisionId);
+  expect(answer).toEqual({
+    ok: true,
+    entityId: stored?.characterId,
+    revisionId: stored?.id,
+    revisionNumber: 1,
+    droppedExecutableKeys: ["scripts"],
+  });
+  expect(stored?.source.kind).toBe("agent_draft");
+  expect(stored?.canonical).not.toHaveProperty("scripts");
+});
+
+test("a revision keeps what it does not name, also the user's edits since the receipt", async () => {
+  const { draft, characters, draftInTurn } = await setUp();
+  const { entityId, revisionId, receiptId } = draftInTurn("s", { name: "Eve", scenario: "At sea" });
+  const edited = characters.createRevision({
+    ...{ ownerScope: OWNER, entityId, baseRevisionId: revisionId },
+    canonical: { name: "Evelyn", scenario: "At sea" },
+  });
+  const revise = { action: "revise", targetReceiptId: receiptId, canonical: { personality: "Warm" } };
+  expect(await draft({ ...revise, expectedBaseRevisionId: "made up" })).toMatchObject({
+    error: "CHARACTER_REVISION_CONFLICT",
+    currentRevisionId: edited.id,
+  });
+  expect(await draft({ ...revise, expectedBaseRevisionId: edited.id })).toMatchObject({
+    entityId,
+    revisionNumber: 3,
+  });
+  expect(characters.getCurrent(OWNER, entityId)?.revision.canonical).toMatchObject({
+    name: "Evelyn",
+    scenario: "At sea",
+    personality: "Warm",
+  });
+});
+
+test.each([
+  [
+    { canonical: { profile: { name: "Eve" } } },
+    { error: "CARD_ROOT_INVALID", repairHint: expect.stringContaining("flat") },
+  ],
+  [{ kind: "persona" }, { error: "FEATURE_DISABLED", message: "Only character cards are supported" }],
+  [{ action: "revise", entityId: "e" }, { error: "INVALID_INPUT" }],
+  [{ action: "revise", targetReceiptId: "unknown" }, { error: "INVALID_INPUT" }],
+  [{ action: "revise", entityId: "e", expectedBaseRevisionId: "r" }, { error: "CHARACTER_NOT_FOUND" }],
+  [{ canonical: { name: "Eve", more: "x".repeat(1024 * 1024) } }, { error: "INVALID_INPUT" }],
+])("the model is told why its call was refused (%#)", async (args, answer) => {
+  const { draft, characters } = await setUp();
+  expect(await draft(args)).toMatchObject({ ok: false, ...answer });
+  expect(characters.list(OWNER)).toEqual([]);
+});
+
+test("the model is told nothing of a fault of the database", async () => {
+  const { draft, stores } = await setUp();
+  stores.db.exec("PRAGMA query_only = ON");
+  expect(await draft({})).toEqual({ ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" });
+});

@@ -1,0 +1,125 @@
+import { z } from "zod";
+import { CHARACTER_DRAFT_TOOL } from "../../../shared/turn/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/index.ts";
+import { isDomainCode } from "../../character-worlds/drafts/index.ts";
+import type { ToolBrokerContext } from "./context.ts";
+import { brokerTool } from "./definition.ts";
+
+/** Throws coded errors. */
+export type SaveDraft = (ownerScope: string, request: DraftRequest) => Promise<SavedDraft>;
+
+const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
+const MAX_MESSAGE_LENGTH = 512;
+const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
+
+const DESCRIPTION = [
+  "Draft a new character, persona or world book in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId). Only when the user asks for it. A revise changes only the fields that you send and keeps the others.",
+  "To create, infer and design the complete canonical from the user's own words. Never ask the user to fill in canonical fields, and never present a blank form as a finished character.",
+  "A character is one consistent design, expressed through the narrative fields: identity and relationship; background and scenario; personality and emotional behaviour; expertise or worldview; goals, values and decision principles; voice and vocabulary; response patterns; boundaries and prohibited behaviour; positive and negative dialogue examples; an opening message; long-term consistency rules.",
+  "For romance, sexuality or intimacy, do not infer an age or invent an adult boundary: when adulthood is not explicit, use an explicitly adult, non-explicit framing or ask one focused clarification, and generate no sexual detail.",
+  "Before calling, check for contradictions and repair a thin or inconsistent draft. Exact facts, code, paths, numbers, citations, tool inputs and requested formats stay outside the role's style.",
+  "After saving, explain the design in ordinary language, invite a short trial conversation, and ask for confirmation before it is put to use. Show no internal ids, field names or tool terms unless asked.",
+  "Claim nothing as created, saved or activated unless the tool returns ok:true. On a validation failure, repair and retry. When a decision of the user is missing, ask one focused question through the question tool, never as your final text.",
+  "The draft is an inert library revision with agent_draft provenance: it never activates, selects or binds anything. The user reviews and selects it in the character library; approval is human-only. A REVISION_CONFLICT means that the entry has changed meanwhile: retry with its currentRevisionId as expectedBaseRevisionId and only the fields that you mean to change. Results are ids and revision numbers only.",
+  "For a persona, use identity, background, expertise, communicationStyle, goals, preferences and constraints when the user gives them.",
+  "For a world book, create named entries with title, content and explicit activation keys or constant behaviour; a name-only empty book is not a useful result.",
+].join(" ");
+
+const REPAIR_HINTS: Readonly<Record<string, string>> = {
+  CARD_ROOT_INVALID:
+    "Use a flat canonical object with a non-empty string name; do not nest the fields under profile, character, or settings.",
+  CARD_JSON_INVALID:
+    "Use the standard flat canonical fields with strings for narrative fields and arrays only for tags or alternateGreetings.",
+  INVALID_INPUT:
+    "Call the tool with action, kind, and a flat canonical object; do not create a Markdown or workspace file as a substitute.",
+};
+const DEFAULT_REPAIR_HINT = "Repair only the reported field and retry the native persistence tool.";
+
+const text = (length: number) => z.string().max(length).optional();
+const texts = (count: number, length: number) => z.array(z.string().max(length)).max(count).optional();
+const id = z.string().min(1).max(128).optional();
+const narrative = text(100_000);
+const traits = texts(32, 1024);
+
+/** One flat shape for all kinds, so that the model invents no nested card format. The library does the real checks. */
+const CANONICAL_INPUT_SCHEMA = z.looseObject({
+  schemaVersion: z.int().optional(),
+  // A revision that had to repeat the name would undo the user's renaming.
+  name: z.string().min(1).max(512).optional(),
+  description: narrative,
+  identity: narrative,
+  background: narrative,
+  communicationStyle: narrative,
+  personality: narrative,
+  scenario: narrative,
+  firstMessage: narrative,
+  exampleDialogue: narrative,
+  creatorNotes: narrative,
+  systemPrompt: narrative,
+  postHistoryInstructions: narrative,
+  expertise: traits,
+  goals: traits,
+  preferences: traits,
+  constraints: traits,
+  alternateGreetings: texts(32, 100_000),
+  tags: texts(64, 256),
+  creator: text(512),
+  characterVersion: text(128),
+  entries: z
+    .array(z.looseObject({ id, title: text(1024), content: narrative, enabled: z.boolean().optional() }))
+    .max(1000)
+    .optional(),
+});
+
+/** The agent's only way to write the character library. */
+export const buildCharacterDraftTool = (saveDraft: SaveDraft) =>
+  brokerTool({
+    name: CHARACTER_DRAFT_TOOL,
+    group: "character-worlds",
+    description: DESCRIPTION,
+    inputSchema: {
+      action: z.enum(["create", "revise"]).describe("create a new draft, or revise an existing entity"),
+      kind: z.enum(["character", "persona", "worldBook"]).describe("the library entity kind to draft"),
+      canonical: CANONICAL_INPUT_SCHEMA.describe(
+        "a flat canonical object; name is required for create; use standard narrative fields such as description, personality, scenario, firstMessage, exampleDialogue, systemPrompt, postHistoryInstructions, tags, and alternateGreetings",
+      ),
+      entityId: id.describe("required for revise: the library entity id"),
+      expectedBaseRevisionId: id.describe("required for revise: the revision id the draft is based on (CAS)"),
+      targetReceiptId: id.describe("opaque trusted receipt target for a receipt-originated revise request"),
+    },
+    isAvailable: (context) => ownerOf(context) !== "",
+    async handler(request, context) {
+      if (Buffer.byteLength(JSON.stringify(request)) > MAX_DRAFT_PAYLOAD_BYTES)
+        return {
+          ok: false,
+          error: "INVALID_INPUT",
+          message: `The arguments exceed ${MAX_DRAFT_PAYLOAD_BYTES} bytes`,
+        };
+      return await saveDraft(ownerOf(context), request).catch(failureOf);
+    },
+  });
+
+/** Empty while the feature is off. This process can read neither the account nor the policy, so the host's word holds. */
+function ownerOf({ characterWorlds }: ToolBrokerContext): string {
+  const isOn = process.env.TOVIX_CHARACTER_WORLDS !== "0" && characterWorlds?.enabled === true;
+  return isOn ? textOf(characterWorlds.ownerScope) : "";
+}
+
+/** Errors of the database and the file system have codes too, and their messages name local paths. */
+function failureOf(thrown: unknown) {
+  const error = errorCode(thrown);
+  if (!isDomainCode(error) && error !== "FEATURE_DISABLED" && error !== "INVALID_INPUT") {
+    getLogger("tool-broker").warn("[character-agent-draft] unexpected failure: %s", errorMessage(thrown));
+    return UNAVAILABLE;
+  }
+  const currentRevisionId = textOf(fieldsOf(thrown).currentRevisionId);
+  return {
+    ok: false,
+    error,
+    message: errorMessage(thrown).slice(0, MAX_MESSAGE_LENGTH),
+    repairHint: REPAIR_HINTS[error] ?? DEFAULT_REPAIR_HINT,
+    ...(currentRevisionId && { currentRevisionId }),
+  };
+}

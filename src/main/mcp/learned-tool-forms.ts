@@ -1,0 +1,54 @@
+/* The tools of a learned web system as the model sees them. Its server runs them, and the broker describes them. */
+import type { ToolAnnotations } from "@modelcontextprotocol/sdk/types.js";
+import { z } from "zod";
+import type { Capability, ToolParam } from "../../shared/web-systems/index.ts";
+import type { LearnedSystem } from "../config/index.ts";
+import { learnedToolsOf } from "../tools/index.ts";
+
+const MAX_INTENTS = 5;
+
+function typeOfParam({ type, choices }: ToolParam): z.ZodType {
+  if (type === "number") return z.number();
+  if (type === "boolean") return z.boolean();
+  return type === "enum" && choices.length > 0 ? z.enum(choices) : z.string();
+}
+
+function schemaForParam(param: ToolParam): z.ZodType {
+  const { label, json, examples, required } = param;
+  const description = [
+    label,
+    json && `(a JSON ${json})`,
+    examples.length > 0 && `(for example ${examples.join(", ")})`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+  const schema = required ? typeOfParam(param) : typeOfParam(param).optional();
+  return description ? schema.describe(description) : schema;
+}
+
+const buildToolInputSchema = ({ params }: Capability) =>
+  Object.fromEntries(params.map((param) => [param.id, schemaForParam(param)]));
+
+function buildDescription(systemName: string, { title, intents, risk, contractId }: Capability): string {
+  return [
+    `${title} — operate ${systemName}.`,
+    intents.length > 0 && `Examples: ${intents.slice(0, MAX_INTENTS).join(" / ")}.`,
+    risk !== "read" && `(risk: ${risk}; user confirmation enforced)`,
+    !contractId && "No request was learned for this: it cannot be run.",
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+function annotationsForRisk(risk: string): ToolAnnotations {
+  if (risk === "read") return { readOnlyHint: true, openWorldHint: true };
+  return { ...(["submit", "destructive"].includes(risk) && { destructiveHint: true }), openWorldHint: true };
+}
+
+export const buildSystemTools = (system: LearnedSystem) =>
+  learnedToolsOf(system).map((tool) => ({
+    ...tool,
+    description: buildDescription(system.systemName, tool.capability),
+    inputSchema: buildToolInputSchema(tool.capability),
+    annotations: annotationsForRisk(tool.capability.risk),
+  }));

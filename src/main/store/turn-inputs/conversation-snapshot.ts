@@ -1,0 +1,72 @@
+import { fieldsOf, type LooseRecord, parseJson, textOf } from "../../../shared/values/index.ts";
+import type { Db } from "../db/index.ts";
+import {
+  type BindingRow,
+  BindingRows,
+  CHARACTER_BINDING_SCHEMA_VERSION,
+  CHARACTER_COMPATIBILITY_PROFILE,
+  RevisionRows,
+  SessionPreviewRows,
+} from "../library/index.ts";
+import { fallbackSnapshot, projectCharacterCardSnapshot, type TurnBinding } from "./binding-snapshot.ts";
+import { fitsBytes, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
+
+/**
+ * The character that a turn admitted now speaks as: the previewed one, else the bound one. Null for a conversation
+ * that never had either; the fallback snapshot when its rows give the turn no character.
+ */
+export function currentConversationSnapshot(
+  db: Db,
+  sessionId: string,
+  ownerScope: string,
+): TurnBinding | null {
+  if (!ownerScope) return null;
+  const anyRow = new BindingRows(db).read(sessionId);
+  const row = anyRow?.owner_scope === ownerScope ? anyRow : undefined;
+  const preview = new SessionPreviewRows(db).read({ sessionId, ownerScope });
+  if (!row && !preview) return anyRow ? fallbackSnapshot() : null;
+
+  const entityOf = (id: string) => new RevisionRows(db, "character").head(ownerScope, id)?.entity_id;
+  const envelope = row ? soundEnvelopeOf(row) : {};
+  const boundId = row?.character_revision_id ?? null;
+  if (!envelope || (boundId && !entityOf(boundId))) return fallbackSnapshot();
+
+  const versions = {
+    bindingVersion: row?.binding_version ?? 0,
+    previewVersion: preview?.previewVersion ?? 0,
+  };
+  const tried = preview?.character;
+  if (tried && entityOf(tried.revisionId) === tried.entityId)
+    return projectCharacterCardSnapshot({
+      ...versions,
+      characterRevisionId: tried.revisionId,
+      compatibilityProfile: CHARACTER_COMPATIBILITY_PROFILE,
+    });
+  return projectCharacterCardSnapshot({
+    ...versions,
+    characterRevisionId: boundId,
+    compatibilityProfile: row?.compatibility_profile ?? null,
+    greetingIndex: envelope.activeGreetingIndex,
+    sceneId: textOf(envelope.sceneId),
+    groupId: textOf(envelope.groupSceneId),
+  });
+}
+
+/** Null unless the envelope and the columns say the same. */
+function soundEnvelopeOf(row: BindingRow): LooseRecord | null {
+  if (!fitsBytes(row.binding_json, MAX_CHARACTER_BINDING_BYTES)) return null;
+  const envelope = fieldsOf(parseJson(row.binding_json));
+  const expected = {
+    schemaVersion: CHARACTER_BINDING_SCHEMA_VERSION,
+    bindingVersion: row.binding_version,
+    mode: row.mode,
+    activeCharacterRevisionId: row.character_revision_id,
+    activePersonaRevisionId: row.persona_revision_id,
+    compatibilityProfile: row.compatibility_profile,
+  };
+  const agrees = Object.entries(expected).every(([key, value]) => (envelope[key] ?? null) === value);
+  const pins = [row.character_revision_id, row.compatibility_profile];
+  const fitsMode =
+    row.mode === "character" ? pins.every(Boolean) : row.mode === "native" && !pins.some(Boolean);
+  return agrees && fitsMode && row.binding_version >= 1 ? envelope : null;
+}

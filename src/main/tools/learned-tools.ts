@@ -1,0 +1,63 @@
+/* How the tools of learned web systems are named. */
+import path from "node:path";
+import type { Capability } from "../../shared/web-systems/index.ts";
+import { sha256Hex } from "../base/index.ts";
+import type { LearnedSystem } from "../config/index.ts";
+
+export const LEARNED_TOOL_PREFIX = "web_learned_";
+
+/** Model services refuse the whole request when the name of one tool is longer. */
+const MAX_FULL_NAME = 64;
+/** Leaves room in the full name for what the tool does. */
+const MAX_SERVER_KEY = 34;
+const DIGEST_LENGTH = 6;
+
+export const isLearnedSystemTool = (name: string): boolean => name.startsWith(LEARNED_TOOL_PREFIX);
+
+function withDigest(name: string, origin: string, maxLength: number): string {
+  return `${name.slice(0, maxLength - DIGEST_LENGTH - 1)}_${sha256Hex(origin).slice(0, DIGEST_LENGTH)}`;
+}
+
+/** The key of a system's tool server. Where it loses a part of the folder's name, a digest keeps two systems apart. */
+export function serverNameForSystem(folder: string): string {
+  const name = path.basename(folder);
+  const key = `web_${name.replace(/[^a-z0-9]+/gi, "_").toLowerCase()}`;
+  const losesNothing = key.length === `web_${name}`.length && key.length <= MAX_SERVER_KEY;
+  return losesNothing ? key : withDigest(key, name, MAX_SERVER_KEY);
+}
+
+function namePart(id: string, fallback: string): string {
+  const lowered = id.replace(/^web\./, "").toLowerCase();
+  return lowered.replace(/[^a-z0-9]+/g, "_").replace(/^_|_$/g, "") || fallback;
+}
+
+/** Where there is no room for both parts the system's goes first: the server's key names it too. */
+function toolNameForCapability(systemId: string, capabilityId: string, room: number): string {
+  const action = namePart(capabilityId, "action");
+  const names = [`${namePart(systemId, "system")}__${action}`, action];
+  return names.find((name) => name.length <= room) ?? withDigest(action, capabilityId, room);
+}
+
+export interface LearnedTool {
+  /** At its server. */
+  readonly name: string;
+  /** As the engine and the model know it. */
+  readonly fullName: string;
+  /** It reads, or has no request to send. */
+  readonly changesNothing: boolean;
+  readonly capability: Capability;
+}
+
+/** One for each capability, and no two of one name. */
+export function learnedToolsOf({ folder, systemId, capabilities }: LearnedSystem): LearnedTool[] {
+  const prefix = `${serverNameForSystem(folder)}_`;
+  const room = MAX_FULL_NAME - prefix.length;
+  const taken = new Set<string>();
+  return capabilities.map((capability) => {
+    const plain = toolNameForCapability(systemId, capability.id, room);
+    const name = taken.has(plain) ? withDigest(plain, capability.id, room) : plain;
+    taken.add(name);
+    const changesNothing = capability.risk === "read" || !capability.contractId;
+    return { name, fullName: `${prefix}${name}`, changesNothing, capability };
+  });
+}

@@ -1,0 +1,107 @@
+import type { WebCredential } from "../../shared/channels/index.ts";
+import { isPlainRecord, type LooseRecord, plainText, recordsOf } from "../../shared/values/index.ts";
+import { isHostAllowed, normalizeDomain } from "../../shared/web-systems/index.ts";
+import { JsonDocument, OWNER_ONLY } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+import { KeyStoreUnavailableError, type ProtectedSecret, type Secrets } from "../secrets/index.ts";
+
+/** For the sign-in of the main process only: it goes to no page, child process or log. */
+export type CredentialWithSecret = WebCredential & { readonly password: string };
+
+/** Members that this release does not know are written back as they are. */
+type CredentialsFile = LooseRecord & { readonly credentials: LooseRecord[] };
+
+const defaultCredentialsPath = () => userDataPath("web-system-credentials.json");
+
+/** One login for each web site. Each call reads the file anew; a change that cannot be written throws. */
+export class WebCredentialStore {
+  readonly #secrets: Secrets;
+  readonly #document: JsonDocument<CredentialsFile>;
+
+  constructor(secrets: Secrets, file = defaultCredentialsPath) {
+    this.#secrets = secrets;
+    this.#document = new JsonDocument({ file, parse: parseCredentials, mode: OWNER_ONLY, backup: "same" });
+  }
+
+  listCredentialsPublic(): WebCredential[] {
+    return this.#list().map(publicView);
+  }
+
+  /** A blank password keeps the stored one. Without a key store none is stored, which `secretSet` tells. */
+  async saveCredential(input: LooseRecord): Promise<WebCredential> {
+    const domain = normalizeDomain(plainText(input.domain));
+    if (!domain) throw new Error("domain is required");
+    const password = plainText(input.password);
+    // Sealed first, so that nothing waits between reading the record and writing it.
+    const secret = password.trim() ? await this.#protect(password) : undefined;
+    const old = this.#list().find((record) => record.domain === domain) ?? {};
+    const now = new Date().toISOString();
+    const field = (name: string) => plainText(input[name] === undefined ? old[name] : input[name]);
+    const saved = {
+      id: old.id ?? `webcred-${domain.replace(/[^a-z\d-]+/g, "-")}`,
+      domain,
+      loginUrl: field("loginUrl"),
+      username: field("username"),
+      secretProtected: secret === undefined ? (old.secretProtected ?? null) : secret,
+      createdAt: old.createdAt ?? now,
+      updatedAt: now,
+    };
+    this.#change((records) => [...records.filter((record) => record.domain !== domain), saved]);
+    return publicView(saved);
+  }
+
+  deleteCredential(domainOrId: string): boolean {
+    if (!this.#list().some(isNamed(domainOrId))) return false;
+    this.#change((records) => records.filter((record) => !isNamed(domainOrId)(record)));
+    return true;
+  }
+
+  /** The password is empty when none is stored, and while the key store does not open it. */
+  async getCredentialWithSecret(domainOrId: string): Promise<CredentialWithSecret | null> {
+    const record = this.#list().find(isNamed(domainOrId));
+    if (!record) return null;
+    return { ...publicView(record), password: await this.#secrets.unprotectSecret(record.secretProtected) };
+  }
+
+  /** The longest domain wins, so that a site with a login of its own never gets its parent's. */
+  findCredentialForUrl(url: string): WebCredential | null {
+    if (!URL.canParse(url)) return null;
+    const { hostname } = new URL(url);
+    const fitting = this.listCredentialsPublic().filter(({ domain }) => isHostAllowed(hostname, [domain]));
+    return fitting.sort((a, b) => b.domain.length - a.domain.length)[0] ?? null;
+  }
+
+  #list(): LooseRecord[] {
+    return this.#document.readOr({ credentials: [] }).credentials;
+  }
+
+  #change(next: (records: LooseRecord[]) => LooseRecord[]): void {
+    this.#document.update((file) => ({ version: 1, ...file, credentials: next(file?.credentials ?? []) }));
+  }
+
+  async #protect(password: string): Promise<ProtectedSecret | null> {
+    try {
+      return await this.#secrets.protectSecret(password);
+    } catch (error) {
+      if (error instanceof KeyStoreUnavailableError) return null;
+      throw error;
+    }
+  }
+}
+
+const isNamed = (domainOrId: string) => (record: LooseRecord) =>
+  record.domain === domainOrId || record.id === domainOrId;
+
+function parseCredentials(content: unknown): CredentialsFile | undefined {
+  if (!isPlainRecord(content) || !Array.isArray(content.credentials)) return undefined;
+  return { ...content, credentials: recordsOf(content.credentials) };
+}
+
+const publicView = (record: LooseRecord): WebCredential => ({
+  id: plainText(record.id),
+  domain: plainText(record.domain),
+  loginUrl: plainText(record.loginUrl),
+  username: plainText(record.username),
+  secretSet: Boolean(record.secretProtected),
+  updatedAt: plainText(record.updatedAt),
+});

@@ -1,0 +1,134 @@
+import { readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { useDataFolder } from "../config/data-folder-fixture.ts";
+import { userDataPath } from "../config/index.ts";
+import { Secrets } from "../secrets/index.ts";
+import { WebCredentialStore } from "./credential-store.ts";
+import { buildWebSystemLearningPrompt, looksLikeWebSystemLearningIntent } from "./learning-intent.ts";
+import { handleWebSystemRelogin } from "./relogin.ts";
+
+useDataFolder();
+
+const ANN = { domain: "crm.test", loginUrl: "https://crm.test/login", username: "ann", password: "walnut" };
+let isLocked = false;
+const reversed = (bytes: Uint8Array) => Buffer.from(bytes).reverse();
+const secrets = new Secrets({
+  seal: async (text) => (isLocked ? Promise.reject(new Error("locked")) : reversed(Buffer.from(text))),
+  unseal: async (bytes) => reversed(bytes).toString(),
+});
+const store = new WebCredentialStore(secrets);
+const credentialsFile = () => userDataPath("web-system-credentials.json");
+
+beforeEach(() => {
+  isLocked = false;
+});
+
+describe("stored logins", () => {
+  test("a site has one, whose password is sealed and outlives a save without one", async () => {
+    await store.saveCredential({ ...ANN, domain: "HTTPS://CRM.test:8443/home" });
+    await store.saveCredential({ domain: "crm.test", username: "li", password: "" });
+    expect(store.listCredentialsPublic()).toMatchObject([
+      { id: "webcred-crm-test", loginUrl: ANN.loginUrl, username: "li", secretSet: true },
+    ]);
+    expect(await store.getCredentialWithSecret("crm.test")).toMatchObject({ password: "walnut" });
+    expect(readFileSync(credentialsFile(), "utf8")).not.toMatch(/walnut|d2FsbnV0/);
+    isLocked = true;
+    expect(await store.saveCredential(ANN)).toMatchObject({ secretSet: false });
+    await expect(store.saveCredential({ domain: " " })).rejects.toThrow("domain is required");
+  });
+
+  test("a damaged file costs none, and a subdomain never gets its parent's", async () => {
+    await store.saveCredential(ANN);
+    writeFileSync(credentialsFile(), '{"credentials": [');
+    await store.saveCredential({ ...ANN, domain: "hr.crm.test" });
+    const urls = ["https://a.hr.crm.test/", "https://www.crm.test/", "https://evilcrm.test/", "crm.test"];
+    const found = urls.map((url) => store.findCredentialForUrl(url)?.domain);
+    expect(found).toEqual(["hr.crm.test", "crm.test", undefined, undefined]);
+  });
+});
+
+describe("signing in again", () => {
+  const sessionFile = () => userDataPath("web-sessions", "crm.json");
+  const answer = (status: number, headers: Record<string, string>, body = "") =>
+    new Response(body, { status, headers: { "set-cookie": "sid=anonymous", ...headers } });
+
+  async function relogin(answers: Response[], more = {}) {
+    await store.saveCredential(ANN);
+    const fetch = vi.fn(async (..._call: unknown[]) => answers.shift() ?? answer(404, {}));
+    const request = { url: "https://crm.test/list", sessionStatePath: sessionFile(), ...more };
+    return { reply: await handleWebSystemRelogin(request, store, fetch), sent: fetch.mock.calls };
+  }
+
+  test("keeps the cookie that a form login sets on its redirect, for the owner only", async () => {
+    const { reply, sent } = await relogin(
+      [answer(302, { location: "/home", "set-cookie": "sid=a=b; Path=/" }), new Response("<h1>Home</h1>")],
+      { loginSpec: { contentType: "FORM", extraFields: { note: "a &b" } } },
+    );
+    expect(reply).toEqual({ ok: true, cookiesUpdated: 1 });
+    expect(sent).toMatchObject([
+      [ANN.loginUrl, { method: "POST", body: "username=ann&password=walnut&note=a+%26b" }],
+      ["https://crm.test/home", { method: "GET", headers: { cookie: "sid=a=b" } }],
+    ]);
+    expect(JSON.parse(readFileSync(sessionFile(), "utf8")).cookies).toMatchObject([{ value: "a=b" }]);
+    if (process.platform !== "win32") expect(statSync(sessionFile()).mode & 0o077).toBe(0);
+  });
+
+  test.each([
+    ["a refusal", answer(401, {}), 401],
+    ["the form again", answer(200, {}, '<form><input name="p" type="password">'), 200],
+    ["the shell of a single page", answer(200, {}, '<!doctype html><div id="app">'), 200],
+    ["a refusal in JSON", answer(200, {}, '{"code":401,"msg":"wrong"}'), 200],
+    ["a redirect to a stranger", answer(307, { location: "https://other.test/in" }), 307],
+    ["a redirect to plain http", answer(307, { location: "http://crm.test/in" }), 307],
+  ])("%s is no login", async (_name, given, status) => {
+    const { reply, sent } = await relogin([given]);
+    expect(reply).toEqual({ ok: false, code: "RELOGIN_FAILED", status });
+    expect(sent).toHaveLength(1);
+    expect(() => statSync(sessionFile())).toThrow();
+  });
+
+  test("the caller chooses neither a stranger for the password nor a file outside the sessions", async () => {
+    for (const url of ["https://evilcrm.test/login", "http://crm.test/login"])
+      expect(await relogin([], { loginSpec: { url } })).toMatchObject({ reply: { status: 0 }, sent: [] });
+    for (const file of ["../state.json", "deep/state.json", "state.txt"]) {
+      const sessionStatePath = path.join(userDataPath("web-sessions"), file);
+      await expect(relogin([], { sessionStatePath })).rejects.toThrow("directly in web-sessions");
+    }
+    expect((await relogin([], { url: "https://other.test" })).reply).toMatchObject({ code: "NO_CREDENTIAL" });
+  });
+});
+
+describe("a wish to learn a web system", () => {
+  test.each([
+    "Learn our CRM at https://crm.test",
+    "https://crm.test/home automate",
+    "Create a skill of the sales dashboard",
+    "学习一下我们的OA系统",
+    "https://oa.test学习一下这个",
+    "把这个后台做成技能",
+    "تعلّم نظام الإدارة لدينا",
+  ])("is %s", (text) => {
+    expect(looksLikeWebSystemLearningIntent(text)).toBe(true);
+    expect(looksLikeWebSystemLearningIntent(text, [{}])).toBe(false);
+  });
+
+  test.each([
+    "Write a roadmap for learning Python",
+    "download a file and connect to a database",
+    "Summarise https://docs.test/learn/python",
+    "I want to learn how a CRM works",
+    "Add access control to the dashboard",
+    "推荐几个机器学习的网站",
+    "学习英语",
+    "https://crm.test",
+  ])("is not %s", (text) => expect(looksLikeWebSystemLearningIntent(text)).toBe(false));
+
+  test("keeps the user's words in the engine's text, and names the address alone", () => {
+    const prompt = buildWebSystemLearningPrompt("学习\n这个系统（https://oa.test/a）");
+    expect(prompt).toContain(
+      "原始需求：\n学习 这个系统（https://oa.test/a）\n\n用户提到的入口地址：https://oa.test/a\n",
+    );
+    expect(buildWebSystemLearningPrompt("学习我们的 OA")).not.toContain("\n\n");
+  });
+});

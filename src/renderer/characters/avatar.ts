@@ -1,0 +1,18 @@
+import "./avatar.css";
+import { html, type TemplateResult } from "lit-html";
+
+/** Without the beginning that all official characters share, for where there is little room. */
+export function shortName(name: string): string {
+  return name.trim().replace(/^(?:Tovix|توفيكس) · (?=\S)/, "");
+}
+
+/** The letter that stands for a name. */
+export function monogram(name: string): string {
+  const [first = "?"] = shortName(name);
+  return first;
+}
+
+/** Its size is the custom property `--avatar-size`. */
+export function characterAvatar(name: string): TemplateResult {
+  return html`<span class="character-avatar" aria-hidden="true">${monogram(name)}</span>`;
+}

@@ -1,0 +1,48 @@
+import type { CharacterImportPreview } from "../../../../shared/channels/index.ts";
+import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../shared/values/index.ts";
+import { client, showToast } from "../../../base/index.ts";
+import type { ControlStore } from "../control-store.ts";
+import type { ControlCharacter, ImportPreviewSummary } from "../state.ts";
+import { noticeText } from "../words.ts";
+import { ownEntry } from "./character-list.ts";
+
+export function normalizePreview(answer: CharacterImportPreview): ImportPreviewSummary {
+  const { previewToken, format, container, canonical, compatibility, characterBook, duplicates } = answer;
+  const countOf = (section: string) => numberOf(fieldsOf(compatibility.counts)[section]) ?? 0;
+  const warnings = recordsOf(compatibility.warnings).map(({ code }) => textOf(code));
+  if (countOf("rejectedExecutable") > 0 && !warnings.includes("EXECUTABLE_REJECTED"))
+    warnings.unshift("EXECUTABLE_REJECTED");
+  return {
+    previewToken,
+    format,
+    container,
+    name: textOf(canonical.name),
+    level: textOf(compatibility.level),
+    supportedCount: countOf("supported"),
+    inertCount: countOf("preservedInert"),
+    bookEntryCount: characterBook?.entryCount ?? null,
+    duplicateKind: (duplicates.exact && "exact") || (duplicates.canonical && "canonical"),
+    warnings,
+  };
+}
+
+/** Stores the card that is shown. Answers the character to bind; null when it failed, or was left meanwhile. */
+export async function commitImport(control: ControlStore): Promise<ControlCharacter | null> {
+  const { importPreview, importCommitting } = control.state;
+  if (!importPreview || importCommitting) return null;
+  const { previewToken, duplicateKind } = importPreview;
+  control.dispatch({ type: "import.commitStarted" });
+  const answer = await client.characterWorlds.commitCharacterImport({
+    previewToken,
+    duplicateResolution: duplicateKind === "canonical" ? "create_copy" : undefined,
+  });
+  const isShown = control.state.importPreview?.previewToken === previewToken;
+  if (!answer.ok) {
+    if (!isShown) showToast(noticeText("import_failed"));
+    control.dispatch({ type: "import.commitFailed", previewToken, error: answer.error });
+    return null;
+  }
+  const character = ownEntry(answer.entity);
+  control.dispatch({ type: "import.committed", previewToken, character });
+  return isShown ? character : null;
+}

@@ -1,0 +1,34 @@
+import type { CharacterEntity, OfficialCharacter } from "../../../../shared/channels/index.ts";
+import { client } from "../../../base/index.ts";
+import type { ControlStore } from "../control-store.ts";
+import type { ControlCharacter } from "../state.ts";
+
+export function ownEntry({ id, displayName, currentRevisionId }: CharacterEntity): ControlCharacter {
+  return { id, displayName, currentRevisionId, officialId: "", tagline: "", categoryId: "" };
+}
+
+function officialEntry(character: OfficialCharacter): ControlCharacter {
+  const { id, installedCharacterId, displayName, currentRevisionId, tagline, categoryId } = character;
+  return {
+    id: installedCharacterId ?? `official:${id}`,
+    displayName,
+    currentRevisionId: currentRevisionId ?? "",
+    officialId: id,
+    tagline,
+    categoryId,
+  };
+}
+
+/** The official characters, then the user's own. Without the former, the feature may just be switched off. */
+export async function loadCharacters(control: ControlStore): Promise<void> {
+  const { listCharacters, listOfficialCharacters } = client.characterWorlds;
+  const [local, catalogue] = await Promise.all([listCharacters(), listOfficialCharacters()]);
+  if (!local.ok && !catalogue.ok) return;
+  const official = catalogue.ok ? catalogue.characters.map(officialEntry) : [];
+  const own = local.ok
+    ? local.characters.map(ownEntry)
+    : control.state.characters.filter(({ officialId }) => !officialId);
+  const installed = new Set(official.map(({ id }) => id));
+  const characters = [...official, ...own.filter(({ id }) => !installed.has(id))];
+  control.dispatch({ type: "characters.loaded", characters });
+}

@@ -1,0 +1,74 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import check from "lucide-static/icons/check.svg?raw";
+import person from "lucide-static/icons/user-round.svg?raw";
+import { hasText, t } from "../../../base/index.ts";
+import { characterAvatar, shortName } from "../../avatar.ts";
+import { drawIcon } from "../draw-icon.ts";
+import {
+  type CharacterControlState,
+  type ControlCharacter,
+  effectiveCharacterMode,
+  pinnedCharacter,
+} from "../state.ts";
+import { shownName } from "../words.ts";
+
+/** Of the user's own; the library has the rest. */
+const MAX_LISTED_CHARACTERS = 8;
+
+interface Group {
+  readonly key: string;
+  readonly heading: string;
+  readonly characters: readonly ControlCharacter[];
+}
+
+function groupsOf(characters: readonly ControlCharacter[]): Group[] {
+  const official = characters.filter(({ officialId }) => officialId);
+  const own = characters.filter(({ officialId }) => !officialId).slice(0, MAX_LISTED_CHARACTERS);
+  const categories = [...new Set(official.map(({ categoryId }) => categoryId))].map((id) => {
+    const key = `character.library.category.${id || "uncategorized"}`;
+    const heading = t(hasText(key) ? key : "character.officialHeading");
+    return { key, heading, characters: official.filter(({ categoryId }) => categoryId === id) };
+  });
+  if (own.length === 0) return categories;
+  return [...categories, { key: "own", heading: t("character.recentHeading"), characters: own }];
+}
+
+function drawCopy(name: string, tagline: string): TemplateResult {
+  return html`<span class="character-copy">
+    <bdi class="character-name" title=${name}>${shortName(name)}</bdi>
+    ${tagline ? html`<bdi class="character-note" title=${tagline}>${tagline}</bdi>` : nothing}
+  </span>`;
+}
+
+/** The choice of who answers. `select` gets null for the assistant itself. */
+export function renderList(
+  state: CharacterControlState,
+  { isLoaded, select }: { isLoaded: boolean; select(character: ControlCharacter | null): void },
+): TemplateResult {
+  const pinned = pinnedCharacter(state);
+  const optionRow = (character: ControlCharacter) =>
+    html`<button type="button" class="character-option" role="menuitemradio" aria-checked=${character === pinned}
+      data-character-official-id=${character.officialId || nothing} @click=${() => select(character)}>
+      ${characterAvatar(character.displayName)}
+      ${drawCopy(shownName(character.displayName), character.tagline)}
+      ${character.officialId ? html`<span class="character-option-badge">${t("character.officialBadge")}</span>` : nothing}
+      ${drawIcon(check)}
+    </button>`;
+  const drawGroup = ({ heading, characters }: Group) =>
+    html`<div role="group" aria-label=${heading}>
+      <div class="character-list-heading" aria-hidden="true">${heading}</div>
+      ${repeat(characters, ({ officialId, id }) => officialId || id, optionRow)}
+    </div>`;
+
+  return html`<div id="characterList" role="menu" aria-labelledby="characterPopoverTitle">
+    <button type="button" class="character-option" role="menuitemradio" data-character-mode="native"
+      aria-checked=${effectiveCharacterMode(state) === "native"} @click=${() => select(null)}>
+      <span class="character-avatar">${drawIcon(person)}</span>
+      ${drawCopy(t("character.nativeOption"), t("character.nativeTagline"))}
+      ${drawIcon(check)}
+    </button>
+    ${repeat(groupsOf(state.characters), ({ key }) => key, drawGroup)}
+    ${isLoaded && state.characters.length === 0 ? html`<p class="character-list-empty">${t("character.emptyLibrary")}</p>` : nothing}
+  </div>`;
+}

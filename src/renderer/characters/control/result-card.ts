@@ -1,0 +1,95 @@
+import { html, nothing, render } from "lit-html";
+import type { CharacterWorldsReceiptBlock, ReceiptAction } from "../../../shared/channels/index.ts";
+import type { ResultBlock } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
+import { client, el, t } from "../../base/index.ts";
+import { AUTHORING_KINDS } from "../authoring-marker.ts";
+import { characterAvatar } from "../avatar.ts";
+import { sendCharacterEvent } from "../events.ts";
+
+/** Each answers whether it worked. */
+const STEPS = {
+  async preview(request: ReceiptAction): Promise<boolean> {
+    const { sessionId } = request;
+    const present = await client.characterWorlds.getPreview(sessionId);
+    if (!present.ok) return false;
+    const expectedPreviewVersion = present.preview.previewVersion;
+    const answer = await client.characterWorlds.startPreview({ ...request, expectedPreviewVersion });
+    if (answer.ok) sendCharacterEvent("character-worlds:preview-changed", { sessionId });
+    return answer.ok;
+  },
+  async adjust(request: ReceiptAction): Promise<boolean> {
+    const { sessionId } = request;
+    const answer = await client.characterWorlds.adjustTarget(request);
+    if (answer.ok)
+      sendCharacterEvent("character-worlds:adjust", { sessionId, handle: answer.authoringContextHandle });
+    return answer.ok;
+  },
+  async view({ sessionId, receiptId, actionToken }: ReceiptAction): Promise<boolean> {
+    const answer = await client.characterWorlds.getReceiptView(sessionId, receiptId, actionToken);
+    if (answer.ok) sendCharacterEvent("character-worlds:view", answer);
+    return answer.ok;
+  },
+};
+
+type Action = keyof typeof STEPS;
+const ACTIONS: readonly Action[] = ["preview", "adjust", "view"];
+
+/** Tokens are good for minutes and a card stands for ever, so each click asks for its own. */
+async function runAction(action: Action, sessionId: string, receiptId: string): Promise<boolean> {
+  const answer = await client.characterWorlds.getReceiptActions(sessionId, receiptId);
+  return answer.ok && STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] });
+}
+
+function isReceipt(block: ResultBlock): block is CharacterWorldsReceiptBlock {
+  const { schemaVersion, kind, receiptId, displayName, revisionNumber, provenance } = block;
+  return (
+    schemaVersion === 1 &&
+    provenance === "agent_draft" &&
+    AUTHORING_KINDS.some((known) => known === kind) &&
+    typeof receiptId === "string" &&
+    textOf(displayName) !== "" &&
+    Number.isSafeInteger(revisionNumber) &&
+    Number(revisionNumber) > 0
+  );
+}
+
+/** The card in an answer for a character that the agent drafted. */
+export function renderCharacterResultCard(
+  block: ResultBlock,
+  { sessionId }: { sessionId: string },
+): HTMLElement {
+  const card = el("section", "assistant-renderer-block character-result-card");
+  if (!isReceipt(block)) {
+    card.classList.add("is-unavailable");
+    card.textContent = t("character.receipt.unavailable");
+    return card;
+  }
+  const { displayName, kind, revisionNumber, receiptId } = block;
+
+  const run = async (action: Action) => {
+    if (card.ariaBusy === "true") return;
+    draw("busy");
+    draw((await runAction(action, sessionId, receiptId)) ? "idle" : "failed");
+  };
+  const draw = (phase: "idle" | "busy" | "failed") => {
+    card.ariaBusy = String(phase === "busy");
+    // A button that is really disabled would lose the focus.
+    const button = (action: Action) =>
+      html`<button type="button" class="btn character-result-action ${action === "preview" ? "btn-edged" : ""}"
+        data-action=${action} aria-disabled=${phase === "busy"} @click=${() => run(action)}
+        >${t(`character.receipt.${action}`)}</button>`;
+    render(
+      html`${characterAvatar(displayName)}
+        <div class="character-copy">
+          <bdi class="character-name" title=${displayName}>${displayName}</bdi>
+          <span class="character-note">${t(`character.receipt.${kind}`)} · <bdi>v${revisionNumber}</bdi> · ${t("character.receipt.draft")}</span>
+          <span class="character-result-status" role="status">${phase === "failed" ? t("common.actionFailed") : nothing}</span>
+        </div>
+        <div class="character-result-actions">${ACTIONS.map(button)}</div>`,
+      card,
+    );
+  };
+  draw("idle");
+  return card;
+}

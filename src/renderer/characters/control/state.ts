@@ -1,0 +1,118 @@
+import type { CharacterImportPreview, CharacterPreview } from "../../../shared/channels/index.ts";
+import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+
+/** One that the control can offer. */
+export interface ControlCharacter {
+  readonly id: string;
+  readonly displayName: string;
+  /** Empty until an official character is installed. */
+  readonly currentRevisionId: string;
+  /** Empty for one of the user's own. */
+  readonly officialId: string;
+  readonly tagline: string;
+  readonly categoryId: string;
+}
+
+/** What the user sees of a card before importing it. */
+export interface ImportPreviewSummary
+  extends Pick<CharacterImportPreview, "previewToken" | "format" | "container"> {
+  readonly name: string;
+  readonly level: string;
+  readonly supportedCount: number;
+  readonly inertCount: number;
+  /** Null for a card without a world book. */
+  readonly bookEntryCount: number | null;
+  readonly duplicateKind: "exact" | "canonical" | null;
+  readonly warnings: readonly string[];
+}
+
+/** The trial of a character that the agent drafted. */
+export interface CharacterPreviewState
+  extends Pick<CharacterPreview, "previewVersion" | "bindingVersion" | "character" | "activation"> {
+  readonly loading: boolean;
+  /** The code of the last action, when it failed. */
+  readonly conflict: string | null;
+}
+
+export type CharacterApplicationReceipt = Pick<CharacterApplicationPayload, "status" | "revisionId">;
+
+export type Notice =
+  | "unavailable"
+  | "ordinary_attachment"
+  | "binding_fallback"
+  | "conflict"
+  | "import_failed"
+  | "import_too_large"
+  | "import_expired";
+
+/** Who speaks in a conversation. */
+export interface Role {
+  /** Null for the assistant itself. */
+  readonly characterRevisionId: string | null;
+  readonly characterName: string;
+  /** How the latest turn applied the character. */
+  readonly application: CharacterApplicationReceipt | null;
+}
+
+/** `available` and `characters` outlast a change of conversation; all else belongs to the one on screen. */
+export interface CharacterControlState extends Role {
+  readonly sessionId: string | null;
+  /** Rises with each change of conversation, so that what was asked before it can be dropped. */
+  readonly loadSeq: number;
+  readonly available: boolean;
+  readonly characters: readonly ControlCharacter[];
+  /** The version that the next change expects. */
+  readonly bindingVersion: number;
+  /** The pinned character's current revision, when that is not the pinned one. */
+  readonly newerRevisionId: string | null;
+  /** A change of the binding is under way. */
+  readonly selecting: boolean;
+  /** What comes back when the choice that is shown already is refused. */
+  readonly roleBeforeSelection: Role | null;
+  readonly notice: Notice | null;
+  readonly importPreview: ImportPreviewSummary | null;
+  readonly importCommitting: boolean;
+  readonly preview: CharacterPreviewState;
+}
+
+export const initialCharacterControlState: CharacterControlState = {
+  sessionId: null,
+  loadSeq: 0,
+  available: true,
+  characters: [],
+  characterRevisionId: null,
+  characterName: "",
+  application: null,
+  bindingVersion: 0,
+  newerRevisionId: null,
+  selecting: false,
+  roleBeforeSelection: null,
+  notice: null,
+  importPreview: null,
+  importCommitting: false,
+  preview: {
+    previewVersion: 0,
+    bindingVersion: 0,
+    character: false,
+    activation: null,
+    loading: false,
+    conflict: null,
+  },
+};
+
+/** Without the feature the assistant speaks, whatever is pinned. */
+export function effectiveCharacterMode(state: CharacterControlState): "native" | "character" {
+  return state.available && state.characterRevisionId ? "character" : "native";
+}
+
+/** The revision that the conversation could move on to. */
+export function effectiveBindingUpdates(state: CharacterControlState): string | null {
+  return state.available ? state.newerRevisionId : null;
+}
+
+/** The entry of the character that speaks, also when it was edited since it was pinned. */
+export function pinnedCharacter(state: CharacterControlState): ControlCharacter | undefined {
+  if (effectiveCharacterMode(state) === "native") return undefined;
+  const revisionId = state.newerRevisionId ?? state.characterRevisionId;
+  return state.characters.find(({ currentRevisionId }) => currentRevisionId === revisionId);
+}

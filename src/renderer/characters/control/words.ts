@@ -1,0 +1,16 @@
+import { t } from "../../base/index.ts";
+import type { Notice } from "./state.ts";
+
+const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
+  unavailable: "character.status.unavailable",
+  ordinary_attachment: "character.status.ordinaryAttachment",
+  binding_fallback: "character.status.bindingFallback",
+  conflict: "character.status.conflict",
+  import_failed: "character.import.failed",
+  import_too_large: "character.import.tooLarge",
+  import_expired: "character.import.expired",
+};
+
+export const noticeText = (notice: Notice): string => t(NOTICE_KEYS[notice]);
+
+export const shownName = (name: string): string => name || t("character.unnamed");

@@ -1,0 +1,21 @@
+/** What the control, the library and the cards in answers tell each other. None of them knows the others. */
+interface CharacterEvents {
+  "tovix:character-library-activated": { sessionId: string };
+  "character-worlds:preview-changed": { sessionId: string };
+  "character-worlds:adjust": { sessionId: string; handle: string };
+  "character-worlds:view": { entityId: string; revisionId: string };
+}
+
+export function sendCharacterEvent<Name extends keyof CharacterEvents>(
+  name: Name,
+  detail: CharacterEvents[Name],
+): void {
+  dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+export function onCharacterEvent<Name extends keyof CharacterEvents>(
+  name: Name,
+  listener: (detail: CharacterEvents[Name]) => void,
+): void {
+  addEventListener(name, (event) => event instanceof CustomEvent && listener(event.detail));
+}

@@ -1,0 +1,15 @@
+import "./texts/index.ts";
+import { onCharacterEvent } from "./events.ts";
+import { openLibrary } from "./open-library.ts";
+
+export { characterAuthoring } from "./authoring-marker.ts";
+export { renderCharacterResultCard } from "./control/result-card.ts";
+export { type CharacterControl, initCharacterSessionControl } from "./control/session-control.ts";
+export { appendSwitchNoticeArticle } from "./control/switch-notices.ts";
+
+/** Lets the card of a draft open the library at its character. */
+export function bindCharacterReceiptView(): void {
+  onCharacterEvent("character-worlds:view", ({ entityId, revisionId }) =>
+    openLibrary({ entityId, revisionId }),
+  );
+}

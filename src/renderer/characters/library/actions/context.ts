@@ -1,0 +1,23 @@
+import type { Refusal } from "../../../../shared/channels/index.ts";
+import type { LibraryNotice } from "../model/notices.ts";
+import type { CharacterLibraryState, LibraryAction } from "../model/state.ts";
+
+/** All that the actions know of the dialog. They read the state anew after every wait. */
+export interface LibraryActionsContext {
+  getState(): CharacterLibraryState;
+  dispatch(action: LibraryAction): void;
+  onActivated(sessionId: string): void;
+}
+
+/** A call that broke off is told like one that was refused. */
+export const answerOf = <Answer>(call: Promise<Answer>): Promise<Answer | Refusal> =>
+  call.catch((error: unknown) => {
+    console.error("[character library] a request failed:", error);
+    return { ok: false, error: "REQUEST_FAILED" };
+  });
+
+export function noticeOfRefusal({ error }: Refusal): LibraryNotice {
+  if (error.endsWith("REVISION_CONFLICT") || error === "CHARACTER_BINDING_CONFLICT")
+    return { code: "conflict" };
+  return { code: error === "CHARACTER_WORLDS_UNAVAILABLE" ? "unavailable" : "action_failed" };
+}

@@ -1,0 +1,116 @@
+import type { IpcResult, StoredRevision } from "../../../../shared/channels/index.ts";
+import { fieldsOf, numberOf } from "../../../../shared/values/index.ts";
+import { client } from "../../../base/index.ts";
+import { editedCard } from "../model/form.ts";
+import type { LibraryItem } from "../model/items.ts";
+import type { LibraryNotice } from "../model/notices.ts";
+import { answerOf, type LibraryActionsContext, noticeOfRefusal } from "./context.ts";
+import { readCurrentRevisionId } from "./reads.ts";
+
+type Revised = { revision: StoredRevision };
+
+const IMPORT_REFUSALS = new Map<string, LibraryNotice["code"]>([
+  ["NOT_A_CHARACTER_CARD", "ordinary_attachment"],
+  ["CARD_TOO_LARGE", "too_large"],
+  ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
+]);
+
+/** The actions that change the library. One runs at a time. */
+export function createMutations({ getState, dispatch }: LibraryActionsContext, reload: () => Promise<void>) {
+  async function mutate<Fields extends object>(
+    request: () => Promise<IpcResult<Fields>>,
+    noticeOf: (answer: Fields) => LibraryNotice,
+  ): Promise<void> {
+    const { busy, viewSerial } = getState();
+    if (busy) return;
+    dispatch({ type: "busy.set", busy: true });
+    const answer = await answerOf(request());
+    if (answer.ok) {
+      dispatch({ type: "mutation.settled", notice: noticeOf(answer), viewSerial });
+      return reload();
+    }
+    const notice = noticeOfRefusal(answer);
+    dispatch({ type: "mutation.failed", notice });
+    if (notice.code === "conflict") await reload();
+  }
+
+  return {
+    async saveForm(): Promise<void> {
+      const { form, busy } = getState();
+      if (!form || busy) return;
+      if (!form.values.name.trim())
+        return dispatch({ type: "notice.set", notice: { code: "name_required" } });
+      dispatch({ type: "form.saving" });
+      await mutate<Revised>(
+        () =>
+          client.characterWorlds.updateCharacterRevision({
+            characterId: form.entityId,
+            expectedBaseRevisionId: form.baseRevisionId,
+            canonical: editedCard(form),
+          }),
+        ({ revision }) => ({ code: "saved_revision", params: { number: revision.revisionNumber } }),
+      );
+    },
+
+    duplicateItem: ({ id, name }: LibraryItem) =>
+      mutate(
+        () => client.characterWorlds.duplicateCharacter(id),
+        () => ({ code: "duplicated", params: { name } }),
+      ),
+
+    async confirmAction(): Promise<void> {
+      const { confirm, history } = getState();
+      if (!confirm) return;
+      const characterId = confirm.entityId;
+      if (confirm.action === "archive") {
+        return mutate(
+          () => client.characterWorlds.archiveCharacter(characterId),
+          () => ({ code: "archived", params: { name: confirm.name } }),
+        );
+      }
+      const newest = history?.revisions[0]?.revisionId ?? "";
+      await mutate<Revised>(
+        async () =>
+          client.characterWorlds.restoreCharacterRevision({
+            characterId,
+            revisionId: confirm.revisionId,
+            expectedBaseRevisionId: await readCurrentRevisionId(characterId, newest),
+          }),
+        ({ revision }) => ({ code: "restored", params: { number: revision.revisionNumber } }),
+      );
+    },
+
+    /** Whatever is open stays open. */
+    async startImport(): Promise<void> {
+      if (getState().busy) return;
+      dispatch({ type: "busy.set", busy: true });
+      const notice = await importPickedCard();
+      dispatch({ type: "busy.set", busy: false });
+      if (notice) dispatch({ type: "notice.set", notice });
+      if (notice?.code === "import_report") await reload();
+    },
+  };
+}
+
+/** Null when the user picked no file. */
+async function importPickedCard(): Promise<LibraryNotice | null> {
+  const refused = (error: string): LibraryNotice => ({ code: IMPORT_REFUSALS.get(error) ?? "import_failed" });
+  const preview = await answerOf(client.characterWorlds.previewCharacterImport());
+  if (!preview.ok) return preview.canceled ? null : refused(preview.error);
+  const imported = await answerOf(
+    client.characterWorlds.commitCharacterImport({
+      previewToken: preview.previewToken,
+      ...(preview.duplicates.canonical && { duplicateResolution: "create_copy" }),
+    }),
+  );
+  if (!imported.ok) return refused(imported.error);
+  const counts = fieldsOf(preview.compatibility.counts);
+  return {
+    code: "import_report",
+    params: {
+      name: imported.entity.displayName,
+      supported: numberOf(counts.supported) ?? 0,
+      inert: numberOf(counts.preservedInert) ?? 0,
+    },
+  };
+}

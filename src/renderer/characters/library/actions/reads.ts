@@ -1,0 +1,80 @@
+import { client, createLatest } from "../../../base/index.ts";
+import { initialFormValues, type LibraryForm } from "../model/form.ts";
+import type { LibraryItem } from "../model/items.ts";
+import type { LibraryAction, LibraryDetail } from "../model/state.ts";
+import { answerOf, type LibraryActionsContext } from "./context.ts";
+
+/** The actions that show something of a character and change nothing. */
+export function createReads({ getState, dispatch }: LibraryActionsContext) {
+  const requests = createLatest();
+
+  /** A late answer never replaces what the user has turned to meanwhile. */
+  async function openView(read: Promise<LibraryAction | null>): Promise<void> {
+    const isLatest = requests.begin();
+    const { viewSerial } = getState();
+    const opening = await read;
+    if (!isLatest() || getState().viewSerial !== viewSerial) return;
+    dispatch(opening ?? { type: "notice.set", notice: { code: "action_failed" } });
+  }
+
+  return {
+    async openDetail(item: LibraryItem): Promise<void> {
+      requests.begin();
+      const itemId = item.id;
+      dispatch({ type: "detail.selected", itemId });
+      const detail = await readDetail(item);
+      dispatch(detail ? { type: "detail.loaded", itemId, detail } : { type: "detail.failed", itemId });
+    },
+    openEdit: (item: LibraryItem) =>
+      openView(readForm(item).then((form) => form && { type: "form.opened", form })),
+    openHistory: ({ id, name }: LibraryItem) =>
+      openView(
+        answerOf(client.characterWorlds.getCharacterHistory(id)).then((answer) =>
+          answer.ok
+            ? { type: "history.opened", history: { entityId: id, name, revisions: answer.revisions } }
+            : null,
+        ),
+      ),
+    async exportItem({ currentRevisionId, name }: LibraryItem): Promise<void> {
+      const answer = await answerOf(client.characterWorlds.exportCharacter(currentRevisionId));
+      if (answer.ok) dispatch({ type: "notice.set", notice: { code: "exported", params: { name } } });
+      else if (!answer.canceled) dispatch({ type: "notice.set", notice: { code: "action_failed" } });
+    },
+  };
+}
+
+async function readDetail(item: LibraryItem): Promise<LibraryDetail | null> {
+  if (item.officialId) {
+    const answer = await answerOf(client.characterWorlds.getOfficialCharacter(item.officialId));
+    if (answer.ok) return answer.character;
+  }
+  // An installed official character can be read also while the catalogue is switched off.
+  if (!item.currentRevisionId) return null;
+  const answer = await answerOf(client.characterWorlds.getCharacterRevision(item.currentRevisionId));
+  if (!answer.ok) return null;
+  const { description, personality, scenario } = answer.revision.canonical;
+  return { summary: description, personality, scenario };
+}
+
+/** The list may be older than the last save, so the main process is asked which revision is the current one. */
+export async function readCurrentRevisionId(characterId: string, guess: string): Promise<string> {
+  const answer = await answerOf(client.characterWorlds.getCharacter(characterId));
+  return answer.ok ? answer.character.currentRevisionId : guess;
+}
+
+async function readForm(item: LibraryItem): Promise<LibraryForm | null> {
+  const baseRevisionId = await readCurrentRevisionId(item.id, item.currentRevisionId);
+  const answer = await answerOf(client.characterWorlds.getCharacterRevision(baseRevisionId));
+  if (!answer.ok) return null;
+  const { canonical, revisionNumber } = answer.revision;
+  const values = initialFormValues(canonical);
+  return {
+    entityId: item.id,
+    baseRevisionId,
+    revisionNumber,
+    canonical,
+    initialValues: values,
+    values,
+    isSaving: false,
+  };
+}

@@ -1,0 +1,239 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+
+type Entry = typeof import("./testing/entry.ts");
+
+let bench: PageBench;
+
+beforeAll(async () => {
+  bench = await startPageBench({ entry: "characters/library/testing/entry.ts" });
+}, 60_000);
+afterAll(() => bench?.stop());
+beforeEach(async () => {
+  await bench.load(
+    `<textarea id="promptInput"></textarea><section id="characterLibraryModal" hidden></section>`,
+  );
+  await inPage((base) => base.startPage());
+});
+
+function inPage<Result>(
+  work: (base: Entry, given: never) => Result,
+  given?: unknown,
+): Promise<Awaited<Result>> {
+  return bench.page.evaluate(`(${work})(globalThis.base, ${JSON.stringify(given)})`) as Promise<
+    Awaited<Result>
+  >;
+}
+const find = (selector: string) => bench.page.locator(selector);
+const click = (selector: string) => find(selector).click();
+const press = (key: string) => bench.page.keyboard.press(key);
+const act = (action: string) => click(`[data-library-action=${action}]`);
+const field = (name: string) => find(`[data-field=${name}]`);
+const names = () => find(".library-card-name").allInnerTexts();
+const notice = async () => (await find("#characterLibraryNotice").allInnerTexts()).join();
+const isOpen = () => find("#characterLibraryModal").isVisible();
+const hasFocus = (selector: string) =>
+  find(selector).evaluate((element) => element === document.activeElement);
+const firstArguments = async (member: string) => (await bench.calls(member)).map(([first]) => first);
+const open = (target = {}) => inPage((base, given) => base.openCharacterLibrary(given), target);
+const hold = (member: string) => inPage(({ main }, given) => main.hold(given), member);
+const release = (member: string) => inPage(({ main }, given) => main.release(given), member);
+const answer = (member: string, value: object) =>
+  inPage(
+    ({ main }, [name, given]: [string, object]) => void Object.assign(main.answers, { [name]: () => given }),
+    [member, value],
+  );
+const card = (id: string) => `[data-entity-id="${id}"] button`;
+
+describe("browsing", () => {
+  test("a stranger's name is text, a search leads beyond its group, and the next opening is fresh", async () => {
+    await open();
+    expect(await names()).toEqual(["<img src=x>", "Ada", "Planner"]);
+    expect(await find(card("bo")).innerText()).toContain("In use");
+    await bench.page.keyboard.type("accountant");
+    await click(".library-empty button");
+    expect(await names()).toEqual(["Accountant"]);
+    await click(card("official:tax"));
+    await expect.poll(() => find(".library-section").allInnerTexts()).toEqual(["How it works\nCount"]);
+    expect([await hasFocus(card("official:tax")), await find("[data-library-action]").count()]).toEqual([
+      true,
+      0,
+    ]);
+    await press("Escape");
+    await open();
+    expect([await find("#characterLibrarySearch").inputValue(), (await names()).length]).toEqual(["", 3]);
+    expect(await firstArguments("getCharacterRevision")).toEqual(["ada2", "bo1"]);
+  });
+
+  test("the cards are one stop of the Tab key, which also reaches the source", async () => {
+    await open();
+    for (const stop of ["#characterLibraryTagFilter", "[role=combobox]", card("bo")]) {
+      await press("Tab");
+      expect(await hasFocus(stop)).toBe(true);
+    }
+    for (const key of ["ArrowRight", "Enter", "Tab"]) await press(key);
+    expect(await hasFocus("[role=region][aria-label=Ada]")).toBe(true);
+  });
+
+  test("an installed official character is listed once, and found by the ids of its copy", async () => {
+    await inPage(({ main }) => main.store("tax", { name: "Copy" }, "official"));
+    await open({ editCharacterId: "tax1" });
+    expect([await names(), await hasFocus(card("official:tax"))]).toEqual([["Accountant"], true]);
+    await click("[data-library-group=all]");
+    expect(await names()).toHaveLength(4);
+  });
+
+  test.each([
+    ["listCharacters", ["Planner"], "Your characters could not be loaded"],
+    ["listOfficialCharacters", ["<img src=x>", "Ada"], /^$/],
+  ])("when %s fails, the other list shows", async (member, shown, told) => {
+    await answer(member, { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" });
+    await open();
+    expect(await names()).toEqual(shown);
+    expect(await notice()).toMatch(told);
+  });
+});
+
+describe("editing", () => {
+  test("an untouched form closes, and a save keeps what was not touched", async () => {
+    await open({ editCharacterId: "ada2" });
+    await press("Escape");
+    expect(await isOpen()).toBe(false);
+    await open({ editCharacterId: "ada" });
+    await field("name").fill("  ");
+    await press("Enter");
+    expect(await notice()).toBe("Give the character a name.");
+    await field("name").fill(" Ava ");
+    await press("Enter");
+    await expect.poll(names).toContain("Ava");
+    expect(await notice()).toBe("Saved as revision 3.");
+    await open({ editCharacterId: "ada" });
+    await field("tags").fill("a，b, c, ,");
+    await press("Enter");
+    const kept = { name: "Ava", description: "One\r\nTwo", firstMessage: "Hi" };
+    expect(await firstArguments("updateCharacterRevision")).toMatchObject([
+      { expectedBaseRevisionId: "ada2", canonical: { ...kept, tags: ["maths, pure", "Engines"] } },
+      { expectedBaseRevisionId: "ada3", canonical: { ...kept, tags: ["a", "b", "c"] } },
+    ]);
+  });
+
+  test("typed text outlasts every way out, a change of language and a conflict", async () => {
+    await open({ editCharacterId: "ada" });
+    await field("scenario").fill("typed");
+    await press("Escape");
+    await bench.page.mouse.click(4, 4);
+    await click("#characterLibraryCloseBtn");
+    await click("#characterLibraryCreateBtn");
+    await open({ entityId: "bo" });
+    expect([await notice(), await find("#promptInput").inputValue()]).toEqual([
+      expect.stringContaining("unsaved"),
+      "",
+    ]);
+
+    await inPage(({ main }) => main.store("ada", { name: "Elsewhere" }));
+    await hold("updateCharacterRevision");
+    await click("[data-library-save]");
+    expect(await field("scenario").isEditable()).toBe(false);
+    await release("updateCharacterRevision");
+    await expect.poll(notice).toContain("changed elsewhere");
+    await field("scenario").press("Home");
+    await inPage((base) => base.setLocale("zh-CN"));
+    await bench.page.keyboard.type("still ");
+    expect([await field("scenario").inputValue(), await find("[data-library-save]").innerText()]).toEqual([
+      "still typed",
+      "保存",
+    ]);
+    await click("[data-library-back]");
+    expect(await names()).toContain("Elsewhere");
+  });
+
+  test("late answers leave a form alone that was opened meanwhile", async () => {
+    await open({ entityId: "ada" });
+    await hold("getCharacterHistory");
+    await hold("duplicateCharacter");
+    for (const action of ["history", "duplicate", "edit"]) await act(action);
+    await field("scenario").fill("typed");
+    await release("getCharacterHistory");
+    await release("duplicateCharacter");
+    await expect.poll(notice).toBe("Made a copy of “Ada”.");
+    expect([await field("scenario").inputValue(), await hasFocus("[data-field=scenario]")]).toEqual([
+      "typed",
+      true,
+    ]);
+  });
+
+  test("restoring and archiving ask first, and a restore builds on the revision that is current by then", async () => {
+    await open({ entityId: "ada" });
+    await act("history");
+    const restore = "[data-history-revision-id=ada1] [data-library-restore]";
+    await click(restore);
+    await click("[data-library-confirm=no]");
+    expect(await hasFocus(restore)).toBe(true);
+    await inPage(({ main }) => main.store("ada", { name: "Ada" }));
+    await press("Enter");
+    await press("Enter");
+    await expect.poll(notice).toBe("Restored as revision 4.");
+    await expect.poll(() => find(card("ada")).innerText()).toContain("An engineer.");
+
+    await click(card("ada"));
+    await act("archive");
+    expect(await bench.calls("archiveCharacter")).toEqual([]);
+    await press("Enter");
+    await expect.poll(names).not.toContain("Ada");
+  });
+});
+
+describe("using a character", () => {
+  test("an official one is installed and bound, and no second choice starts meanwhile", async () => {
+    await open({ entityId: "plan" });
+    await hold("installOfficialCharacter");
+    await click("[data-library-activate]");
+    await click(card("ada"));
+    await find("[data-library-activate]").press("Enter");
+    await release("installOfficialCharacter");
+    await expect.poll(isOpen).toBe(false);
+    expect(await firstArguments("activateLibraryItem")).toEqual([
+      { sessionId: "s", kind: "character", revisionId: "plan1", expectedBindingVersion: 7 },
+    ]);
+    expect(await inPage((base) => base.activated)).toEqual(["s"]);
+  });
+
+  test("a refusal is told, also when the dialog was closed meanwhile", async () => {
+    await answer("activateLibraryItem", { ok: false, error: "CHARACTER_BINDING_CONFLICT" });
+    await open({ entityId: "ada" });
+    await click("[data-library-activate]");
+    await expect.poll(notice).toContain("changed elsewhere");
+    await hold("activateLibraryItem");
+    await click("[data-library-activate]");
+    await press("Escape");
+    await release("activateLibraryItem");
+    await expect.poll(() => find(".toast-container").innerText()).toContain("changed elsewhere");
+    expect(await inPage((base) => base.activated)).toEqual([]);
+  });
+
+  test("creating is handed to the composer", async () => {
+    await open();
+    await click("#characterLibraryCreateBtn");
+    expect([await isOpen(), await hasFocus("#promptInput")]).toEqual([false, true]);
+    expect(await find("#promptInput").inputValue()).toContain("Create a character");
+  });
+});
+
+test("an import tells how it ended, and a card that is there already becomes a copy", async () => {
+  const compatibility = { counts: { supported: 5 } };
+  const preview = { ok: true, previewToken: "p", duplicates: { canonical: {} }, compatibility };
+  await answer("commitCharacterImport", { ok: true, entity: { displayName: "Cy" } });
+  await open();
+  for (const [picked, told] of [
+    [{ ok: false, canceled: true }, ""],
+    [{ ok: false, error: "NOT_A_CHARACTER_CARD" }, "This file is not a character card."],
+    [preview, "Imported “Cy”. Fields in use: 5; kept but not used: 0."],
+  ] as const) {
+    await answer("previewCharacterImport", picked);
+    await click("#characterLibraryImportBtn");
+    await expect.poll(notice).toBe(told);
+  }
+  expect(await firstArguments("commitCharacterImport")).toEqual([
+    { previewToken: "p", duplicateResolution: "create_copy" },
+  ]);
+});

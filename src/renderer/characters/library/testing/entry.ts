@@ -1,0 +1,16 @@
+import "../../texts/index.ts";
+import { initI18n, store } from "../../../base/index.ts";
+import { onCharacterEvent } from "../../events.ts";
+
+export { setLocale } from "../../../base/index.ts";
+export { openCharacterLibrary } from "../index.ts";
+export { main } from "./scripted-main.ts";
+
+/** The conversations of which the page was told that their character has changed. */
+export const activated: string[] = [];
+
+export async function startPage(): Promise<void> {
+  await initI18n();
+  store.set("activeSessionId", "s");
+  onCharacterEvent("tovix:character-library-activated", ({ sessionId }) => activated.push(sessionId));
+}

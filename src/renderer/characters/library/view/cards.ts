@@ -1,0 +1,68 @@
+import { html, nothing } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { repeat } from "lit-html/directives/repeat.js";
+import search from "lucide-static/icons/search.svg?raw";
+import { drawIcon, getLocale, t } from "../../../base/index.ts";
+import { filterLibraryItems, sortLibraryItems } from "../model/groups.ts";
+import type { LibraryItem } from "../model/items.ts";
+import { walkGrid } from "./arrow-keys.ts";
+import type { Scene } from "./intents.ts";
+import { drawBadges, drawMarker, drawTags, shownName } from "./parts.ts";
+
+const SHOWN_TAGS = 3;
+
+export function renderList(scene: Scene, collator: Intl.Collator) {
+  const { items, selectedItemId } = scene.state;
+  if (!items) return html`<p class="library-waiting">${t("character.library.loading")}</p>`;
+  const shown = sortLibraryItems(filterLibraryItems(items, scene.state), { now: Date.now(), collator });
+  if (shown.length === 0) return drawEmpty(scene, items);
+  const tabStop = shown.find((item) => item.id === selectedItemId) ?? shown[0];
+  const card = (item: LibraryItem) =>
+    guard([item, item === tabStop, item.id === selectedItemId, getLocale()], () =>
+      drawCard(scene, item, item === tabStop),
+    );
+  return html`<div id="characterLibraryGrid" class="library-grid" role="list"
+    @keydown=${(event: KeyboardEvent) => walkGrid(event, "[data-library-select]")}>
+    ${repeat(shown, ({ id }) => id, card)}
+  </div>`;
+}
+
+/** A search runs within the chosen group, so the way to what it finds elsewhere is offered. */
+function drawEmpty({ state, intents }: Scene, items: readonly LibraryItem[]) {
+  const count = filterLibraryItems(items, { ...state, groupId: "all" }).length;
+  const showAll = html`<button type="button" class="btn btn-edged"
+    @click=${() => intents.dispatch({ type: "group.changed", groupId: "all" })}>
+    ${t("character.library.showAll", { count })}
+  </button>`;
+  return html`<div class="library-empty">
+    ${drawIcon(search)}
+    <p>${t("character.library.emptyList")}</p>
+    ${count > 0 ? showAll : nothing}
+  </div>`;
+}
+
+/** Every official name begins with the maker's, which the line below it says already. */
+const titleOf = ({ name, source }: LibraryItem): string =>
+  shownName(source === "official" ? name.replace(/^\S+ · /, "") : name);
+
+function drawCard(scene: Scene, item: LibraryItem, isTabStop: boolean) {
+  const text = item.tagline || item.summary;
+  const moreTags = item.tags.length - SHOWN_TAGS;
+  return html`<div class="library-card" role="listitem" data-entity-id=${item.id}>
+    <button type="button" class="library-card-face" data-library-select tabindex=${isTabStop ? 0 : -1}
+      aria-pressed=${item.id === scene.state.selectedItemId} @click=${() => scene.intents.openDetail(item)}>
+      <span class="library-card-head">
+        ${drawMarker(item)}
+        <span class="library-card-heading">
+          <bdi class="library-card-name" title=${item.name}>${titleOf(item)}</bdi>
+          ${drawBadges(item)}
+        </span>
+      </span>
+      <span class="library-card-text" dir="auto" title=${text}>${text}</span>
+      <span class="library-card-tags" title=${item.tags.join(" · ")}>
+        ${drawTags(item.tags.slice(0, SHOWN_TAGS))}
+        ${moreTags > 0 ? html`<bdi class="library-count">+${moreTags}</bdi>` : nothing}
+      </span>
+    </button>
+  </div>`;
+}

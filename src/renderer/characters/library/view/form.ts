@@ -1,0 +1,58 @@
+import { html } from "lit-html";
+import { t } from "../../../base/index.ts";
+import { FORM_VALUE_KEYS, type FormField, type LibraryForm } from "../model/form.ts";
+import type { Scene } from "./intents.ts";
+import { shownName } from "./parts.ts";
+
+const FORM_FIELD_LABELS: Record<FormField, string> = {
+  name: "character.library.fieldName",
+  description: "character.library.fieldDescription",
+  personality: "character.library.fieldPersonality",
+  scenario: "character.library.fieldScenario",
+  tags: "character.library.fieldTags",
+};
+
+export function renderForm(scene: Scene, form: LibraryForm) {
+  const { state, intents } = scene;
+  const save = (event: Event) => {
+    event.preventDefault();
+    void intents.saveForm();
+  };
+  return html`<form class="library-page" @submit=${save}>
+    <div class="library-page-body">
+      <header class="library-page-head">
+        <h3>${t("character.library.editTitle", { name: shownName(form.initialValues.name) })}</h3>
+        <span class="library-badge" data-library-revision>
+          ${t("character.library.revisionLabel", { number: form.revisionNumber })}
+        </span>
+      </header>
+      ${FORM_VALUE_KEYS.map(
+        (field) => html`<label class="library-field">
+          <span>${t(FORM_FIELD_LABELS[field])}</span>${drawControl(scene, form, field)}
+        </label>`,
+      )}
+    </div>
+    <footer class="library-page-foot">
+      <p class="library-note">${t("character.library.editHint")}</p>
+      <button type="button" class="btn btn-edged" data-library-back
+        @click=${() => intents.dispatch({ type: "view.closed" })}>${t("character.library.cancel")}</button>
+      <button type="submit" class="btn btn-main" data-library-save aria-disabled=${state.busy}>
+        ${t("character.library.save")}
+      </button>
+    </footer>
+  </form>`;
+}
+
+/** A control gets its text once. No redraw writes to it again, so the caret and a running composition stay. */
+function drawControl({ intents }: Scene, form: LibraryForm, field: FormField) {
+  const typed = ({ target }: Event) => {
+    if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)
+      intents.dispatch({ type: "form.typed", field, value: target.value });
+  };
+  const text = form.initialValues[field];
+  return field === "name" || field === "tags"
+    ? html`<input class="field" data-field=${field} autocomplete="off" .value=${text}
+        ?readonly=${form.isSaving} @input=${typed} />`
+    : html`<textarea class="field" data-field=${field} rows="3" .value=${text}
+        ?readonly=${form.isSaving} @input=${typed}></textarea>`;
+}

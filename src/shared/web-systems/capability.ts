@@ -1,0 +1,127 @@
+/* What the tools of a learned system are made of, read from the files that the generator wrote. */
+import { fieldsOf, firstText, listOf, plainText, recordsOf, textOf, uniqueStrings } from "../values/index.ts";
+import type { ApiContract, RequestField } from "./contract.ts";
+
+export interface ToolParam {
+  /** The argument's name in a call. */
+  readonly id: string;
+  /** The request field's name, as the system spells it. */
+  readonly name: string;
+  readonly label: string;
+  readonly type: string;
+  readonly required: boolean;
+  /** The only values that it takes, when its type is "enum". */
+  readonly choices: readonly string[];
+  readonly examples: readonly string[];
+  /** "object" or "array" when the text is to hold JSON of that kind, else empty. */
+  readonly json: string;
+}
+
+export interface Capability {
+  readonly id: string;
+  /** The playbook's action that it runs. */
+  readonly action: string;
+  readonly title: string;
+  readonly risk: string;
+  readonly intents: readonly string[];
+  readonly params: readonly ToolParam[];
+  /** The contract that it sends. Empty when none was learned. */
+  readonly contractId: string;
+}
+
+export interface CapabilityMap {
+  readonly systemId: string;
+  readonly systemName: string;
+  readonly generatedAt: string;
+  readonly capabilities: readonly Capability[];
+}
+
+export type CallableContract = Pick<ApiContract, "id" | "endpoint" | "method" | "contentType"> & {
+  /** Without those that the executor fills in from the form's page. */
+  readonly requestFields: readonly RequestField[];
+  /** The members that the body's schema names at its top: a dot in one of them does not nest. */
+  readonly bodyMembers: readonly string[];
+};
+
+const optionValue = (option: unknown) =>
+  firstText(fieldsOf(option).value, fieldsOf(option).label, option).trim();
+
+function paramsOf(stored: unknown): ToolParam[] {
+  const { required, properties } = fieldsOf(stored);
+  return Object.entries(fieldsOf(properties)).map(([id, param]) => {
+    const { name, label, type, options, examples, json } = fieldsOf(param);
+    return {
+      id,
+      name: firstText(name, id),
+      label: firstText(label, name).trim(),
+      type: firstText(type, "string").toLowerCase(),
+      required: listOf(required).includes(id),
+      choices: uniqueStrings(listOf(options).map(optionValue)),
+      examples: listOf(examples).map(String),
+      json: textOf(json),
+    };
+  });
+}
+
+function capabilityOf(stored: Record<string, unknown>): Capability {
+  return {
+    id: firstText(stored.id, stored.action),
+    action: firstText(stored.action, stored.id),
+    title: firstText(stored.title, stored.id, "Action"),
+    risk: firstText(stored.risk, "read"),
+    intents: uniqueStrings(stored.intents),
+    params: paramsOf(stored.params),
+    contractId: textOf(listOf(fieldsOf(stored.execution).apiContractRefs)[0]),
+  };
+}
+
+/** What `capability-map.json` holds; null when it is no such map. Of two capabilities with one id the later counts. */
+export function capabilityMapOf(stored: unknown, fallbackId: string): CapabilityMap | null {
+  const { systemId, systemName, generatedAt, capabilities } = fieldsOf(stored);
+  if (!Array.isArray(capabilities)) return null;
+  const named = recordsOf(capabilities)
+    .map(capabilityOf)
+    .filter(({ id }) => id);
+  return {
+    systemId: firstText(systemId, fallbackId),
+    systemName: firstText(systemName, systemId, fallbackId),
+    generatedAt: textOf(generatedAt),
+    capabilities: [...new Map(named.map((capability) => [capability.id, capability])).values()],
+  };
+}
+
+function requestFieldOf(stored: Record<string, unknown>): RequestField {
+  const options = recordsOf(stored.options).map(({ label, value }) => ({
+    label: textOf(label),
+    value: plainText(value),
+  }));
+  const { name, type, required } = stored;
+  return {
+    name: textOf(name).trim(),
+    in: textOf(stored.in),
+    type: textOf(type),
+    required: !!required,
+    options,
+  };
+}
+
+/** The contracts that `api-map.json` holds. */
+export function callableContractsOf(apiMap: unknown): CallableContract[] {
+  return recordsOf(fieldsOf(apiMap).contracts).map((stored) => ({
+    id: textOf(stored.id),
+    endpoint: textOf(stored.endpoint),
+    method: firstText(stored.method, "GET").toUpperCase(),
+    contentType: textOf(stored.contentType),
+    requestFields: recordsOf(stored.requestFields)
+      .filter(({ fromPage }) => !fromPage)
+      .map(requestFieldOf),
+    bodyMembers: Object.keys(fieldsOf(fieldsOf(stored.requestSchema).properties)),
+  }));
+}
+
+export function resolveCapabilityContract(
+  { contractId }: Capability,
+  contracts: readonly CallableContract[],
+): CallableContract | undefined {
+  return contractId ? contracts.find(({ id }) => id === contractId) : undefined;
+}

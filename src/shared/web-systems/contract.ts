@@ -1,0 +1,80 @@
+/* One HTTP operation of a web system, as those who learn it write it down and those who call it read it. */
+
+/** A published schema may hold any member of JSON Schema; these are the ones that we write and read. */
+export interface JsonSchema {
+  readonly type?: string | readonly string[];
+  readonly properties?: Readonly<Record<string, JsonSchema>>;
+  readonly required?: readonly string[];
+  readonly items?: JsonSchema;
+  readonly enum?: readonly unknown[];
+  readonly examples?: readonly unknown[];
+  readonly nullable?: boolean;
+  readonly description?: string;
+  readonly [member: string]: unknown;
+}
+
+/** A value with its texts and numbers replaced by words such as "<string>". */
+export type Shape = string | number | boolean | readonly Shape[] | { readonly [member: string]: Shape };
+
+export interface FieldOption {
+  readonly label: string;
+  readonly value: string;
+  readonly type?: string;
+}
+
+/** One input of an operation. */
+export interface RequestField {
+  /** As the system spells it. In a recorded JSON body "a.b" is the member `b` of `a`, and "a[].b" that of its items. */
+  readonly name: string;
+  /** "path", "query", "body", "formData" or "graphql-arg". Without it the method decides between query and body. */
+  readonly in?: string;
+  readonly type: string;
+  readonly required: boolean;
+  /** The only values that the system takes. From a published document, never from recorded traffic. */
+  readonly enum?: readonly unknown[];
+  /** Values seen in recorded traffic. They restrict nothing. */
+  readonly examples?: readonly unknown[];
+  /** Of a form's field. */
+  readonly label?: string;
+  readonly options?: readonly FieldOption[];
+  /** Its value is a secret, which no tool asks for. */
+  readonly sensitive?: boolean;
+}
+
+export interface PaginationHint {
+  readonly mode: "page" | "offset" | "cursor";
+  readonly param: string;
+  readonly itemsPath: string;
+  readonly nextPath?: string;
+  readonly start?: number;
+}
+
+export interface ApiContract {
+  readonly id: string;
+  /** "openapi", "graphql", "har", "probe" or "frontend-hint"; from a scan "static-form" or "network-observed". */
+  readonly source: string;
+  readonly authoritative?: boolean;
+  /** An absolute address without its query; of a probe or a hint only the path. */
+  readonly endpoint: string;
+  readonly method: string;
+  /** "read" or "submit"; of a hinted write "write", or "high" for DELETE. */
+  readonly risk?: string;
+  readonly operationId?: string;
+  readonly summary?: string;
+  readonly graphqlOperation?: "query" | "mutation";
+  readonly contentType?: string;
+  readonly requestFields?: readonly RequestField[];
+  readonly requestSchema?: JsonSchema;
+  readonly responseSchema?: JsonSchema;
+  readonly responseShape?: Shape;
+  readonly deprecated?: boolean;
+  readonly sourceDoc?: string;
+  readonly observedStatuses?: readonly number[];
+  readonly sampleCount?: number;
+  readonly pagination?: PaginationHint;
+  /** False for a hint that no request has confirmed. */
+  readonly verified?: boolean;
+  readonly confidence?: "high";
+  readonly access?: "forbidden";
+  readonly note?: string;
+}

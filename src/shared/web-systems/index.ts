@@ -1,0 +1,40 @@
+/* The rules that the programs for learned web systems, their tool server and the main process have in common. */
+
+export { isHostAllowed, isUrlAllowed, joinUrl, normalizeAllowList, normalizeDomain } from "./allow-list.ts";
+export { bindArguments, buildApiPlan, pathParametersOf } from "./api-plan.ts";
+export * from "./capability.ts";
+export type * from "./contract.ts";
+export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
+export {
+  type ActionPlan,
+  type ApiRequestOperation,
+  type AuthRecipe,
+  type Confirmation,
+  type HeaderRule,
+  type Pagination,
+  type PlaybookAction,
+  type PlaybookContract,
+  type RefreshCandidate,
+  RISK_ORDER,
+  type Risk,
+  type WebSystemPlaybook,
+} from "./playbook.ts";
+export { type FollowedAnswer, followRedirects, type WebRequest } from "./redirects.ts";
+export { hasPasswordField, looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
+export {
+  authRecipePathOf,
+  SESSIONS_FOLDER,
+  type StorageItem,
+  type StorageState,
+  type StoredCookie,
+  slugifySystem,
+  storageStateOf,
+} from "./storage-state.ts";
+export {
+  holdsDestructiveWord,
+  holdsMutatingWord,
+  isReadLikeRequest,
+  isReadMethod,
+  isSignOutUrl,
+  mayOpenWhileLearning,
+} from "./words.ts";

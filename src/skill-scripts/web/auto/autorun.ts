@@ -1,0 +1,103 @@
+import path from "node:path";
+import {
+  fieldsOf,
+  firstText,
+  type LooseRecord,
+  textOf,
+  uniqueStrings,
+} from "../../../shared/values/index.ts";
+import { type Command, errorText, printJson, type Terminal } from "../../base/index.ts";
+import { launchChromium, MissingLibrary, openSignedInContext, requirePlaywright } from "../browser/index.ts";
+import { readSessionFile } from "../login/index.ts";
+import { modelAccessOf } from "./decision.ts";
+import { distillProcedureCard, type TrajectoryStep } from "./procedure-card.ts";
+import { runTask, type WebTask } from "./task-loop.ts";
+
+const DEFAULT_MAX_STEPS = 30;
+
+const EXIT_STATUS = {
+  FATAL: 1,
+  RUN_FAILED: 1,
+  BAD_INPUT: 2,
+  MODEL_UNAVAILABLE: 3,
+  PLAYWRIGHT_NODE_MISSING: 4,
+};
+
+function fail(
+  terminal: Terminal,
+  code: keyof typeof EXIT_STATUS,
+  message: string,
+  members: object = {},
+): void {
+  terminal.report(JSON.stringify({ ok: false, code, message, ...members }, null, 2));
+  terminal.markFailed(EXIT_STATUS[code]);
+}
+
+/** Null without an instruction or a start page. */
+function taskOf(input: LooseRecord): WebTask | null {
+  const instruction = firstText(input.instruction, input.task).trim();
+  const baseUrl = firstText(input.baseUrl, input.url).trim();
+  if (!instruction || !baseUrl) return null;
+  return {
+    instruction,
+    baseUrl,
+    mode: textOf(input.mode),
+    allowedDomains: Array.isArray(input.allowedDomains)
+      ? uniqueStrings(input.allowedDomains)
+      : [new URL(baseUrl).host],
+    maxSteps: Number(input.maxSteps) || DEFAULT_MAX_STEPS,
+    completionCriteria: Array.isArray(input.completionCriteria)
+      ? uniqueStrings(input.completionCriteria)
+      : null,
+    confirmed: new Set(uniqueStrings(input.confirmedDestructive)),
+  };
+}
+
+async function autorun(terminal: Terminal): Promise<void> {
+  const { env, cwd } = terminal;
+  const input = fieldsOf(JSON.parse((!terminal.isInteractive && (await terminal.readInput())) || "{}"));
+  const task = taskOf(input);
+  if (!task) return fail(terminal, "BAD_INPUT", "instruction and baseUrl are required");
+  const model = modelAccessOf(env);
+  if (!model) {
+    const message =
+      "No model endpoint configured (ANTHROPIC_BASE_URL / token / TOVIX_MODEL). Autorun needs an in-loop model.";
+    return fail(terminal, "MODEL_UNAVAILABLE", message);
+  }
+  const sessionFile = textOf(input.storageState);
+  const session = await readSessionFile(sessionFile && path.resolve(cwd, sessionFile));
+  const browser = await launchChromium(
+    requirePlaywright(env).chromium,
+    { headless: input.headful !== true },
+    env,
+  );
+  const steps: TrajectoryStep[] = [];
+  try {
+    const page = await (await openSignedInContext(browser, session)).newPage();
+    const { stopReason, success, signal } = await runTask({ task, model, page, steps });
+    const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };
+    const card = success && input.distill !== false ? distillProcedureCard(trajectory) : undefined;
+    printJson(terminal, {
+      ok: true,
+      stopReason,
+      success,
+      steps: steps.length,
+      finalUrl: page.url(),
+      trajectory,
+      card,
+    });
+  } catch (error) {
+    fail(terminal, "RUN_FAILED", errorText(error), { steps });
+  } finally {
+    await browser.close();
+  }
+}
+
+/** Lets a model carry out a task on a live site, one action at a time and within the guardrails. */
+export const autorunWebTask: Command = (terminal) =>
+  autorun(terminal).catch((error) => {
+    if (!(error instanceof MissingLibrary)) return fail(terminal, "FATAL", errorText(error));
+    const message =
+      "The browser-automation library is not installed. Run a read-only scan first, or install a browser runtime pack.";
+    fail(terminal, error.code, message, { detail: error.message });
+  });

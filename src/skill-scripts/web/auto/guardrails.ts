@@ -1,0 +1,97 @@
+import { holdsDestructiveWord, holdsMutatingWord, isHostAllowed } from "../../../shared/web-systems/index.ts";
+
+const FIELD_TYPES = ["fill", "type", "select", "check", "uncheck", "upload"];
+const READ_TYPES = ["click", "navigate", "goto", "wait", "extract", "read", "scroll", "done"];
+const CRITERION_CHARS = { least: 4, most: 16 };
+const DEFAULT_MAX_STEPS = 40;
+const MAX_NO_PROGRESS = 4;
+
+export interface ProposedAction {
+  readonly type: string;
+  readonly id?: string;
+  readonly label?: string;
+  readonly target?: string;
+  readonly value?: string;
+  readonly url?: string;
+}
+
+export interface Guardrails {
+  /** "dry-run" and "authorized" allow writes. Any other text is "read-only". */
+  readonly mode: string;
+  readonly allowedDomains: readonly string[];
+  /** Ids or labels of the destructive actions that the user has confirmed. */
+  readonly confirmed: ReadonlySet<string>;
+}
+
+export interface ActionVerdict {
+  readonly ok: boolean;
+  readonly risk: "read" | "write" | "destructive";
+  readonly reason:
+    | "read"
+    | "authorized"
+    | "off-allowlist-navigation"
+    | "write-blocked-in-read-only"
+    | "submit-blocked-in-dry-run"
+    | "destructive-needs-confirmation";
+  readonly needsConfirmation: boolean;
+}
+
+function classifyRisk({ type, label, target, value }: ProposedAction): ActionVerdict["risk"] {
+  const text = [label, target, value].join(" ");
+  if (holdsDestructiveWord(text)) return "destructive";
+  if (type.toLowerCase() === "click" && holdsMutatingWord(text)) return "write";
+  return READ_TYPES.includes(type.toLowerCase()) ? "read" : "write";
+}
+
+/** Unlike the allow-list of a playbook, this one tells ports apart. */
+export function domainAllowed(url: string, allowedDomains: readonly string[]): boolean {
+  const domains = allowedDomains.map((domain) => domain.toLowerCase().replace(/^\*\.?/, ""));
+  return URL.canParse(url) && isHostAllowed(new URL(url).host, domains);
+}
+
+export function validateAction(
+  action: ProposedAction,
+  { mode, allowedDomains, confirmed }: Guardrails,
+): ActionVerdict {
+  const type = action.type.toLowerCase();
+  const risk = classifyRisk(action);
+  const verdict = (ok: boolean, reason: ActionVerdict["reason"]) => ({
+    ok,
+    risk,
+    reason,
+    needsConfirmation: reason === "destructive-needs-confirmation",
+  });
+  const url = ["navigate", "goto"].includes(type) && (action.url || action.target);
+  if (url && !domainAllowed(url, allowedDomains)) return verdict(false, "off-allowlist-navigation");
+  if (risk === "read") return verdict(true, "read");
+  if (mode !== "dry-run" && mode !== "authorized") return verdict(false, "write-blocked-in-read-only");
+  if (mode === "dry-run" && !FIELD_TYPES.includes(type)) return verdict(false, "submit-blocked-in-dry-run");
+  if (risk === "destructive" && !confirmed.has(action.id || action.label || ""))
+    return verdict(false, "destructive-needs-confirmation");
+  return verdict(true, "authorized");
+}
+
+/** The query does not count, nor does a fragment unless it is a route. */
+export function progressSignature({ url, title }: { url: string; title: string }): string {
+  if (!URL.canParse(url)) return `|${title.trim()}`;
+  const { host, pathname, hash } = new URL(url);
+  return `${host}${pathname}${/^#!?\/[^?]*/.exec(hash)?.[0] ?? ""}|${title.trim()}`;
+}
+
+/** Why the run must end, else the empty text. */
+export function shouldStop(steps: number, maxSteps: number, sigHistory: readonly string[]) {
+  if (steps >= (maxSteps || DEFAULT_MAX_STEPS)) return "step-cap";
+  const last = sigHistory.slice(-MAX_NO_PROGRESS);
+  return last.length === MAX_NO_PROGRESS && new Set(last).size === 1 ? "no-progress" : "";
+}
+
+/** Only guarantees an end: whether the task is done is the model's to judge. */
+export function isComplete(
+  { title, text }: { title: string; text: string },
+  criteria: readonly string[],
+): boolean {
+  const shown = `${title} ${text}`.toLowerCase();
+  return criteria
+    .map((criterion) => criterion.toLowerCase().slice(0, CRITERION_CHARS.most))
+    .some((criterion) => criterion.length >= CRITERION_CHARS.least && shown.includes(criterion));
+}

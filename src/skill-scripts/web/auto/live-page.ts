@@ -1,0 +1,111 @@
+import type { Page } from "playwright-core";
+
+const INTERACTIVE =
+  "a[href], button, [role=button], [role=tab], [role=menuitem], input:not([type=hidden]), select, textarea";
+const ERRORS = "[role=alert], .error, .ant-form-item-explain-error, .el-form-item__error";
+const SUCCESSES = ".success, .ant-message-success, [role=status]";
+const TEXT_CHARS = 1500;
+const FEEDBACK_CHARS = 200;
+const ACTION_LIMIT = { timeout: 8000 };
+
+export interface Candidate {
+  /** Its place among all interactive elements of the page. */
+  readonly i: number;
+  readonly tag: string;
+  readonly type: string;
+  readonly name: string;
+  readonly visible: boolean;
+  readonly isPassword: boolean;
+  /** Of a link. */
+  readonly href: string;
+  /** A click on it posts a form, whatever it says. */
+  readonly posts: boolean;
+}
+
+export interface PageObservation {
+  readonly url: string;
+  readonly title: string;
+  readonly candidates: readonly Candidate[];
+  readonly text: string;
+}
+
+export interface Feedback {
+  readonly error: string;
+  readonly success: string;
+}
+
+/** Runs in the page. What a field holds is never its name, which goes to the model and into the trajectory. */
+function describeElements(elements: HTMLElement[]): Candidate[] {
+  return elements.slice(0, 60).map((element, i) => {
+    const control =
+      element instanceof HTMLInputElement || element instanceof HTMLButtonElement ? element : null;
+    const type = (element.getAttribute("type") ?? "").toLowerCase();
+    const names = [
+      element.getAttribute("aria-label"),
+      element.getAttribute("placeholder"),
+      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
+      element.innerText,
+      ["button", "submit", "reset"].includes(type) ? control?.value : "",
+      control?.labels?.[0]?.textContent,
+      element.getAttribute("name"),
+    ];
+    const { width, height, top } = element.getBoundingClientRect();
+    return {
+      i,
+      tag: element.localName,
+      type,
+      name: (names.find((name) => name?.trim()) ?? "").trim().slice(0, 80),
+      visible: width > 0 && height > 0 && top < innerHeight + 200,
+      isPassword: type === "password",
+      href: element instanceof HTMLAnchorElement ? element.href : "",
+      posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
+    };
+  });
+}
+
+export async function observePage(page: Page): Promise<PageObservation> {
+  const elements = await page.locator(INTERACTIVE).evaluateAll(describeElements);
+  return {
+    url: page.url(),
+    title: await page.title().catch(() => ""),
+    candidates: elements.filter(({ visible, name, tag }) => visible && (name || tag === "select")),
+    text: (await page.innerText("body", ACTION_LIMIT).catch(() => "")).slice(0, TEXT_CHARS),
+  };
+}
+
+/** The page may have changed while the model thought, and the guardrails have judged only the element that was seen. */
+async function performAction(page: Page, candidate: Candidate, type: string, value: string): Promise<void> {
+  const elements = page.locator(INTERACTIVE);
+  const now = (await elements.evaluateAll(describeElements))[candidate.i];
+  if (JSON.stringify(now) !== JSON.stringify(candidate)) throw new Error("element no longer present");
+  const element = elements.nth(candidate.i);
+  if (type === "fill") return element.fill(value, ACTION_LIMIT);
+  // A plain text matches an option's label as well as its value.
+  if (type === "select") return void (await element.selectOption(value, ACTION_LIMIT));
+  await element.click(ACTION_LIMIT);
+  await page.waitForLoadState("networkidle", ACTION_LIMIT).catch(() => undefined);
+}
+
+async function noticesOf(page: Page, selector: string): Promise<string[]> {
+  const texts = await page
+    .locator(selector)
+    .allInnerTexts()
+    .catch(() => []);
+  return texts.map((text) => text.trim()).filter(Boolean);
+}
+
+/** A success notice that stood there before the action says nothing about it. */
+export async function actAndCaptureFeedback(
+  page: Page,
+  candidate: Candidate,
+  type: string,
+  value: string,
+): Promise<Feedback> {
+  const before = await noticesOf(page, SUCCESSES);
+  await performAction(page, candidate, type, value);
+  const joined = (notices: string[]) => notices.join(" | ").slice(0, FEEDBACK_CHARS);
+  return {
+    error: joined(await noticesOf(page, ERRORS)),
+    success: joined((await noticesOf(page, SUCCESSES)).filter((notice) => !before.includes(notice))),
+  };
+}

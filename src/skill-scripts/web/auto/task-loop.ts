@@ -1,0 +1,105 @@
+import type { Page } from "playwright-core";
+import { plainText } from "../../../shared/values/index.ts";
+import { errorText } from "../../base/index.ts";
+import { askModel, buildMessages, decisionToAction, type ModelAccess, parseDecision } from "./decision.ts";
+import {
+  domainAllowed,
+  type Guardrails,
+  isComplete,
+  progressSignature,
+  shouldStop,
+  validateAction,
+} from "./guardrails.ts";
+import { actAndCaptureFeedback, observePage, type PageObservation } from "./live-page.ts";
+import { type TrajectoryStep, VALUE_PLACEHOLDER } from "./procedure-card.ts";
+
+const START_LIMIT_MS = 20_000;
+
+export interface WebTask extends Guardrails {
+  readonly instruction: string;
+  readonly baseUrl: string;
+  readonly maxSteps: number;
+  /** Null for the default, the instruction itself. */
+  readonly completionCriteria: readonly string[] | null;
+}
+
+export interface Ending {
+  readonly stopReason: string;
+  readonly success: boolean;
+  readonly signal: string;
+}
+
+export interface TaskRun {
+  readonly task: WebTask;
+  readonly model: ModelAccess;
+  readonly page: Page;
+  readonly steps: TrajectoryStep[];
+}
+
+const stopped = (stopReason: string): Ending => ({ stopReason, success: false, signal: "" });
+const succeeded = (stopReason: string, signal: string): Ending => ({ stopReason, success: true, signal });
+const OFF_SITE = stopped("action-blocked:off-allowlist-navigation");
+
+const isOffSite = ({ page, task }: TaskRun) => !domainAllowed(page.url(), task.allowedDomains);
+
+/** Null when the run goes on. */
+async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending | null> {
+  const { task, page, steps } = run;
+  let reply: string;
+  try {
+    reply = await askModel(run.model, buildMessages(task.instruction, seen, steps));
+  } catch (error) {
+    return stopped(`model-error:${errorText(error)}`);
+  }
+  const decision = parseDecision(reply);
+  if (!decision) return stopped("undecidable");
+  if (decision.done === true) return succeeded("model-done", plainText(decision.reason) || seen.title);
+  const chosen = decisionToAction(decision, seen.candidates);
+  if (!chosen) return stopped("invalid-decision");
+  if (chosen.candidate.isPassword) return stopped("needs-auth");
+
+  const { value, ...action } = chosen.action;
+  const observation = { url: seen.url, title: seen.title };
+  const { ok, risk, reason } = validateAction(chosen.action, task);
+  if (!ok) {
+    steps.push({ observation, action, feedback: { error: `blocked:${reason}` } });
+    return stopped(`action-blocked:${reason}`);
+  }
+  const feedback = await actAndCaptureFeedback(page, chosen.candidate, action.type, value).catch((error) => ({
+    // The library's further lines repeat the value that was to be typed.
+    error: errorText(error).split("\n")[0],
+    success: "",
+  }));
+  steps.push({
+    observation,
+    action: { ...action, risk, ...(value && { note: VALUE_PLACEHOLDER }) },
+    feedback,
+  });
+  if (isOffSite(run)) return OFF_SITE;
+  return feedback.success ? succeeded("success-feedback", feedback.success) : null;
+}
+
+/** Observes, asks the model and acts, until something ends the run. */
+export async function runTask(run: TaskRun): Promise<Ending> {
+  const { task, page } = run;
+  await page.goto(task.baseUrl, { waitUntil: "domcontentloaded", timeout: START_LIMIT_MS });
+  run.steps.push({
+    observation: { url: page.url() },
+    action: { type: "goto", label: "open start page", target: task.baseUrl },
+  });
+  const sigHistory: string[] = [];
+  let criteria = task.completionCriteria ?? [];
+  for (let cycle = 0; cycle < task.maxSteps; cycle++) {
+    const seen = await observePage(page);
+    if (isOffSite(run)) return OFF_SITE;
+    if (isComplete(seen, criteria)) return succeeded("done", seen.title || "completion criteria met");
+    // The task's words on the start page are a link or a heading there, and prove nothing later either.
+    if (cycle === 0 && !task.completionCriteria && !isComplete(seen, [task.instruction]))
+      criteria = [task.instruction];
+    sigHistory.push(progressSignature(seen));
+    const reason = shouldStop(cycle, task.maxSteps, sigHistory);
+    const ending = reason ? stopped(reason) : await decideAndAct(run, seen);
+    if (ending) return ending;
+  }
+  return stopped("step-cap");
+}

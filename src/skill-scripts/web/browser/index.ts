@@ -1,0 +1,3 @@
+export { openSignedInContext } from "./context.ts";
+export { launchChromium, launchPersistentChromiumContext } from "./launch.ts";
+export { candidatePlaywrightLocations, MissingLibrary, requirePlaywright } from "./library.ts";

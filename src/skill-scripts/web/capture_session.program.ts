@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { captureSession } from "./login/capture.ts";
+
+runAsProgram(captureSession);

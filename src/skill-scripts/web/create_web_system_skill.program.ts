@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { createWebSystemSkill } from "./generate/index.ts";
+
+runAsProgram(createWebSystemSkill);

@@ -1,0 +1,2 @@
+export { discoverContracts } from "./discover.ts";
+export { reportDrift } from "./drift.ts";

@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { discoverContracts } from "./discover/index.ts";
+
+runAsProgram(discoverContracts);

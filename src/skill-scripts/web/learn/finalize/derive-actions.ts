@@ -1,0 +1,128 @@
+import { fieldsOf, uniqueStrings } from "../../../../shared/values/index.ts";
+import type { ApiContract } from "../../../../shared/web-systems/index.ts";
+import {
+  type ActionCandidate,
+  isReadLikeContract,
+  type ScanDocument,
+  type ScanPageRecord,
+  type SpecAction,
+} from "../../model/index.ts";
+import { slug } from "../common/slug.ts";
+import { compactText, firstOfEach } from "../common/texts.ts";
+import { readablePages } from "../scan/scan-document.ts";
+
+const MAX_ACTIONS = 24;
+const MAX_CANDIDATES = 20;
+const MAX_PAGES = 12;
+
+const READ = { risk: "read", confirmation: "none" } as const;
+const SUBMIT = { risk: "submit", confirmation: "explicit" } as const;
+
+const labelOf = (text = "") => compactText(text, 80);
+const examples = (label: string, ...verbs: string[]) => verbs.map((verb) => verb + label);
+const idOf = (prefix: string, value: string) => slug(`${prefix}-${value}`);
+
+function routeLabel(url: string): string {
+  if (!URL.canParse(url)) return compactText(url, 60) || "page";
+  const { pathname, hostname } = new URL(url);
+  const segments = pathname
+    .replace(/%7B(\w+)%7D/gi, "{$1}")
+    .split("/")
+    .filter(Boolean);
+  return compactText(segments.slice(-2).join(" ") || hostname, 60);
+}
+
+function actionFromContract(contract: ApiContract): SpecAction {
+  const { id, method, endpoint, summary, operationId } = contract;
+  const route = routeLabel(endpoint);
+  const label = labelOf(summary) || labelOf(operationId) || route;
+  const firstStep = `Use learned API contract ${id || `${method} ${endpoint}`}.`;
+  if (isReadLikeContract(contract))
+    return {
+      id: idOf("query", operationId || route),
+      name: `Query ${label}`,
+      intentExamples: examples(label, "查询", "查看"),
+      ...READ,
+      entry: endpoint,
+      steps: [firstStep, "Return the response as a concise business result."],
+    };
+  // Every form is a POST, so only its button tells the user whether it saves or deletes.
+  const [button] = uniqueStrings(fieldsOf(contract).submitButtons);
+  return {
+    id: idOf("submit", operationId || `${method}-${route}`),
+    name: `Run ${method.toUpperCase()} ${label}${button ? ` (${labelOf(button)})` : ""}`,
+    intentExamples: examples(label, "提交", "处理"),
+    ...SUBMIT,
+    entry: endpoint,
+    steps: [firstStep, "Validate fields and show final values before execution."],
+  };
+}
+
+/** A link's entry is where it leads: the page that it stands on would be another request. */
+function actionFromCandidate({ label: text, riskHint, sourceUrl, targetUrl }: ActionCandidate): SpecAction {
+  const label = labelOf(text);
+  const entry = targetUrl || sourceUrl || "";
+  const start = sourceUrl ? `Start from ${sourceUrl}.` : "Start from the learned page map.";
+  if (riskHint === "read")
+    return {
+      id: idOf("open", label),
+      name: `Open ${label}`,
+      intentExamples: examples(label, "查看", "打开"),
+      ...READ,
+      entry,
+      steps: [start, "Open/read the learned page or control and return visible results."],
+    };
+  return {
+    id: idOf("submit", label),
+    name: `Handle ${label}`,
+    intentExamples: examples(label, "处理", "提交"),
+    ...SUBMIT,
+    entry,
+    steps: [start, "Stop for explicit confirmation before submit."],
+  };
+}
+
+function actionFromPage({ title, url }: ScanPageRecord): SpecAction {
+  const label = labelOf(title) || routeLabel(url);
+  return {
+    id: idOf("view", label),
+    name: `View ${label}`,
+    intentExamples: examples(label, "查看", "打开"),
+    ...READ,
+    entry: url,
+    steps: ["Open the learned page.", "Extract the visible headings, tables, forms, and key fields."],
+  };
+}
+
+const overviewAction = (baseUrl: string): SpecAction => ({
+  id: "view-overview",
+  name: "View system overview",
+  intentExamples: ["查看系统概览", "学习这个系统有什么页面"],
+  ...READ,
+  entry: baseUrl,
+  steps: ["Open the base URL.", "Summarize visible navigation, pages, and safe read-only actions."],
+});
+
+function withUniqueIds(actions: readonly SpecAction[]): SpecAction[] {
+  const used = new Set<string>();
+  return actions.map((action) => {
+    let { id } = action;
+    for (let count = 2; used.has(id); count++) id = `${action.id}-${count}`;
+    used.add(id);
+    return { ...action, id };
+  });
+}
+
+export function deriveActions(scan: ScanDocument, operations: readonly ApiContract[]): SpecAction[] {
+  // The same menu stands on every page.
+  const candidates = firstOfEach(scan.actionCandidates, ({ kind, label }) => `${kind} ${label}`);
+  const actions = [
+    ...operations.map(actionFromContract),
+    ...candidates
+      .slice(0, MAX_CANDIDATES)
+      .filter(({ label }) => labelOf(label))
+      .map(actionFromCandidate),
+    ...readablePages(scan.pages).slice(0, MAX_PAGES).map(actionFromPage),
+  ];
+  return actions.length > 0 ? withUniqueIds(actions.slice(0, MAX_ACTIONS)) : [overviewAction(scan.baseUrl)];
+}

@@ -1,0 +1,48 @@
+import type { ApiContract } from "../../../../shared/web-systems/index.ts";
+import type { ScanDocument } from "../../model/index.ts";
+
+import { urlPattern } from "../common/addresses.ts";
+
+const MAX_EXAMPLES = 8;
+
+export interface Gap {
+  readonly what: string;
+  readonly count: number;
+  readonly examples: readonly string[];
+}
+
+const named = (contracts: readonly ApiContract[]) =>
+  contracts.map(({ method, endpoint }) => `${method} ${endpoint}`);
+
+/** What the agent has to tell the user, so that a partial skill is not taken for the whole system. */
+export function notLearned(
+  scan: ScanDocument,
+  contracts: readonly ApiContract[],
+  leftOut: readonly ApiContract[],
+): Gap[] {
+  const opened = new Set(scan.pages.map(({ url }) => urlPattern(url)));
+  const isCut = scan.pages.length >= scan.maxPages;
+  const linked = isCut ? scan.pages.flatMap(({ links = [] }) => links.map(({ url }) => urlPattern(url))) : [];
+  const gaps: [what: string, items: string[]][] = [
+    ["Operations that were learned, but for which the skill has no room", named(leftOut)],
+    [
+      "Operations that scripts name, but that were not tried",
+      named(contracts.filter(({ source }) => source === "frontend-hint")),
+    ],
+    ["Operations that the system denied to this user", named(contracts.filter(({ access }) => access))],
+    [
+      "GraphQL operations, which no tool runs",
+      contracts.flatMap((one) => (one.graphqlOperation ? (one.operationId ?? []) : [])),
+    ],
+    ["Pages that could not be read", scan.pages.filter(({ error }) => error).map(({ url }) => url)],
+    ["Linked pages beyond the page limit", linked.filter((pattern) => !opened.has(pattern))],
+    [
+      "Requests that were held back while learning",
+      scan.warnings.flatMap(({ code, detail = "" }) => (code === "REQUEST_BLOCKED" ? detail : [])),
+    ],
+  ];
+  return gaps
+    .map(([what, items]) => ({ what, items: [...new Set(items)] }))
+    .filter(({ items }) => items.length > 0)
+    .map(({ what, items }) => ({ what, count: items.length, examples: items.slice(0, MAX_EXAMPLES) }));
+}

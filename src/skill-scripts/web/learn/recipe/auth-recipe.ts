@@ -1,0 +1,108 @@
+import path from "node:path";
+import {
+  type AuthRecipe,
+  authRecipePathOf,
+  isSignOutUrl,
+  isUrlAllowed,
+  type RefreshCandidate,
+  type StorageState,
+  storageStateOf,
+} from "../../../../shared/web-systems/index.ts";
+import { jsonProgram, printJson, readJsonFile, writeJsonFile } from "../../../base/index.ts";
+import { isSensitiveName } from "../../model/index.ts";
+import { stripQuery } from "../common/addresses.ts";
+import { fileOf, mayOpen, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
+import { OWNER_ONLY } from "../common/work-files.ts";
+import { forEachHarEntry, type HarEntry } from "../traffic/har.ts";
+import { type LearnedHeaderRule, resolveHeaderSource, storageEntries } from "./header-source.ts";
+
+/** `auth-recipe.json`. It names sources and formats, and holds no value. */
+export interface LearnedAuthRecipe extends AuthRecipe, Scope {
+  readonly schemaVersion: 1;
+  readonly cookies: { readonly mode: "storage-state"; readonly inject: true };
+  readonly unresolvedHeaders: readonly { readonly name: string; readonly reason: string }[];
+  readonly notes: readonly string[];
+}
+
+/** Beside "Authorization" and the usual ones against forgery, systems make up their own, such as "X-Access-Token". */
+const isAuthHeader = (name: string) =>
+  !/^cookie$/i.test(name) && (isSensitiveName(name) || /[cx]srf/i.test(name));
+
+/** The executor calls a candidate unasked, so none may end the session or change anything. */
+function refreshCandidateOf({ url, method }: HarEntry, { baseUrl }: Scope) {
+  const candidate = { method: method || "GET", endpoint: stripQuery(url), source: "har" };
+  const isHarmless =
+    ["GET", "POST"].includes(candidate.method) && !isSignOutUrl(url) && mayOpen(baseUrl, { url });
+  const { pathname } = new URL(candidate.endpoint);
+  return isHarmless && /refresh|renew|token|session|auth/i.test(pathname) && !/\.m?js$/i.test(pathname)
+    ? candidate
+    : null;
+}
+
+const renews = ({ endpoint }: RefreshCandidate) => /refresh|renew/i.test(new URL(endpoint).pathname);
+
+export async function learnAuthRecipe(
+  session: StorageState,
+  harFile: string,
+  scope: Scope,
+): Promise<LearnedAuthRecipe> {
+  const stored = storageEntries(session);
+  const rules = new Map<string, LearnedHeaderRule>();
+  const unresolved = new Map<string, string>();
+  const candidates = new Map<string, RefreshCandidate>();
+  const addOnce = <Item>(items: Map<string, Item>, key: string, item: Item) =>
+    items.has(key) || items.set(key, item);
+  const learnFrom = (entry: HarEntry) => {
+    if (!isUrlAllowed(entry.url, scope.allowedDomains)) return;
+    for (const { name, value } of entry.headers.filter((header) => isAuthHeader(header.name))) {
+      const rule = resolveHeaderSource(name, value, stored);
+      if (rule)
+        addOnce(rules, JSON.stringify([name.toLowerCase(), rule.source, rule.key, rule.format]), rule);
+      else addOnce(unresolved, name.toLowerCase(), name);
+    }
+    const candidate = refreshCandidateOf(entry, scope);
+    if (candidate) addOnce(candidates, `${candidate.method} ${candidate.endpoint}`, candidate);
+  };
+  if (harFile) await forEachHarEntry(harFile, learnFrom);
+  return {
+    schemaVersion: 1,
+    ...scope,
+    cookies: { mode: "storage-state", inject: true },
+    headerRules: [...rules.values()],
+    unresolvedHeaders: [...unresolved.values()].map((name) => ({
+      name,
+      reason: "source-not-found-in-storage-state",
+    })),
+    refreshCandidates: [...candidates.values()].sort(
+      (left, right) => Number(renews(right)) - Number(renews(left)),
+    ),
+    notes: [
+      "No token values are stored in this recipe.",
+      "The executor resolves header values from the local storageState at runtime.",
+    ],
+  };
+}
+
+export const writeAuthRecipe = jsonProgram(
+  {
+    usage:
+      "Usage: learn_auth_recipe --storage-state <file> --base-url <url> [--har <file>] [--allow-domain <host>] [--allowlist <hosts>] [--out <file>]",
+    values: ["storage-state", "har", ...SCOPE_FLAGS, "out"],
+    failsInOneLine: true,
+  },
+  async (flags, terminal) => {
+    const sessionFile = path.resolve(terminal.cwd, flags.required("storage-state"));
+    const scope = scopeOf(flags);
+    const session = storageStateOf(await readJsonFile(sessionFile));
+    const recipe = await learnAuthRecipe(session, fileOf(flags, "har", terminal), scope);
+    const out = fileOf(flags, "out", terminal) || authRecipePathOf(sessionFile);
+    await writeJsonFile(out, recipe, OWNER_ONLY);
+    printJson(terminal, {
+      ok: true,
+      out,
+      headerRules: recipe.headerRules.length,
+      unresolvedHeaders: recipe.unresolvedHeaders.length,
+      refreshCandidates: recipe.refreshCandidates.length,
+    });
+  },
+);

@@ -1,0 +1,109 @@
+import { holdsMutatingWord, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import {
+  type FieldRecord,
+  type FormContract,
+  type FormRecord,
+  isSensitiveName,
+  type StaticFormApiContract,
+} from "../../model/index.ts";
+import { resolveReference } from "../common/addresses.ts";
+import { withoutSecrets } from "../common/secrets.ts";
+import { compactText, recordId } from "../common/texts.ts";
+import type { PageSnapshot } from "./page-snapshot.ts";
+import type { LearningPolicy } from "./scan-config.ts";
+
+const MAX_FIELDS = 120;
+
+/** Those with a label or a name. */
+export function fieldRecords(fields: readonly FieldRecord[]): FieldRecord[] {
+  return fields
+    .map((field) => ({
+      ...field,
+      label: compactText(field.label),
+      type: compactText(field.type),
+      name: compactText(field.name),
+      placeholder: compactText(field.placeholder),
+      autocomplete: compactText(field.autocomplete),
+      options: field.options.map((option) => ({
+        ...option,
+        label: compactText(option.label),
+        value: compactText(option.value),
+      })),
+    }))
+    .filter(({ label, name }) => label || name);
+}
+
+export function formRecord(
+  form: PageSnapshot["forms"][number],
+  page: { readonly url: string; readonly baseUri: string },
+  allowedDomains: readonly string[],
+): FormRecord {
+  const action = form.action ? resolveReference(page.baseUri, form.action) : page.url;
+  const method = form.method.toLowerCase();
+  const submitButtons = form.submitButtons.map((text) => compactText(text)).filter(Boolean);
+  const fields = fieldRecords(form.fields);
+  return {
+    label: compactText(form.label),
+    action: isUrlAllowed(action, allowedDomains) ? withoutSecrets(action) : "",
+    method,
+    submitButtons,
+    fields: fields.slice(0, MAX_FIELDS),
+    fieldCount: fields.length,
+    riskHint: method === "post" || submitButtons.some(holdsMutatingWord) ? "mutating" : "read",
+  };
+}
+
+export function buildApiContract(
+  pageUrl: string,
+  form: FormRecord,
+  policy: LearningPolicy,
+): StaticFormApiContract {
+  const { action, method, submitButtons } = form;
+  const requestFields = form.fields.map(({ label, name, type, required, options }) => ({
+    label,
+    name,
+    type,
+    required,
+    options: options.slice(0, 40),
+    ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
+    ...(type === "hidden" && { fromPage: true }),
+  }));
+  const maySubmit = policy.allowMutatingLearning;
+  return {
+    id: recordId(pageUrl, action, method, requestFields, submitButtons),
+    source: "static-form",
+    // Whole, since an address that was cut would name another request.
+    endpoint: action,
+    method: method.toUpperCase(),
+    contentType: "form",
+    requestFields,
+    submitButtons,
+    knownStaticEndpoint: action !== "",
+    needsSubmitProbe: action === "",
+    learningMode: policy.learningMode,
+    testEnvironment: policy.testEnvironment,
+    probePolicy: {
+      requiresUserConsent: true,
+      useSyntheticValuesOnly: !maySubmit,
+      abortUnsafeNetworkRequests: !maySubmit,
+      redactPayloadValues: true,
+      neverCompleteBusinessSubmitDuringLearning: !maySubmit,
+      allowRealSubmitInTestLab: maySubmit,
+    },
+  };
+}
+
+export function formContract(pageUrl: string, form: FormRecord, policy: LearningPolicy): FormContract {
+  return {
+    id: recordId(pageUrl, form.label, form.action, form.fields),
+    ...form,
+    label: form.label || "form",
+    executionPolicy: {
+      learnOnly: true,
+      fillDraftAllowed: true,
+      canSubmitDuringLearning: policy.allowMutatingLearning,
+      submitRequiresConfirmation: true,
+    },
+    apiContract: buildApiContract(pageUrl, form, policy),
+  };
+}

@@ -1,0 +1,95 @@
+import type { Page, Request } from "playwright-core";
+import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import type { NetworkContract } from "../../model/index.ts";
+import type { HarEntry } from "../traffic/har.ts";
+import { networkContract } from "./network-contract.ts";
+import type { ScanConfig } from "./scan-config.ts";
+
+const MAX_CONTRACTS_PER_PAGE = 80;
+
+/** A request that is open for longer is taken for a long poll, which a page never finishes. */
+const LONGEST_AWAITED_MS = 4000;
+
+const isDataRequest = (request: Request) => ["xhr", "fetch"].includes(request.resourceType());
+
+/** The browser's own list of headers has no cookies, so none reaches the recording. */
+async function entryOf(request: Request): Promise<HarEntry> {
+  const response = await request.response();
+  const mimeType = response?.headers()["content-type"] ?? "";
+  const isReadLater =
+    request.resourceType() === "script" ||
+    /json/i.test(mimeType) ||
+    (isDataRequest(request) && /^(?:text\/|$)/.test(mimeType));
+  const text = isReadLater && response?.ok() ? await response.text().catch(() => "") : "";
+  return {
+    url: request.url(),
+    method: request.method(),
+    headers: Object.entries(request.headers()).map(([name, value]) => ({ name, value })),
+    requestBody: { text: request.postData() ?? "", mimeType: request.headers()["content-type"] ?? "" },
+    status: response?.status() ?? null,
+    responseBody: { text, mimeType },
+    isBase64: false,
+    resourceType: request.resourceType(),
+  };
+}
+
+/** Watches the documents, scripts and data requests of one page. */
+export class NetworkRecorder {
+  readonly #config: ScanConfig;
+  readonly #record: (entry: HarEntry) => void;
+  readonly #contracts = new Map<string, NetworkContract>();
+  readonly #recordedScripts = new Set<string>();
+  /** Requests that are under way or being read, each with the time at which it began. */
+  readonly #open = new Map<Request, number>();
+  /** Counts the calls of `clear`, so that a late answer is not put down to the next page. */
+  #round = 0;
+  /** When a request last began or ended. */
+  lastActivityAt = 0;
+
+  constructor(config: ScanConfig, record: (entry: HarEntry) => void) {
+    this.#config = config;
+    this.#record = record;
+  }
+
+  attach(page: Page): void {
+    page.on("request", (request) => {
+      if (!isDataRequest(request) && !["document", "script"].includes(request.resourceType())) return;
+      this.lastActivityAt = Date.now();
+      this.#open.set(request, this.lastActivityAt);
+    });
+    page.on("requestfailed", (request) => this.#open.delete(request));
+    page.on("requestfinished", async (request) => {
+      if (!this.#open.has(request)) return;
+      const round = this.#round;
+      const entry = this.#isWanted(request) && (await entryOf(request).catch(() => null));
+      this.#open.delete(request);
+      this.lastActivityAt = Date.now();
+      if (!entry) return;
+      this.#record(entry);
+      if (!isDataRequest(request) || round !== this.#round) return;
+      const contract = networkContract(entry, this.#config.learningMode);
+      this.#contracts.set(contract.id, contract);
+    });
+  }
+
+  isBusy(): boolean {
+    return [...this.#open.values()].some((began) => Date.now() - began < LONGEST_AWAITED_MS);
+  }
+
+  clear(): void {
+    this.#round++;
+    this.#contracts.clear();
+  }
+
+  snapshot(): NetworkContract[] {
+    return [...this.#contracts.values()].slice(0, MAX_CONTRACTS_PER_PAGE);
+  }
+
+  /** Each script once, however many pages load it. */
+  #isWanted(request: Request): boolean {
+    const url = request.url();
+    if (!isUrlAllowed(url, this.#config.allowedDomains) || this.#recordedScripts.has(url)) return false;
+    if (request.resourceType() === "script") this.#recordedScripts.add(url);
+    return true;
+  }
+}

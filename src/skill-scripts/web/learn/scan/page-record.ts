@@ -1,0 +1,179 @@
+import { isSignOutUrl, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import type { InteractionCandidate, NetworkContract, ScanPageRecord } from "../../model/index.ts";
+import { normalizeUrl, resolveReference, urlPattern } from "../common/addresses.ts";
+import { mayOpen, type Scope } from "../common/scope.ts";
+import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
+import { compactText, firstOfEach, recordId, stableHash } from "../common/texts.ts";
+import { fieldRecords, formContract, formRecord } from "./form-records.ts";
+import { collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
+import type { PageSnapshot } from "./page-snapshot.ts";
+import type { LearningPolicy } from "./scan-config.ts";
+import { SAFE_INTERACTION_WORD } from "./vocabulary.ts";
+
+const MAX_LISTED = 80;
+
+/** What the browser showed at one moment. */
+export interface SeenPage {
+  readonly url: string;
+  readonly snapshot: PageSnapshot;
+  readonly accessibilityTree: string;
+  readonly networkContracts: readonly NetworkContract[];
+}
+
+/** The record, and beside it what only the crawl needs. */
+export interface ReadPage {
+  readonly record: ScanPageRecord;
+  /** As the page has them, so they may hold a key of the user. */
+  readonly followUpUrls: readonly string[];
+  readonly safeClicks: readonly InteractionCandidate[];
+  readonly showsPasswordField: boolean;
+}
+
+type Control = PageSnapshot["controls"][number];
+
+/** A page may show the user's own API key. */
+const shownText = (text: string, maxLength?: number) => compactText(withoutTokens(text), maxLength);
+const hasText = ({ text }: { text: string }) => text !== "";
+
+/** The library's outline gives each link's address and what each field holds. */
+function outlineOf(tree: string): string {
+  const withoutValues = tree
+    .replace(/^\s*- \/url:.*\n?/gm, "")
+    .replace(
+      /^(\s*- '?(?:textbox|searchbox|spinbutton|combobox)(?: "(?:[^"\\]|\\.)*")?(?: \[[^\]]*\])*'?): .+$/gm,
+      "$1",
+    );
+  return withoutTokens(withoutValues).slice(0, 8000);
+}
+
+function interactionReason({ role, tag, ariaExpanded, text }: Control): string {
+  if (["tab", "menuitem", "treeitem"].includes(role.toLowerCase())) return role.toLowerCase();
+  if (tag === "summary") return "summary";
+  if (ariaExpanded === "false") return "collapsed";
+  return SAFE_INTERACTION_WORD.test(text) ? "safe-text" : "";
+}
+
+function interactionCandidate(control: Control, url: string): InteractionCandidate {
+  const { scanId, text, tag, role, type, insideForm } = control;
+  return {
+    scanId,
+    text: shownText(text),
+    tag,
+    role: compactText(role),
+    type: compactText(type),
+    ariaExpanded: compactText(control.ariaExpanded, 16),
+    ariaControls: compactText(control.ariaControls, 80),
+    url: withoutSecrets(url),
+    insideForm,
+    riskHint: riskHint(text),
+    reason: interactionReason(control),
+  };
+}
+
+/** The page's links, menus, frames and controls, and which of them learning may use. */
+function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDomains }: Scope) {
+  const resolved = <Item extends { route: string }>(items: readonly Item[]) =>
+    items.map((item) => ({
+      ...item,
+      url: resolveReference(item.route.startsWith("#") ? pageUrl : snapshot.baseUri, item.route),
+    }));
+  const isInside = ({ url }: { url: string }) => isUrlAllowed(url, allowedDomains) && !isSignOutUrl(url);
+  const links = resolved(snapshot.links).filter(isInside);
+  const navItems = resolved(snapshot.navItems);
+  const frames = resolved(
+    snapshot.frames.map(({ title, src }) => ({ text: title, route: src, sendsWrite: false })),
+  );
+
+  const ways = [...links, ...navItems, ...frames].filter(isInside);
+  // One link that says "Delete" is enough, whatever another link to the same address says.
+  const refused = new Set(
+    ways.filter((way) => way.sendsWrite || !mayOpen(baseUrl, { ...way, isLink: true })).map(({ url }) => url),
+  );
+  const followUpUrls = [...new Set(ways.map(({ url }) => url))].filter((url) => !refused.has(url));
+
+  const controls = resolved(snapshot.controls)
+    .map((control) => ({ control, candidate: interactionCandidate(control, control.url) }))
+    .filter(({ candidate }) => candidate.reason && !candidate.insideForm && candidate.riskHint === "read");
+  const isSafeClick = ({ url, text, tag, isClickable, sendsWrite }: Control & { url: string }) => {
+    if (!isClickable || sendsWrite) return false;
+    if (!url || url === normalizeUrl(pageUrl) || url === pageUrl.replace(/#.*/s, ""))
+      return mayOpen(baseUrl, { url: "", text });
+    // Where a link leads is opened from the queue, in its turn.
+    return tag !== "a" && isInside({ url }) && mayOpen(baseUrl, { url, text });
+  };
+  const stored = ({ text, url }: { text: string; url: string }) => ({
+    text: shownText(text),
+    url: withoutSecrets(url),
+  });
+  return {
+    links: firstOfEach(links.map(stored), ({ url }) => url).slice(0, MAX_LISTED),
+    navItems: navItems.map(stored).filter(hasText).slice(0, MAX_LISTED),
+    iframes: frames.map(stored).map(({ text, url }) => ({ title: text, src: url })),
+    interactionCandidates: controls.map(({ candidate }) => candidate).slice(0, MAX_LISTED),
+    followUpUrls,
+    safeClicks: controls.filter(({ control }) => isSafeClick(control)).map(({ candidate }) => candidate),
+  };
+}
+
+function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) {
+  const forms = snapshot.forms.map((form) =>
+    formRecord(form, { url, baseUri: snapshot.baseUri }, config.allowedDomains),
+  );
+  return {
+    buttons: snapshot.buttons
+      .map(({ text, type }) => ({ text: shownText(text), type: compactText(type), riskHint: riskHint(text) }))
+      .filter(hasText)
+      .slice(0, MAX_LISTED),
+    inputs: fieldRecords(snapshot.inputs).slice(0, 120),
+    forms,
+    formContracts: forms.map((form) => formContract(withoutSecrets(url), form, config)),
+    tables: snapshot.tables.map(({ caption, headers, rowCount }) => ({
+      caption: shownText(caption),
+      headers: headers.map((header) => shownText(header)),
+      rowCount,
+    })),
+  };
+}
+
+export function extractPage(seen: SeenPage, config: Scope & LearningPolicy): ReadPage {
+  const { snapshot, networkContracts } = seen;
+  const url = withoutSecrets(seen.url);
+  const { links, navItems, iframes, interactionCandidates, followUpUrls, safeClicks } = waysOnward(
+    seen,
+    config,
+  );
+  const lists = { links, ...contentOf(seen, config), iframes, interactionCandidates };
+  const page = {
+    id: recordId(url, snapshot.title, snapshot.headings),
+    url,
+    urlPattern: urlPattern(url),
+    title: shownText(snapshot.title),
+    language: compactText(snapshot.language, 32),
+    textSample: shownText(snapshot.bodyText, 1200),
+    headings: snapshot.headings.map(({ level, text }) => ({ level, text: shownText(text) })).filter(hasText),
+    landmarks: snapshot.landmarks
+      .map(({ role, text }) => ({ role, text: shownText(text, 240) }))
+      .filter(hasText),
+    navItems,
+    ...lists,
+  };
+  const counted = { ...lists, apiContracts: lists.formContracts, networkContracts };
+  const record: ScanPageRecord = {
+    ...page,
+    metrics: Object.fromEntries(Object.entries(counted).map(([name, list]) => [name, list.length])),
+    accessibilityTree: outlineOf(seen.accessibilityTree),
+    actionCandidates: collectActionCandidates(page),
+    businessObjects: inferBusinessObjects(page),
+    fingerprint: stableHash({
+      urlPattern: page.urlPattern,
+      title: page.title,
+      headings: page.headings.slice(0, 8),
+      navItems: navItems.slice(0, 40),
+      buttons: page.buttons.slice(0, 30).map(({ text }) => text),
+      inputs: page.inputs.slice(0, 40).map(({ label, name }) => label || name),
+      tables: page.tables.slice(0, 10),
+    }),
+    networkContracts,
+  };
+  return { record, followUpUrls, safeClicks, showsPasswordField: snapshot.showsPasswordField };
+}

@@ -1,0 +1,159 @@
+import type { FieldRecord } from "../../model/index.ts";
+
+/** What the snapshot uses of the page's elements. Programs for Node.js are checked without the types of the DOM. */
+interface PageElement {
+  readonly tagName: string;
+  readonly innerText?: string;
+  readonly textContent: string | null;
+  readonly value?: unknown;
+  readonly required?: boolean;
+  readonly disabled?: boolean;
+  readonly labels?: ArrayLike<PageElement> | null;
+  readonly form?: PageElement | null;
+  getAttribute(name: string): string | null;
+  setAttribute(name: string, value: string): void;
+  removeAttribute(name: string): void;
+  closest(selector: string): PageElement | null;
+  querySelectorAll(selector: string): Iterable<PageElement>;
+  checkVisibility(options: { visibilityProperty: boolean }): boolean;
+}
+
+declare const document: {
+  readonly title: string;
+  readonly baseURI: string;
+  readonly documentElement: PageElement;
+  readonly body: PageElement | null;
+};
+
+export const SCAN_ID_ATTRIBUTE = "data-tovix-scan-id";
+
+export type PageSnapshot = ReturnType<typeof takeSnapshot>;
+
+/** Runs inside the page, so it can name nothing of this module. */
+export function isRendered(): boolean {
+  const controls =
+    ":is(nav, aside, main, [role=navigation], [role=main]) :is(a, button), [role=menuitem], [role=tab]";
+  const controlCount = [...document.documentElement.querySelectorAll(controls)].length;
+  return controlCount >= 3 || (document.body?.innerText ?? "").trim().length > 200;
+}
+
+/** Runs inside the page too. It marks each control with a scan id, by which it can be clicked afterwards. */
+export function takeSnapshot(scanIdAttribute: string) {
+  const root = document.documentElement;
+  const all = (selector: string, most: number, within = root) =>
+    [...within.querySelectorAll(selector)].slice(0, most);
+  const attribute = (element: PageElement, ...names: string[]) =>
+    names.map((name) => element.getAttribute(name)).find(Boolean) ?? "";
+  const tagOf = (element: PageElement) => element.tagName.toLowerCase();
+  const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+  const textOf = (element?: PageElement | null) =>
+    element
+      ? oneLine(element.innerText || element.textContent || "") || attribute(element, "aria-label")
+      : "";
+  const captionOf = (element: PageElement) => textOf(element) || attribute(element, "value");
+  const titleOf = (element: PageElement, ownTag: string) =>
+    textOf(all(`${ownTag}, h1, h2, h3`, 1, element)[0]) || attribute(element, "aria-label");
+  const routeOf = (element: PageElement) =>
+    attribute(element, "href", "to", "data-route", "data-path", "data-url", "router-link");
+  const isShown = (element: PageElement) => element.checkVisibility({ visibilityProperty: true });
+  /** Some frameworks turn a click on such a link into a request with that method. */
+  const sendsWrite = (element: PageElement) =>
+    !/^(?:get)?$/i.test(attribute(element, "data-method", "data-turbo-method"));
+  const labelOf = (field: PageElement) =>
+    textOf(field.labels?.[0]) || attribute(field, "aria-label", "placeholder", "name");
+
+  const choices = all("input[type=radio], input[type=checkbox]", 5000);
+  const optionsOf = (field: PageElement) => {
+    const name = attribute(field, "name");
+    const isSelect = tagOf(field) === "select";
+    const elements = isSelect
+      ? all("option", 80, field)
+      : choices.filter((one) => name && attribute(one, "name") === name);
+    return elements.slice(0, 80).map((one) => ({
+      label: isSelect ? textOf(one) : labelOf(one),
+      value: String(one.value ?? ""),
+      type: attribute(one, "type"),
+    }));
+  };
+  const fieldOf = (field: PageElement): FieldRecord => ({
+    label: labelOf(field),
+    tag: tagOf(field),
+    type: attribute(field, "type") || tagOf(field),
+    name: attribute(field, "name"),
+    placeholder: attribute(field, "placeholder"),
+    autocomplete: attribute(field, "autocomplete"),
+    required: Boolean(field.required) || attribute(field, "aria-required") === "true",
+    disabled: Boolean(field.disabled) || attribute(field, "aria-disabled") === "true",
+    readonly: field.getAttribute("readonly") !== null,
+    options: optionsOf(field).filter(({ label, value }) => label || value),
+  });
+  const fieldsIn = (within: PageElement) => all("input, select, textarea", 160, within).map(fieldOf);
+  const linkOf = (element: PageElement) => ({
+    text: textOf(element),
+    route: routeOf(element),
+    sendsWrite: sendsWrite(element),
+  });
+
+  // An id of an earlier snapshot must not lead a click to another control.
+  for (const element of root.querySelectorAll(`[${scanIdAttribute}]`))
+    element.removeAttribute(scanIdAttribute);
+  const controls = all(
+    "summary, [role=tab], [role=menuitem], [role=treeitem], button, [role=button], a[href]",
+    180,
+  );
+  for (const [index, control] of controls.entries()) control.setAttribute(scanIdAttribute, `i${index}`);
+
+  return {
+    title: document.title,
+    baseUri: document.baseURI,
+    language: attribute(root, "lang"),
+    bodyText: textOf(document.body).slice(0, 1300),
+    showsPasswordField: all(
+      "input[type=password], input:is([autocomplete*=password i], [name*=password i]):not([type=checkbox], [type=radio])",
+      20,
+    ).some(isShown),
+    headings: all("h1, h2, h3", 30).map((one) => ({ level: tagOf(one), text: textOf(one) })),
+    landmarks: all(
+      "main, nav, aside, header, footer, [role=main], [role=navigation], [role=menu], [role=tablist]",
+      30,
+    ).map((one) => ({ role: attribute(one, "role") || tagOf(one), text: textOf(one).slice(0, 340) })),
+    navItems: all(
+      ":is(nav, aside, [role=navigation]) :is(a, button), :is([role=menu], [role=menubar]) [role=menuitem], [role=tab]",
+      120,
+    ).map(linkOf),
+    links: all("a[href]", 200).map(linkOf),
+    buttons: all("button, [role=button], input[type=button], input[type=submit]", 120).map((one) => ({
+      text: captionOf(one),
+      type: attribute(one, "type", "role") || tagOf(one),
+    })),
+    inputs: fieldsIn(root),
+    forms: all("form", 40).map((form) => ({
+      label: titleOf(form, "legend"),
+      action: attribute(form, "action"),
+      method: attribute(form, "method") || "get",
+      submitButtons: all("button, input[type=submit]", 20, form).map(captionOf),
+      fields: fieldsIn(form),
+    })),
+    tables: all("table, [role=table], [role=grid]", 20).map((table) => ({
+      caption: titleOf(table, "caption"),
+      headers: all("th, [role=columnheader]", 200, table).map(textOf).filter(Boolean).slice(0, 30),
+      rowCount: [...table.querySelectorAll("tbody tr, [role=row]")].length,
+    })),
+    frames: all("iframe", 20).map((frame) => ({
+      title: attribute(frame, "title", "name"),
+      src: attribute(frame, "src"),
+    })),
+    controls: controls.map((control) => ({
+      ...linkOf(control),
+      scanId: attribute(control, scanIdAttribute),
+      text: captionOf(control),
+      tag: tagOf(control),
+      role: attribute(control, "role"),
+      type: attribute(control, "type"),
+      ariaExpanded: attribute(control, "aria-expanded"),
+      ariaControls: attribute(control, "aria-controls"),
+      insideForm: Boolean(control.form ?? control.closest("form")),
+      isClickable: isShown(control) && !control.disabled,
+    })),
+  };
+}

@@ -1,0 +1,107 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { hashRouteOf, normalizeUrl } from "../common/addresses.ts";
+import { clamp } from "../common/texts.ts";
+import type { NetworkRecorder } from "./network-recorder.ts";
+import { extractPage, type ReadPage } from "./page-record.ts";
+import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "./page-snapshot.ts";
+import type { ScanConfig } from "./scan-config.ts";
+
+const POLL_MS = 50;
+/** A rendered page is read when no request has begun or ended for this long. */
+const SETTLE_MS = 300;
+/** A page with little on it may still be drawing, and is given longer. */
+const SPARSE_SETTLE_MS = 1500;
+
+/** The page sent the browser to a host outside the allow-list, as a lapsed single sign-on does. */
+export class LeftSystem extends Error {}
+
+/** The system answered the address with an error page. */
+export class ErrorStatus extends Error {
+  readonly status: number;
+
+  constructor(status: number) {
+    super(`The page answered with the status ${status}.`);
+    this.status = status;
+  }
+}
+
+/** The one browser tab in which a crawl works. */
+export class ScanTab {
+  readonly #page: Page;
+  readonly #recorder: NetworkRecorder;
+  readonly #config: ScanConfig;
+  #foreignHost = "";
+
+  constructor(page: Page, recorder: NetworkRecorder, config: ScanConfig) {
+    this.#page = page;
+    this.#recorder = recorder;
+    this.#config = config;
+    recorder.attach(page);
+    page.on("popup", (popup) => void popup.close().catch(() => undefined));
+    page.on("request", (request) => {
+      const isOwnNavigation = request.isNavigationRequest() && request.frame() === page.mainFrame();
+      if (isOwnNavigation && !isUrlAllowed(request.url(), config.allowedDomains))
+        this.#foreignHost = new URL(request.url()).host;
+    });
+  }
+
+  get url(): string {
+    return normalizeUrl(this.#page.url());
+  }
+
+  async open(url: string): Promise<ReadPage> {
+    // Another route alone would not load the page anew, and what a click has opened there would stay.
+    if (hashRouteOf(url)) await this.#page.goto("about:blank");
+    this.#begin();
+    const options = { waitUntil: "domcontentloaded", timeout: this.#config.timeoutMs } as const;
+    const response = await this.#page.goto(url, options).finally(() => this.#assertInside());
+    if (response && response.status() >= 400) throw new ErrorStatus(response.status());
+    return this.#readWhenReady();
+  }
+
+  async click(scanId: string): Promise<ReadPage> {
+    this.#begin();
+    const control = this.#page.locator(`[${SCAN_ID_ATTRIBUTE}="${scanId}"]`).first();
+    // An event, not the mouse: that would hit whatever an open menu or dialog has laid over the control.
+    await control.dispatchEvent("click", {}, { timeout: Math.min(this.#config.timeoutMs, 5000) });
+    return this.#readWhenReady();
+  }
+
+  #begin(): void {
+    this.#recorder.clear();
+    this.#foreignHost = "";
+  }
+
+  #assertInside(): void {
+    if (this.#foreignHost)
+      throw new LeftSystem(`The page leads to ${this.#foreignHost}, which is not an allowed domain.`);
+  }
+
+  async #readWhenReady(): Promise<ReadPage> {
+    await this.#waitForRender();
+    this.#assertInside();
+    const snapshot = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
+    const accessibilityTree = await this.#page
+      .locator("body")
+      .ariaSnapshot({ timeout: 5000 })
+      .catch(() => "");
+    const networkContracts = this.#recorder.snapshot();
+    return extractPage({ url: this.url, snapshot, accessibilityTree, networkContracts }, this.#config);
+  }
+
+  /** The menus of a single-page application stand long before its data, so the requests are waited for too. */
+  async #waitForRender(): Promise<void> {
+    const began = Date.now();
+    const deadline = began + clamp(this.#config.timeoutMs, 1000, 12_000) + SETTLE_MS;
+    while (Date.now() < deadline) {
+      await pause(POLL_MS);
+      const quietMs = this.#recorder.isBusy()
+        ? 0
+        : Date.now() - Math.max(began, this.#recorder.lastActivityAt);
+      if (quietMs >= SPARSE_SETTLE_MS) return;
+      if (quietMs >= SETTLE_MS && (await this.#page.evaluate(isRendered).catch(() => false))) return;
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import type { Browser } from "playwright-core";
+import { storageStateOf } from "../../../../shared/web-systems/index.ts";
+import {
+  errorText,
+  jsonProgram,
+  printJson,
+  Refusal,
+  readJsonFile,
+  type Terminal,
+  writeJsonFile,
+} from "../../../base/index.ts";
+import {
+  launchChromium,
+  MissingLibrary,
+  openSignedInContext,
+  requirePlaywright,
+} from "../../browser/index.ts";
+import type { ScanDocument } from "../../model/index.ts";
+import { stripQuery } from "../common/addresses.ts";
+import { compactText } from "../common/texts.ts";
+import { HarWriter } from "../traffic/har-writer.ts";
+import { Crawl, type CrawlNeeds } from "./crawl.ts";
+import { NetworkRecorder } from "./network-recorder.ts";
+import { guardRequests } from "./request-guard.ts";
+import { type ScanConfig, validateConfig } from "./scan-config.ts";
+import { type Findings, scanDocument } from "./scan-document.ts";
+import { type EmitProgress, scanProgress } from "./scan-progress.ts";
+import { ScanTab } from "./scan-tab.ts";
+
+const MAX_WARNINGS_OF_BLOCKS = 100;
+
+async function saveCheckpoint(document: ScanDocument, file: string, emit: EmitProgress): Promise<void> {
+  if (!file) return;
+  await writeJsonFile(file, document).then(
+    () =>
+      emit("checkpoint_saved", {
+        path: file,
+        pages: document.pages.length,
+        warnings: document.warnings.length,
+      }),
+    (error) => emit("checkpoint_failed", { path: file, detail: compactText(errorText(error), 240) }),
+  );
+}
+
+async function crawlIn(browser: Browser, needs: Omit<CrawlNeeds, "tab">): Promise<ScanDocument["status"]> {
+  const { config, findings } = needs;
+  const blocked = new Set<string>();
+  await guardRequests(browser, config, ({ method, url }) => {
+    const detail = `${method} ${stripQuery(url)}`;
+    if (blocked.has(detail) || blocked.add(detail).size > MAX_WARNINGS_OF_BLOCKS) return;
+    findings.warnings.push({ url: stripQuery(url), code: "REQUEST_BLOCKED", detail });
+  });
+  const session = storageStateOf(config.sessionFile && (await readJsonFile(config.sessionFile)));
+  const context = await openSignedInContext(browser, session, {
+    acceptDownloads: false,
+    serviceWorkers: "block",
+  });
+  let har = config.harFile ? new HarWriter(config.harFile) : null;
+  try {
+    const recorder = new NetworkRecorder(config, (entry) => har?.add(entry));
+    return await new Crawl({ ...needs, tab: new ScanTab(await context.newPage(), recorder, config) }).run();
+  } finally {
+    har?.close();
+    har = null;
+  }
+}
+
+async function runScan(config: ScanConfig, terminal: Terminal): Promise<void> {
+  const { chromium } = requirePlaywright(terminal.env);
+  const { headful, maxPages, interactiveReadonly, routeHintCount, seedRoutes, outputFile } = config;
+  const emit = scanProgress(terminal);
+  const findings: Findings = { pages: [], warnings: [], seedUrlCount: 0 };
+  emit("browser_launch", {
+    headful,
+    maxPages,
+    interactiveReadonly,
+    routeHints: routeHintCount,
+    seedUrls: seedRoutes.length + 1,
+  });
+  const browser = await launchChromium(chromium, { headless: !headful }, terminal.env);
+  const status = await crawlIn(browser, {
+    config,
+    findings,
+    emit,
+    saveCheckpoint: (status) => saveCheckpoint(scanDocument(config, findings, status), outputFile, emit),
+  }).finally(() => browser.close());
+
+  const document = scanDocument(config, findings, status);
+  const { pages, warnings, actionCandidates, apiContracts, code } = document;
+  if (outputFile) await writeJsonFile(outputFile, document);
+  printJson(terminal, document);
+  if (code) return emit("scan_stopped", { code, pages: pages.length });
+  const counts = {
+    warnings: warnings.length,
+    actions: actionCandidates.length,
+    apiContracts: apiContracts.length,
+  };
+  emit("scan_done", { pages: pages.length, ...counts });
+}
+
+function failureOf(error: unknown): [status: number, members: object] {
+  if (error instanceof Refusal) return [2, { code: error.message, ...error.members }];
+  if (!(error instanceof MissingLibrary)) return [1, { code: "SCAN_FAILED", message: errorText(error) }];
+  const message = "Playwright package is not installed in this runtime.";
+  return [3, { code: "PLAYWRIGHT_PACKAGE_MISSING", message, detail: error.message }];
+}
+
+/** A sign-in wall ends with status 0: the document says so, and only then does the orchestrator read it. */
+export const scanWebSystem = jsonProgram(
+  {
+    usage:
+      "Usage: scan_web_system --base-url <url> --allowed-domain <host> [--storage-state <file>] [--interactive-readonly] [--max-pages <n>] [--timeout-ms <n>] [--headful] [--learning-mode <mode>] [--test-environment <name>] [--allow-mutating-learning] [--har-path <file>] [--frontend-source <file>] [--out <file>] [--dry-run]",
+    values: [
+      ...["base-url", "allowed-domain", "storage-state", "max-pages", "timeout-ms", "learning-mode"],
+      ...["test-environment", "har-path", "frontend-source", "out"],
+    ],
+    switches: ["interactive-readonly", "headful", "allow-mutating-learning", "dry-run"],
+  },
+  async (flags, terminal) => {
+    try {
+      const config = await validateConfig(flags, terminal);
+      if (flags.has("dry-run")) printJson(terminal, { ok: true, dryRun: true, ...config });
+      else await runScan(config, terminal);
+    } catch (error) {
+      const [status, members] = failureOf(error);
+      terminal.report(JSON.stringify({ ok: false, ...members }, null, 2));
+      terminal.markFailed(status);
+    }
+  },
+);

@@ -1,0 +1,13 @@
+import words from "./words.json" with { type: "json" };
+
+const anyOf = (patterns: readonly string[]) => new RegExp(patterns.join("|"), "i");
+const endingIn = (extensions: readonly string[]) =>
+  new RegExp(`^[^?#]*\\.(?:${extensions.join("|")})(?:[?#]|$)`, "i");
+
+export const SAFE_INTERACTION_WORD = anyOf(words.safeInteraction);
+export const WALL_WORD = anyOf(words.wall);
+export const SIGN_IN_FIELD_WORD = anyOf(words.signInField);
+/** Addresses of files that are no pages. */
+export const DOWNLOAD_URL = endingIn(words.downloadExtensions);
+/** Addresses of what a page is drawn with. */
+export const ASSET_URL = endingIn(words.assetExtensions);

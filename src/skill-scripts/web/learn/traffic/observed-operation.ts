@@ -1,0 +1,117 @@
+import { parseJson } from "../../../../shared/values/index.ts";
+import {
+  type ApiContract,
+  isReadLikeRequest,
+  isReadMethod,
+  type RequestField,
+} from "../../../../shared/web-systems/index.ts";
+import { contractIdOf, responseShapeFromSchema } from "../../model/index.ts";
+import { isRecordId, stripQuery } from "../common/addresses.ts";
+import { isSecretParameter } from "../common/secrets.ts";
+import type { Body, HarEntry } from "./har.ts";
+import { isHarmlessValue, MAX_REQUEST_FIELDS, requestFieldsFromSchema, SchemaTally } from "./infer-schema.ts";
+import { detectPagination } from "./pagination.ts";
+
+const MAX_SAMPLES = 25;
+const MAX_QUERY_EXAMPLES = 12;
+
+const isJson = ({ text, mimeType }: Body) => /json/i.test(mimeType) || /^\s*[[{]/.test(text);
+const isForm = (body: Body) => !isJson(body) && body.mimeType.includes("x-www-form-urlencoded");
+
+/** Undefined for a body that is neither JSON nor a form. */
+export function parseBody(body: Body): unknown {
+  if (isJson(body)) return parseJson(body.text);
+  return body.text && isForm(body) ? Object.fromEntries(new URLSearchParams(body.text)) : undefined;
+}
+
+/** All recorded requests with one method and one pattern of their path. */
+export class ObservedOperation {
+  readonly #method: string;
+  /** Of the first request's address. */
+  readonly #segments: string[];
+  readonly #varyingSegments = new Set<number>();
+  readonly #statuses = new Set<number>();
+  /** Each name with the values that may be kept. */
+  readonly #query = new Map<string, Set<string>>();
+  readonly #secretQueryKeys = new Set<string>();
+  readonly #request = new SchemaTally();
+  readonly #response = new SchemaTally();
+  #sendsForm = false;
+
+  constructor({ method, url }: HarEntry) {
+    this.#method = method;
+    this.#segments = stripQuery(url).split("/");
+  }
+
+  add({ url, requestBody, status, responseBody }: HarEntry): void {
+    for (const [place, segment] of stripQuery(url).split("/").entries())
+      if (segment !== this.#segments[place]) this.#varyingSegments.add(place);
+    for (const [name, value] of new URL(url).searchParams) this.#addQueryValue(name, value);
+    this.#sendsForm ||= isForm(requestBody);
+    if (this.#request.count < MAX_SAMPLES) this.#request.add(parseBody(requestBody));
+    if (status === null) return;
+    this.#statuses.add(status);
+    if (status >= 200 && status < 300 && this.#response.count < MAX_SAMPLES)
+      this.#response.add(parseBody(responseBody));
+  }
+
+  contract(): ApiContract {
+    const method = this.#method;
+    const { endpoint, pathFields } = this.#template();
+    const [requestSchema, responseSchema] = [this.#request, this.#response].map((tally) =>
+      tally.count > 0 ? tally.schema() : undefined,
+    );
+    const fields = [...pathFields, ...this.#queryFields(), ...requestFieldsFromSchema(requestSchema ?? {})];
+    const pagination =
+      isReadMethod(method) && detectPagination(responseSchema ?? {}, [...this.#query.keys()]);
+    const bodyType = this.#sendsForm ? "form" : "json";
+    return {
+      id: contractIdOf(`har-${method}-${endpoint}`),
+      source: "har",
+      authoritative: false,
+      endpoint,
+      method,
+      risk: isReadLikeRequest(method, endpoint) ? "read" : "submit",
+      contentType: isReadMethod(method) ? "query" : bodyType,
+      requestFields: fields.slice(0, MAX_REQUEST_FIELDS),
+      ...(requestSchema && { requestSchema }),
+      ...(responseSchema && { responseSchema }),
+      responseShape: responseSchema ? responseShapeFromSchema(responseSchema) : {},
+      observedStatuses: [...this.#statuses].sort((left, right) => left - right),
+      sampleCount: this.#request.count + this.#response.count,
+      ...(pagination && { pagination }),
+    };
+  }
+
+  #addQueryValue(name: string, value: string): void {
+    const values = this.#query.get(name) ?? new Set();
+    this.#query.set(name, values);
+    if (isSecretParameter(name, value)) this.#secretQueryKeys.add(name);
+    else if (isHarmlessValue(value) && values.size < MAX_QUERY_EXAMPLES) values.add(value);
+  }
+
+  #queryFields(): RequestField[] {
+    return [...this.#query]
+      .filter(([name]) => !this.#secretQueryKeys.has(name))
+      .map(([name, values]) => ({
+        name,
+        in: "query",
+        type: "string",
+        required: false,
+        ...(values.size > 0 && { examples: [...values] }),
+      }));
+  }
+
+  /** A number inside the path may be a version, so it becomes a parameter only when another one was seen there. */
+  #template(): { endpoint: string; pathFields: RequestField[] } {
+    const pathFields: RequestField[] = [];
+    const last = this.#segments.findLastIndex(Boolean);
+    const segments = this.#segments.map((segment, place) => {
+      if (!isRecordId(segment) || (place !== last && !this.#varyingSegments.has(place))) return segment;
+      const name = pathFields.length === 0 ? "id" : `id${pathFields.length + 1}`;
+      pathFields.push({ name, in: "path", type: "string", required: true });
+      return `{${name}}`;
+    });
+    return { endpoint: segments.join("/"), pathFields };
+  }
+}

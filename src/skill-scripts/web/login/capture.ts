@@ -1,0 +1,125 @@
+import path from "node:path";
+import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
+import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
+import { isUrlAllowed } from "../../../shared/web-systems/index.ts";
+import { type Flags, jsonOf, jsonProgram, printJson, send, type Terminal } from "../../base/index.ts";
+import { launchPersistentChromiumContext, MissingLibrary, requirePlaywright } from "../browser/index.ts";
+import { allowedDomainsOf } from "../model/index.ts";
+import { authSignalsFromStorageState, keepAllowed } from "./captured-state.ts";
+import { type LoginWait, watchLogin } from "./login-window.ts";
+import {
+  makePrivateFolder,
+  profileStorePath,
+  sessionStorePath,
+  writeSessionFileSecure,
+} from "./session-file.ts";
+
+const DEFAULT_WAIT_MS = 300_000;
+const STATUS_WITHOUT_LIBRARY = 3;
+
+const FORM = {
+  usage:
+    "Usage: capture_session --base-url <url> --system-id <id> [--allow-domain <host>] [--allowlist <hosts>] [--login-url <url>] [--out <file>] [--profile-dir <folder>] [--timeout-ms <ms>] [--success-url-contains <text>] [--session-cookie <name>] [--dry-run]",
+  values: [
+    ...[
+      "base-url",
+      "system-id",
+      "allow-domain",
+      "allowlist",
+      "login-url",
+      "out",
+      "profile-dir",
+      "timeout-ms",
+    ],
+    ...["success-url-contains", "session-cookie"],
+  ],
+  switches: ["dry-run"],
+  failsInOneLine: true,
+};
+
+interface Places {
+  readonly systemId: string;
+  readonly sessionPath: string;
+  readonly profilePath: string;
+}
+
+function readSettings(flags: Flags, { env }: Terminal): { places: Places; wait: LoginWait } {
+  const baseUrl = flags.required("base-url");
+  const systemId = flags.required("system-id");
+  const allowedDomains = allowedDomainsOf(flags, baseUrl);
+  const loginUrl = flags.text("login-url") || baseUrl;
+  if (!isUrlAllowed(loginUrl, allowedDomains))
+    throw new Error(`login URL host is not in the allowlist: ${loginUrl}`);
+  return {
+    places: {
+      systemId,
+      sessionPath: flags.text("out") || sessionStorePath(systemId, env),
+      profilePath: flags.text("profile-dir") || profileStorePath(systemId, env),
+    },
+    wait: {
+      loginUrl,
+      allowedDomains,
+      timeoutMs: flags.number("timeout-ms") || DEFAULT_WAIT_MS,
+      sessionCookie: flags.text("session-cookie"),
+      successUrlContains: flags.text("success-url-contains"),
+    },
+  };
+}
+
+/** The main process signs in with the stored password, which this process never sees, and writes the file. */
+async function signInByBridge({ env, cwd }: Terminal, url: string, sessionPath: string): Promise<boolean> {
+  const requestTo = bridgeRequestOf(env);
+  if (!requestTo) return false;
+  const [route, options] = requestTo(RELOGIN_ROUTE, {
+    url,
+    sessionStatePath: path.resolve(cwd, sessionPath),
+  });
+  const { ok, cookiesUpdated } = fieldsOf(await send({ url: route, ...options }).then(jsonOf, () => null));
+  return ok === true && (numberOf(cookiesUpdated) ?? 0) > 0;
+}
+
+async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait): Promise<void> {
+  const { chromium } = requirePlaywright(terminal.env);
+  const profile = path.resolve(terminal.cwd, places.profilePath);
+  await makePrivateFolder(profile);
+  const context = await launchPersistentChromiumContext(chromium, profile, { headless: false }, terminal.env);
+  const login = await watchLogin(context, wait, terminal).finally(() => context.close());
+
+  const state = keepAllowed(login.state, wait.allowedDomains);
+  const signals = authSignalsFromStorageState(state);
+  if (!login.signedIn || signals.authSignalCount === 0) {
+    const message = "No login session was captured. Log in fully, then retry.";
+    printJson(terminal, {
+      ok: false,
+      code: "NO_SESSION_CAPTURED",
+      message,
+      sessionPath: places.sessionPath,
+      ...signals,
+    });
+    return terminal.markFailed();
+  }
+  await writeSessionFileSecure(path.resolve(terminal.cwd, places.sessionPath), state);
+  printJson(terminal, {
+    ok: true,
+    ...places,
+    ...signals,
+    completedSignal: login.completed,
+    note: "Reuse this file via --storage-state for scan/discover/execute. Re-run only when a call reports stale/relearn (401/403).",
+  });
+}
+
+export const captureSession = jsonProgram(FORM, async (flags, terminal) => {
+  const { places, wait } = readSettings(flags, terminal);
+  const settings = { ...places, loginUrl: wait.loginUrl, allowedDomains: wait.allowedDomains };
+  if (flags.has("dry-run")) return printJson(terminal, { ok: true, dryRun: true, ...settings });
+  if (await signInByBridge(terminal, wait.loginUrl, places.sessionPath))
+    return printJson(terminal, { ok: true, mode: "credential", ...settings });
+  try {
+    await signInByHand(terminal, places, wait);
+  } catch (error) {
+    if (!(error instanceof MissingLibrary)) throw error;
+    const message = "Browser runtime is not available to capture a login session.";
+    printJson(terminal, { ok: false, code: error.code, message, detail: error.message });
+    terminal.markFailed(STATUS_WITHOUT_LIBRARY);
+  }
+});

@@ -1,0 +1,78 @@
+import {
+  bareDomain,
+  isHostAllowed,
+  isUrlAllowed,
+  looksLikeLoginUrl,
+  type StorageItem,
+  type StorageState,
+} from "../../../shared/web-systems/index.ts";
+
+const AUTH_LIKE_NAME = /token|auth|session|jwt|access|refresh|csrf|xsrf|user|account|profile/i;
+const JSON_WEB_TOKEN = /^eyJ[\w-]+\.[\w-]+\./;
+const SHORTEST_KEY = 24;
+
+export interface PageStorage {
+  readonly origin: string;
+  readonly localStorage: readonly StorageItem[];
+  readonly sessionStorage: readonly StorageItem[];
+}
+
+/** Either of them replaces the guess at whether the user has signed in. */
+export interface ExactTests {
+  readonly sessionCookie: string;
+  readonly successUrlContains: string;
+}
+
+function isAuthLike({ name, value }: StorageItem): boolean {
+  const looksLikeKey = value.length >= SHORTEST_KEY && /[a-z]/i.test(value) && /\d/.test(value);
+  return value !== "" && (AUTH_LIKE_NAME.test(name) || JSON_WEB_TOKEN.test(value) || looksLikeKey);
+}
+
+export function authSignalsFromStorageState({ cookies, origins, tovixSessionStorage = [] }: StorageState) {
+  const local = origins.flatMap(({ localStorage }) => localStorage);
+  const session = tovixSessionStorage.flatMap(({ sessionStorage }) => sessionStorage);
+  return {
+    cookieCount: cookies.length,
+    localStorageCount: local.length,
+    sessionStorageCount: session.length,
+    authSignalCount: cookies.length + [...local, ...session].filter(isAuthLike).length,
+  };
+}
+
+export function mergeCapturedStorage(state: StorageState, read: PageStorage | null): StorageState {
+  if (!read) return state;
+  const { origin, localStorage, sessionStorage } = read;
+  const isOther = (entry: { origin: string }) => entry.origin !== origin;
+  return {
+    ...state,
+    ...(localStorage.length > 0 && { origins: [...state.origins.filter(isOther), { origin, localStorage }] }),
+    ...(sessionStorage.length > 0 && {
+      tovixSessionStorage: [...(state.tovixSessionStorage ?? []).filter(isOther), { origin, sessionStorage }],
+    }),
+  };
+}
+
+/** The browser also holds the login of the company's sign-on service, and of whatever else the user opened. */
+export function keepAllowed(state: StorageState, allowedDomains: readonly string[]): StorageState {
+  const isAllowed = ({ origin }: { origin: string }) => isUrlAllowed(origin, allowedDomains);
+  return {
+    cookies: state.cookies.filter(({ domain }) => isHostAllowed(bareDomain(domain), allowedDomains)),
+    origins: state.origins.filter(isAllowed),
+    tovixSessionStorage: state.tovixSessionStorage?.filter(isAllowed) ?? [],
+  };
+}
+
+/** Without an exact test this is true for an anonymous session too: the caller must also look at the page. */
+export function loginComplete(
+  url: string,
+  loginUrl: string,
+  state: StorageState,
+  tests: ExactTests,
+): boolean {
+  if (tests.sessionCookie)
+    return state.cookies.some(({ name, value }) => name === tests.sessionCookie && value);
+  if (tests.successUrlContains) return url.includes(tests.successUrlContains);
+  return (
+    authSignalsFromStorageState(state).authSignalCount > 0 && (url !== loginUrl || !looksLikeLoginUrl(url))
+  );
+}

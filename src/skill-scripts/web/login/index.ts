@@ -1,0 +1,6 @@
+export {
+  claimSharedFolder,
+  readSessionFile,
+  sessionStorePath,
+  writeSessionFileSecure,
+} from "./session-file.ts";

@@ -1,0 +1,87 @@
+import type { BrowserContext } from "playwright-core";
+import { isUrlAllowed, looksLikeLoginUrl, type StorageState } from "../../../shared/web-systems/index.ts";
+import type { Terminal } from "../../base/index.ts";
+import { type ExactTests, loginComplete, mergeCapturedStorage, type PageStorage } from "./captured-state.ts";
+
+const POLL_MS = 1000;
+const LOAD_LIMIT_MS = 60_000;
+
+/** A page is often seen for a moment before its script sends the user on to the sign-in page. */
+const POLLS_IN_A_ROW = 2;
+
+export interface LoginWait extends ExactTests {
+  readonly loginUrl: string;
+  readonly allowedDomains: readonly string[];
+  readonly timeoutMs: number;
+}
+
+export interface LoginView {
+  readonly url: string;
+  readonly state: StorageState;
+  /** The page is one of the system's own, and does not ask the user to sign in. */
+  readonly isInside: boolean;
+}
+
+/** Runs in the page. */
+function readPage(): PageStorage & { mayAskForPassword: boolean } {
+  const itemsOf = (storage: Storage) =>
+    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").map((name) => ({
+      name,
+      value: storage.getItem(name) ?? "",
+    }));
+  const passwordFields = [...document.querySelectorAll("input[type=password]")];
+  return {
+    origin: location.origin,
+    localStorage: itemsOf(localStorage),
+    sessionStorage: itemsOf(sessionStorage),
+    mayAskForPassword:
+      document.readyState === "loading" || passwordFields.some((field) => field.getClientRects().length > 0),
+  };
+}
+
+/** Of the newest page, since some systems open in a second window. Null when the user has closed them all. */
+async function lookAt(context: BrowserContext, allowedDomains: readonly string[]): Promise<LoginView | null> {
+  const page = context.pages().at(-1);
+  if (!page) return null;
+  const url = page.url();
+  const cookies = await context.cookies().catch(() => []);
+  // Reading fails while the page navigates.
+  const read = isUrlAllowed(url, allowedDomains) ? await page.evaluate(readPage).catch(() => null) : null;
+  const isInside = read !== null && !read.mayAskForPassword && !looksLikeLoginUrl(url);
+  return page.isClosed()
+    ? null
+    : { url, state: mergeCapturedStorage({ cookies, origins: [] }, read), isInside };
+}
+
+/** Answers the last view. It is null only when the window was closed before the first. */
+export async function awaitLogin(
+  look: () => Promise<LoginView | null>,
+  wait: LoginWait,
+  clock: Pick<Terminal, "now" | "pause">,
+): Promise<{ completed: boolean; view: LoginView | null }> {
+  const isExact = Boolean(wait.sessionCookie || wait.successUrlContains);
+  const deadline = clock.now() + wait.timeoutMs;
+  let view: LoginView | null = null;
+  let goodPolls = 0;
+  while (clock.now() < deadline) {
+    await clock.pause(POLL_MS);
+    const seen = await look();
+    if (!seen) break;
+    view = seen;
+    const passes = loginComplete(view.url, wait.loginUrl, view.state, wait);
+    goodPolls = passes && view.isInside ? goodPolls + 1 : 0;
+    if (isExact ? passes : goodPolls >= POLLS_IN_A_ROW) return { completed: true, view };
+  }
+  return { completed: false, view };
+}
+
+/** `signedIn` is false when the wait ended on a sign-in page, whose cookies are those of an anonymous visitor. */
+export async function watchLogin(context: BrowserContext, wait: LoginWait, clock: Terminal) {
+  const page = context.pages()[0] ?? (await context.newPage());
+  await page.goto(wait.loginUrl, { waitUntil: "domcontentloaded", timeout: LOAD_LIMIT_MS });
+  const { completed, view } = await awaitLogin(() => lookAt(context, wait.allowedDomains), wait, clock);
+  const seen = view?.state ?? { cookies: [], origins: [] };
+  // A closed window has taken the browser with it, and then the last view is all there is.
+  const whole = await context.storageState().catch(() => seen);
+  return { state: { ...seen, ...whole }, completed, signedIn: completed || Boolean(view?.isInside) };
+}

@@ -1,0 +1,121 @@
+import { createHash } from "node:crypto";
+import { isPlainRecord, plainText } from "../../../../shared/values/index.ts";
+import {
+  isReadMethod,
+  isUrlAllowed,
+  joinUrl,
+  pathParametersOf,
+} from "../../../../shared/web-systems/index.ts";
+import { contractKey, isReadLikeContract } from "../contracts-document.ts";
+import { slugOfUrl } from "./action-texts.ts";
+import type { Evidence, LearnedContract, LearnedPage } from "./evidence.ts";
+
+const MAX_ID = 80;
+const MAX_FIELDS = 120;
+const MAX_BUTTONS = 20;
+
+export type CatalogueField = NonNullable<LearnedContract["requestFields"]>[number] & {
+  readonly fromPage?: true;
+};
+export type CatalogueContract = ReturnType<typeof catalogued>;
+
+/** One operation, with every record of it that the evidence holds. */
+export interface CatalogueEntry {
+  /** The record that counts. Its id is the only one of its kind. */
+  readonly contract: CatalogueContract;
+  /** Under their own ids, which the steps of an action may name. */
+  readonly sightings: readonly CatalogueContract[];
+}
+
+interface Candidate {
+  readonly given: LearnedContract | undefined;
+  readonly isDiscovered?: true;
+  readonly page?: LearnedPage;
+}
+
+function candidatesOf({ scan, discovered }: Evidence): Candidate[] {
+  const ofPage = (page: LearnedPage) =>
+    [...(page.networkContracts ?? []), ...(page.formContracts ?? []).map((form) => form.apiContract)].map(
+      (given) => ({ given, page }),
+    );
+  return [
+    ...(discovered?.contracts ?? []).map((given) => ({ given, isDiscovered: true as const })),
+    ...(scan?.apiContracts ?? []).map((given) => ({ given })),
+    ...(scan?.pages ?? []).flatMap(ofPage),
+  ];
+}
+
+/** With one for each parameter of the path, and with the place of those whose record only implies it. */
+function fieldsOfContract(given: LearnedContract, endpoint: string, method: string): CatalogueField[] {
+  const inPath = pathParametersOf(endpoint);
+  const listed = (given.requestFields ?? []).filter(isPlainRecord).map((field, index): CatalogueField => {
+    if (field.in === "path") return { ...field, required: true };
+    // Such as the token against forged requests, which the executor reads from the form before it sends.
+    if (field.type === "hidden" && !isReadMethod(method)) return { ...field, fromPage: true };
+    return !field.in && index < (given.queryFieldCount ?? 0) ? { ...field, in: "query" } : field;
+  });
+  const unlisted = inPath.filter(
+    (name) => !listed.some((field) => field.in === "path" && field.name === name),
+  );
+  const added = unlisted.map((name) => ({ name, in: "path", type: "string", required: true }));
+  return [...added, ...listed].slice(0, MAX_FIELDS);
+}
+
+function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, page }: Candidate) {
+  const method = (given.method || "GET").toUpperCase();
+  const statedRisk = given.risk || "submit";
+  const isLookup = statedRisk === "submit" && isReadLikeContract({ ...given, risk: "" });
+  return {
+    id: (plainText(given.id) || `${method.toLowerCase()}-${slugOfUrl(endpoint)}`).slice(0, MAX_ID),
+    source: given.source || (isDiscovered ? "openapi" : "scan"),
+    authoritative: isDiscovered || given.authoritative || undefined,
+    endpoint,
+    method,
+    // A GET that its record calls a write stays one.
+    risk: isLookup && !(given.risk && isReadMethod(method)) ? "read" : statedRisk,
+    operationId: given.operationId || undefined,
+    summary: given.summary || undefined,
+    graphqlOperation: given.graphqlOperation,
+    contentType: given.contentType || (method === "GET" ? "query" : "form"),
+    requestFields: fieldsOfContract(given, endpoint, method),
+    requestSchema: given.requestSchema,
+    responseSchema: given.responseSchema,
+    responseShape: given.responseShape ?? {},
+    submitButtons: (given.submitButtons ?? []).slice(0, MAX_BUTTONS),
+    knownStaticEndpoint: Boolean(given.knownStaticEndpoint),
+    needsSubmitProbe: Boolean(given.needsSubmitProbe),
+    probePolicy: given.probePolicy ?? {},
+    sourcePage: { title: page?.title ?? "", url: page?.url ?? "", urlPattern: page?.urlPattern ?? "" },
+  };
+}
+
+/** The executor finds a contract by its id, so of two with the same one the second would send the first. */
+function withOwnIds(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
+  const taken = new Set<string>();
+  return entries.map(({ contract, sightings }) => {
+    const digest = createHash("sha256").update(contractKey(contract)).digest("hex").slice(0, 6);
+    const id = taken.has(contract.id) ? `${contract.id.slice(0, MAX_ID - 7)}-${digest}` : contract.id;
+    taken.add(id);
+    return { contract: { ...contract, id }, sightings };
+  });
+}
+
+/** In the order in which they were first seen. The last record counts, but a scan's never above an authoritative one. */
+export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
+  const { baseUrl, allowedDomains } = evidence.spec;
+  const entries = new Map<string, CatalogueEntry>();
+  for (const candidate of candidatesOf(evidence)) {
+    const { given, isDiscovered } = candidate;
+    const written = plainText(given?.endpoint).trim();
+    const endpoint = written && joinUrl(baseUrl, written);
+    // A hint that no request has confirmed is a guess.
+    if (!given || given.verified === false || !isUrlAllowed(endpoint, allowedDomains)) continue;
+    const seen = catalogued(given, endpoint, candidate);
+    const known = entries.get(contractKey(seen));
+    entries.set(contractKey(seen), {
+      contract: known?.contract.authoritative && !isDiscovered ? known.contract : seen,
+      sightings: [...(known?.sightings ?? []), seen],
+    });
+  }
+  return withOwnIds([...entries.values()]);
+}

@@ -1,0 +1,134 @@
+import { fieldsOf, isPlainRecord } from "../../../../shared/values/index.ts";
+import { isReadMethod, type WebRequest } from "../../../../shared/web-systems/index.ts";
+import { textForm } from "../plan/bindings.ts";
+import { isForm, isWrite, methodOf, type OperationFields, type PlanOperation } from "../plan/operation.ts";
+import { OperationError, type Run, redactUrl } from "../run.ts";
+import { type Exchange, exchange, REQUEST_LIMIT_MS, type Transport } from "./exchange.ts";
+import { hiddenFieldsOf } from "./form-page.ts";
+
+const EXTRACT_CHARS = 6000;
+const BROWSER_BODY_CHARS = 12_000;
+const REASON_CHARS = 600;
+
+/** With these no connection was made. */
+const NEVER_SENT = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN"];
+
+export const labelOf = ({ label, contractId, url = "" }: PlanOperation) => label || contractId || url;
+
+export function stringifyApiBody(body: unknown, maxChars: number): string {
+  return (typeof body === "string" ? body : JSON.stringify(body, null, 2)).slice(0, maxChars);
+}
+
+/** A list repeats its name, and a member of a member has a dotted one, as the learned fields spell it. */
+function formPairs(value: unknown, name = ""): [string, string][] {
+  if (Array.isArray(value)) return value.flatMap((item) => formPairs(item, name));
+  if (!isPlainRecord(value)) return [[name, textForm(value ?? "")]];
+  return Object.entries(value).flatMap(([key, member]) => formPairs(member, name ? `${name}.${key}` : key));
+}
+
+export function requestOf(operation: OperationFields): WebRequest {
+  const { url = "", body } = operation;
+  const method = methodOf(operation);
+  const named = Object.entries(operation.headers ?? {}).map(([name, value]) => [name.toLowerCase(), value]);
+  const headers: Record<string, string> = Object.fromEntries(named);
+  if (isReadMethod(method) || body === undefined) return { url, method, headers };
+  headers["content-type"] ??= isForm(operation) ? "application/x-www-form-urlencoded" : "application/json";
+  if (!isForm(operation)) return { url, method, headers, body: JSON.stringify(body) };
+  return {
+    url,
+    method,
+    headers,
+    body: String(new URLSearchParams(typeof body === "string" ? body : formPairs(body))),
+  };
+}
+
+function assertNotStale({ status }: Exchange): void {
+  if (status === 401 || status === 403 || status === 404)
+    throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
+}
+
+/** The token against forged requests belongs to the session, so it is read anew for each write. */
+async function withHiddenFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
+  const { formPage, url = "" } = operation;
+  if (!formPage) return operation;
+  const page = await exchange(transport, { url: formPage.url, method: "GET", headers: {} });
+  assertNotStale(page);
+  if (!page.ok) throw new Error(`The page of the form responded ${page.status}, so nothing was sent`);
+  const hidden = [...hiddenFieldsOf(page.text, formPage.url, url)].filter(([name]) =>
+    formPage.fields.includes(name),
+  );
+  return { ...operation, body: { ...Object.fromEntries(hidden), ...fieldsOf(operation.body) } };
+}
+
+/** Keeps the run's count of writes that may have had an effect. */
+async function sendCounted(run: Run, transport: Transport, operation: PlanOperation): Promise<Exchange> {
+  const writes = isWrite(operation) ? 1 : 0;
+  let hops = 0;
+  const send: Transport["send"] = (...request) => {
+    hops++;
+    return transport.send(...request);
+  };
+  run.writes.begun += writes;
+  try {
+    const answer = await exchange(
+      { ...transport, send },
+      requestOf(operation),
+      operation.timeoutMs || REQUEST_LIMIT_MS,
+    );
+    if (answer.wasRefused) run.writes.begun -= writes;
+    return answer;
+  } catch (error) {
+    const { code } = fieldsOf(error instanceof Error && error.cause);
+    if (hops === 1 && NEVER_SENT.includes(String(code))) run.writes.begun -= writes;
+    throw error;
+  }
+}
+
+/** Only a write that carries a key by which the server knows it again is repeated. */
+async function sendWithRetry(run: Run, transport: Transport, operation: PlanOperation): Promise<Exchange> {
+  const mayRepeat = run.via.transport && operation.idempotent && !isReadMethod(methodOf(operation));
+  return sendCounted(run, transport, operation).catch((error) => {
+    if (!mayRepeat) throw error;
+    run.sinks.events.push({
+      type: "apiRequest:retry",
+      reason: "network",
+      url: redactUrl(operation.url ?? ""),
+      attempt: 1,
+    });
+    return sendCounted(run, transport, operation);
+  });
+}
+
+function recordedBody({ via }: Run, { maxChars }: PlanOperation, { status, body }: Exchange): unknown {
+  if (typeof body !== "string") return body;
+  // What came in place of the answer is the sign-in page, which nobody should read as data.
+  if (status === 401) return "";
+  return via.transport ? body : body.slice(0, maxChars || BROWSER_BODY_CHARS);
+}
+
+/** Sends one operation, records the answer, and throws when the answer is a failure. */
+export async function execApiRequest(
+  run: Run,
+  transport: Transport,
+  operation: PlanOperation,
+): Promise<Exchange> {
+  const answer = await sendWithRetry(run, transport, await withHiddenFields(transport, operation));
+  const { status, ok } = answer;
+  const { contractId = "", maxChars, expectStatus } = operation;
+  const [label, method, url] = [labelOf(operation), methodOf(operation), redactUrl(operation.url ?? "")];
+  const body = recordedBody(run, operation, answer);
+  run.sinks.apiResponses.push({ label, contractId, method, url, status, ok, body });
+  if (operation.extract !== false)
+    run.sinks.extracted.push({ label, text: stringifyApiBody(body, maxChars || EXTRACT_CHARS) });
+  run.sinks.events.push({ type: "apiRequest", method, url, status, ...run.via });
+
+  assertNotStale(answer);
+  if (expectStatus && status !== expectStatus)
+    throw new OperationError(
+      "API_STATUS_MISMATCH",
+      `API response status ${status} did not match expected ${expectStatus}`,
+    );
+  if (isWrite(operation) && status >= 400 && !expectStatus)
+    throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
+  return answer;
+}

@@ -1,0 +1,59 @@
+import {
+  isReadMethod,
+  joinUrl,
+  mayOpenWhileLearning,
+  type PlaybookContract,
+  type Risk,
+} from "../../../../shared/web-systems/index.ts";
+import { isRisk, LOCATOR_FIELDS, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
+
+const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
+
+/** Hinted writes carry the words "write" and "high". */
+export function contractRiskOf({ risk }: PlaybookContract, method: string): Risk {
+  if (isRisk(risk)) return risk;
+  if (risk === "high") return "destructive";
+  return !risk && isReadMethod(method) ? "read" : "submit";
+}
+
+const lastSegmentOf = (url: string) => new URL(url).pathname.replace(/\/$/, "").split("/").at(-1) ?? "";
+
+/** As in "/order/del?id=3". */
+const endsInAction = (url: string) => !mayOpenWhileLearning({ url: `/${lastSegmentOf(url)}`, isLink: true });
+
+/** A segment such as "{id}" fits any value, but at the end no word that makes the address another action's. */
+function fitsEndpoint(url: string, endpoint: string): boolean {
+  const segmentsOf = (address: string) => address.replace(/[?#].*/s, "").split("/");
+  const [given, wanted] = [segmentsOf(url), segmentsOf(endpoint)];
+  if (given.at(-1) !== wanted.at(-1) && endsInAction(url)) return false;
+  return (
+    given.length === wanted.length &&
+    wanted.every((one, at) => one === given[at] || TEMPLATE_SEGMENT.test(one))
+  );
+}
+
+function locatorWords(locator: OperationFields): string {
+  const own = [locator.name, ...LOCATOR_FIELDS.map((field) => locator[field])];
+  return [...own, ...(locator.candidates ?? []).map(locatorWords)].join(" ");
+}
+
+/** The risk that a resolved operation has whatever the plan claims for it. */
+export function leastRiskOf(
+  operation: PlanOperation,
+  contracts: readonly PlaybookContract[],
+  baseUrl: string,
+): Risk {
+  const { type, url = baseUrl } = operation;
+  if (type === "upload") return "submit";
+  if (type === "click")
+    return mayOpenWhileLearning({ text: locatorWords(operation), isLink: true }) ? "read" : "submit";
+  if (type !== "apiRequest" && type !== "goto") return "read";
+  const method = type === "goto" ? "GET" : methodOf(operation);
+  const isLearnedRead = contracts.some(
+    (contract) =>
+      methodOf(contract) === method &&
+      contractRiskOf(contract, method) === "read" &&
+      fitsEndpoint(url, joinUrl(baseUrl, contract.endpoint)),
+  );
+  return isLearnedRead || (isReadMethod(method) && !endsInAction(url)) ? "read" : "submit";
+}

@@ -1,0 +1,84 @@
+import { fieldsOf } from "../../../../shared/values/index.ts";
+import { isReadMethod, isUrlAllowed, type PlaybookContract } from "../../../../shared/web-systems/index.ts";
+import { textForm } from "./bindings.ts";
+import { contractRiskOf, leastRiskOf } from "./least-risk.ts";
+import { assertWithinRisk, exceeds, normalizeOperation, type PlanOperation } from "./operation.ts";
+import type { ActionScope } from "./playbook.ts";
+
+function resolveApiContract({ contractId }: PlanOperation, scope: ActionScope): PlaybookContract | undefined {
+  if (!contractId) return undefined;
+  const contract = scope.apiContracts.find(({ id }) => id === contractId);
+  if (!contract) throw new Error(`apiRequest contractId was not found: ${contractId}`);
+  return contract;
+}
+
+function resolveApiRequestUrl(
+  operation: PlanOperation,
+  contract: PlaybookContract | undefined,
+  baseUrl: string,
+) {
+  const target = operation.url || operation.path || contract?.endpoint;
+  if (!target) throw new Error("apiRequest target URL is missing");
+  const url = new URL(target, baseUrl);
+  for (const [name, value] of Object.entries({ ...contract?.defaultQuery, ...fieldsOf(operation.query) })) {
+    if (Array.isArray(value)) for (const item of value) url.searchParams.append(name, textForm(item));
+    else if ((value ?? "") !== "") url.searchParams.set(name, textForm(value));
+  }
+  return url.href;
+}
+
+function formPageOf({ requestFields = [], sourcePage }: PlaybookContract, scope: ActionScope) {
+  const fields = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
+  const url = sourcePage?.url ?? "";
+  return fields.length > 0 && isUrlAllowed(url, scope.allowedDomains) ? { url, fields } : undefined;
+}
+
+/** `place` begins the messages, as "fallbackOperations[2]". */
+function resolveTarget(operation: PlanOperation, scope: ActionScope, place: string): PlanOperation {
+  const { type, url, path } = operation;
+  const allowed = (reference: string, what: string) => {
+    const { href } = new URL(reference, scope.baseUrl);
+    if (!isUrlAllowed(href, scope.allowedDomains))
+      throw new Error(`${place} ${what} is outside allowedDomains`);
+    return href;
+  };
+  const reference = url || (type === "waitForResponse" ? "" : path);
+  if (type === "goto") return { ...operation, url: allowed(reference || scope.baseUrl, "target URL") };
+  if ((type === "waitForUrl" || type === "waitForResponse") && reference)
+    return { ...operation, url: allowed(reference, `${type} target`) };
+  if (type !== "apiRequest") return operation;
+
+  const contract = resolveApiContract(operation, scope);
+  const target = allowed(resolveApiRequestUrl(operation, contract, scope.baseUrl), "apiRequest target");
+  const method = (operation.method || contract?.method || "GET").toUpperCase();
+  const contractRisk = contract ? contractRiskOf(contract, method) : "read";
+  if (exceeds(contractRisk, scope.risk))
+    throw new Error(`${place} API contract risk ${contractRisk} exceeds action risk ${scope.risk}`);
+  return {
+    ...operation,
+    risk: exceeds(contractRisk, operation.risk) ? contractRisk : operation.risk,
+    contractId: operation.contractId ?? "",
+    method,
+    url: target,
+    contentType: operation.contentType || contract?.contentType || "json",
+    formPage: contract && !isReadMethod(method) ? formPageOf(contract, scope) : undefined,
+  };
+}
+
+/** Every target of the result is absolute and allowed, and every risk is the true one and within the action's. */
+export function resolveOperations(
+  scope: ActionScope,
+  list: readonly unknown[],
+  listName: string,
+): PlanOperation[] {
+  return list.map((raw, index) => {
+    const operation = resolveTarget(
+      normalizeOperation(raw, index, scope.risk),
+      scope,
+      `${listName}[${index}]`,
+    );
+    const leastRisk = leastRiskOf(operation, scope.apiContracts, scope.baseUrl);
+    assertWithinRisk(index, leastRisk, scope.risk);
+    return exceeds(leastRisk, operation.risk) ? { ...operation, risk: leastRisk } : operation;
+  });
+}

@@ -1,0 +1,92 @@
+import { expect, onTestFailed, onTestFinished, test } from "vitest";
+import { removeFolders, startApplication } from "../bench/application.ts";
+import { type Script, type Step, startGateway } from "../bench/gateway.ts";
+import { channelMessages, untilQuiet } from "../bench/story.ts";
+
+const WORKFLOW = "[TOVIX CHARACTER AUTHORING WORKFLOW]";
+const DRAFT_TOOL = "tovix_tool_broker_tovix_character_draft";
+const draft = (input: object): Step[] => [{ tool: DRAFT_TOOL, input: { kind: "character", ...input } }];
+
+test("a character is drafted, tried, adjusted and used, and an everyday request stays one", async () => {
+  const gateway = await startGateway();
+  const app = await startApplication({ gatewayUrl: gateway.url });
+  onTestFailed(() => console.error(app.output().slice(-4000)));
+  onTestFinished(async () => {
+    await app.stop();
+    await gateway.stop();
+    removeFolders(app.folders);
+  });
+  const { page } = app;
+  const listed = await app.client("getFullState");
+  const sessionId = listed.activeSessionId ?? "";
+
+  /** Answers the first request that the model got for it. */
+  async function converse(begin: () => Promise<unknown>, ...scripts: Script[]) {
+    const before = gateway.turns().length;
+    gateway.reply(...scripts);
+    await begin();
+    await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(before + scripts.length);
+    await untilQuiet(app, sessionId);
+    return gateway.turns()[before];
+  }
+  const say = (text: string, ...scripts: Script[]) => converse(() => app.say(text), ...scripts);
+  const systemText = async (text: string) =>
+    JSON.stringify((await say(text, "Aye."))?.body.messages.filter(({ role }) => role === "system"));
+  const conversation = page.getByRole("region", { name: "Conversation" });
+  const cards = page.locator(".character-result-card");
+  const banner = page.locator("#characterPreviewBanner");
+  const failures = conversation.getByText("The character was not saved to the library.");
+  const withDecision = (begin: () => Promise<unknown>, name: string) => async () => {
+    await begin();
+    await conversation.getByText("Save a character to your library").waitFor();
+    await conversation.getByRole("button", { name }).click();
+  };
+
+  const everyday = await say("Create a personal budget spreadsheet", "Which months should it cover?");
+  expect(everyday?.userText).not.toContain(WORKFLOW);
+
+  const canonical = { name: "Eve", description: "Keeps the lighthouse of Skarn." };
+  const design = () => app.say("Design a character named Eve");
+  const create = draft({ action: "create", canonical });
+  // After a "no" the model is not made to ask again.
+  await converse(withDecision(design, "Refuse"), create, "As you wish.");
+  await failures.waitFor();
+  const asked = await converse(withDecision(design, "Allow once"), create, "Meet Eve.");
+  expect(asked?.userText).toContain(WORKFLOW);
+  await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/Eve.*v1/s)]);
+  expect(await systemText("Who are you?")).not.toContain("lighthouse");
+
+  await cards.locator('[data-action="preview"]').click();
+  await banner.waitFor();
+  expect(await systemText("Good evening")).toContain("lighthouse of Skarn");
+
+  // The model only claims to have saved it, also after both corrections.
+  await cards.locator('[data-action="adjust"]').click();
+  await page
+    .getByText("Your next message revises the draft.")
+
+    .waitFor();
+  const refused = await say("Warmer, please", "Saved!", "Saved!", "Saved!");
+  const [, targetReceiptId] = /targetReceiptId=([\w-]+)/.exec(refused?.userText ?? "") ?? [];
+  expect((await channelMessages(app, sessionId)).at(-1)?.record?.terminal).toBe("turn.failed");
+  await failures.nth(1).waitFor();
+  expect(await conversation.innerText()).not.toContain("角色");
+  expect(await cards.count()).toBe(1);
+
+  const revise = draft({ action: "revise", targetReceiptId, canonical: { personality: "Warm as toast." } });
+  const retry = () => conversation.getByRole("button", { name: "Try again" }).last().click();
+  const retried = await converse(withDecision(retry, "Allow once"), revise, "Eve is warmer now.");
+  expect(retried?.userText).toContain(`targetReceiptId=${targetReceiptId}`);
+
+  await cards.filter({ hasText: "v2" }).locator('[data-action="preview"]').click();
+  const previewVersion = () =>
+    page.evaluate(async (id) => {
+      const answer = await globalThis.assistantClient.characterWorlds.getPreview(id);
+      return answer.ok && answer.preview.previewVersion;
+    }, sessionId);
+  await expect.poll(previewVersion).toBe(2);
+  await banner.locator('[data-action="activate"]').click();
+  await banner.waitFor({ state: "hidden" });
+  expect(await systemText("Hello again")).toMatch(/lighthouse of Skarn.*Warm as toast/s);
+  expect(gateway.turns().at(-1)?.userText).not.toContain(WORKFLOW);
+}, 180_000);

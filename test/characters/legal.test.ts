@@ -1,0 +1,57 @@
+import { expect, onTestFinished, test } from "vitest";
+import { success } from "../../src/local-service/index.ts";
+import { legalPack } from "../../src/main/legal-kb/testing/pack.ts";
+import { removeFolders, startApplication } from "../bench/application.ts";
+import { startGateway } from "../bench/gateway.ts";
+import { refuse, startService } from "../bench/service.ts";
+import { untilQuiet } from "../bench/story.ts";
+
+const ARTIFACT = "/api/legal-kb/artifact";
+
+test("the legal counsel does not answer without its law texts, and cites them once it has them", async () => {
+  const { bytes, artifact } = await legalPack("2026.1");
+  const gateway = await startGateway();
+  const service = await startService({
+    routes: {
+      [`POST ${ARTIFACT}`]: ({ baseUrl }) =>
+        success({ artifact: { ...artifact, url: `${baseUrl}/downloads/law` } }),
+      "GET /downloads/law": () => ({ bytes, mediaType: "application/zip" }),
+    },
+  });
+  const app = await startApplication({ gatewayUrl: gateway.url, env: service.env });
+  onTestFinished(async () => {
+    await app.stop();
+    await Promise.all([gateway.stop(), service.stop()]);
+    removeFolders(app.folders);
+  });
+  const { page } = app;
+  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+
+  // The service switches characters on just after the window has opened.
+  await expect
+    .poll(() => page.evaluate(() => globalThis.assistantClient.characterWorlds.listOfficialCharacters()))
+    .toMatchObject({ ok: true });
+  await page.locator("#sessionRoleBanner").click();
+  await page.locator("#characterManageBtn").click();
+  await page.locator('[data-entity-id="official:tovix-cn-legal-counsel"]').click();
+  await page.locator("[data-library-activate]").click();
+  await expect.poll(() => page.locator("#sessionRoleBanner").innerText()).toMatch(/legal/i);
+
+  // What the local service answers, where no service is set.
+  service.next(ARTIFACT, refuse("NO_SERVICE_URL", 404));
+  await app.say("How long may a probation last?");
+  await expect.poll(() => page.locator("body").innerText()).toContain("its law texts are missing");
+  await untilQuiet(app, sessionId);
+  expect(gateway.turns()).toEqual([]);
+  await expect.poll(() => page.locator("#promptInput").inputValue()).toBe("How long may a probation last?");
+
+  gateway.reply(
+    [{ tool: "tovix_tool_broker_tovix_legal_search", input: { query: "试用期不得超过" } }],
+    "Six months.",
+  );
+  await page.locator("#promptInput").press("Enter");
+  await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(2);
+  const cited = String(gateway.turns()[1]?.body.messages.at(-1)?.content);
+  expect(cited).toContain("第十九条");
+  expect(cited).toContain("2026.1");
+});

@@ -1,0 +1,117 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { cardJson } from "../../src/main/character-worlds/testing/cards.ts";
+import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { type Script, startGateway } from "../bench/gateway.ts";
+import { channelMessages, createGate, untilQuiet, wordsIn } from "../bench/story.ts";
+
+const CARDS = {
+  ann: cardJson({ data: { description: "{{char}} keeps the lighthouse for {{user}}." } }),
+  bo: cardJson({ name: "Bo", data: { description: "Rows the boat." } }),
+  // No role can be activated under a name that is longer than 512 bytes.
+  unfit: cardJson({ name: "字".repeat(200) }),
+};
+
+test("a turn speaks as the character that it was admitted with, and remembers what was not rewound", async () => {
+  const folders = makeFolders();
+  const gateway = await startGateway();
+  const app = await startApplication({ folders, gatewayUrl: gateway.url });
+  onTestFinished(async () => {
+    await app.stop();
+    await gateway.stop();
+    removeFolders(folders);
+  });
+  const { page } = app;
+  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+
+  async function importCard(name: keyof typeof CARDS): Promise<string> {
+    const file = path.join(folders.home, `${name}.json`);
+    writeFileSync(file, CARDS[name]);
+    const tryImport = () =>
+      page.evaluate(async (sourcePath) => {
+        const library = globalThis.assistantClient.characterWorlds;
+        const preview = await library.previewCharacterImport({ sourcePath });
+        const stored =
+          preview.ok && (await library.commitCharacterImport({ previewToken: preview.previewToken }));
+        return stored && stored.ok ? stored.entity.currentRevisionId : "";
+      }, file);
+    // The local service switches the feature on just after the window has opened.
+    return vi.waitUntil(tryImport, { timeout: 30_000 });
+  }
+
+  let expectedBindingVersion = 0;
+  async function choose(characterRevisionId: string | null): Promise<void> {
+    const mode = characterRevisionId ? "character" : "native";
+    const answer = await page.evaluate(
+      (change) => globalThis.assistantClient.characterWorlds.setSessionCharacterBinding(change),
+      { sessionId, mode, characterRevisionId, expectedBindingVersion: expectedBindingVersion++ } as const,
+    );
+    expect(answer).toMatchObject({ ok: true });
+  }
+
+  /** The system text of the turn that was asked with these words. */
+  function systemOf(number: number): string {
+    const request = gateway.turns().findLast(({ userText }) => wordsIn(userText).at(-1) === `ask-${number}`);
+    const messages = request?.body.messages ?? [];
+    expect(JSON.stringify(messages.filter(({ role }) => role !== "system"))).not.toContain("lighthouse");
+    return messages.flatMap(({ role, content }) => (role === "system" ? [String(content)] : [])).join("\n");
+  }
+  async function untilAnswered(number: number): Promise<string> {
+    await page.getByText(`answer-${number}`).last().waitFor({ timeout: 45_000 });
+    await untilQuiet(app, sessionId);
+    return systemOf(number);
+  }
+  async function exchange(number: number): Promise<string> {
+    gateway.reply(`answer-${number}`);
+    await app.say(`ask-${number}`);
+    return untilAnswered(number);
+  }
+  const roleIn = (system: string) => /Active conversational role: "(.*?)"/.exec(system)?.[1] ?? null;
+  const badge = page.locator(".character-application-status");
+
+  const unbound = await page.evaluate(
+    (id) => globalThis.assistantClient.characterWorlds.getSessionCharacterBinding(id),
+    sessionId,
+  );
+  expect(unbound).toMatchObject({ binding: { sessionId, mode: "native", bindingVersion: 0 } });
+
+  const [ann, bo, unfit] = [await importCard("ann"), await importCard("bo"), await importCard("unfit")];
+  await choose(ann);
+  const first = await exchange(1);
+  expect(roleIn(first)).toBe("Ann");
+  expect(first).toContain("Ann keeps the lighthouse for User.");
+  expect(first).toContain("A storm is coming.");
+
+  // A message that waits keeps the character that it was sent to, whatever is chosen meanwhile.
+  const gate = createGate();
+  const slow: Script = [{ until: gate.until }, { text: "answer-2" }];
+  gateway.reply(slow, "answer-3");
+  await app.say("ask-2");
+  await expect.poll(() => roleIn(systemOf(2)), { timeout: 45_000 }).toBe("Ann");
+  await choose(bo);
+  expect(await app.client("sendMessage", "ask-3", [], sessionId)).toMatchObject({ ok: true });
+  await choose(null);
+  gate.open();
+  const waited = await untilAnswered(3);
+  expect([wordsIn(systemOf(2)), roleIn(waited), wordsIn(waited)]).toEqual([["answer-1"], "Bo", []]);
+
+  expect(await exchange(4)).not.toContain("CHARACTER WORLDS");
+
+  const second = (await channelMessages(app, sessionId)).find(({ content }) => content === "ask-2");
+  expect(await app.client("rewindSession", sessionId, second?.turnId ?? "")).toMatchObject({ ok: true });
+  await choose(ann);
+  await page.evaluate((scene) => globalThis.assistantClient.characterWorlds.updateScene(scene), {
+    sessionId,
+    participantCharacterRevisionIds: [bo, ann],
+  });
+  const inScene = await exchange(5);
+  expect([roleIn(inScene), wordsIn(inScene)]).toEqual(["Ann", ["answer-1"]]);
+  expect(inScene).toContain('"participants":"- Bo: Rows the boat."');
+
+  await choose(unfit);
+  // The page has not seen the choices that were made beside it.
+  await page.reload();
+  expect(roleIn(await exchange(6))).toBeNull();
+  await expect.poll(() => badge.textContent()).toBe("Not applied");
+});

@@ -1,0 +1,234 @@
+import { expect, test } from "vitest";
+import { type OfficeAnswer, redirectTo } from "../bench/office-system.ts";
+import { startOfficeRun } from "./office-run.ts";
+
+const api = (fields: object) => ({ type: "apiRequest", ...fields });
+const LIST = api({ contractId: "list" });
+const ADD = api({ contractId: "add", method: "POST", body: { title: "Broken chair" } });
+const FALLBACK = [{ type: "goto" }];
+
+test("a read goes out with the session, and neither answer nor log keeps a secret", async () => {
+  const { office, session, read, execute } = await startOfficeRun();
+  const answer = await execute("read", [
+    { ...LIST, query: { status: "closed", q: "", tag: ["a", "b"] } },
+    { type: "wait", ms: 60_000 },
+  ]);
+  expect(office.requests.map(({ url }) => url)).toEqual(["/api/tickets?status=closed&tag=a&tag=b"]);
+  expect(answer).toMatchObject({ status: 0, ok: true, action: "web.read", transport: "http" });
+  expect(answer.apiResponses).toMatchObject([
+    { url: `${office.base}/api/tickets?status=%3Credacted%3E&tag=%3Credacted%3E`, body: { total: 1 } },
+  ]);
+  expect(answer.extracted[0].text).toContain("New badge for Omar");
+  const log = read("audit.jsonl")
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(log).toMatchObject([{ op: "apiRequest", risk: "read" }, { op: "wait" }, { result: "ok" }]);
+  expect(JSON.stringify([answer, log])).not.toContain(session.cookies[0]?.value);
+});
+
+test("a plan cannot leave its action's risk or the allow-list", async () => {
+  const { office, execute } = await startOfficeRun();
+  const overRisk = "operations[0] risk submit exceeds action risk read";
+  const refused: [object, string][] = [
+    [api({ method: "DELETE", path: "/api/tickets/1", risk: "read" }), overRisk],
+    [api({ contractId: "list", method: "POST", risk: "read" }), overRisk],
+    [api({ contractId: "find", path: "/api/tickets", risk: "read" }), overRisk],
+    [api({ path: "/tickets/del?id=1" }), overRisk],
+    [{ type: "goto", path: "/logout.do" }, overRisk],
+    [{ type: "click", text: "Approve", risk: "read" }, overRisk],
+    [api({ contractId: "add" }), "operations[0] API contract risk submit exceeds action risk read"],
+    [{ type: "fill", label: "Title" }, "operations[0] risk prepare exceeds action risk read"],
+    [api({ url: "//localhost/x" }), "operations[0] apiRequest target is outside allowedDomains"],
+    [
+      { ...LIST, headers: { "X-Api-Token": "t" } },
+      "operations[0] apiRequest must not include credential header: X-Api-Token",
+    ],
+    [{ ...LIST, body: {} }, "operations[0] GET apiRequest cannot include body"],
+    [{ type: "constructor" }, "operations[0].type is invalid: constructor"],
+    [{ type: "assertText" }, "operations[0] assertText requires text or selector"],
+  ];
+  for (const [operation, error] of refused)
+    expect(await execute("web.read", [operation])).toEqual({ status: 1, ok: false, error });
+  const rollback = { operations: [LIST], rollbackOperations: [{ type: "goto", url: "http://localhost/" }] };
+  expect((await execute("web.read", rollback)).error).toBe(
+    "rollbackOperations[0] target URL is outside allowedDomains",
+  );
+  expect((await execute("web.odd", [ADD], "--confirmed")).error).toBe("action risk is invalid: medium");
+  expect(office.log()).toEqual([]);
+
+  const find = api({
+    contractId: "find",
+    method: "POST",
+    path: "/api/customers/query",
+    risk: "read",
+    body: {},
+  });
+  expect((await execute("web.read", [find])).extracted[0].text).toContain("Harbour Foods");
+});
+
+test("nothing is sent before the input is whole, the write confirmed and a browser allowed", async () => {
+  const { office, save, read, execute } = await startOfficeRun();
+  const capability = { id: "write", action: "web.write", params: { required: ["title", "count"] } };
+  save("map.json", { schemaVersion: 1, capabilities: [capability] });
+  const asked = await execute(
+    "web.write",
+    { params: { title: " ", count: 0 } },
+    "--capability-map",
+    "map.json",
+  );
+  expect(asked).toMatchObject({ inputRequired: true, missingParams: ["title"] });
+  expect(await execute("web.write", [ADD])).toMatchObject({ reviewRequired: true, confirmation: "review" });
+  expect(await execute("web.write", [ADD], "--confirmed", "--dry-run")).toMatchObject({
+    reviewRequired: false,
+  });
+  expect(await execute("web.read", FALLBACK)).toMatchObject({
+    status: 0,
+    code: "BROWSER_EXECUTION_DISABLED",
+  });
+  expect(read("audit.jsonl").match(/(?<="result":")[\w-]+/g)).toEqual(["review-required", "validated"]);
+  expect(office.log()).toEqual([]);
+});
+
+test("values pass from answer to request, and a write with a hole in it is not sent", async () => {
+  const { office, execute } = await startOfficeRun();
+  const first = { ...LIST, bind: { id: "items.1.id" } };
+  const write = { ...ADD, body: { title: "{{note}} ({{id}})", parent: "{{ id }}" } };
+  const plan = {
+    params: { note: "{{id}}" },
+    operations: [first, api({ path: "/api/tickets/{{id}}" }), write],
+  };
+  expect((await execute("web.write", plan, "--confirmed")).ok).toBe(true);
+  expect((await execute("web.write", [{ ...write, literal: true }], "--confirmed")).ok).toBe(true);
+  expect(office.requests.slice(1)).toMatchObject([
+    { url: "/api/tickets/2" },
+    { body: { title: "{{id}} (2)", parent: 2 } },
+    { body: write.body },
+  ]);
+
+  expect((await execute("web.write", [write], "--confirmed")).message).toContain("{{note}} has no value");
+  const climbing = { params: { id: ".." }, operations: [api({ path: "/api/tickets/{{id}}/x" })] };
+  expect((await execute("web.read", climbing)).code).toBe("API_DOMAIN_BLOCKED");
+  expect(office.requests).toHaveLength(4);
+});
+
+test("a form is sent once, with the token of its page", async () => {
+  const { office, execute } = await startOfficeRun();
+  const form = [api({ contractId: "form", method: "POST", body: { title: "R&D 门禁" } })];
+  expect((await execute("web.write", form, "--confirmed")).ok).toBe(true);
+  expect(office.log()).toEqual(["GET /tickets/new", "POST /tickets", "GET /tickets"]);
+  expect(office.tickets.at(-1)?.title).toBe("R&D 门禁");
+  office.expireSessions();
+  expect(await execute("web.write", form, "--confirmed")).toMatchObject({ code: "API_401", stale: true });
+  expect(office.log().slice(3)).toEqual(["GET /tickets/new", "GET /login"]);
+});
+
+test.each<[string, OfficeAnswer]>([
+  ["a redirect to the sign-in page", redirectTo("/login")],
+  ["a redirect to another host", redirectTo("http://localhost:1/")],
+  ["a sign-in form in its place", { body: '<form><input type="password"></form>' }],
+  ["a 401 inside a 200", { body: { code: 401, msg: "expired" } }],
+])("%s is an expired login, not an answer", async (_, answer) => {
+  const { execute } = await startOfficeRun({ routes: { "GET /api/tickets": () => answer } });
+  const result = await execute("web.read", { operations: [LIST, LIST], fallbackOperations: FALLBACK });
+  expect(result).toMatchObject({ ok: false, code: "API_401", stale: true, browserFallbackSkipped: true });
+  expect(result.apiResponses).toMatchObject([{ status: 401, ok: false }]);
+});
+
+test.each<[string, OfficeAnswer, string, boolean]>([
+  ["422", { status: 422, body: { error: "Title is blank" } }, "WEB_ACTION_FAILED", false],
+  ["500", { status: 500 }, "WEB_ACTION_FAILED", true],
+  ["no answer", "cut", "WEB_ACTION_FAILED", true],
+  ["a redirect to a missing page", redirectTo("/gone"), "API_404", true],
+  ["a redirect to a forbidden page", redirectTo("/secret"), "API_403", true],
+])(
+  "a write answered with %s ends the run, and nothing invites a second one",
+  async (_, answer, code, unsure) => {
+    const routes = { "POST /api/tickets": () => answer, "GET /secret": () => ({ status: 403 }) };
+    const { office, save, read, execute } = await startOfficeRun({ routes });
+    save("recipe.json", { refreshCandidates: [{ endpoint: `${office.base}/` }] });
+    const result = await execute(
+      "web.write",
+      { operations: [ADD, LIST], fallbackOperations: FALLBACK },
+      "--confirmed",
+    );
+    expect(result).toMatchObject({ ok: false, code, stale: false });
+    expect([result.mayHaveWritten, result.browserFallbackAvailable]).toEqual(
+      unsure ? [true, undefined] : [undefined, true],
+    );
+    expect(office.log().filter((route) => route.includes("/api/"))).toEqual(["POST /api/tickets"]);
+    expect(read("audit.jsonl")).not.toContain("Title is blank");
+  },
+);
+
+test("after a write that worked, a later failure is neither stale nor recovered in a browser", async () => {
+  const { execute } = await startOfficeRun();
+  const plan = { operations: [ADD, api({ path: "/gone" })], fallbackOperations: FALLBACK };
+  const result = await execute("web.write", plan, "--confirmed", "--allow-browser-fallback");
+  expect(result).toMatchObject({
+    code: "API_404",
+    transport: "http",
+    stale: false,
+    failedOperation: { index: 1 },
+  });
+  expect(result.recovery[0]).toContain("Do not send it again");
+});
+
+test("only an idempotent write is repeated, with the same key", async () => {
+  const { office, execute } = await startOfficeRun({ routes: { "POST /api/tickets": () => "cut" } });
+  await execute("web.write", [{ ...ADD, idempotent: true }], "--confirmed");
+  const [key, ...others] = office.requests.map(({ headers }) => headers["idempotency-key"]);
+  expect([key?.length, others]).toEqual([36, [key]]);
+});
+
+test("the recipe finds the token, and renews the session once without touching its file", async () => {
+  const routes = {
+    "POST /renew": () => ({
+      headers: { "set-cookie": `auth=${encodeURIComponent(JSON.stringify({ token }))}` },
+    }),
+    "GET /api/forbidden": () => ({ status: 403 }),
+  };
+  const { office, session, save, read, execute } = await startOfficeRun({ routes, tokenInHeader: true });
+  const token = session.cookies[0]?.value;
+  const bearer = { name: "Authorization", format: "Bearer {{value}}" };
+  save("recipe.json", { headerRules: [{ ...bearer, source: "sessionStorage", key: "token" }] });
+  expect((await execute("web.read", [LIST])).ok).toBe(true);
+
+  const endpoints = ["http://localhost:1/renew", `${office.base}/logout.do`, `${office.base}/renew`];
+  save("recipe.json", {
+    headerRules: [{ ...bearer, source: "cookie", key: "auth", decode: true, jsonPath: "token" }],
+    refreshCandidates: endpoints.map((endpoint) => ({ method: "POST", endpoint })),
+  });
+  expect((await execute("web.read", [LIST, api({ path: "/api/forbidden" })])).code).toBe("API_403");
+  expect(office.log().slice(1)).toEqual([
+    "GET /api/tickets",
+    "POST /renew",
+    "GET /api/tickets",
+    "GET /api/forbidden",
+  ]);
+  expect(JSON.parse(read("session.json"))).toEqual(session);
+});
+
+test.each([
+  [{ mode: "page", param: "n" }, ["2", "3"], 3, "empty-page"],
+  [{ mode: "page", param: "n", size: 2 }, ["2"], 3, "last-page"],
+  [{ mode: "page", param: "n", maxPages: 1 }, [], 2, "max-pages"],
+  [{ mode: "page", param: "n", start: 8 }, ["9"], 2, "page-401"],
+  [{ mode: "offset", param: "n" }, ["2", "3"], 3, "empty-page"],
+  [{ mode: "cursor", param: "n", nextPath: "next" }, ["2"], 3, "no-cursor"],
+  [{ mode: "cursor" }, [], 2, "no-cursor"],
+])("pages by %j", async (paging, asked, total, stopped) => {
+  const pages: Record<string, OfficeAnswer> = {
+    1: { body: { items: ["a", "b"], next: 2 } },
+    2: { body: { items: ["c"] } },
+    9: redirectTo("/login"),
+  };
+  const { office, execute } = await startOfficeRun({
+    routes: { "GET /api/tickets": ({ query }) => pages[query.n ?? 1] ?? { body: { items: [] } } },
+  });
+  const { extracted } = await execute("web.read", [
+    { ...LIST, pagination: { ...paging, itemsPath: "items" } },
+  ]);
+  expect(office.requests.flatMap(({ query }) => query.n ?? [])).toEqual(asked);
+  expect(extracted[1]).toMatchObject({ label: "list (all pages)", total, stopped });
+});

@@ -1,0 +1,224 @@
+import { EventEmitter, once } from "node:events";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { findBrowser } from "../../src/shell/browser/find-browser.ts";
+import { runProgram } from "../../src/skill-scripts/base/index.ts";
+import { runCommand, startService } from "../../src/skill-scripts/base/testing/index.ts";
+import { autorunWebTask } from "../../src/skill-scripts/web/auto/autorun.ts";
+import { launchChromium } from "../../src/skill-scripts/web/browser/index.ts";
+import { captureSession } from "../../src/skill-scripts/web/login/capture.ts";
+import { compilePlaybook } from "../../src/skill-scripts/web/run/compile/compile.ts";
+import { OFFICE_LOGIN, type OfficeRequest, officePage, redirectTo } from "../bench/office-system.ts";
+import { startOfficeRun } from "./office-run.ts";
+
+const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync }) ?? "";
+const env = { TOVIX_SHELL_BROWSER: browser };
+
+const NEW_TICKET = [
+  { type: "goto", path: "/tickets/new" },
+  { type: "fill", label: "Title", value: "Broken chair" },
+  { type: "click", role: "button", name: "Save" },
+];
+
+test("the window's browser is tried first, and its failure is the one that is told", async () => {
+  const tried: unknown[] = [];
+  const launch = async ({ executablePath, channel }: { executablePath?: string; channel?: string } = {}) => {
+    throw new Error(`attempt ${tried.push(executablePath ?? channel)}`);
+  };
+  await expect(launchChromium({ launch }, {}, { TOVIX_SHELL_BROWSER: "/window" })).rejects.toThrow(
+    "attempt 1",
+  );
+  await expect(launchChromium({ launch }, { channel: "msedge" }, {})).rejects.toThrow("attempt 4");
+  expect(tried).toEqual(["/window", undefined, "chrome", "msedge"]);
+});
+
+test("a failed request falls back to the page, whose write is rolled back and never repeated", async () => {
+  const { office, session, read, execute } = await startOfficeRun({}, env);
+  const plan = {
+    operations: [{ type: "apiRequest", path: "/gone" }],
+    fallbackOperations: [
+      ...NEW_TICKET,
+      { type: "waitForResponse", url: "/tickets", method: "post", status: 302 },
+      { type: "waitForText", selector: "td", text: "Broken chair" },
+      { type: "extract", selector: "table" },
+      { type: "click", text: "No such button", timeoutMs: 100 },
+    ],
+    rollbackOperations: [{ type: "apiRequest", method: "DELETE", path: "/api/tickets/4" }],
+  };
+  const answer = await execute("web.write", plan, "--confirmed", "--allow-browser-fallback");
+  expect(answer).toMatchObject({
+    ok: false,
+    code: "LOCATOR_NOT_FOUND",
+    stale: false,
+    fellBack: true,
+    recoveredFrom: { code: "API_404", transport: "http" },
+    rolledBack: true,
+    extracted: [{ text: expect.stringContaining("Broken chair") }, { text: "" }],
+  });
+  expect(answer.network).toContainEqual(
+    expect.objectContaining({
+      postDataShape: { type: "form", fields: { csrf: "<redacted>", title: "<redacted>" } },
+    }),
+  );
+  expect(office.log().filter((route) => !route.startsWith("GET"))).toEqual([
+    "POST /tickets",
+    "DELETE /api/tickets/4",
+  ]);
+  expect(read("audit.jsonl")).not.toContain(session.cookies[0]?.value);
+});
+
+test("a sign-in page is no result, and the fallback list finds the token in session storage", async () => {
+  const routes = {
+    "GET /old": () => redirectTo("/login"),
+    "GET /app": () =>
+      officePage("App", "<script>document.write('token ' + sessionStorage.token.length)</script>"),
+  };
+  const { execute } = await startOfficeRun({ routes, tokenInHeader: true }, env);
+  const open = (page: string) => [
+    { type: "goto", path: page },
+    { type: "extract", selector: "main" },
+  ];
+  const answer = await execute(
+    "web.read",
+    { operations: open("/old"), fallbackOperations: open("/app") },
+    "--allow-browser",
+  );
+  expect(answer).toMatchObject({ ok: true, recoveredFrom: { code: "API_401", op: "goto" } });
+  expect(answer.extracted).toEqual([{ label: "main", text: expect.stringContaining("token 36") }]);
+});
+
+test("a compiled flow replays a plan, runs none of its texts, and stops at what it cannot do", async () => {
+  const { office, cwd, save } = await startOfficeRun();
+  const breakOut = "\n\u2028process.exit(7); $& /* SETTINGS */";
+  save("plan.json", {
+    operations: [
+      {
+        type: "apiRequest",
+        method: "POST",
+        url: `${office.base}/api/tickets`,
+        headers: { "X-Api-Key": "k3y" },
+        body: { title: breakOut },
+      },
+      { type: "goto", url: `${office.base}/tickets/new` },
+      ...NEW_TICKET.slice(1),
+      { type: "assertText", text: "Broken chair" },
+      { type: `upload${breakOut}` },
+      { type: "goto", url: `${office.base}/logout.do` },
+    ],
+  });
+  const args = [
+    "--playbook",
+    "playbook.json",
+    "--plan",
+    "plan.json",
+    "--action",
+    breakOut,
+    "--out",
+    "flow.cjs",
+  ];
+  expect(JSON.parse((await runCommand(compilePlaybook, { args, cwd })).stdout)).toMatchObject({
+    operations: 7,
+  });
+  expect(readFileSync(path.join(cwd, "flow.cjs"), "utf8")).not.toContain("k3y");
+
+  const flowEnv = {
+    ...process.env,
+    ...env,
+    NODE_PATH: path.resolve("node_modules"),
+    STORAGE_STATE: "session.json",
+  };
+  const { ok, stdout } = await runProgram({ cwd, env: flowEnv }, process.execPath, ["flow.cjs"]);
+  expect([ok, JSON.parse(stdout.trim().split("\n").at(-1) ?? "")]).toEqual([
+    false,
+    {
+      ok: false,
+      action: breakOut,
+      error: "unsupported-op:upload",
+      results: [{ op: 0, type: "apiRequest", status: 201 }],
+    },
+  ]);
+  expect(office.tickets.slice(3).map(({ title }) => title)).toEqual([breakOut, "Broken chair"]);
+  expect(office.log()).not.toContain("GET /logout.do");
+});
+
+async function autorun(main: string, input: object, ...decisions: object[]) {
+  const routes = { "GET /task": () => ({ body: `<title>Task</title>${main}` }) };
+  const { office, cwd } = await startOfficeRun({ routes });
+  const replies = decisions.map((decision) => ({
+    choices: [{ message: { content: `So: ${JSON.stringify(decision)}` } }],
+  }));
+  const model = await startService({ "POST /chat/completions": replies });
+  const { stdout } = await runCommand(autorunWebTask, {
+    cwd,
+    env: { ...env, ANTHROPIC_BASE_URL: model.base, ANTHROPIC_API_KEY: "k", TOVIX_MODEL: "m" },
+    input: { baseUrl: `${office.base}/task`, storageState: "session.json", ...input },
+  });
+  return { stdout, result: JSON.parse(stdout), model };
+}
+
+test("an autonomous run succeeds by what its actions bring about, and keeps no value", async () => {
+  const page = `<h1>Rename the team</h1><p role="status">Online</p><input name="team"><input type="password" name="pin" value="hunter2">
+    <button onclick="this.outerHTML = '<p class=success>Renamed</p>'">Save</button>`;
+  const input = { instruction: "Rename the team", mode: "authorized" };
+  const { stdout, result, model } = await autorun(page, input, { index: 0, value: "Owls" }, { index: 2 });
+  expect(result).toMatchObject({
+    stopReason: "success-feedback",
+    steps: 3,
+    card: { completionCriteria: ["Renamed"] },
+  });
+  expect(JSON.stringify(model.requests[0]?.body)).toContain("[0] <input> team\\n[1] <input:password> pin");
+  expect(stdout + JSON.stringify(model.requests)).not.toMatch(/Owls|hunter2/);
+});
+
+test("an autonomous run ends when a click leads to another site", async () => {
+  const other = await startService({ "GET /": "Find the partner" });
+  const { result } = await autorun(
+    `<a href="${other.base}/">Partner</a>`,
+    { instruction: "Find the partner" },
+    { index: 0 },
+  );
+  expect(result).toMatchObject({
+    ok: true,
+    success: false,
+    stopReason: "action-blocked:off-allowlist-navigation",
+  });
+});
+
+test("a capture waits until the user has signed in, and its file opens the system", async () => {
+  const typedByUser = `document.forms[0].username.value = "${OFFICE_LOGIN.username}";
+    document.forms[0].password.value = "${OFFICE_LOGIN.password}"; document.forms[0].submit()`;
+  const user = new EventEmitter();
+  const mayType = once(user, "types");
+  const routes = {
+    "GET /login": async ({ session, query }: OfficeRequest) =>
+      query.ready
+        ? mayType.then(() => ({}))
+        : {
+            headers: { "set-cookie": `sid=${session.id}` },
+            body: `<form method="post"><input type="hidden" name="csrf" value="${session.csrfToken}"><input name="username">
+              <input type="password" name="password"></form><script>fetch("?ready=1").then(() => { ${typedByUser} })</script>`,
+          },
+  };
+  const { office, cwd, execute } = await startOfficeRun({ routes, tokenInHeader: true });
+  const withoutWindow = path.join(cwd, "browser.sh");
+  writeFileSync(withoutWindow, `#!/bin/sh\nexec "${browser}" --headless "$@"\n`, { mode: 0o755 });
+  let polls = 0;
+  // The clock stands still, and the user starts to type after five looks at the sign-in page.
+  const pause = async () => void (++polls === 5 && user.emit("types"));
+  const { stdout } = await runCommand((terminal) => captureSession({ ...terminal, pause }), {
+    cwd,
+    args: ["--base-url", office.base, "--system-id", "office"],
+    env: { TOVIX_SHELL_BROWSER: withoutWindow, TOVIX_USER_DATA_DIR: cwd },
+  });
+  const { sessionPath, profilePath, ...answer } = JSON.parse(stdout);
+  expect(answer).toMatchObject({ ok: true, completedSignal: true, cookieCount: 1, sessionStorageCount: 1 });
+  expect([sessionPath, profilePath].map((file) => statSync(file).mode & 0o777)).toEqual([0o600, 0o700]);
+  const read = await execute(
+    "web.read",
+    [{ type: "apiRequest", path: "/tickets" }],
+    "--storage-state",
+    sessionPath,
+  );
+  expect(read.extracted[0].text).toContain("Printer is out of toner");
+});
