@@ -33,7 +33,8 @@ export async function run(): Promise<Figure[]> {
       { name: "a learned read with its new process, longest ms", value: Math.max(...times) },
     ]);
   } finally {
-    await Promise.all([client.close(), office.stop()]);
+    await client.close();
+    office.close();
     rmSync(userData, { recursive: true });
   }
 }

@@ -224,5 +224,3 @@ export async function startOfficeSystem({ routes = {}, tokenInHeader = false }: 
     },
   };
 }
-
-export type OfficeSystem = Awaited<ReturnType<typeof startOfficeSystem>>;

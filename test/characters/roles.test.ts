@@ -32,9 +32,9 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
       page.evaluate(async (sourcePath) => {
         const library = globalThis.assistantClient.characterWorlds;
         const preview = await library.previewCharacterImport({ sourcePath });
-        const stored =
-          preview.ok && (await library.commitCharacterImport({ previewToken: preview.previewToken }));
-        return stored && stored.ok ? stored.entity.currentRevisionId : "";
+        if (!preview.ok) return "";
+        const stored = await library.commitCharacterImport({ previewToken: preview.previewToken });
+        return stored.ok ? stored.entity.currentRevisionId : "";
       }, file);
     // The local service switches the feature on just after the window has opened.
     return vi.waitUntil(tryImport, { timeout: 30_000 });

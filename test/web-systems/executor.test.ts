@@ -115,7 +115,11 @@ test("values pass from answer to request, and a write with a hole in it is not s
 test("a form is sent once, with the token of its page", async () => {
   const { office, execute } = await startOfficeRun();
   const form = [api({ contractId: "form", method: "POST", body: { title: "R&D 门禁" } })];
-  expect((await execute("web.write", form, "--confirmed")).ok).toBe(true);
+  const { ok, extracted } = await execute("web.write", form, "--confirmed");
+  expect([ok, extracted[0].text]).toEqual([
+    true,
+    expect.stringMatching(/^Tickets\nHome Tickets.*\nR&D 门禁 \| × \|$/s),
+  ]);
   expect(office.log()).toEqual(["GET /tickets/new", "POST /tickets", "GET /tickets"]);
   expect(office.tickets.at(-1)?.title).toBe("R&D 门禁");
   office.expireSessions();
@@ -138,6 +142,12 @@ test.each<[string, OfficeAnswer]>([
 test.each<[string, OfficeAnswer, string, boolean]>([
   ["422", { status: 422, body: { error: "Title is blank" } }, "WEB_ACTION_FAILED", false],
   ["500", { status: 500 }, "WEB_ACTION_FAILED", true],
+  [
+    "the form again",
+    { body: '<p class="error">Title is blank</p><form method="post">' },
+    "WEB_ACTION_FAILED",
+    true,
+  ],
   ["no answer", "cut", "WEB_ACTION_FAILED", true],
   ["a redirect to a missing page", redirectTo("/gone"), "API_404", true],
   ["a redirect to a forbidden page", redirectTo("/secret"), "API_403", true],
@@ -172,6 +182,18 @@ test("after a write that worked, a later failure is neither stale nor recovered 
     failedOperation: { index: 1 },
   });
   expect(result.recovery[0]).toContain("Do not send it again");
+});
+
+test("a write that times out may have arrived, and one that found no server has not", async () => {
+  const { office, execute } = await startOfficeRun({
+    routes: { "POST /api/tickets": () => new Promise(() => undefined) },
+  });
+  expect(await execute("web.write", [{ ...ADD, timeoutMs: 1 }], "--confirmed")).toMatchObject({
+    ok: false,
+    mayHaveWritten: true,
+  });
+  office.close();
+  expect(await execute("web.write", [ADD], "--confirmed")).not.toHaveProperty("mayHaveWritten");
 });
 
 test("only an idempotent write is repeated, with the same key", async () => {

@@ -43,7 +43,8 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
 
   afterAll(async () => {
     await app?.stop();
-    await Promise.all([gateway?.stop(), office?.stop()]);
+    await gateway?.stop();
+    office?.close();
     if (app) removeFolders(app.folders);
   });
 

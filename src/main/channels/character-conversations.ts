@@ -61,7 +61,6 @@ function serveBindings(context: CharacterConversationContext): void {
   serveGuarded(context, members.getSessionCharacterEvents).with(async (payload) => {
     const afterVersion = wholeNumberOf(payload.afterVersion ?? 0);
     const limit = wholeNumberOf(payload.limit ?? MAX_EVENTS_LIMIT, 1);
-    if (hasNeverHadCharacter(context, payload)) return { ok: true, events: [], notices: [] };
     const { area, at } = await resolveSessionAuthority(context, payload);
     const events = area.repository.bindings.getBindingEvents(at, { afterVersion, limit });
     return { ok: true, events, notices: area.projectBindingSwitchNotices(at.ownerScope, events) };

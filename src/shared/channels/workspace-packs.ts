@@ -210,10 +210,10 @@ export interface InstalledApp extends OpenedWorkspace {
 }
 
 export const workspacePackMembers = {
-  exportPackPreview: call<
+  exportPackPreview: callPacked<
     [projectId: string, options?: PackExportOptions],
     IpcResult<PackExportPreview, "NOT_FOUND">
-  >("project:export-preview", plain),
+  >("project:export-preview").as((projectId, options = {}) => [projectId, options]),
   exportPack: callPacked<
     [projectId: string, options?: PackExportOptions],
     IpcResult<{ filePath: string; truncated: boolean }> | Canceled

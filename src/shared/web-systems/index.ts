@@ -7,19 +7,16 @@ export type * from "./contract.ts";
 export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
 export {
   type ActionPlan,
-  type ApiRequestOperation,
   type AuthRecipe,
   type Confirmation,
   type HeaderRule,
-  type Pagination,
-  type PlaybookAction,
   type PlaybookContract,
   type RefreshCandidate,
   RISK_ORDER,
   type Risk,
   type WebSystemPlaybook,
 } from "./playbook.ts";
-export { type FollowedAnswer, followRedirects, type WebRequest } from "./redirects.ts";
+export { followRedirects, type WebRequest } from "./redirects.ts";
 export { hasPasswordField, looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
 export {
   authRecipePathOf,

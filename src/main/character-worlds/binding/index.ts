@@ -1,5 +1,4 @@
 export {
-  type ConversationConfig,
   normalizeConversationConfig,
   projectCharacterCardConfig,
 } from "./conversation-config.ts";

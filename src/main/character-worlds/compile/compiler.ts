@@ -1,10 +1,10 @@
-import { compileRoleActivationContract, estimateTokensForText } from "../../engine-text/index.ts";
+import { compileRoleActivationContract } from "../../engine-text/index.ts";
 import { hashOfJson, stableJson } from "../plain-data/index.ts";
 import { deriveExpressionProfile, resolveBudget } from "./budget.ts";
 import { contextCandidates, prepareCharacterFields } from "./candidates.ts";
 import { Compilation, profileOf } from "./compilation.ts";
 import { assembleInPositionalOrder, COMPILED_SCHEMA_VERSION, contextText, coreBlocks } from "./envelope.ts";
-import { fitsCeiling, packCandidates } from "./packing.ts";
+import { fitsCeiling, packCandidates, sizeOf } from "./packing.ts";
 import type {
   ActivatedWorldEntry,
   CompiledCharacterContext,
@@ -54,11 +54,12 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const head = { mode, expressionProfile, bindingVersion, characterRevisionId };
   const sourceRevision = character?.id ?? "tovix-native";
   const core = coreBlocks(sourceRevision, character ? name : null);
-  if (!fitsCeiling(contextText(head, core), ceiling)) return "identity_over_budget";
+  const coreSize = sizeOf(contextText(head, core));
+  if (!fitsCeiling(coreSize, ceiling)) return "identity_over_budget";
 
   const candidates = contextCandidates(input, { fields, worldUnits: world?.units ?? [] }, run);
   run.summarizeMacroWarnings();
-  const room = { head, core, sourceRevision, ceiling, omitted: run.omitted };
+  const room = { coreSize, sourceRevision, ceiling, omitted: run.omitted };
   const { packed, activatedFields } = packCandidates(candidates, room);
   if (!character && packed.length === 0) return "all_facets_omitted";
 
@@ -69,7 +70,8 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
     { ...head, ...(persona && { personaRevisionId: persona.sourceRevision }) },
     blocks,
   );
-  if (!fitsCeiling(text, ceiling)) return "envelope_over_budget";
+  const size = sizeOf(text);
+  if (!fitsCeiling(size, ceiling)) return "envelope_over_budget";
 
   const fingerprint = hashOfJson(text);
   const role = { revisionId: sourceRevision, name };
@@ -85,7 +87,7 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
     text,
     fingerprint,
     ...(activationContract && { activationContract }),
-    tokenEstimate: estimateTokensForText(text).tokens,
+    tokenEstimate: size.tokens,
     omitted: run.omitted,
     warnings: run.warnings,
     activatedFields: character ? ["name", ...activatedFields] : activatedFields,

@@ -1,53 +1,75 @@
-import { estimateTokensForText, MAX_CHARACTER_CONTEXT_TEXT_CHARS } from "../../engine-text/index.ts";
-import { contextBlock, contextText, type EnvelopeHead } from "./envelope.ts";
-import type { ContextBlock, OmittedRow, PackedBlock, PackingCandidate, Part } from "./records.ts";
+import {
+  MAX_CHARACTER_CONTEXT_TEXT_CHARS,
+  type TextTally,
+  tallyText,
+  tokensOfTally,
+} from "../../engine-text/index.ts";
+import { stableJson } from "../plain-data/index.ts";
+import { contextBlock } from "./envelope.ts";
+import type { OmittedRow, PackedBlock, PackingCandidate, Part } from "./records.ts";
 
 const MAX_FIELD_SEGMENTS = 256;
 
+export interface TextSize {
+  readonly length: number;
+  readonly tally: TextTally;
+  readonly tokens: number;
+}
+
 export interface PackingRoom {
-  readonly head: EnvelopeHead;
-  readonly core: readonly ContextBlock[];
+  /** Of the text with the core blocks alone. */
+  readonly coreSize: TextSize;
   readonly sourceRevision: string;
   readonly ceiling: number;
   readonly omitted: OmittedRow[];
 }
 
+/** With `before`, the size of both texts together. */
+export function sizeOf(text: string, before?: TextSize): TextSize {
+  const tally = tallyText(text, before?.tally);
+  return { length: (before?.length ?? 0) + text.length, tally, tokens: tokensOfTally(tally) };
+}
+
 /** White space counts no tokens, so the length has a limit of its own. */
-export function fitsCeiling(text: string, ceiling: number): boolean {
-  return text.length <= MAX_CHARACTER_CONTEXT_TEXT_CHARS && estimateTokensForText(text).tokens <= ceiling;
+export function fitsCeiling({ length, tokens }: TextSize, ceiling: number): boolean {
+  return length <= MAX_CHARACTER_CONTEXT_TEXT_CHARS && tokens <= ceiling;
 }
 
 /** Takes the candidates in their order until one had to be cut. What does not fit at all makes way for later ones. */
 export function packCandidates(candidates: readonly PackingCandidate[], room: PackingRoom) {
   const packed: PackedBlock[] = [];
   const activatedFields: string[] = [];
+  let used = room.coreSize;
   let isSpent = false;
 
   for (const candidate of candidates.filter(({ parts }) => parts.length > 0)) {
     const { worldUnit, omittedSource: source = "character_field" } = candidate;
     const omit = (field: string, reason: string) =>
       room.omitted.push({ source, id: worldUnit?.entry.entryId ?? field, reason });
-    const blockOf = (parts: readonly Part[]) =>
-      contextBlock(candidate, candidate.revisionId ?? room.sourceRevision, {
-        ...candidate.extraFields,
-        ...Object.fromEntries(parts),
-      });
-    const fits = (parts: readonly Part[]) =>
-      parts.every(([, text]) => text.length <= MAX_CHARACTER_CONTEXT_TEXT_CHARS) &&
-      fitsCeiling(
-        contextText(room.head, [...room.core, ...packed.map(({ block }) => block), blockOf(parts)]),
-        room.ceiling,
-      );
+    const fitted = (parts: readonly Part[]) => fitBlock(candidate, parts, used, room);
 
-    let kept: readonly Part[] = [];
-    if (!isSpent && fits(candidate.parts)) kept = candidate.parts;
-    else if (isSpent || worldUnit) for (const [field] of candidate.parts) omit(field, "budget");
-    else ({ kept, isSpent } = cutAtParagraphs(candidate.parts, fits, omit));
-
-    if (kept.length > 0) packed.push({ block: blockOf(kept), worldUnit });
-    if (!worldUnit) activatedFields.push(...kept.map(([field]) => field));
+    let version = isSpent ? null : fitted(candidate.parts);
+    if (!version && (isSpent || worldUnit)) for (const [field] of candidate.parts) omit(field, "budget");
+    else if (!version) {
+      const cut = cutAtParagraphs(candidate.parts, (parts) => fitted(parts) !== null, omit);
+      version = cut.kept.length > 0 ? fitted(cut.kept) : null;
+      isSpent = cut.isSpent;
+    }
+    if (!version) continue;
+    used = version.size;
+    packed.push({ block: version.block, worldUnit });
+    if (!worldUnit) activatedFields.push(...version.parts.map(([field]) => field));
   }
   return { packed, activatedFields };
+}
+
+/** The block of these parts, with the size that the whole text has with it. Null when that is too large. */
+function fitBlock(candidate: PackingCandidate, parts: readonly Part[], used: TextSize, room: PackingRoom) {
+  if (parts.some(([, text]) => text.length > MAX_CHARACTER_CONTEXT_TEXT_CHARS)) return null;
+  const fields = { ...candidate.extraFields, ...Object.fromEntries(parts) };
+  const block = contextBlock(candidate, candidate.revisionId ?? room.sourceRevision, fields);
+  const size = sizeOf(`,${stableJson(block)}`, used);
+  return fitsCeiling(size, room.ceiling) ? { block, parts, size } : null;
 }
 
 function cutAtParagraphs(
@@ -77,7 +99,7 @@ function cutAtParagraphs(
   return { kept, isSpent: isCut };
 }
 
-/** By halving, since each test writes the whole envelope. More paragraphs never take less room. */
+/** By halving, since each test writes and counts the whole block. More paragraphs never take less room. */
 function largestCount(most: number, fits: (count: number) => boolean): number {
   let [low, high] = [0, most];
   while (low < high) {

@@ -91,7 +91,7 @@ describe("an export", () => {
       repository.sceneMemory.rememberAnswer({ ...at, characterRevisionId: id }, `t${turn}`, `${turn}`);
     const { memory } = collect("s");
     expect([memory.length, memory[0]?.text, memory.at(-1)?.text]).toEqual([256, "1", "256"]);
-    blobs.delete(sha256Hex(FILE));
+    blobs.remove(sha256Hex(FILE));
     expect(() => collect("s")).toThrow(expect.objectContaining({ code: "CHARACTER_ASSET_UNAVAILABLE" }));
   });
 

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { GroupScene } from "../../../shared/channels/index.ts";
 import { MessageStore, OlderMemory } from "../../store/index.ts";
+import { MIGRATIONS } from "../../store/schema/migrations.ts";
 import { testConversation } from "../testing/conversation.ts";
 import { extractSceneFacts } from "./fact-extraction.ts";
 import { pickSemanticSpeaker, pickSpeaker } from "./speaker-pick.ts";
@@ -26,6 +27,14 @@ describe("a scene", () => {
       replyStrategy: "manual",
     });
     expect(repository.scenes.getScene({ ...at, ownerScope: "bob" })).toBeNull();
+  });
+
+  it("of an earlier version, whose table lacks columns, is read after the upgrade", () => {
+    const { db, repository, at } = testConversation();
+    const scene = repository.scenes.createScene(at, {});
+    db.exec("ALTER TABLE group_scenes DROP COLUMN scenario_override; PRAGMA user_version = 25");
+    db.migrate(MIGRATIONS.slice(0, 26));
+    expect(repository.scenes.getScene(at)).toEqual(scene);
   });
 
   it("keeps other answers to a turn, unless they had side effects", () => {

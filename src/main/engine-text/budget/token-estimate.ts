@@ -30,13 +30,20 @@ function classify(character: string): number {
   return /[\p{L}\p{N}]/u.test(character) ? CLASSES.letter : CLASSES.punctuation;
 }
 
+/** How many characters of each class a text has. The tally of a longer text goes on from that of its start. */
+export type TextTally = Readonly<Record<"cjk" | "letters" | "punctuation" | "astral", number>>;
+type ModelNames = { readonly provider?: string; readonly model?: string };
+
+const EMPTY_TALLY: TextTally = { cjk: 0, letters: 0, punctuation: 0, astral: 0 };
+
 /** About how many tokens a text takes. No tokenizer is loaded anywhere. */
-export function estimateTokensForText(
-  text: string,
-  { provider = "", model = "" }: { readonly provider?: string; readonly model?: string } = {},
-): TokenEstimate {
+export function estimateTokensForText(text: string, names: ModelNames = {}): TokenEstimate {
   if (!text) return { tokens: 0, source: "empty" };
-  const count = { cjk: 0, letters: 0, punctuation: 0, astral: 0 };
+  return { tokens: tokensOfTally(tallyText(text), names), source: "estimated_provider_fallback" };
+}
+
+export function tallyText(text: string, before = EMPTY_TALLY): TextTally {
+  const count = { ...before };
   for (let index = 0; index < text.length; index += 1) {
     const found = classOf(text.codePointAt(index) ?? 0);
     if (found === CLASSES.letter) count.letters += 1;
@@ -47,6 +54,10 @@ export function estimateTokensForText(
       index += 1;
     }
   }
+  return count;
+}
+
+export function tokensOfTally(count: TextTally, { provider = "", model = "" }: ModelNames = {}): number {
   const key = `${provider} ${model}`.toLowerCase();
   const ratio = RATIOS.find(({ names }) => names.test(key)) ?? DEFAULT_RATIO;
   const tokens =
@@ -54,5 +65,5 @@ export function estimateTokensForText(
     count.cjk / ratio.cjk +
     count.astral +
     count.punctuation * EXTRA_TOKENS_OF_PUNCTUATION;
-  return { tokens: Math.max(1, Math.ceil(tokens)), source: "estimated_provider_fallback" };
+  return Math.max(1, Math.ceil(tokens));
 }

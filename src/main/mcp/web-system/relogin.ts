@@ -1,4 +1,4 @@
-import { bridgeRequestOf } from "../../../shared/connector-bridge/index.ts";
+import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
 
 /** True when the main process has signed in again and renewed the session file. The password never comes here. */
@@ -10,7 +10,7 @@ export async function bridgeRelogin(
   const requestTo = bridgeRequestOf(env);
   if (!requestTo) return false;
   try {
-    const answer = await fetch(...requestTo("/v1/web-system/relogin", { url, sessionStatePath }));
+    const answer = await fetch(...requestTo(RELOGIN_ROUTE, { url, sessionStatePath }));
     return fieldsOf(await answer.json()).ok === true;
   } catch {
     // The call then answers its own failure, which says that the login has expired.

@@ -1,7 +1,6 @@
 import { html, nothing, render } from "lit-html";
 import flask from "lucide-static/icons/flask-conical.svg?raw";
-import { t } from "../../base/index.ts";
-import { drawIcon } from "./draw-icon.ts";
+import { drawIcon, t } from "../../base/index.ts";
 import type { PreviewController } from "./preview-controller.ts";
 import type { CharacterPreviewState } from "./state.ts";
 

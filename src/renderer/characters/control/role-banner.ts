@@ -1,8 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import roleIcon from "lucide-static/icons/drama.svg?raw";
-import { t } from "../../base/index.ts";
+import { drawIcon, t } from "../../base/index.ts";
 import { characterAvatar, shortName } from "../avatar.ts";
-import { drawIcon } from "./draw-icon.ts";
 import { type CharacterControlState, effectiveCharacterMode } from "./state.ts";
 import { shownName } from "./words.ts";
 

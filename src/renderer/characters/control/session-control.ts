@@ -1,5 +1,5 @@
 import "./control.css";
-import { announce, client, onLocaleChange, pageElement, showToast, store, t } from "../../base/index.ts";
+import { announce, client, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { startCharacterAdjustment } from "../authoring-marker.ts";
 import { onCharacterEvent } from "../events.ts";
 import { createBindingReader } from "./binding-reader.ts";
@@ -51,7 +51,7 @@ export function initCharacterSessionControl(): CharacterControl {
   onCharacterEvent("character-worlds:adjust", ({ sessionId, handle }) => {
     if (!isShown(sessionId)) return;
     startCharacterAdjustment(handle);
-    showToast(t("character.receipt.adjustHint"), "info");
+    announce(t("character.receipt.adjustHint"));
   });
 
   const follow = (sessionId: string | null) => {

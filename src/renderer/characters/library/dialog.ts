@@ -14,7 +14,7 @@ import { sendCharacterEvent } from "../events.ts";
 import { createLibraryActions } from "./actions/index.ts";
 import { focusCard, focusFirst, recoverFocus } from "./focus.ts";
 import { isFormDirty } from "./model/form.ts";
-import { groupMatches } from "./model/groups.ts";
+import { filterLibraryItems, groupMatches } from "./model/groups.ts";
 import { findCharacterLibraryItem } from "./model/items.ts";
 import { type LibraryNotice, NOTICES } from "./model/notices.ts";
 import { initialCharacterLibraryState, type LibraryAction, reduceCharacterLibrary } from "./model/state.ts";
@@ -45,6 +45,7 @@ export function initCharacterLibrary(): LibraryDialog {
 
   let state = initialCharacterLibraryState;
   let layer: Layer | null = null;
+  let nextCards = 0;
 
   function dispatch(action: LibraryAction): void {
     const before = state;
@@ -63,6 +64,9 @@ export function initCharacterLibrary(): LibraryDialog {
   function draw(): void {
     render(state.open ? renderCharacterLibrary({ state, intents }) : nothing, card);
     if (state.open) recoverFocus(card, state);
+    cancelAnimationFrame(nextCards);
+    if (state.cardLimit < filterLibraryItems(state.items ?? [], state).length)
+      nextCards = requestAnimationFrame(() => dispatch({ type: "cards.extended" }));
   }
 
   /** Only the form's own cancel button throws typed text away. */

@@ -65,6 +65,15 @@ describe("browsing", () => {
     expect(await firstArguments("getCharacterRevision")).toEqual(["ada2", "bo1"]);
   });
 
+  test("a long list is drawn to its end, and a card far down in it is found", async () => {
+    await inPage(({ main }) => {
+      for (let number = 100; number < 250; number++) main.store(`n${number}-`, { name: `No. ${number}` });
+    });
+    await open({ entityId: "n240-" });
+    expect(await hasFocus(card("n240-"))).toBe(true);
+    await expect.poll(() => find(".library-card").count()).toBe(153);
+  });
+
   test("the cards are one stop of the Tab key, which also reaches the source", async () => {
     await open();
     for (const stop of ["#characterLibraryTagFilter", "[role=combobox]", card("bo")]) {

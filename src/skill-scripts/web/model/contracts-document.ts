@@ -1,4 +1,10 @@
-import { type ApiContract, isReadLikeRequest, type JsonSchema } from "../../../shared/web-systems/index.ts";
+import {
+  type ApiContract,
+  holdsMutatingWord,
+  isReadLikeRequest,
+  isReadMethod,
+  type JsonSchema,
+} from "../../../shared/web-systems/index.ts";
 
 export type ContractSource =
   | {
@@ -32,13 +38,22 @@ export interface ContractsDocument {
   readonly warnings: readonly string[];
 }
 
-/** Whether calling it changes nothing. A GraphQL endpoint may be named "/query" and still take mutations. */
+/**
+ * Whether calling it changes nothing. Its address alone may mislead: "/query" takes GraphQL mutations too, and a POST
+ * to "/reports" may be named "createReport" or have a button "Save".
+ */
 export function isReadLikeContract(
-  contract: Partial<Pick<ApiContract, "method" | "endpoint" | "risk" | "graphqlOperation">>,
+  contract: Partial<
+    Pick<ApiContract, "method" | "endpoint" | "risk" | "graphqlOperation" | "operationId">
+  > & {
+    readonly submitButtons?: readonly string[];
+  },
 ): boolean {
-  const { method, endpoint = "", risk = "", graphqlOperation } = contract;
+  const { endpoint = "", risk = "", graphqlOperation, operationId = "", submitButtons = [] } = contract;
+  const method = contract.method || "GET";
   if (graphqlOperation) return graphqlOperation === "query";
-  return risk.toLowerCase() === "read" || isReadLikeRequest(method || "GET", endpoint);
+  if (isReadMethod(method) || risk.toLowerCase() === "read") return true;
+  return isReadLikeRequest(method, endpoint) && ![operationId, ...submitButtons].some(holdsMutatingWord);
 }
 
 /** Ids may shift from one learning to the next, and all GraphQL operations share one method and address. */

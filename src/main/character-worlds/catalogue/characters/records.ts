@@ -25,7 +25,7 @@ export interface RoleRow {
 }
 
 /** What an installation stores. */
-export interface OfficialCard {
+export type OfficialCard = {
   schemaVersion: 3;
   name: string;
   description: string;
@@ -35,7 +35,7 @@ export interface OfficialCard {
   exampleDialogue: string;
   creatorNotes: string;
   tags: string[];
-}
+};
 
 export interface OfficialCharacterProfile
   extends Pick<

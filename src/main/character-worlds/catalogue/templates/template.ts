@@ -1,4 +1,4 @@
-import { chooseCopy, type Localized } from "../locales.ts";
+import { type CatalogueLocale, chooseCopy, type Localized } from "../locales.ts";
 
 export interface TemplateLocaleCopy {
   readonly name: string;
@@ -13,16 +13,21 @@ export interface TemplateRow<Copy extends TemplateLocaleCopy> {
   readonly locales: Localized<Copy>;
 }
 
+export interface TemplateSummary extends TemplateLocaleCopy, Omit<TemplateRow<never>, "locales"> {
+  readonly locale: CatalogueLocale;
+  readonly displayName: string;
+  readonly official: true;
+}
+
 /** The list item of a row, and the content of the same copy, which the caller owns. Without a locale, English. */
 export function localizeTemplate<Copy extends TemplateLocaleCopy>(
   { id, version, categoryId, locales }: TemplateRow<Copy>,
   tag: string | null | undefined,
-) {
+): { item: TemplateSummary; content: Omit<Copy, keyof TemplateLocaleCopy> } {
   const { locale, copy } = chooseCopy(locales, tag || "en");
   const { name, tagline, summary, ...content } = structuredClone(copy);
-  const official = true as const;
   return {
-    item: { id, version, locale, categoryId, displayName: name, name, tagline, summary, official },
+    item: { id, version, locale, categoryId, displayName: name, name, tagline, summary, official: true },
     content,
   };
 }

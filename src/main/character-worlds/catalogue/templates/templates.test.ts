@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizePersonaCanonical } from "../../personas/index.ts";
+import { testConversation } from "../../testing/conversation.ts";
 import { normalizeWorldBookCanonical } from "../../world-books/index.ts";
 import { getOfficialPersona, listOfficialPersonas } from "./personas.ts";
 import { getOfficialWorldBook, listOfficialWorldBooks } from "./world-books.ts";
@@ -21,10 +21,12 @@ test("a template answers in the language that it has, and only to its exact id",
 });
 
 test.each(["zh-CN", "en", "ar"])("the library takes every persona and book in %s", (locale) => {
+  const { personas } = testConversation().repository;
   for (const summary of listOfficialPersonas(locale)) {
     const persona = getOfficialPersona(summary.id, locale);
     expect(persona).toMatchObject({ ...summary, ...persona?.canonical });
-    expect(normalizePersonaCanonical(persona?.canonical)).toMatchObject({ ...persona?.canonical });
+    const { revision } = personas.create({ ownerScope: "ann", canonical: persona?.canonical });
+    expect(revision.canonical).toMatchObject({ ...persona?.canonical });
   }
   for (const { id, name, entryCount } of listOfficialWorldBooks(locale)) {
     const book = normalizeWorldBookCanonical(getOfficialWorldBook(id, locale)?.canonical);

@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import shield from "lucide-static/icons/shield-alert.svg?raw";
-import { hasText, t } from "../../../base/index.ts";
+import { drawIcon, hasText, t } from "../../../base/index.ts";
 import { characterAvatar } from "../../avatar.ts";
-import { drawIcon } from "../draw-icon.ts";
 import type { ImportPreviewSummary } from "../state.ts";
 import { shownName } from "../words.ts";
 

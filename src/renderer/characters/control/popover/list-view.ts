@@ -2,9 +2,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import check from "lucide-static/icons/check.svg?raw";
 import person from "lucide-static/icons/user-round.svg?raw";
-import { hasText, t } from "../../../base/index.ts";
+import { drawIcon, hasText, t } from "../../../base/index.ts";
 import { characterAvatar, shortName } from "../../avatar.ts";
-import { drawIcon } from "../draw-icon.ts";
 import {
   type CharacterControlState,
   type ControlCharacter,

@@ -4,8 +4,7 @@ import pencil from "lucide-static/icons/pencil.svg?raw";
 import sparkles from "lucide-static/icons/sparkles.svg?raw";
 import upload from "lucide-static/icons/upload.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import { t } from "../../../base/index.ts";
-import { drawIcon } from "../draw-icon.ts";
+import { drawIcon, t } from "../../../base/index.ts";
 import {
   type CharacterControlState,
   type ControlCharacter,

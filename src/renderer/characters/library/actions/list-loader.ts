@@ -6,6 +6,7 @@ import type {
 import { textOf } from "../../../../shared/values/index.ts";
 import { client, createLatest, store } from "../../../base/index.ts";
 import { boundedTexts, type LibraryRow } from "../model/items.ts";
+import { CARDS_PER_FRAME } from "../model/state.ts";
 import { answerOf, type LibraryActionsContext } from "./context.ts";
 
 /** A card may hold 8 MiB. */
@@ -53,9 +54,11 @@ export function createListLoader({ getState, dispatch }: LibraryActionsContext):
 
     // The names are on screen already; descriptions and tags follow.
     const unread = locals.map((character) => character.currentRevisionId).filter((id) => !known.has(id));
-    if (unread.length === 0) return;
-    await Promise.all(Array.from({ length: READS_AT_ONCE }, () => readRevisions(unread, isWanted)));
-    if (isWanted()) show();
+    const firstScreen = unread.splice(0, CARDS_PER_FRAME);
+    for (const batch of [firstScreen, unread].filter(({ length }) => length > 0)) {
+      await Promise.all(Array.from({ length: READS_AT_ONCE }, () => readRevisions(batch, isWanted)));
+      if (isWanted()) show();
+    }
   };
 }
 

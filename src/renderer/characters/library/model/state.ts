@@ -4,6 +4,9 @@ import type { LibraryFilter } from "./groups.ts";
 import { type LibraryItem, type LibraryRow, normalizeLibraryItem } from "./items.ts";
 import type { LibraryNotice } from "./notices.ts";
 
+/** More than a screen holds. Hundreds of cards drawn in one frame would hold up the next key. */
+export const CARDS_PER_FRAME = 60;
+
 export const GUIDANCE_LISTS = [
   "suitableFor",
   "requiredInputs",
@@ -35,6 +38,8 @@ export interface CharacterLibraryState extends LibraryFilter {
   readonly open: boolean;
   /** Null until the first answer. */
   readonly items: readonly LibraryItem[] | null;
+  /** How many of the matching cards are drawn so far. */
+  readonly cardLimit: number;
   readonly selectedItemId: string | null;
   readonly detail: LibraryDetail | null;
   readonly detailLoading: boolean;
@@ -58,7 +63,7 @@ export type LibraryAction =
   | { type: "source.changed"; source: LibraryFilter["source"] }
   | { type: "group.changed"; groupId: string }
   | { type: "items.loaded"; rows: readonly LibraryRow[] }
-  | { type: "items.failed" }
+  | { type: "items.failed" | "cards.extended" }
   | { type: "detail.selected" | "detail.failed"; itemId: string }
   | { type: "detail.loaded"; itemId: string; detail: LibraryDetail }
   | { type: "form.opened"; form: LibraryForm }
@@ -70,10 +75,12 @@ export type LibraryAction =
   | { type: "mutation.settled"; notice: LibraryNotice; viewSerial: number };
 
 const NO_FILTER: LibraryFilter = { query: "", tag: "", source: "", groupId: "featured" };
+const FIRST_CARDS = { cardLimit: CARDS_PER_FRAME };
 const NO_SELECTION = { selectedItemId: null, detail: null, detailLoading: false };
 
 export const initialCharacterLibraryState: CharacterLibraryState = {
   ...NO_FILTER,
+  ...FIRST_CARDS,
   ...NO_SELECTION,
   open: false,
   items: null,
@@ -112,15 +119,17 @@ export function reduceCharacterLibrary(
       return { ...initialCharacterLibraryState, open, busy, activating, viewSerial: viewSerial + 1 };
     }
     case "query.changed":
-      return { ...state, query: action.query };
+      return { ...state, ...FIRST_CARDS, query: action.query };
     case "tag.changed":
-      return { ...state, tag: action.tag };
+      return { ...state, ...FIRST_CARDS, tag: action.tag };
     case "source.changed":
-      return { ...state, ...NO_SELECTION, source: action.source };
+      return { ...state, ...NO_SELECTION, ...FIRST_CARDS, source: action.source };
     case "group.changed":
-      return { ...state, ...NO_SELECTION, groupId: action.groupId };
+      return { ...state, ...NO_SELECTION, ...FIRST_CARDS, groupId: action.groupId };
     case "items.loaded":
       return { ...state, items: action.rows.map(normalizeLibraryItem) };
+    case "cards.extended":
+      return { ...state, cardLimit: state.cardLimit + CARDS_PER_FRAME };
     case "items.failed":
       return { ...state, items: state.items ?? [], notice: { code: "load_failed" } };
     case "detail.selected":

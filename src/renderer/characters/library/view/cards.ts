@@ -12,18 +12,20 @@ import { drawBadges, drawMarker, drawTags, shownName } from "./parts.ts";
 const SHOWN_TAGS = 3;
 
 export function renderList(scene: Scene, collator: Intl.Collator) {
-  const { items, selectedItemId } = scene.state;
+  const { items, selectedItemId, cardLimit } = scene.state;
   if (!items) return html`<p class="library-waiting">${t("character.library.loading")}</p>`;
   const shown = sortLibraryItems(filterLibraryItems(items, scene.state), { now: Date.now(), collator });
   if (shown.length === 0) return drawEmpty(scene, items);
-  const tabStop = shown.find((item) => item.id === selectedItemId) ?? shown[0];
+  const selectedAt = shown.findIndex((item) => item.id === selectedItemId);
+  const tabStop = shown[selectedAt] ?? shown[0];
+  const drawn = shown.slice(0, Math.max(cardLimit, selectedAt + 1));
   const card = (item: LibraryItem) =>
     guard([item, item === tabStop, item.id === selectedItemId, getLocale()], () =>
       drawCard(scene, item, item === tabStop),
     );
   return html`<div id="characterLibraryGrid" class="library-grid" role="list"
     @keydown=${(event: KeyboardEvent) => walkGrid(event, "[data-library-select]")}>
-    ${repeat(shown, ({ id }) => id, card)}
+    ${repeat(drawn, ({ id }) => id, card)}
   </div>`;
 }
 

@@ -10,8 +10,8 @@ import {
 import { slug } from "../common/slug.ts";
 import { compactText, firstOfEach } from "../common/texts.ts";
 import { readablePages } from "../scan/scan-document.ts";
+import { MAX_ACTIONS } from "./choose-operations.ts";
 
-const MAX_ACTIONS = 24;
 const MAX_CANDIDATES = 20;
 const MAX_PAGES = 12;
 

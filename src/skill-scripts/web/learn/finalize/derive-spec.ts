@@ -23,6 +23,7 @@ export function checkedScan(stored: unknown): ScanDocument {
   );
   if (allowedDomains.length === 0) throw new Error("scan.allowedDomains is empty");
   const pages: object[] = recordsOf(scan.pages).map((page) => ({
+    links: [],
     tables: [],
     formContracts: [],
     networkContracts: [],

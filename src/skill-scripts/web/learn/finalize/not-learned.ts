@@ -2,6 +2,7 @@ import type { ApiContract } from "../../../../shared/web-systems/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
 
 import { urlPattern } from "../common/addresses.ts";
+import { DOWNLOAD_URL } from "../scan/vocabulary.ts";
 
 const MAX_EXAMPLES = 8;
 
@@ -21,8 +22,8 @@ export function notLearned(
   leftOut: readonly ApiContract[],
 ): Gap[] {
   const opened = new Set(scan.pages.map(({ url }) => urlPattern(url)));
-  const isCut = scan.pages.length >= scan.maxPages;
-  const linked = isCut ? scan.pages.flatMap(({ links = [] }) => links.map(({ url }) => urlPattern(url))) : [];
+  const links = scan.pages.flatMap(({ links = [] }) => links).filter(({ url }) => !DOWNLOAD_URL.test(url));
+  const unopened = links.map(({ url }) => urlPattern(url)).filter((pattern) => !opened.has(pattern));
   const gaps: [what: string, items: string[]][] = [
     ["Operations that were learned, but for which the skill has no room", named(leftOut)],
     [
@@ -35,7 +36,7 @@ export function notLearned(
       contracts.flatMap((one) => (one.graphqlOperation ? (one.operationId ?? []) : [])),
     ],
     ["Pages that could not be read", scan.pages.filter(({ error }) => error).map(({ url }) => url)],
-    ["Linked pages beyond the page limit", linked.filter((pattern) => !opened.has(pattern))],
+    ["Links that were not opened, for safety or for the page limit", unopened],
     [
       "Requests that were held back while learning",
       scan.warnings.flatMap(({ code, detail = "" }) => (code === "REQUEST_BLOCKED" ? detail : [])),

@@ -2,7 +2,6 @@ import path from "node:path";
 import {
   type AuthRecipe,
   authRecipePathOf,
-  isSignOutUrl,
   isUrlAllowed,
   type RefreshCandidate,
   type StorageState,
@@ -29,14 +28,11 @@ const isAuthHeader = (name: string) =>
   !/^cookie$/i.test(name) && (isSensitiveName(name) || /[cx]srf/i.test(name));
 
 /** The executor calls a candidate unasked, so none may end the session or change anything. */
-function refreshCandidateOf({ url, method }: HarEntry, { baseUrl }: Scope) {
+function refreshCandidateOf({ url, method, resourceType }: HarEntry, { baseUrl }: Scope) {
   const candidate = { method: method || "GET", endpoint: stripQuery(url), source: "har" };
-  const isHarmless =
-    ["GET", "POST"].includes(candidate.method) && !isSignOutUrl(url) && mayOpen(baseUrl, { url });
-  const { pathname } = new URL(candidate.endpoint);
-  return isHarmless && /refresh|renew|token|session|auth/i.test(pathname) && !/\.m?js$/i.test(pathname)
-    ? candidate
-    : null;
+  const isCall = ["xhr", "fetch", ""].includes(resourceType) && ["GET", "POST"].includes(candidate.method);
+  const namesSession = /refresh|renew|token|session|auth/i.test(new URL(url).pathname);
+  return isCall && namesSession && mayOpen(baseUrl, { url }) ? candidate : null;
 }
 
 const renews = ({ endpoint }: RefreshCandidate) => /refresh|renew/i.test(new URL(endpoint).pathname);

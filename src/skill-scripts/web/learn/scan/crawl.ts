@@ -4,11 +4,12 @@ import { hashRouteOf } from "../common/addresses.ts";
 import { withoutSecrets } from "../common/secrets.ts";
 import { Exploration } from "./exploration.ts";
 import type { ReadPage } from "./page-record.ts";
-import { visitPage } from "./page-visit.ts";
+import { type LoginRequest, visitPage } from "./page-visit.ts";
 import type { ScanConfig } from "./scan-config.ts";
 import type { Findings } from "./scan-document.ts";
 import type { EmitProgress } from "./scan-progress.ts";
 import type { ScanTab } from "./scan-tab.ts";
+import { SIGN_IN_WORDING } from "./sign-in-wall.ts";
 import { UrlQueue } from "./url-queue.ts";
 
 const RECAPTURE_ADVICE =
@@ -43,7 +44,7 @@ export class Crawl {
   }
 
   async run(): Promise<"complete" | "auth_blocked"> {
-    const { config, tab, findings, emit } = this.#needs;
+    const { config, findings, emit } = this.#needs;
     while (this.#pagesLeft() > 0) {
       const url = this.#queue.take();
       if (!url) break;
@@ -53,13 +54,21 @@ export class Crawl {
         maxPages: config.maxPages,
       };
       emit("page_start", { url: withoutSecrets(url), pageIndex: findings.pages.length + 1, ...counts });
-      const visit = await visitPage(tab, url, config.sessionFile !== "");
-      if (visit.kind === "read") await this.#takeIn(visit.page, url);
-      else if (visit.kind === "failed") await this.#recordFailure(visit.record);
-      else if (await this.#isStillSignedIn()) await this.#recordFailure(visit.record, "PASSWORD_PAGE");
-      else return this.#stopAtWall(visit.record, visit.why);
+      const wall = await this.#visit(url, config.sessionFile !== "");
+      if (wall) return this.#stopAtWall(wall);
     }
     return "complete";
+  }
+
+  /** Records the page, unless it is a sign-in wall: that is answered. */
+  async #visit(url: string, watchesForWall: boolean): Promise<LoginRequest | null> {
+    const visit = await visitPage(this.#needs.tab, url, watchesForWall);
+    if (visit.kind === "read") await this.#takeIn(visit.page, url);
+    else if (visit.kind === "failed") await this.#recordFailure(visit.record);
+    else if (!(await this.#isStillSignedIn())) return visit;
+    else if (visit.why === SIGN_IN_WORDING) return this.#visit(url, false);
+    else await this.#recordFailure(visit.record, "PASSWORD_PAGE");
+    return null;
   }
 
   #pagesLeft(): number {
@@ -126,7 +135,7 @@ export class Crawl {
     });
   }
 
-  async #stopAtWall(record: FailedPageRecord, why: string): Promise<"auth_blocked"> {
+  async #stopAtWall({ record, why }: LoginRequest): Promise<"auth_blocked"> {
     const { findings, emit, saveCheckpoint } = this.#needs;
     const wall = { code: record.error, url: record.url };
     findings.warnings.push({ ...wall, detail: `${why} ${RECAPTURE_ADVICE}` });

@@ -57,19 +57,9 @@ export class NetworkRecorder {
       this.lastActivityAt = Date.now();
       this.#open.set(request, this.lastActivityAt);
     });
-    page.on("requestfailed", (request) => this.#open.delete(request));
-    page.on("requestfinished", async (request) => {
-      if (!this.#open.has(request)) return;
-      const round = this.#round;
-      const entry = this.#isWanted(request) && (await entryOf(request).catch(() => null));
-      this.#open.delete(request);
-      this.lastActivityAt = Date.now();
-      if (!entry) return;
-      this.#record(entry);
-      if (!isDataRequest(request) || round !== this.#round) return;
-      const contract = networkContract(entry, this.#config.learningMode);
-      this.#contracts.set(contract.id, contract);
-    });
+    page.on("requestfinished", (request) => this.#takeIn(request));
+    // The browser also calls a request failed whose answer the page has not read.
+    page.on("requestfailed", (request) => this.#takeIn(request));
   }
 
   isBusy(): boolean {
@@ -83,6 +73,19 @@ export class NetworkRecorder {
 
   snapshot(): NetworkContract[] {
     return [...this.#contracts.values()].slice(0, MAX_CONTRACTS_PER_PAGE);
+  }
+
+  async #takeIn(request: Request): Promise<void> {
+    if (!this.#open.has(request)) return;
+    const round = this.#round;
+    const entry = this.#isWanted(request) && (await entryOf(request).catch(() => null));
+    this.#open.delete(request);
+    this.lastActivityAt = Date.now();
+    if (!entry || entry.status === null) return;
+    this.#record(entry);
+    if (!isDataRequest(request) || round !== this.#round) return;
+    const contract = networkContract(entry, this.#config.learningMode);
+    this.#contracts.set(contract.id, contract);
   }
 
   /** Each script once, however many pages load it. */

@@ -1,29 +1,10 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
+
 import type { FieldRecord } from "../../model/index.ts";
 
-/** What the snapshot uses of the page's elements. Programs for Node.js are checked without the types of the DOM. */
-interface PageElement {
-  readonly tagName: string;
-  readonly innerText?: string;
-  readonly textContent: string | null;
-  readonly value?: unknown;
-  readonly required?: boolean;
-  readonly disabled?: boolean;
-  readonly labels?: ArrayLike<PageElement> | null;
-  readonly form?: PageElement | null;
-  getAttribute(name: string): string | null;
-  setAttribute(name: string, value: string): void;
-  removeAttribute(name: string): void;
-  closest(selector: string): PageElement | null;
-  querySelectorAll(selector: string): Iterable<PageElement>;
-  checkVisibility(options: { visibilityProperty: boolean }): boolean;
-}
-
-declare const document: {
-  readonly title: string;
-  readonly baseURI: string;
-  readonly documentElement: PageElement;
-  readonly body: PageElement | null;
-};
+/** Any element. Fields and buttons have more members than the others. */
+type PageElement = HTMLElement &
+  Partial<Pick<HTMLInputElement, "value" | "required" | "disabled" | "labels" | "form">>;
 
 export const SCAN_ID_ATTRIBUTE = "data-tovix-scan-id";
 
@@ -33,15 +14,15 @@ export type PageSnapshot = ReturnType<typeof takeSnapshot>;
 export function isRendered(): boolean {
   const controls =
     ":is(nav, aside, main, [role=navigation], [role=main]) :is(a, button), [role=menuitem], [role=tab]";
-  const controlCount = [...document.documentElement.querySelectorAll(controls)].length;
+  const controlCount = document.querySelectorAll(controls).length;
   return controlCount >= 3 || (document.body?.innerText ?? "").trim().length > 200;
 }
 
 /** Runs inside the page too. It marks each control with a scan id, by which it can be clicked afterwards. */
 export function takeSnapshot(scanIdAttribute: string) {
   const root = document.documentElement;
-  const all = (selector: string, most: number, within = root) =>
-    [...within.querySelectorAll(selector)].slice(0, most);
+  const all = (selector: string, most: number, within = root): PageElement[] =>
+    [...within.querySelectorAll<HTMLElement>(selector)].slice(0, most);
   const attribute = (element: PageElement, ...names: string[]) =>
     names.map((name) => element.getAttribute(name)).find(Boolean) ?? "";
   const tagOf = (element: PageElement) => element.tagName.toLowerCase();
@@ -62,7 +43,8 @@ export function takeSnapshot(scanIdAttribute: string) {
   const labelOf = (field: PageElement) =>
     textOf(field.labels?.[0]) || attribute(field, "aria-label", "placeholder", "name");
 
-  const choices = all("input[type=radio], input[type=checkbox]", 5000);
+  const CHOICE = "input[type=radio], input[type=checkbox]";
+  const choices = all(CHOICE, 5000);
   const optionsOf = (field: PageElement) => {
     const name = attribute(field, "name");
     const isSelect = tagOf(field) === "select";
@@ -87,7 +69,20 @@ export function takeSnapshot(scanIdAttribute: string) {
     readonly: field.getAttribute("readonly") !== null,
     options: optionsOf(field).filter(({ label, value }) => label || value),
   });
-  const fieldsIn = (within: PageElement) => all("input, select, textarea", 160, within).map(fieldOf);
+  /** A group of choices is one field: a table of permissions would else list each of hundreds with all the others. */
+  const fieldsIn = (within: PageElement) => {
+    const groups = new Set<string>();
+    const isFirstOfGroup = (field: PageElement) => {
+      const group = field.matches(CHOICE) && attribute(field, "name");
+      return !group || (!groups.has(group) && groups.add(group));
+    };
+    return all("input, select, textarea", 5000, within).filter(isFirstOfGroup).slice(0, 160).map(fieldOf);
+  };
+  /** The buttons of an editor's toolbar count only in a form that has no other. */
+  const submitButtonsOf = (form: PageElement) => {
+    const submitting = all("button:not([type=button], [type=reset]), input[type=submit]", 20, form);
+    return (submitting.length > 0 ? submitting : all("button", 20, form)).map(captionOf);
+  };
   const linkOf = (element: PageElement) => ({
     text: textOf(element),
     route: routeOf(element),
@@ -131,13 +126,13 @@ export function takeSnapshot(scanIdAttribute: string) {
       label: titleOf(form, "legend"),
       action: attribute(form, "action"),
       method: attribute(form, "method") || "get",
-      submitButtons: all("button, input[type=submit]", 20, form).map(captionOf),
+      submitButtons: submitButtonsOf(form),
       fields: fieldsIn(form),
     })),
     tables: all("table, [role=table], [role=grid]", 20).map((table) => ({
       caption: titleOf(table, "caption"),
       headers: all("th, [role=columnheader]", 200, table).map(textOf).filter(Boolean).slice(0, 30),
-      rowCount: [...table.querySelectorAll("tbody tr, [role=row]")].length,
+      rowCount: table.querySelectorAll("tbody tr, [role=row]").length,
     })),
     frames: all("iframe", 20).map((frame) => ({
       title: attribute(frame, "title", "name"),

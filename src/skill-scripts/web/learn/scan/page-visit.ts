@@ -6,10 +6,16 @@ import type { ReadPage } from "./page-record.ts";
 import { ErrorStatus, LeftSystem, type ScanTab } from "./scan-tab.ts";
 import { detectAuthWall, SIGN_IN_ROUTE } from "./sign-in-wall.ts";
 
+export interface LoginRequest {
+  readonly kind: "asksForLogin";
+  readonly record: FailedPageRecord;
+  readonly why: string;
+}
+
 export type Visit =
   | { readonly kind: "read"; readonly page: ReadPage }
   | { readonly kind: "failed"; readonly record: FailedPageRecord }
-  | { readonly kind: "asksForLogin"; readonly record: FailedPageRecord; readonly why: string };
+  | LoginRequest;
 
 /** Without a session nothing counts as asking for a login: a sign-in page is then a page like any other. */
 export async function visitPage(

@@ -3,6 +3,8 @@ import type { ReadPage } from "./page-record.ts";
 import { SIGN_IN_FIELD_WORD, WALL_WORD } from "./vocabulary.ts";
 
 export const SIGN_IN_ROUTE = "The saved session resolved to a login/authentication route.";
+/** The weakest sign: any form with a "required" field for a "user" has it. */
+export const SIGN_IN_WORDING = "The page content looks like a login or expired-session wall.";
 
 /** Why the page looks as if it asked the user to sign in. Empty when it does not. */
 export function detectAuthWall({ record, showsPasswordField }: ReadPage): string {
@@ -28,7 +30,5 @@ export function detectAuthWall({ record, showsPasswordField }: ReadPage): string
   if (looksLikeLoginUrl(record.url) && (hasWallWord || hasFieldWord)) return SIGN_IN_ROUTE;
   const isApplication =
     record.tables.length > 0 || record.networkContracts.length > 0 || record.navItems.length >= 3;
-  return hasWallWord && hasFieldWord && !isApplication
-    ? "The page content looks like a login or expired-session wall."
-    : "";
+  return hasWallWord && hasFieldWord && !isApplication ? SIGN_IN_WORDING : "";
 }

@@ -6,7 +6,7 @@ import type { CatalogueContract, CatalogueEntry } from "./catalogue.ts";
 
 /** The finaliser's first steps for an action that it made of a contract, and of a control on a page. */
 const CONTRACT_STEP = /^Use learned API contract (.+?)\.?$/;
-const CONTROL_STEP = /^Start from /;
+const CONTROL_STEP = /^Start from (.+?)\.?$/;
 
 const isForm = ({ source }: CatalogueContract) => source === "static-form";
 
@@ -53,12 +53,15 @@ function entriesOfPage(address: string, entries: readonly CatalogueEntry[]): Cat
 function candidatesFor(action: SpecAction, entries: readonly CatalogueEntry[], baseUrl: string) {
   const address = /^(?:https?:\/)?\//i.test(action.entry) ? joinUrl(baseUrl, action.entry) : "";
   const isAtAddress = ({ contract }: CatalogueEntry) => contract.endpoint === address;
-  const named = action.steps.map((step) => CONTRACT_STEP.exec(step)?.[1]).find(Boolean);
+  const namedBy = (form: RegExp) => action.steps.map((step) => form.exec(step)?.[1]).find(Boolean);
+  const named = namedBy(CONTRACT_STEP);
   if (named) return entriesNamed(named, entries, baseUrl).filter((entry) => !address || isAtAddress(entry));
 
   const writes = action.risk === "submit" || action.risk === "destructive";
   const ofItsKind = entries.filter(({ contract }) => (contract.risk !== "read") === writes);
-  if (action.steps.some((step) => CONTROL_STEP.test(step))) {
+  const controlPage = namedBy(CONTROL_STEP);
+  const isLinkToRead = !writes && address && address !== controlPage;
+  if (controlPage && !isLinkToRead) {
     // Its entry is only the page that shows the control, which has many.
     const label = action.name.replace(/^(?:Handle|Open) /, "");
     const isItsForm = ({ sourcePage, submitButtons }: CatalogueContract) =>

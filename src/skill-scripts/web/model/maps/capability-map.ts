@@ -21,7 +21,7 @@ function inferActionObject(action: SpecAction, scan: LearnedScan | null) {
   return { id: slugify(name, action.id), name, source: action.entry ? "entry" : "action" };
 }
 
-function successSignal({ action, contract }: DerivedAction) {
+function successSignalForAction({ action, contract }: DerivedAction) {
   return {
     read: {
       type: contract ? "api-response-or-extracted-content" : "extracted-content",
@@ -43,7 +43,7 @@ function successSignal({ action, contract }: DerivedAction) {
   }[action.risk];
 }
 
-function recovery({ risk }: SpecAction) {
+function recoveryForAction({ risk }: SpecAction) {
   return {
     onAuthExpired:
       "Refresh the local browser session with capture_session, then retry the same learned flow with --storage-state.",
@@ -96,13 +96,13 @@ function capability(derived: DerivedAction, scan: LearnedScan | null) {
         options,
       })),
     execution: execution(derived),
-    successSignal: successSignal(derived),
+    successSignal: successSignalForAction(derived),
     staleSignals: [
       ...["auth_expired", "selector_not_found", "assert_text_failed", "web_action_failed"],
       ...(changes ? ["confirmation_contract_changed"] : []),
       ...API_STALE_SIGNALS,
     ],
-    recovery: recovery(action),
+    recovery: recoveryForAction(action),
     audit: {
       recordInputSummary: true,
       recordResultSummary: true,

@@ -5,7 +5,7 @@ import { buildApiContractCatalog, type CatalogueContract } from "./catalogue.ts"
 import type { Evidence } from "./evidence.ts";
 import { paramsFromAction } from "./params.ts";
 
-function executionStrategy(contract: CatalogueContract | null) {
+function executionStrategyForAction(contract: CatalogueContract | null) {
   return {
     preferred: contract ? "api-first" : "needs-learned-flow",
     executionMode: contract ? "api-direct" : "needs-learned-flow",
@@ -28,7 +28,10 @@ const MISSING_FLOW = {
     "Re-run learning for this action and capture an API contract or compiled browser flow before exposing it for normal use.",
 };
 
-function learnedFlow({ risk }: SpecAction, { id: contractId, method, contentType }: CatalogueContract) {
+function learnedFlowForAction(
+  { risk }: SpecAction,
+  { id: contractId, method, contentType }: CatalogueContract,
+) {
   return {
     status: "ready",
     mode: "api-direct",
@@ -55,8 +58,8 @@ export function deriveOperations(evidence: Evidence) {
       action,
       contract,
       params: paramsFromAction(action, contract),
-      strategy: executionStrategy(contract),
-      learnedFlow: contract ? learnedFlow(action, contract) : MISSING_FLOW,
+      strategy: executionStrategyForAction(contract),
+      learnedFlow: contract ? learnedFlowForAction(action, contract) : MISSING_FLOW,
     };
   });
   return { contracts: catalogue.map(({ contract }) => contract), actions };

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { fieldsOf, type LooseRecord, textOf } from "../../../../shared/values/index.ts";
 import { isReadMethod, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
-import { send } from "../../../base/index.ts";
 import { describeFailure } from "../failure.ts";
 import { applyBindings, bindText, valueAtPath } from "../plan/bindings.ts";
 import { methodOf, type PlanOperation } from "../plan/operation.ts";
@@ -16,12 +15,11 @@ import {
   startRun,
   waitAsPlanned,
 } from "../run.ts";
+import { sendOnce } from "./direct-send.ts";
 import type { Exchange, Transport } from "./exchange.ts";
 import { paginateApi } from "./pagination.ts";
 import { execApiRequest } from "./request.ts";
 import { signInHeaders, tryRefreshSession } from "./sign-in.ts";
-
-const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 /** A bound value of ".." would lead the request to another endpoint than the one that was validated. */
 const DOT_SEGMENT = /^[^?#]*\/\.\.?(?:[/?#]|$)/;
@@ -55,8 +53,7 @@ export async function runApiOnly(plan: ValidatedPlan, options: RunOptions) {
     allowedDomains: plan.allowedDomains,
     jar: run.session,
     signInHeaders: (url) => signInHeaders(url, run),
-    send: (request, timeoutMs) =>
-      send({ ...request, timeoutMs, redirect: "manual", maxBytes: MAX_ANSWER_BYTES }),
+    send: (request, timeoutMs) => sendOnce(run.terminal.env, request, timeoutMs),
   };
   let hasTriedRefresh = false;
 

@@ -7,10 +7,11 @@ import {
   type StorageState,
   type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
+import { readableText } from "./html.ts";
 
 export const REQUEST_LIMIT_MS = 30_000;
 
-interface RawAnswer {
+export interface RawAnswer {
   readonly status: number;
   readonly headers: { get(name: string): string | null; getSetCookie(): string[] };
   readonly body: Uint8Array;
@@ -30,8 +31,10 @@ export interface Exchange {
   readonly status: number;
   readonly ok: boolean;
   readonly text: string;
-  /** Parsed when the answer is JSON. */
+  /** JSON is parsed. Of a page it is what a person would read, since the markup fills every limit with its head. */
   readonly body: unknown;
+  /** A page that came without a redirect, else the empty text. */
+  readonly directPage: string;
   /** The system has turned the request away, so a write has had no effect. */
   readonly wasRefused: boolean;
   readonly cookiesSet: number;
@@ -69,15 +72,16 @@ export async function exchange(
   const contentType = answer.headers.get("content-type") ?? "";
   const parsed = contentType.includes("json") ? parseJson(text) : undefined;
   const isSignIn = (url = request.url) => looksLikeLoginUrl(url) && !looksLikeLoginUrl(request.url);
-  const showsLoginForm = contentType.includes("html") && looksLikeLoginPage(text);
+  const page = contentType.includes("html") && /^\s*</.test(text) ? text : "";
   const isSignedOut =
     isSignIn(redirects.at(-1)) ||
     (refusedUrl !== "" && !mayVisit(refusedUrl)) ||
-    showsLoginForm ||
+    looksLikeLoginPage(page) ||
     wrapsStatus401(parsed);
   if (refusedUrl && !isSignedOut)
     throw new Error("The system sent too many redirects, or one that is not safe to follow");
 
+  const plain = page ? readableText(page) : text;
   const status = isSignedOut ? 401 : answer.status;
   // A redirect to anywhere else is how a form says that it was taken, whatever the next page answers.
   const wasRefused =
@@ -88,7 +92,8 @@ export async function exchange(
     status,
     ok: status >= 200 && status < 300,
     text,
-    body: parsed === undefined ? text : parsed,
+    body: parsed === undefined ? plain : parsed,
+    directPage: redirects.length > 0 ? "" : page,
     wasRefused,
     cookiesSet: cookies.length,
   };

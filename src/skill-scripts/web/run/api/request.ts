@@ -4,7 +4,7 @@ import { textForm } from "../plan/bindings.ts";
 import { isForm, isWrite, methodOf, type OperationFields, type PlanOperation } from "../plan/operation.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import { type Exchange, exchange, REQUEST_LIMIT_MS, type Transport } from "./exchange.ts";
-import { hiddenFieldsOf } from "./form-page.ts";
+import { complaintAboutForm, hiddenFieldsOf } from "./html.ts";
 
 const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
@@ -78,7 +78,7 @@ async function sendCounted(run: Run, transport: Transport, operation: PlanOperat
     if (answer.wasRefused) run.writes.begun -= writes;
     return answer;
   } catch (error) {
-    const { code } = fieldsOf(error instanceof Error && error.cause);
+    const { code } = fieldsOf(fieldsOf(error).cause ?? error);
     if (hops === 1 && NEVER_SENT.includes(String(code))) run.writes.begun -= writes;
     throw error;
   }
@@ -130,5 +130,8 @@ export async function execApiRequest(
     );
   if (isWrite(operation) && status >= 400 && !expectStatus)
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
+  const complaint = isWrite(operation) && complaintAboutForm(answer.directPage, operation.url ?? "");
+  if (complaint)
+    throw new Error(`The system showed the form again, with an error\n${complaint.slice(0, REASON_CHARS)}`);
   return answer;
 }

@@ -1,0 +1,44 @@
+import { fieldsOf } from "../../../../shared/values/index.ts";
+import { type ApiContract, joinUrl } from "../../../../shared/web-systems/index.ts";
+import type { ScanDocument } from "../../model/index.ts";
+import { urlPattern } from "../common/addresses.ts";
+import { readablePages } from "../scan/scan-document.ts";
+
+const answersWithData = ({ authoritative, responseSchema, responseShape }: ApiContract) =>
+  Boolean(authoritative || responseSchema) || fieldsOf(responseShape).type === "json";
+
+/**
+ * A crawl meets menus and settings before the records that people ask about. So what answers with data comes first.
+ * Then come the addresses with the most signs of a collection of records, and of those the most linked.
+ */
+export function rankByUse(operations: readonly ApiContract[], scan: ScanDocument): ApiContract[] {
+  const patternOf = (url: string) => urlPattern(joinUrl(scan.baseUrl, url));
+  const collectionOf = (url: string) => patternOf(url).replace(/\/:id$/, "");
+  const pages = readablePages(scan.pages);
+  const links = pages.flatMap((page) => page.links.map(({ url }) => url));
+  const linkCounts = new Map<string, number>();
+  for (const collection of links.map(collectionOf))
+    linkCounts.set(collection, (linkCounts.get(collection) ?? 0) + 1);
+
+  const lists = pages.filter(({ tables }) =>
+    tables.some(({ headers, rowCount }) => headers.length > 1 && rowCount > 0),
+  );
+  const signs = [
+    lists.map(({ url }) => url),
+    links.filter((url) => patternOf(url) !== collectionOf(url)),
+    operations.filter(({ method }) => method === "POST").map(({ endpoint }) => endpoint),
+  ].map((urls) => new Set(urls.map(collectionOf)));
+
+  const rated = operations.map((contract) => {
+    const collection = collectionOf(contract.endpoint);
+    return {
+      contract,
+      data: Number(answersWithData(contract)),
+      signs: signs.filter((collections) => collections.has(collection)).length,
+      links: linkCounts.get(collection) ?? 0,
+    };
+  });
+  return rated
+    .sort((left, right) => right.data - left.data || right.signs - left.signs || right.links - left.links)
+    .map(({ contract }) => contract);
+}

@@ -1,0 +1,51 @@
+import type { IncomingMessage } from "node:http";
+import { isLoopbackUrl } from "../../../../shared/addresses/index.ts";
+import type { WebRequest } from "../../../../shared/web-systems/index.ts";
+import { type Environment, setting } from "../../../base/index.ts";
+import type { RawAnswer } from "./exchange.ts";
+
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+const USUAL_HEADERS = { accept: "*/*", "user-agent": "node" };
+
+async function readBody(answer: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let bytes = 0;
+  for await (const chunk of answer) {
+    bytes += chunk.length;
+    if (bytes > MAX_ANSWER_BYTES) throw new RangeError(`The answer is larger than ${MAX_ANSWER_BYTES} bytes`);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+async function sendDirectly(
+  { url, method, headers, body }: WebRequest,
+  timeoutMs: number,
+): Promise<RawAnswer> {
+  const { request } = await (url.startsWith("https:") ? import("node:https") : import("node:http"));
+  const length = body === undefined ? {} : { "content-length": Buffer.byteLength(body) };
+  const signal = AbortSignal.timeout(Math.ceil(timeoutMs));
+  const options = { method, headers: { ...USUAL_HEADERS, ...headers, ...length }, signal, agent: false };
+  const answer = await new Promise<IncomingMessage>((resolve, reject) =>
+    request(url, options, resolve).on("error", reject).end(body),
+  );
+  return {
+    status: answer.statusCode ?? 0,
+    headers: {
+      get: (name) => answer.headers[name]?.toString() ?? null,
+      getSetCookie: () => answer.headers["set-cookie"] ?? [],
+    },
+    body: await readBody(answer),
+  };
+}
+
+/**
+ * One request, whose redirect is not followed. The scripts' usual HTTP client takes longer to start than all the
+ * rest of a learned call, so it is loaded only for its proxy support.
+ */
+export async function sendOnce(env: Environment, request: WebRequest, timeoutMs: number): Promise<RawAnswer> {
+  const hasProxy = setting(env, "HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy") !== "";
+  if (!hasProxy || isLoopbackUrl(request.url)) return sendDirectly(request, timeoutMs);
+  const { send } = await import("../../../base/http.ts");
+  return send({ ...request, timeoutMs, redirect: "manual", maxBytes: MAX_ANSWER_BYTES });
+}

@@ -1,0 +1,75 @@
+import { joinUrl } from "../../../../shared/web-systems/index.ts";
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  apos: "'",
+  nbsp: " ",
+};
+const UNSEEN = /<!--.*?-->|<(head|script|style|svg|template|select)\b.*?<\/\1>/gis;
+const BLOCK_TAGS = /<\/?(?:p|div|br|li|tr|h\d|dt|dd|section|article|nav|main|form|table|pre)\b[^<>]*>/gi;
+const COMPLAINTS =
+  /<(div|ul|p|span)\b[^<>]*\b(?:id|class)=["'][^"']*(?:error|invalid|danger)[^<>]*>.*?<\/\1>/gis;
+
+function withoutEntities(text: string): string {
+  return text.replace(/&(?:#(x[\da-f]{1,5}|\d{1,6})|(\w+));/gi, (written, number?: string, name = "") =>
+    number ? String.fromCodePoint(Number(`0${number}`)) : (ENTITIES[name] ?? written),
+  );
+}
+
+/** The attributes of each such start tag. A parser of HTML would double the size of a program that must start fast. */
+function tagsIn(html: string, tagName: string): Map<string, string>[] {
+  const tags = html.match(new RegExp(`<${tagName}\\b(?:"[^"]*"|'[^']*'|[^<>"'])*>`, "gi")) ?? [];
+  return tags.map((tag) => {
+    const attributes = [...tag.matchAll(/\s([\w-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/g)];
+    return new Map(
+      attributes.map(([, name = "", ...values]) => [name.toLowerCase(), withoutEntities(values.join(""))]),
+    );
+  });
+}
+
+/** The markup of the form that posts to `actionUrl`. */
+function formPostingTo(html: string, pageUrl: string, actionUrl: string): string | undefined {
+  const withoutQuery = (url: string) => url.replace(/[?#].*/s, "");
+  const forms = html.split(/(?=<form\b)/i).map((form) => form.split(/<\/form/i)[0] ?? "");
+  return forms.find((form) =>
+    tagsIn(form, "form").some(
+      (tag) =>
+        tag.get("method")?.toLowerCase() === "post" &&
+        withoutQuery(joinUrl(pageUrl, tag.get("action") ?? "")) === withoutQuery(actionUrl),
+    ),
+  );
+}
+
+/** Those of the whole page only when it has no such form, since each form may have a token of its own. */
+export function hiddenFieldsOf(html: string, pageUrl: string, actionUrl: string): Map<string, string> {
+  const inputs = tagsIn(formPostingTo(html, pageUrl, actionUrl) ?? html, "input");
+  const hidden = inputs.filter((tag) => tag.get("type")?.toLowerCase() === "hidden");
+  return new Map(hidden.map((tag) => [tag.get("name") ?? "", tag.get("value") ?? ""]));
+}
+
+/** One line for each block and table row, with " | " between the cells. */
+export function readableText(html: string): string {
+  const text = html
+    .replace(UNSEEN, "")
+    .replace(/\s+/g, " ")
+    .replace(/<\/t[dh]>/gi, " | ")
+    .replace(BLOCK_TAGS, "\n")
+    .replace(/<\/?[a-z!](?:"[^"]*"|'[^']*'|[^<>"'])*>/gi, "");
+  const lines = withoutEntities(text).split("\n");
+  return lines
+    .map((line) => line.replace(/ +/g, " ").trim())
+    .filter(Boolean)
+    .join("\n");
+}
+
+/** Many systems answer a form that they refuse with the status 200, the form again and a complaint. Empty without one. */
+export function complaintAboutForm(html: string, actionUrl: string): string {
+  if (!formPostingTo(html, actionUrl, actionUrl)) return "";
+  const complaints = [...html.replace(UNSEEN, "").matchAll(COMPLAINTS)].map(([element]) =>
+    readableText(element),
+  );
+  return complaints.filter(Boolean).join("\n");
+}

@@ -1,0 +1,141 @@
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { expect, onTestFinished, test } from "vitest";
+import { findBrowser } from "../../src/shell/browser/find-browser.ts";
+import { runProgram } from "../../src/skill-scripts/base/index.ts";
+import { runCommand, scratchFolder } from "../../src/skill-scripts/base/testing/index.ts";
+import { scanWebSystem } from "../../src/skill-scripts/web/learn/scan/scan-web-system.ts";
+import type { ScanDocument } from "../../src/skill-scripts/web/model/index.ts";
+import { type OfficeRoutes, officePage, redirectTo, startOfficeSystem } from "../bench/office-system.ts";
+
+const TOVIX_SHELL_BROWSER =
+  findBrowser({ platform: process.platform, env: process.env, exists: existsSync }) ?? "";
+const API_KEY = "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b";
+
+const scriptFile = (text: string) => ({ headers: { "content-type": "text/javascript" }, body: text });
+
+/** Ways by which a crawl could change the system, lose its login or keep a secret. */
+const TRAPS: OfficeRoutes = {
+  "GET /customers": ({ session }) =>
+    officePage(
+      "Customers",
+      `<a href="/shortcut">Shortcut</a> <a href="/password">Password</a> <a href="/feed.atom?key=${API_KEY}">Feed</a>
+       <a href="/tickets/1/follow" data-method="post">Follow</a> <p>Your API key: ${API_KEY}</p>
+       <input aria-label="Secret" value="${session.id}">
+       <div role="menuitem" onclick="fetch('/api/bye')">Log out</div>
+       <div role="menuitem" onclick="fetch('/api/stop')">停用</div>
+       <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML += '<h2>Ticket</h2>'">Latest</div>
+       <script src="/app.js"></script>`,
+    ),
+  "GET /app.js": () =>
+    scriptFile(`const call = (url, method, body) =>
+        fetch(url, { method, body, headers: { authorization: "Bearer " + sessionStorage.token } });
+      call("/api/customers/query", "POST", '{"customerName":""}');
+      const unused = ["/api/me", "/api/cache/clear"];`),
+  "GET /api/me": () => ({ body: { name: "Ann Lee" } }),
+  "GET /shortcut": () => redirectTo("/tickets/del?id=2"),
+  "GET /password": () => officePage("Change password", `<input type="password" name="next">`),
+};
+
+/** One document, which keeps its routes behind "#". Its script names a route that no link leads to. */
+const SINGLE_PAGE: OfficeRoutes = {
+  "GET /": () => ({
+    body: `<nav><a href="#/orders">Orders</a><a href="#/people">People</a><a href="#top">Top</a></nav>
+      <script>document.title = location.hash; fetch("/api/" + (location.hash.slice(2) || "home"))</script>`,
+  }),
+};
+
+async function signedInOffice(options: Parameters<typeof startOfficeSystem>[0]) {
+  const office = await startOfficeSystem(options);
+  onTestFinished(office.close);
+  const [userData, session] = [scratchFolder(), office.signIn()];
+  const sessionFile = path.join(userData, "captured.json");
+  writeFileSync(sessionFile, JSON.stringify(session));
+  return {
+    office,
+    userData,
+    sessionId: session.cookies[0]?.value,
+    args: ["--base-url", office.base, "--storage-state", sessionFile],
+  };
+}
+
+function textOfAllFiles(folder: string): string {
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) =>
+    path.join(folder, name),
+  );
+  return files.map((file) => (statSync(file).isFile() ? readFileSync(file, "utf8") : "")).join();
+}
+
+test("learning changes nothing, keeps no secret, and leaves tools that work", {
+  timeout: 240_000,
+}, async () => {
+  const { office, userData, sessionId, args } = await signedInOffice({ routes: TRAPS, tokenInHeader: true });
+  const [cwd, before] = [scratchFolder(), structuredClone(office.tickets)];
+  const env = { PATH: process.env.PATH ?? "", TOVIX_SHELL_BROWSER, TOVIX_USER_DATA_DIR: userData };
+  const learned = await runProgram({ cwd, env }, process.execPath, [
+    path.resolve("dist/skill-scripts/learn_web_system.cjs"),
+    ...[...args, "--system-id", "1 Office", "--closure-passes", "1"],
+  ]);
+  expect(learned.ok, learned.stderr).toBe(true);
+
+  expect(office.tickets).toEqual(before);
+  expect(office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed/i.test(route))).toEqual([]);
+  const skillDir = path.join(userData, "learned-skills-inbox", "web-1-office");
+  const written = [textOfAllFiles(cwd), textOfAllFiles(skillDir), learned.stdout, learned.stderr].join();
+  expect([sessionId, API_KEY].filter((secret) => written.includes(secret ?? ""))).toEqual([]);
+  for (const notLearned of ["/password", "GET /api/cache/clear", `DELETE ${office.base}/api/tickets/1`])
+    expect(learned.stdout).toContain(notLearned);
+
+  const client = new Client({ name: "test", version: "1" });
+  onTestFinished(() => client.close());
+  const server = [path.resolve("dist/tool-servers/web-system.js"), "--system", skillDir];
+  await client.connect(new StdioClientTransport({ command: process.execPath, args: server, env }));
+  const call = async (action: string, input: Record<string, string> = {}) =>
+    JSON.stringify((await client.callTool({ name: `web_1_office__${action}`, arguments: input })).content);
+  const open = await call("query_api_tickets", { status: "open" });
+  expect([open.includes("Printer"), open.includes("Omar")]).toEqual([true, false]);
+  expect(await call("query_tickets_id", { id: "2" })).toContain("Omar");
+  expect(await call("query_customers_query", { customername: "Harb" })).toContain("Harbour Foods");
+  expect(await call("query_api_me")).toContain("Ann Lee");
+  await call("submit_post_tickets", { title: "Broken chair" });
+  expect(office.tickets.slice(before.length)).toMatchObject([{ title: "Broken chair" }]);
+});
+
+test("routes behind # are pages, and a login that lapses on the way stops the scan", async () => {
+  const routes: OfficeRoutes = {
+    ...SINGLE_PAGE,
+    "GET /api/reports": () => {
+      office.expireSessions();
+      return { body: [] };
+    },
+  };
+  const { office, args } = await signedInOffice({ routes });
+  const cwd = scratchFolder();
+  const map = {
+    ok: true,
+    kind: "frontend-source-map",
+    routeHints: [{ path: "/reports" }, { path: "/late" }],
+  };
+  writeFileSync(path.join(cwd, "frontend-source-map.json"), JSON.stringify(map));
+  const { status, stdout } = await runCommand(scanWebSystem, {
+    cwd,
+    env: { TOVIX_SHELL_BROWSER },
+    args: [...args, "--allowed-domain", "127.0.0.1", "--har-path", "scan.har"],
+  });
+
+  const scan: ScanDocument = JSON.parse(stdout);
+  const shown = scan.pages.map(
+    ({ url, error, networkContracts }) => `${url} ${error ?? networkContracts[0]?.endpoint}`,
+  );
+  expect(shown.map((line) => line.replaceAll(office.base, ""))).toEqual([
+    "/ /api/home",
+    "/#/orders /api/orders",
+    "/#/people /api/people",
+    "/#/reports /api/reports",
+    "/login#/late AUTH_NOT_RESTORED",
+  ]);
+  expect([status, scan]).toMatchObject([0, { ok: false, status: "auth_blocked", relearnRecommended: true }]);
+  expect(statSync(path.join(cwd, "scan.har")).mode & 0o777).toBe(0o600);
+});
