@@ -1,6 +1,6 @@
 import { MAX_WAIT_MS } from "../shared/control/index.ts";
 import { DISPATCH_OUTCOME_EVENT_TYPES, TERMINAL_EVENT_TYPES } from "../shared/records/index.ts";
-import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../shared/values/index.ts";
+import { fieldsOf, firstText, recordsOf, textOf } from "../shared/values/index.ts";
 import {
   askServer,
   type ControlAddress,
@@ -25,10 +25,10 @@ const ENDING_TYPES: ReadonlySet<string> = new Set([
 interface Followed {
   readonly server: ControlAddress;
   readonly sessionId: string;
-  /** Empty when an idle conversation is only read. */
-  readonly turnId: string;
-  /** Of a message that had to wait. */
-  readonly itemId: string;
+  /** Empty when an idle conversation is only read. Moves on to a turn that silently repeats or continues it. */
+  turnId: string;
+  /** Holds for such later turns too. */
+  isCancelled: boolean;
   readonly limits: object;
 }
 
@@ -51,13 +51,13 @@ export function createDesktopRuntimeTransport(
       server,
       sessionId: firstText(answer.sessionId, input.sessionId, input.resume),
       turnId: fieldsOf(answer.snapshot).phase === "idle" ? "" : textOf(answer.turnId),
-      itemId: textOf(answer.itemId),
+      isCancelled: false,
       limits: { permissionMode: input.permissionMode, deniedTools: input.deniedTools },
     };
     const cursor = Math.max(0, finiteOr(input.afterCursor ?? answer.cursor, 0));
     const { timeoutMs = 0 } = input;
     // The run reads on either way: a turn that was stopped ends it with its own event.
-    const expire = () => void askServer(server, "/v1/cancel", turnOf(followed)).catch(() => undefined);
+    const expire = () => void cancelRun(followed).catch(() => undefined);
     const timer = timeoutMs > 0 && followed.turnId ? setTimeout(expire, timeoutMs) : undefined;
     try {
       yield* runs.during(followed, idsOf(input), follow(followed, cursor));
@@ -71,7 +71,9 @@ export function createDesktopRuntimeTransport(
     available: () => reach().then(Boolean, () => false),
     cancel(id) {
       const followed = runs.find(id);
-      return ask("/v1/cancel", followed?.turnId ? turnOf(followed) : { sessionId: String(id) }, REQUEST_MS);
+      return followed?.turnId
+        ? cancelRun(followed)
+        : ask("/v1/cancel", { sessionId: String(id) }, REQUEST_MS);
     },
     steer: (id, text) =>
       ask("/v1/steer", { ...runs.find(id)?.limits, sessionId: conversationOf(id), text }, SEND_MS),
@@ -79,13 +81,18 @@ export function createDesktopRuntimeTransport(
   };
 }
 
-/** With the turn's id, a cancel spares whatever else runs or waits in the conversation. */
 const turnOf = ({ sessionId, turnId }: Followed) => ({ sessionId, turnId });
 
+/** With the turn's id, a cancel spares whatever else runs or waits in the conversation. */
+function cancelRun(followed: Followed) {
+  followed.isCancelled = true;
+  return askServer(followed.server, "/v1/cancel", turnOf(followed), REQUEST_MS);
+}
+
 async function* follow(followed: Followed, after: number): AsyncGenerator<SdkRuntimeEvent, void> {
-  const { server, sessionId, turnId } = followed;
+  const { server, sessionId } = followed;
   let cursor = after;
-  let isOver = !turnId;
+  let isOver = !followed.turnId;
   for (;;) {
     const waitMs = isOver ? 1 : MAX_WAIT_MS;
     const page = recordsOf(
@@ -95,18 +102,26 @@ async function* follow(followed: Followed, after: number): AsyncGenerator<SdkRun
       cursor = Math.max(cursor, finiteOr(stored.seq ?? stored.cursor, 0));
       const event = normalizeRuntimeEvent({ ...stored, cursor });
       yield event;
-      if (turnId && event.turnId === turnId && ENDING_TYPES.has(event.type)) return;
+      if (!followed.turnId || event.turnId !== followed.turnId || !ENDING_TYPES.has(event.type)) continue;
+      if (!(await moveToSuccessor(followed))) return;
+      isOver = false;
     }
-    if (!turnId || (isOver && page.length === 0)) return;
+    if (!followed.turnId || (isOver && page.length === 0)) return;
     // A message that is taken out of the queue leaves no event of its own.
     const mayBeGone = page.length === 0 || page.some(({ type }) => type === "queue.updated");
-    if (!isOver && mayBeGone)
-      isOver = !isOpen(followed, await askServer(server, "/v1/resume", { sessionId }));
+    if (!isOver && mayBeGone) isOver = !(await askServer(server, "/v1/turn", turnOf(followed))).isOpen;
   }
 }
 
-function isOpen({ turnId, itemId }: Followed, standing: LooseRecord): boolean {
-  return (
-    standing.turnId === turnId || recordsOf(fieldsOf(standing.snapshot).queue).some(({ id }) => id === itemId)
+/** False when the turn that has ended was the run's last. */
+async function moveToSuccessor(followed: Followed): Promise<boolean> {
+  // An application that has ended, or has deleted the conversation, repeats nothing.
+  const answer = await askServer(followed.server, "/v1/successor", turnOf(followed), SEND_MS).catch(
+    () => null,
   );
+  const turnId = textOf(answer?.turnId);
+  if (!turnId) return false;
+  followed.turnId = turnId;
+  if (followed.isCancelled) await cancelRun(followed);
+  return true;
 }

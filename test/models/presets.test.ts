@@ -193,6 +193,7 @@ test("while the service's models are away, nothing goes to the user's own provid
   expect(models.presets.getActiveModelConnectionStatus()).toMatchObject({
     error: "SERVICE_MODEL_CONFIG_UNAVAILABLE",
   });
+  expect(models.getSetupHint()).toEqual({ code: "NO_MODEL_CHOSEN" });
 
   bench.service.publish(pro);
   models.presets.setActivePreset("custom-mine");

@@ -110,6 +110,13 @@ describe("beside the open window", () => {
     expect(await client.checkpoint(sessionId)).toMatchObject({ checkpoint: { status: "committed" } });
   });
 
+  test("a run is followed through an attempt that the application repeats by itself", async () => {
+    gateway.reply("<tool_call><function=read></function></tool_call>", "answer-10");
+    const events = await run({ prompt: "ask-10" });
+    expect(events.map(({ type }) => type)).toContain("turn.failed");
+    expect(endOf(events)).toEqual(["turn.completed", "answer-10"]);
+  });
+
   test("runs behind the user's turn keep their limits, get their own answer, and time out alone", async () => {
     const gate = createGate();
     gateway.reply([{ until: gate.until }, { text: "answer-2" }], "answer-3", "answer-5");

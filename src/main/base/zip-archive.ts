@@ -38,7 +38,7 @@ export type ZipArchive = ReadonlyMap<string, ZipEntry>;
 export async function withZipArchive<Result>(
   file: string,
   maxEntries: number,
-  work: (archive: ZipArchive) => Promise<Result>,
+  work: (archive: ZipArchive, folders: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
   const { default: yauzl } = await import("yauzl");
   const zip = await yauzl.openPromise(file, { autoClose: false, decodeStrings: false }).catch(asDamage);
@@ -49,7 +49,8 @@ export async function withZipArchive<Result>(
       : yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
   try {
     if (zip.entryCount > maxEntries) throw new ArchiveError("ARCHIVE_TOO_MANY_ENTRIES");
-    return await work(await listFiles(zip, nameOf).catch(asDamage));
+    const { files, folders } = await listEntries(zip, nameOf).catch(asDamage);
+    return await work(files, folders);
   } finally {
     zip.close();
   }
@@ -97,11 +98,15 @@ export async function* counted(
   }
 }
 
-async function listFiles(zip: ZipFile, nameOf: (entry: Entry) => string): Promise<ZipArchive> {
+async function listEntries(zip: ZipFile, nameOf: (entry: Entry) => string) {
+  const folders: string[] = [];
   const files = new Map<string, ZipEntry>();
   for await (const entry of zip.eachEntry()) {
     const name = nameOf(entry);
-    if (name.endsWith("/")) continue;
+    if (name.endsWith("/")) {
+      folders.push(name);
+      continue;
+    }
     const mode = entry.externalFileAttributes >>> 16;
     files.set(name, {
       name,
@@ -112,7 +117,7 @@ async function listFiles(zip: ZipFile, nameOf: (entry: Entry) => string): Promis
       read: () => buffer(piecesOf(zip, entry, name)),
     });
   }
-  return files;
+  return { files, folders };
 }
 
 async function* piecesOf(zip: ZipFile, entry: Entry, name: string): AsyncIterable<Buffer> {

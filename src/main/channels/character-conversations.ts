@@ -44,7 +44,7 @@ function serveBindings(context: CharacterConversationContext): void {
         updates: null,
       };
     const { area, at } = await resolveSessionAuthority(context, payload);
-    const binding = area.repository.bindings.getBinding(at);
+    const binding = area.repository.bindings.getSpeakingBinding(at);
     const characterName = area.resolveBindingCharacterName(at.ownerScope, binding);
     const updates = area.policy().enabled ? area.resolveBindingUpdates(at.ownerScope, binding) : null;
     return { ok: true, binding, characterName, updates };

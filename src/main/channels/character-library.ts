@@ -9,6 +9,7 @@ import {
   refuse,
   serveGuarded,
 } from "./character-guards.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 
 const members = assistantMembers.characterWorlds;
 
@@ -43,7 +44,7 @@ function serveCharacters(context: CharacterChannelContext): void {
 function serveImport(context: CharacterLibraryContext): void {
   const pickCard = async () => {
     const filters = [{ name: CARD_FILTER_NAME, extensions: ["json", "png", "apng"] }];
-    const options = { title: "Import Character Card", files: true, folders: false, filters };
+    const options = { ...dialogTexts().importCard, files: true, folders: false, filters };
     return (await context.shell.dialogs.open(options))?.[0];
   };
   serveGuarded(context, members.previewCharacterImport).with(async (payload) => {
@@ -73,7 +74,7 @@ function serveExport(context: CharacterLibraryContext): void {
     const revisionId = idOf(payload.revisionId);
     const { fileName, extension } = service.exportFileName(ownerScope, revisionId);
     const chosen = await context.shell.dialogs.save({
-      title: "Export Character Card",
+      ...dialogTexts().exportCard,
       defaultPath: fileName,
       filters: [{ name: CARD_FILTER_NAME, extensions: [extension] }],
     });

@@ -20,6 +20,8 @@ const LORE_CARD = cardJson({
 /** The channels over the real area, with its threads and processes. */
 function setUp() {
   const at = testFolder("home", "stick", "out");
+  // The dialogs' titles are in the language that is stored there.
+  vi.stubEnv("TOVIX_USER_DATA_DIR", at("home"));
   const stores = testStores();
   const world = { owner: "ann" as string | null, enabled: true };
   const area = openCharacterWorlds({

@@ -29,6 +29,7 @@ const pageRequest = z.preprocess(
     before: optionalInteger,
     limit: optionalInteger,
     preferLocal: flag,
+    storedOnly: flag,
     allowEngineSpawn: z.boolean().nullish(),
   }),
 );

@@ -9,7 +9,9 @@ import {
   inferCharacterAuthoringIntent,
   isAuthoringKind,
 } from "../character-worlds/drafts/index.ts";
+import { resolveSessionPermissionMode } from "../preferences/index.ts";
 import type { EngineHost } from "../runtime/index.ts";
+import type { SessionRecord } from "../sessions/index.ts";
 import type { WebLearning } from "../web-systems/index.ts";
 
 const AUTHORING_REFRESH_TIMEOUT_MS = 15_000;
@@ -47,20 +49,20 @@ type Unavailable = Refusal<"CHARACTER_WORLDS_UNAVAILABLE"> & { reason: string; r
 
 /**
  * Tells requests for a character and for the learning of a web system from other messages. Authoring that the user
- * chose is refused while the feature is off; a message that only sounds like it is then an ordinary one.
+ * chose is refused while no character can be saved; a message that only sounds like it is then an ordinary one.
  */
 export async function resolveEngineRouting(
   context: RoutingContext,
-  sessionId: string,
+  session: SessionRecord,
   message: RoutedMessage,
 ): Promise<EngineRouting | Refusal> {
   const { text, files } = message;
-  const chosen = chosenIntent(context.characterDrafts, sessionId, message);
+  const chosen = chosenIntent(context.characterDrafts, session.id, message);
   if (chosen && chosen.kind !== "character") return { ok: false, error: "FEATURE_DISABLED" };
   const intent = chosen ?? inferCharacterAuthoringIntent(text);
   if (intent) {
     const timeoutMs = chosen ? AUTHORING_REFRESH_TIMEOUT_MS : GUESS_REFRESH_TIMEOUT_MS;
-    const available = await ensureCharacterAuthoringAvailable(context, timeoutMs);
+    const available = await ensureCharacterAuthoringAvailable(context, session, timeoutMs);
     if (available.ok) {
       const engineText = buildCharacterAuthoringEngineText(text, intent);
       return {
@@ -92,8 +94,12 @@ function chosenIntent(
 /** A feature that is off may only have an expired configuration, so that is fetched once before the answer is no. */
 export async function ensureCharacterAuthoringAvailable(
   { characterDrafts, engine }: RoutingContext,
+  session: SessionRecord,
   timeoutMs = AUTHORING_REFRESH_TIMEOUT_MS,
-): Promise<{ readonly ok: true } | Unavailable> {
+): Promise<{ readonly ok: true } | Unavailable | Refusal<"CHARACTER_AUTHORING_IN_PLAN_MODE">> {
+  // The draft tool would be refused, and the turn would fail after it was paid for.
+  if (resolveSessionPermissionMode(session) === "plan")
+    return { ok: false, error: "CHARACTER_AUTHORING_IN_PLAN_MODE" };
   if (characterDrafts.policy().enabled) return { ok: true };
   const refresh = await engine
     .refreshRemoteConfigForSend({

@@ -4,8 +4,10 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import type { PairingManager, PhoneControl } from "../phone/index.ts";
 import { fields, optionalText, serve, text } from "./serve.ts";
 
-export function registerMobilePairingIpc(channels: ShellChannels, phone: PhoneControl): void {
+/** `phone` is null when phone control is switched off. */
+export function registerMobilePairingIpc(channels: ShellChannels, phone: PhoneControl | null): void {
   async function ask<Answer>(call: (manager: PairingManager) => Promise<Answer>) {
+    if (!phone) return { ok: false, code: "MOBILE_COMMAND_DISABLED" } as const;
     try {
       return await call(await phone.pairing());
     } catch (error) {

@@ -11,6 +11,7 @@ import {
   resetRuntimePackLocation,
   setRuntimePackLocation,
 } from "../runtime-packs/index.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 import { fields, flag, publish, refuseOnFailure, serve, text } from "./serve.ts";
 
 export interface RuntimePackChannelContext {
@@ -55,7 +56,7 @@ export function registerRuntimePackChannels(context: RuntimePackChannelContext):
   serve(channels, members.getRuntimePackLocation, []).with(getRuntimePackLocation);
   serve(channels, members.resetRuntimePackLocation, []).with(() => refreshed(resetRuntimePackLocation()));
   serve(channels, members.chooseRuntimePackLocation, []).with(async () => {
-    const title = "Choose dependency storage folder";
+    const { title } = dialogTexts().runtimePackFolder;
     const [folder] = (await dialogs.open({ title, files: false, folders: true })) ?? [];
     if (!folder) return { ...getRuntimePackLocation(), ok: false, canceled: true };
     return refreshed(setRuntimePackLocation(folder));

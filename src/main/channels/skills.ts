@@ -1,10 +1,10 @@
 import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
-import { getLocale } from "../preferences/index.ts";
 import { anyRunnerBusy } from "../runtime/index.ts";
 import type { SkillManager } from "../skills/index.ts";
 import { unpackPackSkills } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 import { fields, flag, optionalText, serve, text } from "./serve.ts";
 
 export interface SkillChannelContext extends ChannelContext {
@@ -14,12 +14,6 @@ export interface SkillChannelContext extends ChannelContext {
 const BUSY: Refusal<"BUSY"> = { ok: false, error: "BUSY" };
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
 const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSION_ID_REQUIRED" };
-const IMPORT_TITLES = {
-  en: "Import a workspace skill",
-  "zh-CN": "导入工作空间技能",
-  ar: "استيراد مهارة لمساحة العمل",
-};
-
 /** Which skills are installed, and which of them a conversation has. None changes under a running turn. */
 export function registerSkillChannels({
   shell,
@@ -61,7 +55,7 @@ export function registerSkillChannels({
     if (!project) return { ok: false, error: "NO_PROJECT" };
     const filters = [{ name: "ZIP", extensions: ["zip"] }];
     const [source] =
-      (await dialogs.open({ title: IMPORT_TITLES[getLocale()], files: true, folders: true, filters })) ?? [];
+      (await dialogs.open({ ...dialogTexts().importSkill, files: true, folders: true, filters })) ?? [];
     return source
       ? change(() => skills.importWorkspaceSkill(source, project.id, unpackPackSkills))
       : { ok: false, canceled: true };

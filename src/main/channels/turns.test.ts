@@ -92,6 +92,17 @@ test("while characters are off, chosen authoring is refused after a refresh, and
   expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
 });
 
+test("in plan mode, where nothing is saved, chosen authoring is refused unpaid, and a guess is an ordinary turn", async () => {
+  const { say, session, sessions, turns, lastOptions } = open();
+  sessions.setPermissionMode(session.id, "plan");
+  expect(await say("A sailor", { characterAuthoringKind: "character" })).toMatchObject({
+    error: "CHARACTER_AUTHORING_IN_PLAN_MODE",
+  });
+  expect(turns.sendUserMessage).not.toHaveBeenCalled();
+  await say("Design a character named Eve");
+  expect(lastOptions()).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
+});
+
 test("an adjustment's handle outlives refusals, is spent by the admission, and a retry revises again", async () => {
   const { say, session, sessions, turns, rollout, lastOptions, characterDrafts, draftInTurn } = open();
   const { receiptId, at } = draftInTurn(session.id);

@@ -87,7 +87,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
     session: SessionRecord,
     message: SendRequest,
   ): Promise<{ readonly ok: true; readonly options: SendOptions } | Refusal> => {
-    const routing = await resolveEngineRouting(context, session.id, message);
+    const routing = await resolveEngineRouting(context, session, message);
     if (!routing.ok) return routing;
     const skill = await prepareLearningSkill(context.webLearning, session.id, routing);
     if (!skill.ok) return skill;
@@ -129,7 +129,7 @@ export function registerSendChannels(context: TurnChannelContext): void {
   serve(channels, assistantMembers.steerMessage, [sendRequest]).with(
     sending(async (session, message) => {
       const { displayFiles, modelSelection } = message;
-      const routing = await resolveEngineRouting(context, session.id, message);
+      const routing = await resolveEngineRouting(context, session, message);
       if (!routing.ok) return routing;
       const { engineText, requiredSuccessfulTools } = routing;
       if (requiredSuccessfulTools.length === 0) {
@@ -238,11 +238,11 @@ async function retry(
   }
   if (turns.isLastRequestAuthoring(session.id)) {
     // It is repeated as it was routed: its handle is spent, and its words alone may ask for something else.
-    const available = await ensureCharacterAuthoringAvailable(context);
+    const available = await ensureCharacterAuthoringAvailable(context, session);
     return available.ok ? turns.retryLastMessage(session.id) : available;
   }
   const content = typeof asked.content === "string" ? asked.content : "";
-  const routing = await resolveEngineRouting(context, session.id, { ...request, text: content, files });
+  const routing = await resolveEngineRouting(context, session, { ...request, text: content, files });
   if (!routing.ok) return routing;
   const { engineText, requiredSuccessfulTools } = routing;
   const answer = await turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools });

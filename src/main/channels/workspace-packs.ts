@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { assistantMembers, type Canceled, type Refusal } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, getLogger, storageFailureOf } from "../base/index.ts";
-import { getLocale } from "../preferences/index.ts";
 import {
   type AppNeighbours,
   exportWorkspacePack,
@@ -16,14 +15,13 @@ import {
   uninstallApp,
 } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 import { fields, flag, publish, record, serve, text, unread } from "./serve.ts";
-import DIALOG_TEXTS from "./workspace-packs.json" with { type: "json" };
 
 type Shell = ChannelContext["shell"];
 
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };
 const CANCELED: Canceled = { ok: false, canceled: true };
-const PACK_FILTER = { name: "Tovix Workspace Pack", extensions: ["zip"] };
 /** The codes of the page's sentences, where the failure's own would say too little or the wrong thing. */
 const CAUSES: Readonly<Record<string, string>> = {
   BUSY: "TURN_RUNNING",
@@ -56,7 +54,11 @@ export function registerWorkspaceExportHandlers(shell: Shell, neighbours: AppNei
     const project = neighbours.projects.find(projectId);
     if (!project) return NOT_FOUND;
     const defaultPath = safeFolderName([project.name], "workspace") + PACK_SUFFIX;
-    const filePath = await dialogs.save({ ...dialogText("export"), defaultPath, filters: [PACK_FILTER] });
+    const filePath = await dialogs.save({
+      ...dialogTexts().exportPack,
+      defaultPath,
+      filters: [packFilter()],
+    });
     if (!filePath) return CANCELED;
     const onProgress = progressOf(shell, projectId);
     return answering(async () => {
@@ -72,14 +74,14 @@ export function registerWorkspaceImportHandlers(shell: Shell, neighbours: AppNei
   const inspect = (filePath: string) => inspectWorkspacePackage(filePath, neighbours.tasks);
   serve(channels, members.inspectWorkspacePackage, [text]).with(inspect);
   serve(channels, members.pickWorkspacePackage, []).with(async () => {
-    const filters = [PACK_FILTER, { name: "All Files", extensions: ["*"] }];
+    const filters = [packFilter(), { name: "All Files", kind: "all" as const, extensions: ["*"] }];
     const [file] =
-      (await dialogs.open({ ...dialogText("pick"), files: true, folders: false, filters })) ?? [];
+      (await dialogs.open({ ...dialogTexts().pickPack, files: true, folders: false, filters })) ?? [];
     return file ? inspect(file) : CANCELED;
   });
   serve(channels, members.importWorkspacePackagePath, [importRequest]).with(async (request) => {
     const given = request.targetParent.trim();
-    const targetParent = given || !request.chooseTarget ? given : await chooseFolder(shell, "import");
+    const targetParent = given || !request.chooseTarget ? given : await chooseFolder(shell, "importPack");
     if (targetParent === null) return CANCELED;
     const onProgress = progressOf(shell, request.filePath);
     return answering(() => importWorkspacePackagePath(neighbours, { ...request, targetParent }, onProgress));
@@ -95,7 +97,7 @@ export function registerWorkspaceAppHandlers(shell: Shell, neighbours: AppNeighb
   serve(channels, members.installWorkspaceApp, [record]).with((app) =>
     answering(() =>
       installWorkspaceApp(neighbours, app, ({ defaultPath, isUpdate }) =>
-        chooseFolder(shell, isUpdate ? "update" : "install", { defaultPath }),
+        chooseFolder(shell, isUpdate ? "updateApp" : "installApp", { defaultPath }),
       ),
     ),
   );
@@ -105,12 +107,14 @@ export function registerWorkspaceAppHandlers(shell: Shell, neighbours: AppNeighb
   );
 }
 
-type Dialog = keyof typeof DIALOG_TEXTS.en;
+type FolderDialog = "importPack" | "installApp" | "updateApp";
 
-const dialogText = (dialog: Dialog) => DIALOG_TEXTS[getLocale()][dialog];
+const packFilter = () => ({ ...dialogTexts().packFilter, extensions: ["zip"] });
 
-async function chooseFolder({ dialogs }: Shell, dialog: Dialog, start?: { defaultPath: string }) {
-  return (await dialogs.open({ ...dialogText(dialog), ...start, files: false, folders: true }))?.[0] ?? null;
+async function chooseFolder({ dialogs }: Shell, dialog: FolderDialog, start?: { defaultPath: string }) {
+  return (
+    (await dialogs.open({ ...dialogTexts()[dialog], ...start, files: false, folders: true }))?.[0] ?? null
+  );
 }
 
 const progressOf = (shell: Shell, subject: string) => (percent: number) =>

@@ -37,6 +37,19 @@ const resume: Route = (context, body) => {
   return { body: { ok: true, sessionId, turnId: snapshot.turnId ?? "", taskRunId, snapshot } };
 };
 
+/** Whether a turn still runs or waits. */
+const turn: Route = (context, body) => {
+  const { id: sessionId } = findConversation(context, body);
+  return { body: { ok: true, isOpen: context.turns.isOpenTurn(sessionId, textOf(body.turnId)) } };
+};
+
+/** For a turn that has ended: the one that silently repeats or continues it. Answers when that is decided. */
+const successor: Route = async (context, body) => {
+  const { id: sessionId } = findConversation(context, body);
+  const turnId = await context.turns.successorOf(sessionId, textOf(body.turnId));
+  return { body: { ok: true, turnId: turnId ?? "" } };
+};
+
 const events: Route = async (context, body, signal) => {
   const { id: sessionId } = findConversation(context, body);
   const afterSeq = Number.isInteger(Number(body.afterSeq)) ? Math.max(0, Number(body.afterSeq)) : 0;
@@ -77,6 +90,8 @@ export const ROUTES: ReadonlyMap<string, Route> = new Map([
   ["/v1/run", run],
   ["/v1/resume", resume],
   ["/v1/events", events],
+  ["/v1/turn", turn],
+  ["/v1/successor", successor],
   ["/v1/cancel", cancel],
   ["/v1/steer", steer],
   ["/v1/checkpoint", checkpoint],

@@ -42,6 +42,8 @@ export interface ConversationPageOptions {
   limit?: number;
   /** Answer from what is stored unless the engine runs already. */
   preferLocal?: boolean;
+  /** Never ask the engine: it would put the read before the prompt that it is working on. */
+  storedOnly?: boolean;
   /** False for reads in passing: starting the engine takes seconds. */
   allowEngineSpawn?: boolean;
 }
@@ -84,7 +86,7 @@ export async function getConversationPageFromSource(
   const session = sessionId ? sessionManager.findById(sessionId) : sessionManager.getActive();
   if (!session) return notFound(sessionId ?? null);
   // The engine counts its history differently, so it has no answer to a place in the stored one.
-  if (Number.isInteger(options.before)) return storedAnswer(context, session.id, options);
+  if (options.storedOnly || Number.isInteger(options.before)) return storedAnswer(context, session.id, options);
 
   const mayStart =
     options.allowEngineSpawn !== false || process.env.TOVIX_SESSION_SWITCH_EAGER_RESUME === "1";

@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Readable } from "node:stream";
 import { type LooseRecord, listOf } from "../../shared/values/index.ts";
 import { errorCode, killProcessTree } from "../base/index.ts";
+import { proxyAwareFetch } from "../service/index.ts";
 import type { HookEvent, HookType, PublicHook } from "./declaration.ts";
 
 export interface HookEventEnvelope {
@@ -79,7 +80,7 @@ async function post(
 ): Promise<unknown> {
   const url = new URL(String(config.url));
   if (!allowedOrigins.includes(url.origin)) throw new Error("PUBLIC_HOOK_HTTP_ORIGIN_DENIED");
-  const response = await fetch(url, {
+  const response = await proxyAwareFetch(url.href, {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(envelope),

@@ -61,9 +61,9 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     openKeys,
     openedKeys: () => keys.all(),
     getSetupHint() {
-      const { choice, catalogStatus } = store.read();
-      if (!hasTriedKeys && choice.activePresetId) return null;
-      return modelSetupHint(presets.getActiveModelConnectionStatus(), catalogStatus);
+      const state = store.read();
+      if (!hasTriedKeys && state.choice.activePresetId) return null;
+      return modelSetupHint(presets.getActiveModelConnectionStatus(), state);
     },
 
     async resolveTurnModel(request) {

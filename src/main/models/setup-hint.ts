@@ -1,7 +1,7 @@
-import type { ModelCatalogStatus } from "../../shared/channels/index.ts";
 import type { CodedMessage } from "../../shared/values/index.ts";
 import { readJsonFile } from "../base/index.ts";
 import { agentSettingsFile, loadSettingsEnv } from "../config/index.ts";
+import type { PresetState } from "./presets/preset-store.ts";
 import type { ModelConnectionStatus } from "./types.ts";
 
 const MODEL_SETTINGS = ["TOVIX_API_BASE_URL", "TOVIX_API_KEY", "TOVIX_MODEL"];
@@ -9,7 +9,7 @@ const MODEL_SETTINGS = ["TOVIX_API_BASE_URL", "TOVIX_API_KEY", "TOVIX_MODEL"];
 /** What the user has to do before a message can reach a model, or null. */
 export function modelSetupHint(
   status: ModelConnectionStatus,
-  catalogStatus: ModelCatalogStatus,
+  { catalogStatus, active, presets }: PresetState,
 ): CodedMessage | null {
   if (status.ok) return null;
   if (status.error === "API_KEY_LOCKED") return { code: status.error };
@@ -19,6 +19,7 @@ export function modelSetupHint(
   const read = readJsonFile(file);
   if (read.state === "damaged")
     return { code: "SETTINGS_DAMAGED", params: { file, detail: faultOf(read.reason) } };
+  if (!active && presets.some(({ custom }) => custom)) return { code: "NO_MODEL_CHOSEN" };
   const env = loadSettingsEnv();
   return {
     code: "NO_MODEL",

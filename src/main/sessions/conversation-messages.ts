@@ -15,6 +15,8 @@ export interface MessageExtra {
   record?: StoredTurnRecord | null;
 }
 
+export type PageRequest = Omit<PageOptions, "before"> & { before?: unknown };
+
 export type ConversationPage =
   | ({ ok: true; sessionId: string; projectId: string } & MessagePage)
   | {
@@ -81,8 +83,7 @@ export class ConversationMessages {
       return isPlainRecord(meta) ? { ...message, meta } : null;
     });
     if (!updated) return null;
-    touch(session);
-    this.#context.index.saveCounts();
+    this.#changed(session);
     return updated;
   }
 
@@ -110,9 +111,9 @@ export class ConversationMessages {
     return this.#context.stores().messages.getById(messageId);
   }
 
-  page(session: SessionRecord, options: { before?: unknown; limit?: number }): ConversationPage {
+  page(session: SessionRecord, options: PageRequest): ConversationPage {
     const before = Number.isInteger(options.before) ? Number(options.before) : null;
-    const page = this.#open(session).getPage(session.id, { before, limit: options.limit });
+    const page = this.#open(session).getPage(session.id, { ...options, before });
     session.messageCount = page.total;
     const kept = this.#kept(session);
     if (before === null) page.conversation.push(...kept);

@@ -29,7 +29,8 @@ export function forkAtTurn(
   if (source.enabledSkillIds) fork.enabledSkillIds = [...source.enabledSkillIds];
   if (source.permissionModeId) fork.permissionModeId = source.permissionModeId;
 
-  fork.messageCount = messages.bulkInsert(fork.id, copies);
+  messages.bulkInsert(fork.id, copies);
+  fork.messageCount = messages.count(fork.id);
   try {
     index.commit(() => {
       catalogue.add(fork);

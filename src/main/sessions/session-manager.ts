@@ -286,7 +286,7 @@ export class SessionManager {
 
   getConversationPage(
     sessionId?: string | null,
-    options: { before?: unknown; limit?: number } = {},
+    options: PageRequest = {},
   ): ConversationPage {
     const session = this.#named(sessionId);
     return session ? this.#messages.page(session, options) : pageNotFound(sessionId ?? null);

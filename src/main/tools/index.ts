@@ -1,4 +1,3 @@
-export { hasFailedExitCode } from "./exit-code.ts";
 export * from "./learned-tools.ts";
 export * from "./own-servers.ts";
 export * from "./shell-command.ts";

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { WebSocket } from "ws";
 import { errorMessage, getLogger, redactSecrets } from "../base/index.ts";
+import { proxyAwareSocket } from "../service/index.ts";
 import { parseAsrServerEvent } from "./server-events.ts";
 import type { Line, Transport } from "./types.ts";
 
@@ -37,20 +38,23 @@ export function connectDirectly(key: string, line: Line): Transport {
   line.signal.addEventListener("abort", () => socket?.terminate());
 
   /** Answers why the connection ended. */
-  const connect = () =>
-    new Promise<unknown>((resolve) => {
-      const headers = { authorization: `Bearer ${key}`, "openai-beta": "realtime=v1" };
-      socket = new WebSocket(url, { headers, handshakeTimeout: HANDSHAKE_MS });
-      socket.on("open", () => send({ type: "session.update", session: SESSION }));
-      socket.on("error", resolve);
-      socket.on("close", () => resolve("closed before ready"));
-      socket.on("message", (frame) => {
-        const event = parseAsrServerEvent(String(frame));
-        isReady ||= event?.kind === "ready";
-        if (event?.kind === "error") log.warn("asr error: %s %s", event.code, redactSecrets(event.message));
-        if (event) line.tell(event);
-      });
+  async function connect(): Promise<unknown> {
+    const headers = { authorization: `Bearer ${key}`, "openai-beta": "realtime=v1" };
+    const opened = await proxyAwareSocket(url, { headers, handshakeMs: HANDSHAKE_MS });
+    socket = opened;
+    if (line.signal.aborted) return line.signal.reason;
+    opened.on("open", () => send({ type: "session.update", session: SESSION }));
+    opened.on("message", (frame) => {
+      const event = parseAsrServerEvent(String(frame));
+      isReady ||= event?.kind === "ready";
+      if (event?.kind === "error") log.warn("asr error: %s %s", event.code, redactSecrets(event.message));
+      if (event) line.tell(event);
     });
+    return new Promise((resolve) => {
+      opened.on("error", resolve);
+      opened.on("close", () => resolve("closed before ready"));
+    });
+  }
 
   async function dial(): Promise<void> {
     for (let attempt = 1; !line.signal.aborted; attempt += 1) {

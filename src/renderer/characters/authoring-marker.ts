@@ -1,5 +1,5 @@
 import type { AuthoringKind } from "../../shared/channels/index.ts";
-import { $, t, typeInstead } from "../base/index.ts";
+import { $, client, showToast, t, typeInstead } from "../base/index.ts";
 import type { CharacterAuthoring, CharacterAuthoringMarker } from "../composer/index.ts";
 
 export const AUTHORING_KINDS: readonly AuthoringKind[] = ["character", "persona", "worldBook"];
@@ -10,8 +10,8 @@ const kindOf = (text: string | undefined) => AUTHORING_KINDS.find((kind) => kind
 /** The mark on the prompt input that makes the next message create a character, or revise a draft. */
 export const characterAuthoring: CharacterAuthoring = {
   readCharacterAuthoringMarker({ dataset }, text): CharacterAuthoringMarker | null {
-    const { characterWorldsAdjustmentHandle: adjustmentHandle, characterAuthoringStarter: starter } = dataset;
-    if (adjustmentHandle) return { kind: ADJUSTMENT, adjustmentHandle };
+    const { characterAdjustedReceipt: receiptId, characterAuthoringStarter: starter } = dataset;
+    if (receiptId) return { kind: ADJUSTMENT, receiptId };
     const kind = kindOf(dataset.characterAuthoringKind);
     // Whoever deletes the starter sends a plain message.
     return kind && starter && text.startsWith(starter) ? { kind, starter } : null;
@@ -19,24 +19,37 @@ export const characterAuthoring: CharacterAuthoring = {
   clearCharacterAuthoringMarker({ dataset }) {
     delete dataset.characterAuthoringKind;
     delete dataset.characterAuthoringStarter;
-    delete dataset.characterWorldsAdjustmentHandle;
+    delete dataset.characterAdjustedReceipt;
   },
-  restoreCharacterAuthoringMarker({ dataset }, { kind, starter, adjustmentHandle }) {
-    if (adjustmentHandle) dataset.characterWorldsAdjustmentHandle = adjustmentHandle;
+  restoreCharacterAuthoringMarker({ dataset }, { kind, starter, receiptId }) {
+    if (receiptId) dataset.characterAdjustedReceipt = receiptId;
     else Object.assign(dataset, { characterAuthoringKind: kind, characterAuthoringStarter: starter });
   },
-  characterAuthoringOptions: ({ kind, adjustmentHandle }) =>
-    adjustmentHandle
-      ? { characterWorldsAdjustmentHandle: adjustmentHandle }
-      : { characterAuthoringKind: kindOf(kind) },
+  async characterAuthoringOptions({ kind, receiptId }, sessionId) {
+    if (!receiptId) return { characterAuthoringKind: kindOf(kind) };
+    const handle = await adjustmentHandle(sessionId, receiptId);
+    if (!handle) showToast(t("character.receipt.adjustGone"));
+    return handle ? { characterWorldsAdjustmentHandle: handle } : null;
+  },
 };
 
+/** Asked for at the send: a handle lives for minutes and only in this run, while the marker is kept with the words. */
+async function adjustmentHandle(sessionId: string, receiptId: string): Promise<string | null> {
+  const tokens = await client.characterWorlds.getReceiptActions(sessionId, receiptId);
+  if (!tokens.ok) return null;
+  const actionToken = tokens.actions.adjust;
+  const answer = await client.characterWorlds.adjustTarget({ sessionId, receiptId, actionToken });
+  return answer.ok ? answer.authoringContextHandle : null;
+}
+
 /** The latest wish counts, so the other form of the marker goes. */
-function markPromptInput(marker: CharacterAuthoringMarker): HTMLTextAreaElement | null {
+function markPromptInput(marker: CharacterAuthoringMarker | null): HTMLTextAreaElement | null {
   const input = $("promptInput");
   if (!(input instanceof HTMLTextAreaElement)) return null;
   characterAuthoring.clearCharacterAuthoringMarker(input);
-  characterAuthoring.restoreCharacterAuthoringMarker(input, marker);
+  if (marker) characterAuthoring.restoreCharacterAuthoringMarker(input, marker);
+  // The event has the composer keep the marker with its draft.
+  input.dispatchEvent(new Event("input", { bubbles: true }));
   input.focus();
   return input;
 }
@@ -51,10 +64,12 @@ export function startCharacterAuthoring(): boolean {
   return true;
 }
 
-/** Lets the next message revise the draft that the handle stands for. The words stay as they are. */
-export function startCharacterAdjustment(adjustmentHandle: string): void {
-  // The event has the composer keep the marker with its draft.
-  markPromptInput({ kind: ADJUSTMENT, adjustmentHandle })?.dispatchEvent(
-    new Event("input", { bubbles: true }),
-  );
+/** Lets the next message revise the receipt's draft. The words stay as they are. */
+export function startCharacterAdjustment(receiptId: string): void {
+  markPromptInput({ kind: ADJUSTMENT, receiptId });
+}
+
+/** The way out: the words stay, and go as an ordinary message. */
+export function bindAdjustmentCancel(): void {
+  $("characterAdjustmentCancelBtn")?.addEventListener("click", () => markPromptInput(null));
 }

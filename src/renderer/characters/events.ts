@@ -2,7 +2,7 @@
 interface CharacterEvents {
   "tovix:character-library-activated": { sessionId: string };
   "character-worlds:preview-changed": { sessionId: string };
-  "character-worlds:adjust": { sessionId: string; handle: string };
+  "character-worlds:adjust": { sessionId: string; receiptId: string };
   "character-worlds:view": { entityId: string; revisionId: string };
 }
 

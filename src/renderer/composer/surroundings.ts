@@ -19,6 +19,8 @@ export interface ComposerPage {
   modelSetup?(): (() => void) | undefined;
   /** Takes what is no attachment out of a drop, and hands the rest to `attach`. Without it all is attached. */
   routeDrop?(files: readonly File[], attach: (files: readonly File[]) => Promise<unknown>): Promise<unknown>;
+  /** Waits for a choice of role that is shown but not stored yet. False keeps the message in the composer. */
+  untilRoleHolds?(): Promise<boolean> | undefined;
   /** Without it, no message carries a marker. */
   characters?: CharacterAuthoring;
 }
@@ -33,5 +35,6 @@ export interface CharacterAuthoring {
   readCharacterAuthoringMarker(input: HTMLElement, text: string): CharacterAuthoringMarker | null;
   clearCharacterAuthoringMarker(input: HTMLElement): void;
   restoreCharacterAuthoringMarker(input: HTMLElement, marker: CharacterAuthoringMarker): void;
-  characterAuthoringOptions(marker: CharacterAuthoringMarker): SendOptions;
+  /** Null when the message cannot go as it is marked; the user has then been told why. */
+  characterAuthoringOptions(marker: CharacterAuthoringMarker, sessionId: string): Promise<SendOptions | null>;
 }

@@ -139,3 +139,28 @@ test("the main process's early news: one banner, and the import's progress", asy
   await bench.push("onMigrationProgress", { phase: "done", done: 20, total: 20 });
   await page.locator(".migration-progress").waitFor({ state: "hidden", timeout: 4000 });
 });
+
+test("the top bar follows the installs of programs, and a failure stays until it is clicked", async () => {
+  const ring = bench.page.locator("#runtimePackProgress");
+  const after = async (id: string, phase: string, bytes = {}) => {
+    await bench.push("onRuntimePackProgress", { id, phase, at: "", ...bytes });
+    return (await ring.isVisible()) ? await ring.innerText() : null;
+  };
+  expect([
+    await after("git", "installed"),
+    await after("ffmpeg", "downloading", { writtenBytes: 10, totalBytes: 100 }),
+    await after("pandoc", "downloading", { writtenBytes: 90, totalBytes: 100 }),
+    await after("ffmpeg", "failed"),
+    await after("pandoc", "extracting"),
+    await after("pandoc", "installed"),
+  ]).toEqual([
+    null,
+    "Downloading a program, 10%",
+    "Downloading a program, 50%",
+    "Downloading a program, 90%",
+    "Installing a program…",
+    "A program was not installed",
+  ]);
+  await ring.getByRole("button").click();
+  expect(await ring.isVisible()).toBe(false);
+});

@@ -13,7 +13,7 @@ import {
   syncCustomSelects,
 } from "../base/index.ts";
 import { initDiffPanel } from "../live-turn/index.ts";
-import { initUpdateSettings } from "../settings/index.ts";
+import { initRuntimePackProgress, initUpdateSettings } from "../settings/index.ts";
 import { wireCharacters } from "./areas/characters.ts";
 import { wireComposer } from "./areas/composer.ts";
 import { wireConversations } from "./areas/conversations.ts";
@@ -67,6 +67,10 @@ const start: Step[] = [
   { name: "characters", run: () => wireCharacters(page) },
   { name: "tasks", run: () => wireTasks(page) },
   { name: "settings", run: () => wireSettings(page) },
+  {
+    name: "program installs",
+    run: () => initRuntimePackProgress(() => page.settings?.openSettingsPage("runtime")),
+  },
   { name: "file changes", run: initDiffPanel },
   { name: "find bar", run: initFindBar },
   { name: "first state", run: showFirstState },

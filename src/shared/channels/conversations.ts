@@ -22,6 +22,8 @@ export interface ConversationPageOptions {
   limit?: number;
   /** Answer from what is stored unless the engine runs already. */
   preferLocal?: boolean;
+  /** Never ask the engine: it would put the read before the prompt that it is working on. */
+  storedOnly?: boolean;
   /** False for reads in passing: starting the engine takes seconds. */
   allowEngineSpawn?: boolean;
 }

@@ -155,6 +155,8 @@ export const serviceMembers = {
     typeof phoneOrInput === "object" ? phoneOrInput : { phone: phoneOrInput, code },
   ]),
   logoutAccount: call<IpcResult>("account:logout"),
+  /** After a sign-in, a sign-out or the end of a session: what is stored has another owner from now on. */
+  onPrincipalChanged: push<null>("account:principal-changed"),
   fetchAccountOrganizations: call<IpcResult<{ organizations: Organization[] }>>("account:organizations"),
   /** Empty for the personal account. */
   getCurrentOrganizationId: call<IpcResult<{ organizationId: string }>>("account:current-organization"),

@@ -1,4 +1,5 @@
 export * from "./character-draft-tool.ts";
+export { hasFailedExitCode } from "./exit-code.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export * from "./notice-policy.ts";
 export * from "./timeline.ts";

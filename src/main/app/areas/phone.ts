@@ -22,8 +22,11 @@ export function wirePhoneCommands({ lifeCycle }: Application): PhoneCommandsArea
 export function wirePhone(
   app: Application & ServiceArea & ProjectsArea & SessionsArea & { turns: Turns; eventBus: RuntimeEventBus },
 ): void {
-  if (process.env.TOVIX_MOBILE_COMMAND === "0") return;
   const { shell, lifeCycle, service, identity } = app;
+  if (process.env.TOVIX_MOBILE_COMMAND === "0") {
+    registerMobilePairingIpc(shell.channels, null);
+    return;
+  }
   const phone = new PhoneControl({ ...app, getDeviceId: identity.getDeviceId });
   registerMobilePairingIpc(shell.channels, phone);
   service.onPrincipalChange(() => phone.handlePrincipalChange());

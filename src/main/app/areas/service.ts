@@ -1,6 +1,7 @@
 import { appRoutes, LOCAL_ROUTES, LOCAL_SERVICE_URL, LocalService } from "../../../local-service/index.ts";
+import { assistantMembers } from "../../../shared/channels/index.ts";
 import { getLogger } from "../../base/index.ts";
-import { registerServiceChannels } from "../../channels/index.ts";
+import { publish, registerServiceChannels } from "../../channels/index.ts";
 import { appEdition, builtScriptsDir, findResource } from "../../config/index.ts";
 import { DeviceIdentity, getDeviceId, type IdentitySource } from "../../identity/index.ts";
 import { legacyAliases } from "../../models/index.ts";
@@ -57,6 +58,7 @@ export function wireAccount(app: Application & ServiceArea & { engine: EngineHos
   const { service, engine, turns } = app;
   registerServiceChannels(app);
   service.onPrincipalChange(() => turns.handlePrincipalChange());
+  service.onPrincipalChange(() => publish(app.shell.channels, assistantMembers.onPrincipalChanged, null));
   // Idle runners hold the gateway tokens of the user before.
   service.onPrincipalChange(() => engine.terminateIdleRunners());
   service.onPrincipalChange(() => {

@@ -8,6 +8,7 @@ import {
   type BookBindingRow,
   CHARACTER_BINDING_SCHEMA_VERSION,
   CHARACTER_COMPATIBILITY_PROFILE,
+  currentConversationSnapshot,
   type Db,
   isWholeNumber,
   MAX_CHARACTER_BINDING_BYTES,
@@ -64,6 +65,13 @@ export class SessionBindings {
   /** Native, with version 0, when this owner has never bound the conversation. */
   getBinding(at: SessionAuthority): CharacterBinding {
     return withoutConfig(bindingOfRow(at.sessionId, this.#ownRow(at)));
+  }
+
+  /** The same, but a row that gives the turns no character names none either: its mode stays, without a revision. */
+  getSpeakingBinding(at: SessionAuthority): CharacterBinding {
+    const binding = this.getBinding(at);
+    const speaks = currentConversationSnapshot(this.#db, at.sessionId, at.ownerScope)?.mode === "character";
+    return speaks ? binding : { ...binding, characterRevisionId: null };
   }
 
   getConversationConfig(at: SessionAuthority): CommittedBinding {

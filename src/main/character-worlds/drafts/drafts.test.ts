@@ -13,6 +13,11 @@ it.each([
   "帮我创建一个温柔的角色，人设是图书管理员",
   "生成一张角色卡",
   "新建一个人物叫小雪",
+  "Hi! Could you build me a character to chat with?",
+  "Make a character card for the hero of my novel",
+  "能帮我创建一个角色吗？",
+  "هل يمكنك أن تصمم لي شخصية قرصان؟",
+  "أنشِئ شخصيةً تُدعى نور",
 ])("takes %j for a request to make a character", (text) => {
   expect(inferCharacterAuthoringIntent(text)).toEqual({ kind: "character" });
 });
@@ -33,6 +38,21 @@ it.each([
   "生成人物关系图",
   "设计一个登录页，区分不同角色。",
   "设计一份角色扮演游戏的说明文档",
+  "Does hardship build character?",
+  "Don't create a character, just answer",
+  'Translate "create a character" into French',
+  "Make Tom a sympathetic character who regrets it",
+  "Make a timeline and describe one character.",
+  "Create a class Character with name and hp",
+  "Design a character for my novel",
+  "创建一个角色，拥有只读权限",
+  "为 Kubernetes 创建一个角色",
+  "生成式AI在教育中的角色",
+  "生成一张古风人物",
+  "如何创建一个角色",
+  "أنشئ ميزانية شخصية",
+  "صمم بطاقة شخصية",
+  "كيف أنشئ شخصية في اللعبة؟",
 ])("leaves %j an ordinary message", (text) => {
   expect(inferCharacterAuthoringIntent(text)).toBeNull();
 });

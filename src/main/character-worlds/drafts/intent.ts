@@ -1,7 +1,9 @@
 import type { AuthoringKind } from "../../../shared/channels/index.ts";
 import { CHARACTER_DRAFT_TOOL } from "../../../shared/turn/index.ts";
-import { requestEdges, Vocabulary, vocabulariesOf } from "../../words/index.ts";
-import requestWords from "./request-words.json" with { type: "json" };
+import { requestEdges, type Vocabulary, vocabulariesOf } from "../../words/index.ts";
+import ar from "./words/ar.json" with { type: "json" };
+import en from "./words/en.json" with { type: "json" };
+import zh from "./words/zh.json" with { type: "json" };
 
 /** What a message asks the agent to write into the library. */
 export interface AuthoringIntent {
@@ -12,36 +14,52 @@ export interface AuthoringIntent {
 
 /** How far after the verb the thing made may begin. */
 const MAX_DESCRIPTION_LENGTH = 48;
-const PHRASE_END = /$|[\n,.;:!?("“，。；：！？（「—]|-\s/;
-const SENTENCE_END = /[\n.;:!?。；：！？]/;
+const SENTENCE_END = /[\n.;!?。；！？؟؛]/;
+/** In Arabic the description follows the noun, so any word may come next. */
+const PHRASE_END = /^(?:$|[,:("“，：（「—،]|-\s|\p{Script=Arabic})/u;
+const VOWEL_MARKS = /\p{Mn}/gu;
+const LEADING_COMMAS = /^[\s,，،]+/;
 
-const words = vocabulariesOf(requestWords);
-const characterAsObject = new Vocabulary([
-  [requestWords.character, [...requestWords.afterCharacter, PHRASE_END]],
-]);
+const words = vocabulariesOf(en, zh, ar);
 
 /**
- * By the words alone. A turn with this intent fails unless it saves a character, so the character must be the very
- * thing that is made. A request that is missed here is an ordinary turn, in which the agent has the tool all the same.
+ * By the words alone. A turn with this intent fails unless it saves a character, so a sentence must ask for just that,
+ * and the message must name no other use for it. A wish that is missed here is an ordinary turn, in which the agent
+ * has the tool all the same, and its draft gets a receipt.
  */
 export function inferCharacterAuthoringIntent(message: string): AuthoringIntent | null {
-  const text = requestEdges(message.trim());
-  if (!asksForCharacter(text) || words.document.occursIn(text) || words.notOfLibrary.occursIn(text))
-    return null;
-  return { kind: "character" };
+  const text = requestEdges(message.trim()).replace(VOWEL_MARKS, "");
+  if (!text.split(SENTENCE_END).some(asksForCharacter)) return null;
+  return words.ofLibrary.occursIn(text) || !words.otherPurpose.occursIn(text) ? { kind: "character" } : null;
 }
 
-function asksForCharacter(text: string): boolean {
-  let rest = text;
-  for (let verb = words.creation.firstIn(rest); verb; verb = words.creation.firstIn(rest)) {
-    rest = rest.slice(verb.end);
-    // Twice the length, so that the cut is never taken for the end of the phrase.
-    const made = characterAsObject.firstIn(rest.slice(0, 2 * MAX_DESCRIPTION_LENGTH));
-    if (!made || made.start > MAX_DESCRIPTION_LENGTH) continue;
-    const between = rest.slice(0, made.start);
-    if (!SENTENCE_END.test(between) && !words.otherObject.occursIn(between)) return true;
+/** Only words of asking may stand before the verb: a question, a denial or a quotation orders nothing. */
+function asksForCharacter(sentence: string): boolean {
+  let rest = sentence.replace(LEADING_COMMAS, "");
+  for (;;) {
+    const verbLength = leadingLength(words.creation, rest);
+    if (verbLength > 0 && isOneCharacter(rest.slice(verbLength).trimStart())) return true;
+    const leadLength = leadingLength(words.lead, rest);
+    if (leadLength === 0) return false;
+    rest = rest.slice(leadLength).replace(LEADING_COMMAS, "");
   }
-  return false;
+}
+
+/** "a witty character who…", and not "a table of each character" or "a character sheet". */
+function isOneCharacter(object: string): boolean {
+  const noun = words.character.firstIn(object);
+  if (!noun || noun.start > MAX_DESCRIPTION_LENGTH) return false;
+  const articleLength = leadingLength(words.oneThing, object);
+  if (noun.start > 0 && articleLength === 0) return false;
+  if (words.otherObject.occursIn(object.slice(articleLength, noun.start))) return false;
+  const after = object.slice(noun.end).trimStart();
+  return PHRASE_END.test(after) || leadingLength(words.afterCharacter, after) > 0;
+}
+
+/** Of the entry that the text begins with; 0 when it begins with none. */
+function leadingLength(vocabulary: Vocabulary, text: string): number {
+  const found = vocabulary.firstIn(text);
+  return found?.start === 0 ? found.end : 0;
 }
 
 /** The user's words behind the steps that the agent must follow. */

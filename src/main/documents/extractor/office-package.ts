@@ -1,10 +1,12 @@
 import { open } from "node:fs/promises";
 import path from "node:path";
-import { type Entry, openPromise, type ZipFile } from "yauzl";
+import { Readable } from "node:stream";
+import { withZipArchive, type ZipArchive, type ZipEntry } from "../../base/zip-archive.ts";
 import { attribute, streamElements, type XmlElement } from "./xml.ts";
 
 /** For all that is read of one file. The zip reader holds each entry to the size that it declares. */
 const MAX_INFLATED_BYTES = 256 * 1024 * 1024;
+const MAX_PARTS = 100_000;
 
 /** How the container begins that Office uses for encrypted files, and used for all files before 2007. */
 const COMPOUND_FILE = "d0cf11e0";
@@ -18,12 +20,12 @@ export interface Relation {
 
 /** The zip container of a Word, Excel or PowerPoint file. */
 export class OfficePackage {
-  readonly #zip: ZipFile;
-  readonly #entries = new Map<string, Entry>();
+  /** Office ignores the case of a part's name. */
+  readonly #entries: ReadonlyMap<string, ZipEntry>;
   #inflatedBytes = 0;
 
-  private constructor(zip: ZipFile) {
-    this.#zip = zip;
+  private constructor(archive: ZipArchive) {
+    this.#entries = new Map([...archive].map(([name, entry]) => [name.toLowerCase(), entry]));
   }
 
   /** `read` gets the name of the part that holds the document itself. */
@@ -33,26 +35,22 @@ export class OfficePackage {
   ): Promise<string> {
     if (await isCompoundFile(filePath))
       throw new Error("The file is protected by a password, or is of an old binary format.");
-    const office = new OfficePackage(await openPromise(filePath, { autoClose: false }));
-    try {
-      for await (const entry of office.#zip.eachEntry())
-        office.#entries.set(entry.fileName.toLowerCase(), entry);
+    return withZipArchive(filePath, MAX_PARTS, async (archive) => {
+      const office = new OfficePackage(archive);
       const mainPart = await office.related("", "officeDocument");
       if (!office.#entries.has(mainPart.toLowerCase())) throw new Error("The file holds no document.");
-      return await read(office, mainPart);
-    } finally {
-      office.#zip.close();
-    }
+      return read(office, mainPart);
+    });
   }
 
   /** A part that is missing has no elements. */
   async eachElement(part: string, name: string, visit: (element: XmlElement) => void): Promise<void> {
     const entry = this.#entries.get(part.toLowerCase());
     if (!entry) return;
-    this.#inflatedBytes += entry.uncompressedSize;
+    this.#inflatedBytes += entry.declaredBytes;
     if (this.#inflatedBytes > MAX_INFLATED_BYTES)
       throw new RangeError("The file unpacks to more than 256 MiB.");
-    const stream = await this.#zip.openReadStreamPromise(entry);
+    const stream = Readable.from(entry.pieces(), { objectMode: false });
     await streamElements(stream.setEncoding("utf8"), name, visit);
   }
 

@@ -1,6 +1,6 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
+import { hasFailedExitCode } from "../../../shared/turn/index.ts";
 import { fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
-import { hasFailedExitCode } from "../../tools/index.ts";
 
 /** Our scripts and tool servers report a failure in a short record; a long text is a page or a file. */
 const MAX_REPORT_CHARS = 8000;

@@ -1,4 +1,6 @@
+import { isAscii, isUtf8 } from "node:buffer";
 import { buffer } from "node:stream/consumers";
+import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { compositionOf } from "../composition.ts";
 import type { MailExecutor, MailQuery, OutgoingMail } from "../types.ts";
@@ -42,14 +44,14 @@ function buildGmailQuery({ unread, since, from, subject, text }: MailQuery): str
     .join(" ");
 }
 
-function envelopeOf(message: LooseRecord) {
-  const headers = new Map(
-    recordsOf(fieldsOf(message.payload).headers).map(({ name, value }) => [
-      textOf(name).toLowerCase(),
-      value,
-    ]),
+function headerOf(part: LooseRecord, lowerCaseName: string): string {
+  return textOf(
+    recordsOf(part.headers).findLast(({ name }) => textOf(name).toLowerCase() === lowerCaseName)?.value,
   );
-  const header = (name: string) => textOf(headers.get(name));
+}
+
+function envelopeOf(message: LooseRecord) {
+  const header = (name: string) => headerOf(fieldsOf(message.payload), name);
   return {
     ...{ id: textOf(message.id), threadId: textOf(message.threadId) },
     ...{ subject: header("subject"), from: header("from"), to: header("to"), date: header("date") },
@@ -60,9 +62,15 @@ function envelopeOf(message: LooseRecord) {
 /** The first part of that type which has content, depth first. */
 function bodyIn(part: LooseRecord, mimeType: string): string {
   const data = textOf(fieldsOf(part.body).data);
-  if (part.mimeType === mimeType && data) return Buffer.from(data, "base64url").toString("utf8");
+  if (part.mimeType === mimeType && data) return decodeBody(Buffer.from(data, "base64url"), part);
   const bodies = recordsOf(part.parts).map((inner) => bodyIn(inner, mimeType));
   return bodies.find(Boolean) ?? "";
+}
+
+/** A body may come as UTF-8 under its sender's charset. Plain ASCII proves nothing: ISO-2022-JP is written in it. */
+function decodeBody(bytes: Buffer, part: LooseRecord): string {
+  const isConverted = isUtf8(bytes) && !isAscii(bytes);
+  return decodeAsDeclared(bytes, isConverted ? [] : [headerOf(part, "content-type")]);
 }
 
 /** This transport only composes. It keeps the Bcc header, from which Gmail takes those recipients. */

@@ -102,6 +102,20 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   );
 });
 
+test.each([
+  ["GBK", "b1a8bcdbb5a5", "报价单"],
+  ['"windows-1256"', "e3d1cdc8c7", "مرحبا"],
+  ["ISO-2022-JP", "1b2442467c4b5c1b2842", "日本"],
+  ["gb2312", Buffer.from("报价单").toString("hex"), "报价单"],
+  ["x-unknown", "4869", "Hi"],
+])("Gmail: reads a body whose charset is %s", async (charset, hex, text) => {
+  const { run, answers } = await connected("gmail");
+  const headers = [{ name: "Content-Type", value: `text/plain; charset=${charset}` }];
+  const body = { data: Buffer.from(hex, "hex").toString("base64url") };
+  answers.push({ id: "m1", payload: { parts: [{ mimeType: "text/plain", headers, body }] } });
+  expect(await run("read", { query: { id: "m1" } })).toMatchObject({ message: { text } });
+});
+
 test("Graph: honours every filter, sends the whole message, and names files that are too large", async () => {
   const { run, answers, requests, write } = await connected("outlook");
   const from = (name: string) => ({ id: name, from: { emailAddress: { name, address: "x@example.test" } } });

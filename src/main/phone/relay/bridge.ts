@@ -1,5 +1,6 @@
 import { WebSocket } from "ws";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { proxyAwareSocket } from "../../service/index.ts";
 import { type Frame, handleRelayCommandFrame, type PairedDevices, type PhoneOperations } from "./frames.ts";
 
 const RECONNECT_DELAY_MS = 3_000;
@@ -53,7 +54,8 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
     if (isStopped || !token) return reconnectLater();
     const { relayUrl, grantId, desktopDeviceId: deviceId } = options;
     const query = new URLSearchParams({ role: "desktop", grantId, deviceId, token });
-    const opened = new WebSocket(`${relayUrl}?${query}`, { handshakeTimeout: HANDSHAKE_MS });
+    const opened = await proxyAwareSocket(`${relayUrl}?${query}`, { handshakeMs: HANDSHAKE_MS });
+    if (isStopped) return opened.terminate();
     socket = opened;
     opened.on("open", () => {
       log.info("mobile bridge connected: grant=%s", grantId);
@@ -65,8 +67,6 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
         .then(project)
         .catch((error: unknown) => log.warn("a phone's frame has no answer: %s", errorMessage(error)));
     });
-    // A close follows every error.
-    opened.on("error", () => undefined);
     opened.on("close", reconnectLater);
   }
 

@@ -1,19 +1,16 @@
 import { createReadStream, createWriteStream } from "node:fs";
 import { copyFile, mkdir, open, realpath, symlink } from "node:fs/promises";
 import path from "node:path";
-import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { extract } from "tar-stream";
-import { openPromise } from "yauzl";
-import { isFolderOrInside } from "../../base/index.ts";
+import { isFolderOrInside, withZipArchive, type ZipArchive } from "../../base/index.ts";
 
-const FILE_TYPE = 0o170000;
-const SYMBOLIC_LINK = 0o120000;
+const MAX_ZIP_ENTRIES = 500_000;
 
 type ArchiveEntry = { readonly name: string } & (
   | { readonly kind: "folder" }
-  | { readonly kind: "file"; readonly mode: number; readonly content: AsyncIterable<unknown> }
+  | { readonly kind: "file"; readonly isExecutable: boolean; readonly content: AsyncIterable<unknown> }
   /** The target of a "link" counts from the link's folder, that of a "copy" from the archive's top. */
   | { readonly kind: "link" | "copy"; readonly target: string }
 );
@@ -23,7 +20,17 @@ type ArchiveEntry = { readonly name: string } & (
  * the caller then removes what was written.
  */
 export async function unpackArchive(archive: string, folder: string): Promise<"zip" | "tar.gz"> {
-  const format = (await isGzip(archive)) ? "tar.gz" : "zip";
+  if (await isGzip(archive)) {
+    await writeEntries(tarEntries(archive), folder);
+    return "tar.gz";
+  }
+  await withZipArchive(archive, MAX_ZIP_ENTRIES, (files, folders) =>
+    writeEntries(zipEntries(files, folders), folder),
+  );
+  return "zip";
+}
+
+async function writeEntries(entries: AsyncIterable<ArchiveEntry>, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
   const root = await realpath(folder);
   const inside = (place: string) => {
@@ -31,11 +38,11 @@ export async function unpackArchive(archive: string, folder: string): Promise<"z
     return place;
   };
   const links: [target: string, place: string][] = [];
-  for await (const entry of format === "zip" ? zipEntries(archive) : tarEntries(archive)) {
+  for await (const entry of entries) {
     const place = inside(path.resolve(root, entry.name));
     await mkdir(entry.kind === "folder" ? place : path.dirname(place), { recursive: true });
     if (entry.kind === "file")
-      await pipeline(entry.content, createWriteStream(place, { mode: entry.mode & 0o100 ? 0o755 : 0o644 }));
+      await pipeline(entry.content, createWriteStream(place, { mode: entry.isExecutable ? 0o755 : 0o644 }));
     else if (entry.kind === "copy") await copyFile(inside(path.resolve(root, entry.target)), place);
     else if (entry.kind === "link") links.push([entry.target, place]);
   }
@@ -46,7 +53,6 @@ export async function unpackArchive(archive: string, folder: string): Promise<"z
   }
   // Links that each stay inside may lead out together. One that leads nowhere does no harm.
   for (const [, place] of links) inside(await realpath(place).catch(() => root));
-  return format;
 }
 
 async function isGzip(archive: string): Promise<boolean> {
@@ -55,20 +61,12 @@ async function isGzip(archive: string): Promise<boolean> {
   return buffer.toString("hex") === "1f8b";
 }
 
-async function* zipEntries(archive: string): AsyncGenerator<ArchiveEntry> {
-  const zip = await openPromise(archive, { autoClose: false });
-  try {
-    for await (const entry of zip.eachEntry()) {
-      const name = entry.fileName;
-      const mode = entry.externalFileAttributes >>> 16;
-      if (name.endsWith("/")) yield { name, kind: "folder" };
-      else if ((mode & FILE_TYPE) === SYMBOLIC_LINK)
-        yield { name, kind: "link", target: await text(await zip.openReadStreamPromise(entry)) };
-      else yield { name, kind: "file", mode, content: await zip.openReadStreamPromise(entry) };
-    }
-  } finally {
-    zip.close();
-  }
+async function* zipEntries(files: ZipArchive, folders: readonly string[]): AsyncGenerator<ArchiveEntry> {
+  for (const name of folders) yield { name, kind: "folder" };
+  for (const [name, entry] of files)
+    yield entry.isLink
+      ? { name, kind: "link", target: String(await entry.read()) }
+      : { name, kind: "file", isExecutable: entry.isExecutable, content: entry.pieces() };
 }
 
 async function* tarEntries(archive: string): AsyncGenerator<ArchiveEntry> {
@@ -76,7 +74,7 @@ async function* tarEntries(archive: string): AsyncGenerator<ArchiveEntry> {
   pipeline(createReadStream(archive), createGunzip(), tar).catch((error) => tar.destroy(error));
   for await (const content of tar) {
     const { name, type, mode = 0, linkname } = content.header;
-    if (type === "file") yield { name, kind: "file", mode, content };
+    if (type === "file") yield { name, kind: "file", isExecutable: (mode & 0o100) !== 0, content };
     if (type === "directory") yield { name, kind: "folder" };
     if (type === "symlink" || type === "link")
       yield { name, kind: type === "symlink" ? "link" : "copy", target: linkname ?? "" };

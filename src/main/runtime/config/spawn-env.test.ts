@@ -36,7 +36,14 @@ function quietShell(): string {
 }
 
 test("the application's own credentials and start-up options stay behind", () => {
-  const kept = { HOME: "/h", SSH_AUTH_SOCK: "/s", LC_TIME: "C", XDG_RUNTIME_DIR: "/run", LANG: "" };
+  const kept = {
+    HOME: "/h",
+    SSH_AUTH_SOCK: "/s",
+    LC_TIME: "C",
+    XDG_RUNTIME_DIR: "/run",
+    LANG: "",
+    TOVIX_FFMPEG_URL: "u",
+  };
   expect(pickInheritedEnv({ ...SECRETS, ...kept, TZ: undefined }, "linux")).toEqual(kept);
   expect(pickInheritedEnv({ SystemRoot: "C:\\W", ComSpec: "c", Path: "p" }, "win32")).toEqual({
     SystemRoot: "C:\\W",

@@ -34,6 +34,8 @@ export const INHERIT_KEYS: readonly string[] = [
   ...["TOVIX_LOOP_DETECT", "TOVIX_LOOP_NO_PROGRESS", "TOVIX_LOOP_PING_PONG", "TOVIX_SUBTASK_GUARD"],
   ...["TOVIX_TOOL_OUTPUT_GUARD", "TOVIX_TOOL_OUTPUT_MAX_CHARS"],
   ...["TOVIX_COMPACTION_AUTOCONTINUE", "TOVIX_SKIP_LINT_VERIFY"],
+  // Where the set-up script of the film app may download from.
+  ...["TOVIX_FFMPEG_URL", "TOVIX_FFMPEG_SHA256", "TOVIX_FONT_URL"],
   ...["HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY", "ALL_PROXY"],
   ...["http_proxy", "https_proxy", "no_proxy", "all_proxy"],
   "SSH_AUTH_SOCK",

@@ -51,7 +51,18 @@ export class WorkspaceAgreements {
 }
 
 /** Why the engine doesn't start in a workspace, naming the files. */
-export function foreignEngineFilesMessage(files: readonly string[]): string {
+export interface WorkspaceRefusal {
+  readonly code: string;
+  readonly params: { readonly detail: string };
+  /** The same in English, for the stored turn and for outside callers. */
+  readonly message: string;
+}
+
+export function foreignEngineFilesRefusal(files: readonly string[]): WorkspaceRefusal {
   const names = files.map(escapeLocalPathText).join(", ");
-  return `This folder brings engine settings or plug-ins of its own, so the agent does not start here: ${names}`;
+  return {
+    code: "WORKSPACE_NOT_TRUSTED",
+    params: { detail: names },
+    message: `This folder brings engine settings or plug-ins of its own, so the agent does not start here: ${names}`,
+  };
 }

@@ -125,7 +125,7 @@ export class SessionRunnerPool {
 
   /** Why the engine may not work in a folder as things stand. Null when it may. */
   refuseWorkspace(cwd: string): string | null {
-    return this.#workspaces.refuseUnasked(cwd);
+    return this.#workspaces.refuseUnasked(cwd)?.message ?? null;
   }
 
   diagnostics(sessionId: string): Readonly<Record<string, unknown>> | null {

@@ -16,6 +16,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
+const REFUSED = { code: "WORKSPACE_NOT_TRUSTED", params: { detail: expect.stringContaining("own.js") } };
+
 const gateWith = (ask: () => Promise<boolean | null>) =>
   new WorkspaceGate(new WorkspaceAgreements(path.join(root, "answers.json")), ask);
 
@@ -33,11 +35,14 @@ test("one question lets the engine in for every conversation, until a file chang
 test("a refusal names the files and is kept; no answer asks again", async () => {
   const ask = vi.fn<() => Promise<boolean | null>>(async () => null);
   const gate = gateWith(ask);
-  expect(gate.refuseUnasked(root)).toMatch(/own.js. Send a message/);
-  expect(await gate.refuse(root)).toContain("own.js");
+  expect(gate.refuseUnasked(root)).toMatchObject({
+    code: "WORKSPACE_TRUST_UNASKED",
+    message: expect.stringMatching(/own.js. Send a message/),
+  });
+  expect(await gate.refuse(root)).toMatchObject(REFUSED);
   ask.mockResolvedValue(false);
   await gate.refuse(root);
-  expect(await gate.refuse(root)).toContain("own.js");
+  expect(await gate.refuse(root)).toMatchObject(REFUSED);
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
@@ -46,5 +51,5 @@ test("an agreement does not cover what a file became while the question was open
     writeFileSync(plugin, "something else");
     return true;
   });
-  expect(await gate.refuse(root)).toContain("own.js");
+  expect(await gate.refuse(root)).toMatchObject(REFUSED);
 });

@@ -1,6 +1,7 @@
 import {
-  foreignEngineFilesMessage,
+  foreignEngineFilesRefusal,
   type WorkspaceAgreements,
+  type WorkspaceRefusal,
   type WorkspaceReview,
 } from "../policy/index.ts";
 
@@ -25,23 +26,24 @@ export class WorkspaceGate {
     return isOpen(this.#agreements.review(cwd));
   }
 
-  /** Null lets the engine in; a text says to the user why not. */
-  async refuse(cwd: string): Promise<string | null> {
+  /** Null lets the engine in. */
+  async refuse(cwd: string): Promise<WorkspaceRefusal | null> {
     let review = this.#agreements.review(cwd);
     if (review.state === "unanswered") {
       await this.#question(review);
       // The answer holds for the files that the question named, not for what they became meanwhile.
       review = this.#agreements.review(cwd);
     }
-    return isOpen(review) ? null : foreignEngineFilesMessage(review.files);
+    return isOpen(review) ? null : foreignEngineFilesRefusal(review.files);
   }
 
   /** The same where nobody is there to answer. The question is left for the user's next message. */
-  refuseUnasked(cwd: string): string | null {
+  refuseUnasked(cwd: string): WorkspaceRefusal | null {
     const review = this.#agreements.review(cwd);
     if (isOpen(review)) return null;
-    const reason = foreignEngineFilesMessage(review.files);
-    return review.state === "unanswered" ? `${reason}. ${HOW_TO_AGREE}` : reason;
+    const refusal = foreignEngineFilesRefusal(review.files);
+    if (review.state !== "unanswered") return refusal;
+    return { ...refusal, code: "WORKSPACE_TRUST_UNASKED", message: `${refusal.message}. ${HOW_TO_AGREE}` };
   }
 
   #question(review: WorkspaceReview): Promise<void> {

@@ -21,10 +21,7 @@ export interface PreparationServices
   issueTurnScopeToken(grant: { readonly secret: string; readonly scope: ProcessJobScope }): string;
 }
 
-/**
- * What the engine needs of the rest of the application, in one record. The composition root fills it in; the
- * areas that are not built yet stand in with neighbours that have nothing to add.
- */
+/** What the engine needs of the rest of the application, in one record. The composition root fills it in. */
 export interface EngineNeighbours
   extends Omit<
       PoolServices,

@@ -5,7 +5,7 @@ import type {
 } from "../../context/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
-import type { AssessWorkspaceWrite, WorkspaceAccessCheck } from "../policy/index.ts";
+import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { RunnerTiming } from "./timing.ts";
 import type { PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
@@ -35,11 +35,11 @@ export interface RuntimeIdentity {
 /** What a runner needs of other areas. */
 export interface RunnerCollaborators {
   createServer(options: EngineSessionViewOptions): EngineSessionView;
-  /**
-   * Asked before the engine enters a folder, since it runs what it finds there. Null lets it in; a text is the
-   * reason why not, as the user reads it.
-   */
-  refuseWorkspace?(cwd: string, turn?: PreparedTurn): string | null | Promise<string | null>;
+  /** Asked before the engine enters a folder, since it runs what it finds there. Null lets it in. */
+  refuseWorkspace?(
+    cwd: string,
+    turn?: PreparedTurn,
+  ): WorkspaceRefusal | null | Promise<WorkspaceRefusal | null>;
   /** For options that bring no refresher of their own. */
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
   readonly sessionSummary: SessionSummaryMemory;

@@ -89,15 +89,18 @@ describe("a required tool", () => {
         state: { status: "completed", input: { action: "create" }, output },
       },
     ]);
-  const start = async () => {
+  const start = async (changes = {}) => {
     const made = makeRunner();
-    made.runner.sendUserMessage(REQUIRED);
+    made.runner.sendUserMessage({ ...REQUIRED, ...changes });
     await expect.poll(() => made.views[0]?.prompts.length).toBe(1);
     return { ...made, view: made.views[0] as ScriptedView };
   };
 
-  it("leaves its receipt with the turn's end", async () => {
-    const { view, nextEnd } = await start();
+  it.each([
+    ["leaves its receipt with the turn's end", {}],
+    ["leaves it also in a turn that did not require it", { requiredSuccessfulTools: [] }],
+  ])("%s", async (_, changes) => {
+    const { view, nextEnd } = await start(changes);
     const saved = { ok: true, entityId: "ada", revisionId: "r1", revisionNumber: 1 };
     call(view, JSON.stringify([{ type: "text", text: JSON.stringify({ result: saved }) }]));
     view.answer("Saved.");
@@ -105,6 +108,16 @@ describe("a required tool", () => {
       code: 0,
       requiredToolResults: [{ name: "tovix_character_draft", callId: "call_1", result: saved }],
     });
+  });
+
+  it("is asked for again in the turn's role, in which a steer is answered too", async () => {
+    const characterContext = { status: "compiled" };
+    const { view, runner } = await start({ characterContext });
+    await runner.steer("And make her tall");
+    view.answer("Saved.");
+    await expect.poll(() => view.prompts.length).toBe(3);
+    const sent = view.sendPrompt.mock.calls.map(([prompt]) => prompt.characterContext);
+    expect(sent).toEqual([characterContext, characterContext, characterContext]);
   });
 
   it("that never succeeds fails the turn after two corrections", async () => {

@@ -24,11 +24,8 @@ export interface RequiredToolCompletionState {
   readonly successful: Set<string>;
   /** Tool call id, else tool name → evidence. */
   readonly successfulResults: Map<string, RequiredToolEvidence>;
-  /** Calls that have started: call id → tool and arguments. */
-  readonly activeById: Map<
-    string,
-    { readonly name: string; readonly input: Readonly<Record<string, string>> }
-  >;
+  /** Calls that have started: call id → arguments. */
+  readonly activeById: Map<string, RequiredToolEvidence["input"]>;
   /** Corrections sent so far. */
   attempts: number;
   /** The user, or the permission mode, said no to a call. A correction would only ask them again. */
@@ -57,33 +54,29 @@ export const successfulRequiredToolResults = (
   state?: RequiredToolCompletionState,
 ): RequiredToolEvidence[] => [...(state?.successfulResults.values() ?? [])];
 
-/** Watches the turn's tool calls. It needs the tool's whole answer, not the part that the page shows. */
+/**
+ * Watches the turn's calls of the draft tool, also where it was not required: each draft gets its receipt. It needs
+ * the tool's whole answer, not the part that the page shows.
+ */
 export function noteRequiredToolDraft(state: RequiredToolCompletionState, draft: RuntimeDraft): void {
-  if (state.required.size === 0) return;
   if (draft.type === "tool.started") {
     const { id, name, input } = draft.payload;
-    const tool = canonicalName(name);
-    if (id && state.required.has(tool))
-      state.activeById.set(id, { name: tool, input: summarizeInput(input) });
+    if (id && isCharacterDraftTool(name)) state.activeById.set(id, summarizeInput(input));
     return;
   }
   if (draft.type !== "tool.done") return;
   const { id, name, isError, content, metadata } = draft.payload;
-  const started = state.activeById.get(id);
+  const input = state.activeById.get(id);
   state.activeById.delete(id);
-  const tool = started?.name ?? canonicalName(name ?? "");
-  if (state.required.has(tool) && metadata?.refused) state.wasRefused = true;
-  const result = isError || !state.required.has(tool) ? null : readPersistenceResult(findResult(content, 0));
+  if (!input && !isCharacterDraftTool(name ?? "")) return;
+  if (metadata?.refused) state.wasRefused = true;
+  const result = isError ? null : readPersistenceResult(findResult(content, 0));
   if (!result) return;
-  state.successful.add(tool);
-  const evidence = { name: tool, callId: id, input: started?.input ?? {}, result };
+  state.successful.add(CHARACTER_DRAFT_TOOL);
+  const evidence = { name: CHARACTER_DRAFT_TOOL, callId: id, input: input ?? {}, result };
   if (Buffer.byteLength(JSON.stringify(evidence)) <= MAX_EVIDENCE_BYTES) {
-    state.successfulResults.set(id || tool, Object.freeze(evidence));
+    state.successfulResults.set(id || CHARACTER_DRAFT_TOOL, Object.freeze(evidence));
   }
-}
-
-function canonicalName(name: string): string {
-  return isCharacterDraftTool(name) ? CHARACTER_DRAFT_TOOL : name.trim();
 }
 
 function summarizeInput(input: unknown): Readonly<Record<string, string>> {

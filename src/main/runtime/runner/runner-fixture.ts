@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { vi } from "vitest";
 import type { RuntimeDraft } from "../events/index.ts";
+import type { WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
 import { OpencodeAgentSession } from "./runner.ts";
 import { readRunnerTiming } from "./timing.ts";
@@ -113,7 +114,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     grantOpencodeRuntimeIdentity: vi.fn(),
     revokeOpencodeRuntimeIdentity: vi.fn(),
   };
-  const refuseWorkspace = vi.fn((): string | null => null);
+  const refuseWorkspace = vi.fn((): WorkspaceRefusal | null => null);
   const runner = new OpencodeAgentSession("chat", {
     createServer(options) {
       const view = new ScriptedView(options);

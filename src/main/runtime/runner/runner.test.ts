@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import path from "node:path";
 import { afterAll, describe, expect, it } from "vitest";
 import { markPromptParts } from "../events/index.ts";
+import { foreignEngineFilesRefusal } from "../policy/index.ts";
 import { makeRunner, type ScriptedView, WORKSPACE } from "./runner-fixture.ts";
 
 afterAll(() => rmSync(WORKSPACE, { recursive: true, force: true }));
@@ -22,9 +23,9 @@ describe("the engine of a runner", () => {
 
   it("does not start in a folder that is refused, and tells why in the given words", async () => {
     const { runner, views, refuseWorkspace, nextEnd } = makeRunner();
-    refuseWorkspace.mockReturnValueOnce("This folder brings plug-ins: session.js");
+    refuseWorkspace.mockReturnValueOnce(foreignEngineFilesRefusal(["session.js"]));
     runner.sendUserMessage("Hello");
-    expect(await nextEnd()).toBe("This folder brings plug-ins: session.js");
+    expect(await nextEnd()).toMatch(/^This folder brings .*: session.js$/);
     expect(views).toHaveLength(0);
   });
 

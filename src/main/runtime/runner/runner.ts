@@ -77,7 +77,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
       onExit: (view, code) => this.#onServerExit(view, code),
       onError: (view, error) => this.#onServerError(view, error),
       onStarted: (engineSessionId) => this.emit("agent-resume-id", engineSessionId),
-      onStartFailed: (message) => this.#openRun?.fail(message, undefined, { engineGone: true }),
+      onStartFailed: (message, facts) =>
+        this.#openRun?.fail(message, undefined, { engineGone: true, ...(facts && { facts }) }),
       onSessionGivenUp: (reason, errorCode, previousResumeId) =>
         this.emit("engine-session-invalidated", { reason, errorCode, previousResumeId, resetResume: true }),
       onIdentityRevoked: (engineSessionId, reason) => this.#revokeIdentity(engineSessionId, reason),

@@ -1,16 +1,16 @@
 import { existsSync } from "node:fs";
 import { opencodeDbPath } from "../../config/index.ts";
-import { sanitizeError } from "../policy/index.ts";
+import { sanitizeError, type WorkspaceRefusal } from "../policy/index.ts";
 import { EngineHungError } from "../server/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { type ConfigChange, findConfigChange, type StartedWith } from "./config-changes.ts";
-import type { RunnerSpawnOptions } from "./types.ts";
+import type { RunnerFailureFacts, RunnerSpawnOptions } from "./types.ts";
 
 export interface EngineBindingOptions {
   readonly sessionId: string;
   createServer(options: EngineSessionViewOptions): EngineSessionView;
-  refuseWorkspace(start: StartedWith): string | null | Promise<string | null>;
+  refuseWorkspace(start: StartedWith): WorkspaceRefusal | null | Promise<WorkspaceRefusal | null>;
   /** Leaves a view for good. */
   release(view: EngineSessionView): void;
   isChatActive(): boolean;
@@ -18,7 +18,7 @@ export interface EngineBindingOptions {
   onExit(view: EngineSessionView, code: number | null): void;
   onError(view: EngineSessionView, error: Error): void;
   onStarted(engineSessionId: string): void;
-  onStartFailed(message: string): void;
+  onStartFailed(message: string, facts?: RunnerFailureFacts): void;
   onSessionGivenUp(reason: string, errorCode: string, previousResumeId: string): void;
   onIdentityRevoked(engineSessionId: string, reason: string): void;
 }
@@ -26,7 +26,14 @@ export interface EngineBindingOptions {
 const RECYCLED = "RUNNER_TERMINATED: the engine runner was recycled before the turn could start";
 
 /** Its message is for the user as it stands. */
-class WorkspaceRefused extends Error {}
+class WorkspaceRefused extends Error {
+  readonly facts: RunnerFailureFacts;
+
+  constructor({ message, ...facts }: WorkspaceRefusal) {
+    super(message);
+    this.facts = facts;
+  }
+}
 
 interface PendingStart {
   readonly start: StartedWith;
@@ -144,10 +151,11 @@ export class EngineBinding {
         return this.#start(start, triesLeft - 1);
       if (isCurrent()) {
         this.#starting = null;
-        const message = error instanceof WorkspaceRefused ? error.message : sanitizeError(failureText(error));
+        const refused = error instanceof WorkspaceRefused ? error : null;
+        const message = refused?.message ?? sanitizeError(failureText(error));
         this.lastSpawnError = message;
         log.warn("opencode start failed: %s", failureText(error));
-        this.#options.onStartFailed(message);
+        this.#options.onStartFailed(message, refused?.facts);
       }
       throw error;
     }

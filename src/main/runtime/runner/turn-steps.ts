@@ -73,7 +73,10 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
         if (turn.open) turn.promptsPosted += 1;
         return turn.open;
       };
-      const post = view.sendPrompt({ ...prompt, turnId: turn.payload.turnId, isWanted });
+      // The engine takes its system text from the latest prompt: a steer or a correction without it would end the role.
+      const { characterContext, guidance = "" } = turn.pendingPromptPayload ?? {};
+      const role = characterContext ? { characterContext, guidance } : {};
+      const post = view.sendPrompt({ ...role, ...prompt, turnId: turn.payload.turnId, isWanted });
       const ended = post.then(
         () => undefined,
         () => undefined,

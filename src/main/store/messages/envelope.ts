@@ -46,6 +46,7 @@ export function hotColumns(message: NewMessage) {
     turnId: turnIdOf(message),
     preview: messageText(message).slice(0, PREVIEW_MAX),
     failed: message.failed ? 1 : 0,
+    superseded: message.meta?.superseded === true ? 1 : 0,
     terminal: terminalOf(message),
     costUsd: Number.isFinite(record.totalCostUsd) ? Number(record.totalCostUsd) : null,
     durationMs: Number.isSafeInteger(record.durationMs) ? Number(record.durationMs) : null,

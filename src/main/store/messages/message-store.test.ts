@@ -64,6 +64,19 @@ describe("rows", () => {
     expect([store.count("s"), store.count("other")]).toEqual([1, 0]);
   });
 
+  it("does not count an answer that was replaced, also in a copy of its conversation", () => {
+    store.append("s", say("question"));
+    const { id } = store.append("s", { role: "assistant", content: "first try" });
+    store.append("s", { role: "assistant", content: "second try" });
+    store.updateById(id, (message) => ({ ...message, meta: { superseded: true } }));
+    store.bulkInsert(
+      "copy",
+      store.getAll("s").map((message) => ({ ...message, id: `${message.id}_copy` })),
+    );
+    const atStart = store.listSessionSummaries().map(({ messageCount }) => messageCount);
+    expect([store.count("s"), store.getPage("copy").total, ...atStart]).toEqual([2, 2, 2, 2]);
+  });
+
   it("rewrites a message in place, or not at all", () => {
     const { id } = store.append("s", say("one"));
     const rewritten = store.updateById(id, (message) => ({

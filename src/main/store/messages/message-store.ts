@@ -31,6 +31,7 @@ import {
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
 import { type SearchHit, searchPreviews } from "./search.ts";
+import { SharedEnvelopes } from "./shared-envelopes.ts";
 
 /**
  * The messages of every conversation. Each call that writes is one transaction, or part of the caller's when
@@ -41,6 +42,7 @@ export class MessageStore {
   readonly #blobs: BlobStore;
   readonly #blobLinks: BlobLinks;
   readonly #removal: MessageRemoval;
+  readonly #shared = new SharedEnvelopes();
 
   /** `db` is open and at its newest schema. */
   constructor(db: Db, blobs: BlobStore) {
@@ -92,7 +94,7 @@ export class MessageStore {
 
   /** Reads the page's messages only, whatever the length of the conversation. */
   getPage(sessionId: string, options: PageOptions = {}): MessagePage {
-    return readPage(this.#db, sessionId, options);
+    return readPage(this.#db, sessionId, options, this.#shared);
   }
 
   /** The whole conversation: for model context and maintenance, not for showing it. */
@@ -208,8 +210,8 @@ export class MessageStore {
     const envelope = { ...stored, id } as MessageEnvelope;
     this.#db.run(
       `INSERT INTO messages (session_id, seq, id, role, turn_id, created_at, preview, failed, terminal, cost_usd,
-         duration_ms, envelope_blob)
-       VALUES (?, (SELECT COALESCE(MAX(seq), 0) + 1 FROM messages WHERE session_id = ?), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         duration_ms, superseded, envelope_blob)
+       VALUES (?, (SELECT COALESCE(MAX(seq), 0) + 1 FROM messages WHERE session_id = ?), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       sessionId,
       sessionId,
       id,
@@ -221,6 +223,7 @@ export class MessageStore {
       hot.terminal,
       hot.costUsd,
       hot.durationMs,
+      hot.superseded,
       packEnvelope(envelope),
     );
     this.#blobLinks.add(id, collectBlobRefs(envelope));
@@ -233,7 +236,7 @@ export class MessageStore {
     this.#blobLinks.set(message.id, collectBlobRefs(envelope));
     this.#db.run(
       `UPDATE messages SET role = ?, turn_id = ?, preview = ?, failed = ?, terminal = ?, cost_usd = ?,
-         duration_ms = ?, envelope_blob = ? WHERE id = ?`,
+         duration_ms = ?, superseded = ?, envelope_blob = ? WHERE id = ?`,
       hot.role,
       hot.turnId,
       hot.preview,
@@ -241,6 +244,7 @@ export class MessageStore {
       hot.terminal,
       hot.costUsd,
       hot.durationMs,
+      hot.superseded,
       packEnvelope(envelope),
       message.id,
     );

@@ -8,11 +8,14 @@ import {
   readEnvelope,
   textOrNull,
 } from "./envelope.ts";
+import type { SharedEnvelopes } from "./shared-envelopes.ts";
 
 export interface PageOptions {
   /** The `nextBefore` of the newer page; without it the newest page is read. */
   before?: number | null;
   limit?: number;
+  /** The caller changes nothing in the messages, so they may be the very ones that an earlier caller got. */
+  isReadOnly?: boolean;
 }
 
 /** One stretch of a conversation, oldest message first. */
@@ -47,19 +50,22 @@ export function clampLimit(limit: unknown): number {
   return Math.min(MAX_LIMIT, Math.max(1, Math.trunc(Number(limit) || DEFAULT_LIMIT)));
 }
 
+const COUNT_SUPERSEDED = "SELECT COUNT(*) FROM messages WHERE superseded = 1 AND session_id";
+
 /**
  * Messages are numbered from 1 without gaps: every writer appends behind the last one, and only tails are
- * removed. So the last number is the count, and no page walks the whole conversation to learn it.
+ * removed. So the last number less the replaced answers is the count, and no page walks the whole conversation.
  */
 export function countMessages(db: Db, sessionId: string): number {
-  const row = db.get<{ last: number | null }>(
-    "SELECT MAX(seq) AS last FROM messages WHERE session_id = ?",
+  const row = db.get<{ count: number | null }>(
+    `SELECT (SELECT MAX(seq) FROM messages WHERE session_id = ?) - (${COUNT_SUPERSEDED} = ?) AS count`,
+    sessionId,
     sessionId,
   );
-  return row?.last ?? 0;
+  return row?.count ?? 0;
 }
 
-export function readPage(db: Db, sessionId: string, options: PageOptions): MessagePage {
+export function readPage(db: Db, sessionId: string, options: PageOptions, shared: SharedEnvelopes): MessagePage {
   const before = Number.isInteger(options.before) ? Number(options.before) : null;
   const rows = readNewest(db, sessionId, clampLimit(options.limit), before ?? Number.MAX_SAFE_INTEGER);
   const nextBefore = rows[0]?.seq ?? 0;
@@ -69,7 +75,7 @@ export function readPage(db: Db, sessionId: string, options: PageOptions): Messa
     nextBefore,
   );
   return {
-    conversation: rows.map((row) => readEnvelope(db, row)),
+    conversation: options.isReadOnly ? shared.read(db, rows) : rows.map((row) => readEnvelope(db, row)),
     total: countMessages(db, sessionId),
     hasMore: older !== undefined,
     before,
@@ -107,9 +113,9 @@ export function indexMessagesByTime(db: Db): void {
 
 export function readSummaries(db: Db): SessionSummary[] {
   return db.all<SessionSummary>(
-    `SELECT session_id AS sessionId, COUNT(*) AS messageCount,
+    `SELECT session_id AS sessionId, COUNT(*) - (${COUNT_SUPERSEDED} = stored.session_id) AS messageCount,
        MIN(created_at) AS createdAt, MAX(created_at) AS updatedAt
-     FROM messages WHERE session_id <> '' GROUP BY session_id ORDER BY updatedAt DESC`,
+     FROM messages AS stored WHERE session_id <> '' GROUP BY session_id ORDER BY updatedAt DESC`,
   );
 }
 

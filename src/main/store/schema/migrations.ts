@@ -25,6 +25,7 @@ import { migrateTaskContextRegistrySchema } from "./0023-task-context.ts";
 import { migrateParentClosureSchema } from "./0024-parent-closures.ts";
 import { migrateFirstAttempts } from "./0025-first-attempts.ts";
 import { migrateSceneColumns } from "./0026-scene-columns.ts";
+import { migrateSupersededMessages } from "./0027-superseded-messages.ts";
 
 /**
  * Every step of the message database. A step's place is its version, so the list only grows at its end: a
@@ -57,4 +58,5 @@ export const MIGRATIONS: readonly Migration[] = [
   migrateParentClosureSchema,
   migrateFirstAttempts,
   migrateSceneColumns,
+  migrateSupersededMessages,
 ];

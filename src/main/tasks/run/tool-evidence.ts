@@ -1,8 +1,8 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { hasFailedExitCode, readToolInput } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
 import { hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
-import { hasFailedExitCode, resolveToolSemantics } from "../../tools/index.ts";
+import { resolveToolSemantics } from "../../tools/index.ts";
 import { isSubagentTool } from "../subagents/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";

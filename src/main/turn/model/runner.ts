@@ -69,7 +69,6 @@ export interface TurnRunner extends CompactingRunner {
   revert(engineMessageId: string): Promise<boolean>;
   unrevert(): Promise<boolean>;
   recycleIdleEngine?(reason: string): boolean;
-  completeFromHost?(reason: string): unknown;
 }
 
 export interface TurnRunnerPool {

@@ -117,7 +117,6 @@ export type TurnQueued = {
   /** It took the place of everything that waited. */
   readonly priority?: true;
   readonly steerFellBack?: true;
-  readonly legacyEphemeral?: true;
 };
 
 /** The running turn took the message; `steerOrphaned` when it ended meanwhile. */

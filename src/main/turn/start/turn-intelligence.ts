@@ -79,7 +79,7 @@ export function readHistory(
 ): History {
   try {
     return {
-      committedMessages: sessionManager.getConversationPage(sessionId, { limit: RECENT_MESSAGES })
+      committedMessages: sessionManager.getConversationPage(sessionId, { limit: RECENT_MESSAGES, isReadOnly: true })
         .conversation,
       sessionSummary: context.readSessionSummary(sessionId),
     };

@@ -20,10 +20,14 @@ export function createBindingReader(control: ControlStore): LoadBinding {
 
   const latestTurn = () => runtimeStore.peekRuntimeSession(control.state.sessionId ?? "");
   const latestTurnId = () => latestTurn()?.liveTurn?.turnId ?? null;
-  const showApplication = () =>
-    control
-      .visit()
-      ?.dispatch({ type: "application.updated", application: latestTurn()?.characterApplication ?? null });
+
+  function showApplication(): void {
+    const { characterApplication: told, turnId } = latestTurn() ?? {};
+    const application = told
+      ? { status: told.status, revisionId: told.revisionId, isRunning: Boolean(turnId) }
+      : null;
+    control.visit()?.dispatch({ type: "application.updated", application });
+  }
 
   /** False when the binding is still to be read. */
   async function read(): Promise<boolean> {

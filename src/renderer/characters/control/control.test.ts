@@ -4,7 +4,7 @@ import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 type Entry = typeof import("./testing/entry.ts");
 
 const BODY = `<div id="characterPreviewBanner" hidden></div><div style="block-size: 480px"></div>
-  <textarea id="promptInput"></textarea>
+  <textarea id="promptInput"></textarea><button id="characterAdjustmentCancelBtn">Cancel</button>
   <button id="sessionRoleBanner" class="btn" hidden></button><div id="characterPopover" hidden></div>`;
 
 let bench: PageBench;
@@ -129,7 +129,41 @@ describe("choosing a role", () => {
     expect(await notice()).toEqual([expect.stringContaining("could not be applied")]);
     expect(await bench.calls("getScene")).toHaveLength(1);
     await bench.page.mouse.up();
+    await expect.poll(role).toBe("Bo: From the next message");
+    await inPage(({ happen }) => happen("turn.completed"));
     await expect.poll(role).toBe("Bo: Selected");
+  });
+
+  test.each([
+    [[], true, "Lawyer: Selected"],
+    [["CHARACTER_BINDING_OWNER_MISMATCH"], false, "Ada: Selected"],
+  ])("a message waits for the role on the banner (refusals: %j)", async (refusals, holds, after) => {
+    await start(({ main }) => main.held.add("installOfficialCharacter"));
+    await bench.page.evaluate(`base.main.refusals.setSessionCharacterBinding = ${JSON.stringify(refusals)}`);
+    await open();
+    await choose("Lawyer");
+    expect(await role()).toBe("Lawyer: Selected");
+    const outcome = await inPage(async ({ main, untilRoleHolds }) => {
+      const waiting = untilRoleHolds();
+      main.release("installOfficialCharacter");
+      return [await waiting, main.a.pins.includes("law1")];
+    });
+    expect([outcome, await role()]).toEqual([[holds, holds], after]);
+    if (!holds) expect(await notice()).toEqual([expect.stringContaining("another sign-in")]);
+  });
+
+  test("the binding is read again after a sign-in, and when a turn answers in another role", async () => {
+    await start();
+    await expect.poll(role).toBe("Ada: Selected");
+    await inPage(({ main }) => main.a.pins.pop());
+    await bench.push("onPrincipalChanged", null);
+    await expect.poll(role).toBe("No role");
+    await inPage(({ main, happen }) => {
+      main.a.pins.push("bo1");
+      happen("turn.started");
+      happen("character.application", { status: "applied", revisionId: "bo1" });
+    });
+    await expect.poll(role).toBe("Bo: Active");
   });
 
   test("the user's own characters stay when only their list fails", async () => {
@@ -261,7 +295,7 @@ describe("a draft", () => {
     inPage(({ characterAuthoring: markers, pageElement }) => {
       const input = pageElement("promptInput", HTMLTextAreaElement);
       const marker = markers.readCharacterAuthoringMarker(input, input.value.trim());
-      return marker && markers.characterAuthoringOptions(marker);
+      return marker && markers.characterAuthoringOptions(marker, "a");
     });
   beforeEach(async () => {
     await start();
@@ -296,11 +330,33 @@ describe("a draft", () => {
     await find("#promptInput").fill("a pirate");
     expect(await sendOptions()).toBeNull();
 
-    await inPage(({ main }) => main.held.add("adjustTarget"));
+    await inPage(({ main }) => main.held.add("getReceiptActions"));
     await click("[data-action=adjust]");
     await inPage(({ show }) => show("b"));
-    await inPage(({ main }) => main.release("adjustTarget"));
+    await inPage(({ main }) => main.release("getReceiptActions"));
     expect(await sendOptions()).toBeNull();
+  });
+
+  test("an adjustment gets its handle at each send, stops the send without one, and can be cancelled", async () => {
+    await find("#promptInput").fill("Warmer");
+    await click("[data-action=adjust]");
+    await expect.poll(sendOptions).toEqual({ characterWorldsAdjustmentHandle: "handle" });
+    await inPage(({ main }) => Object.assign(main.refusals, { adjustTarget: ["CHARACTER_ACTION_FORBIDDEN"] }));
+    expect(await sendOptions()).toBeNull();
+    expect(await texts(".toast-msg")).toEqual([expect.stringContaining("no longer available")]);
+    expect(await sendOptions()).not.toBeNull();
+    await click("#characterAdjustmentCancelBtn");
+    expect([await sendOptions(), await focused(), await find("#promptInput").inputValue()]).toEqual([null, "promptInput", "Warmer"]);
+  });
+
+  test("on trial says when it could not be applied", async () => {
+    await click("[data-action=preview]");
+    await expect.poll(role).toBe("Draft character: Preview");
+    await inPage(({ happen }) => {
+      happen("turn.started");
+      happen("character.application", { status: "bypassed", revisionId: "eve1" });
+    });
+    await expect.poll(role).toBe("Draft character: Not applied");
   });
 
   test("a refused action says so, and a block that is no receipt offers none", async () => {

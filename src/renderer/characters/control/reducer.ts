@@ -69,7 +69,7 @@ function takeAction(state: CharacterControlState, action: Exclude<CharacterContr
 }
 
 function takeAnswer(state: CharacterControlState, answer: Answer): Change {
-  const { characterRevisionId, characterName, application, preview } = state;
+  const { characterRevisionId, characterName, preview } = state;
   switch (answer.type) {
     case "binding.loaded":
       return {
@@ -90,16 +90,17 @@ function takeAnswer(state: CharacterControlState, answer: Answer): Change {
     case "selection.started":
       return {
         characterRevisionId: answer.characterRevisionId,
-        characterName: answer.characterRevisionId ? answer.characterName : "",
-        application: null,
+        characterName: answer.characterName,
         selecting: true,
-        roleBeforeSelection: { characterRevisionId, characterName, application },
+        roleBeforeSelection: { characterRevisionId, characterName },
         notice: null,
       };
     case "selection.settled":
       return { ...adopt(state, answer.binding, answer.characterName), newerRevisionId: null };
-    case "selection.failed":
-      return { ...state.roleBeforeSelection, ...SETTLED, notice: "unavailable" };
+    case "selection.failed": {
+      const notice = answer.error === "CHARACTER_BINDING_OWNER_MISMATCH" ? "other_owner" : "unavailable";
+      return { ...state.roleBeforeSelection, ...SETTLED, notice };
+    }
     case "updateapply.started":
       return { selecting: true, notice: null };
     case "updateapply.finished":
@@ -125,7 +126,6 @@ function adopt(state: CharacterControlState, binding: Binding | null, name: stri
     bindingVersion: binding?.bindingVersion ?? 0,
     characterRevisionId: revisionId,
     characterName: revisionId ? name || knownName : "",
-    application: isSame ? state.application : null,
   };
 }
 
@@ -135,12 +135,9 @@ function noticeAfterRead({ available, notice }: CharacterControlState, binding: 
   return !available || notice === "binding_fallback" ? null : notice;
 }
 
-function takeApplication(state: CharacterControlState, told: CharacterApplicationReceipt | null): Change {
-  if (!told) return { application: null };
-  const { status, revisionId } = told;
-  const isOfAnother = revisionId && revisionId !== state.characterRevisionId;
-  const isKnown = status === state.application?.status && revisionId === state.application.revisionId;
-  return isOfAnother || isKnown ? {} : { application: { status, revisionId } };
+function takeApplication({ application }: CharacterControlState, told: CharacterApplicationReceipt | null): Change {
+  const isKnown = (["status", "revisionId", "isRunning"] as const).every((name) => told?.[name] === application?.[name]);
+  return isKnown ? {} : { application: told };
 }
 
 function nameForRevision(characters: CharacterControlState["characters"], revisionId: string | null): string {

@@ -18,12 +18,9 @@ const STEPS = {
     if (answer.ok) sendCharacterEvent("character-worlds:preview-changed", { sessionId });
     return answer.ok;
   },
-  async adjust(request: ReceiptAction): Promise<boolean> {
-    const { sessionId } = request;
-    const answer = await client.characterWorlds.adjustTarget(request);
-    if (answer.ok)
-      sendCharacterEvent("character-worlds:adjust", { sessionId, handle: answer.authoringContextHandle });
-    return answer.ok;
+  async adjust({ sessionId, receiptId }: ReceiptAction): Promise<boolean> {
+    sendCharacterEvent("character-worlds:adjust", { sessionId, receiptId });
+    return true;
   },
   async view({ sessionId, receiptId, actionToken }: ReceiptAction): Promise<boolean> {
     const answer = await client.characterWorlds.getReceiptView(sessionId, receiptId, actionToken);

@@ -1,6 +1,6 @@
 import "./control.css";
 import { announce, client, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
-import { startCharacterAdjustment } from "../authoring-marker.ts";
+import { bindAdjustmentCancel, startCharacterAdjustment } from "../authoring-marker.ts";
 import { onCharacterEvent } from "../events.ts";
 import { createBindingReader } from "./binding-reader.ts";
 import { type ControlStore, createControlStore } from "./control-store.ts";
@@ -8,11 +8,14 @@ import type { CharacterPopover } from "./popover/popover.ts";
 import { renderCharacterPreviewBanner } from "./preview-banner.ts";
 import { createCharacterPreviewController } from "./preview-controller.ts";
 import { renderRoleBanner } from "./role-banner.ts";
+import { roleStanding } from "./state.ts";
 import { noticeText } from "./words.ts";
 
 export interface CharacterControl {
   /** Offers a dropped file as a character card. False when no preview opened: the file is then attached. */
   openCharacterImportPreview(sourcePath: string): Promise<boolean>;
+  /** Waits until the role on the banner is stored. False when it was refused, and the banner has gone back. */
+  untilRoleHolds(): Promise<boolean>;
 }
 
 /** Shows who answers in the conversation on screen. What changes it is in the popover, which loads at first use. */
@@ -48,10 +51,19 @@ export function initCharacterSessionControl(): CharacterControl {
     "character-worlds:preview-changed",
     ({ sessionId }) => isShown(sessionId) && preview.load(),
   );
-  onCharacterEvent("character-worlds:adjust", ({ sessionId, handle }) => {
+  onCharacterEvent("character-worlds:adjust", ({ sessionId, receiptId }) => {
     if (!isShown(sessionId)) return;
-    startCharacterAdjustment(handle);
+    startCharacterAdjustment(receiptId);
     announce(t("character.receipt.adjustHint"));
+  });
+  bindAdjustmentCancel();
+
+  // Bindings and trials belong to whoever made them.
+  client.onPrincipalChanged(() => void reload());
+  // A turn in another role may be the first sign that what is stored has changed.
+  control.subscribe((state, before) => {
+    const hasTurnChanged = state.application !== before.application;
+    if (hasTurnChanged && roleStanding(state) === "next" && !state.selecting) void reload();
   });
 
   const follow = (sessionId: string | null) => {
@@ -63,6 +75,7 @@ export function initCharacterSessionControl(): CharacterControl {
   follow(store.get("activeSessionId"));
 
   return {
+    untilRoleHolds: watchSelections(control),
     async openCharacterImportPreview(sourcePath) {
       // One card at a time: of several in one drop, the others are attached and not lost.
       if (trigger.hidden || control.state.importPreview) return false;
@@ -72,11 +85,22 @@ export function initCharacterSessionControl(): CharacterControl {
   };
 }
 
+function watchSelections(control: ControlStore): CharacterControl["untilRoleHolds"] {
+  const waiting: ((holds: boolean) => void)[] = [];
+  control.subscribe(({ selecting, notice, loadSeq }, before) => {
+    if (selecting) return;
+    // After a change of conversation the end of the choice is not heard, and the message stays a draft.
+    for (const tell of waiting.splice(0)) tell(notice === null && loadSeq === before.loadSeq);
+  });
+  return () => new Promise((resolve) => (control.state.selecting ? waiting.push(resolve) : resolve(true)));
+}
+
 function announceChanges(control: ControlStore): void {
-  control.subscribe(({ notice, application, available }, before) => {
+  control.subscribe((state, before) => {
+    const { notice, available } = state;
     // Whoever never uses characters does not hear that they are missing.
     if (notice && notice !== before.notice && available) announce(noticeText(notice));
-    if (application?.status === "bypassed" && application !== before.application)
+    if (roleStanding(state) === "bypassed" && roleStanding(before) !== "bypassed")
       announce(t("character.application.bypassedNote"));
   });
 }

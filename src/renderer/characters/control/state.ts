@@ -34,13 +34,17 @@ export interface CharacterPreviewState
   readonly conflict: string | null;
 }
 
-export type CharacterApplicationReceipt = Pick<CharacterApplicationPayload, "status" | "revisionId">;
+/** What became of the role in the conversation's latest turn. */
+export interface CharacterApplicationReceipt extends Pick<CharacterApplicationPayload, "status" | "revisionId"> {
+  readonly isRunning: boolean;
+}
 
 export type Notice =
   | "unavailable"
   | "ordinary_attachment"
   | "binding_fallback"
   | "conflict"
+  | "other_owner"
   | "import_failed"
   | "import_too_large"
   | "import_expired";
@@ -49,9 +53,8 @@ export type Notice =
 export interface Role {
   /** Null for the assistant itself. */
   readonly characterRevisionId: string | null;
+  /** An official character has its name before it is installed, and so before it has a revision. */
   readonly characterName: string;
-  /** How the latest turn applied the character. */
-  readonly application: CharacterApplicationReceipt | null;
 }
 
 /** `available` and `characters` outlast a change of conversation; all else belongs to the one on screen. */
@@ -69,6 +72,7 @@ export interface CharacterControlState extends Role {
   readonly selecting: boolean;
   /** What comes back when the choice that is shown already is refused. */
   readonly roleBeforeSelection: Role | null;
+  readonly application: CharacterApplicationReceipt | null;
   readonly notice: Notice | null;
   readonly importPreview: ImportPreviewSummary | null;
   readonly importCommitting: boolean;
@@ -103,6 +107,23 @@ export const initialCharacterControlState: CharacterControlState = {
 /** Without the feature the assistant speaks, whatever is pinned. */
 export function effectiveCharacterMode(state: CharacterControlState): "native" | "character" {
   return state.available && state.characterRevisionId ? "character" : "native";
+}
+
+/**
+ * What the latest turn says about the role on the banner. "next": a turn runs that has another role, since it was
+ * sent before the choice, or repeats one that was. Null when it says nothing.
+ */
+export function roleStanding(state: CharacterControlState): "applied" | "bypassed" | "next" | null {
+  const { application, characterRevisionId, preview } = state;
+  if (!application) return null;
+  const { status, revisionId = null, isRunning } = application;
+  // The page does not know a draft's revision, only that it is not the pinned one.
+  const isOfShown = preview.character
+    ? revisionId !== null && revisionId !== characterRevisionId
+    : revisionId === characterRevisionId;
+  if (status === "bypassed" && (isOfShown || !revisionId)) return status;
+  if (isOfShown) return status === "applied" ? status : null;
+  return isRunning ? "next" : null;
 }
 
 /** The revision that the conversation could move on to. */

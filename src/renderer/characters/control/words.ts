@@ -6,6 +6,7 @@ const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
   ordinary_attachment: "character.status.ordinaryAttachment",
   binding_fallback: "character.status.bindingFallback",
   conflict: "character.status.conflict",
+  other_owner: "character.status.otherOwner",
   import_failed: "character.import.failed",
   import_too_large: "character.import.tooLarge",
   import_expired: "character.import.expired",

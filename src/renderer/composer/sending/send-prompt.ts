@@ -161,7 +161,9 @@ async function deliver(
   const { sessionId, draft, text } = message;
   const files = draft.files.map(attachmentSendPayload);
   const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
-  const marked = draft.marker && page.characters?.characterAuthoringOptions(draft.marker);
+  if ((await page.untilRoleHolds?.()) === false) return;
+  const marked = draft.marker ? await page.characters?.characterAuthoringOptions(draft.marker, sessionId) : undefined;
+  if (marked === null) return;
   const modelSelection = await parts.modelPicker?.getModelSelectionSnapshot(sessionId);
   const options = modelSelection ? { ...marked, modelSelection } : marked;
   // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.

@@ -57,7 +57,7 @@ const characters: CharacterAuthoring = {
   readCharacterAuthoringMarker: ({ dataset: { mark } }) => (mark ? { mark } : null),
   clearCharacterAuthoringMarker: (input) => void delete input.dataset.mark,
   restoreCharacterAuthoringMarker: (input, marker) => void Object.assign(input.dataset, marker),
-  characterAuthoringOptions: ({ mark }) => ({ characterWorldsAdjustmentHandle: mark }),
+  characterAuthoringOptions: async ({ mark }) => ({ characterWorldsAdjustmentHandle: mark }),
 };
 
 /** The composer beside two conversations, "a" on screen. */

@@ -146,7 +146,7 @@ function takeOver(sessionId: string, messages: readonly ConversationMessage[], t
 
 /** Asks what is stored: the page holds only the end of a conversation, and nothing of one out of sight. */
 export async function recountMessages(sessionId: string): Promise<void> {
-  const page = await client.getSessionConversation(sessionId, { limit: 1, preferLocal: true });
+  const page = await client.getSessionConversation(sessionId, { limit: 1, storedOnly: true });
   if (page.ok) countMessages(sessionId, page.total);
   else console.warn("[session] the messages were not counted:", page.detail || page.error);
 }

@@ -26,15 +26,20 @@ export function wireMessageIpc(): void {
   runtimeStore.subscribeRuntime(showRuntimeChange);
 }
 
-const addsMessage = ({ type }: RuntimeEventBatch["events"][number]): boolean =>
-  ["user.committed", ...TERMINAL_EVENT_TYPES, ...DISPATCH_OUTCOME_EVENT_TYPES].includes(type);
+const changesCount = ({ type }: RuntimeEventBatch["events"][number]): boolean =>
+  [
+    "user.committed",
+    "assistant.supersedes",
+    ...TERMINAL_EVENT_TYPES,
+    ...DISPATCH_OUTCOME_EVENT_TYPES,
+  ].includes(type);
 
 function receiveBatch(batch: RuntimeEventBatch): void {
   const { events } = batch;
   handleMemoryProposalEvents(events);
   handleSelfHealRetryEvents(events);
   runtimeStore.applyRuntimeBatch(batch);
-  if (events.some(addsMessage)) void recountMessages(batch.sessionId);
+  if (events.some(changesCount)) void recountMessages(batch.sessionId);
   const begun = events.find(({ type }) => type === "turn.accepted" || type === "turn.started");
   if (begun?.sessionId) pageParts.touchSessionUsage(begun.sessionId, begun.ts);
   // An outside program has made the conversation.

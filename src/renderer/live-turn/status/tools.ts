@@ -2,7 +2,7 @@ import type { ToolEntry } from "../../../shared/records/index.ts";
 import { numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
-const TIMED: ReadonlySet<string> = new Set(["done", "failed", "running"]);
+const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "running"]);
 const SHORTEST_SHOWN_MS = 100;
 
 type ToolState = { readonly name?: string; readonly status?: string };
@@ -10,7 +10,7 @@ type ToolState = { readonly name?: string; readonly status?: string };
 /** The status of a tool row in a word. */
 export function buildToolStatusLabel(tool: ToolState | string): string {
   const { name = "", status = "" } = typeof tool === "string" ? { status: tool } : tool;
-  if (["failed", "running", "waiting", "refused", "stopped"].includes(status))
+  if (["failed", "unconfirmed", "running", "waiting", "refused", "stopped"].includes(status))
     return t(`tool.status.${status}`);
   return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
 }

@@ -22,6 +22,7 @@ export function wireComposer(page: Page): void {
     },
     refreshStateLight,
     characters: characterAuthoring,
+    untilRoleHolds: () => page.characters?.untilRoleHolds(),
     modelSetup: () => (page.settings ? () => page.settings?.openSettingsPage("model") : undefined),
     touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
     routeDrop: (files, attach) => page.tree?.routeDrop(files, attach) ?? attach(files),

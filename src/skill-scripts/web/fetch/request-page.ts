@@ -1,3 +1,4 @@
+import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { type HttpAnswer, type Log, send } from "../../base/index.ts";
 
 const MAX_REQUESTS = 10;
@@ -30,14 +31,5 @@ function htmlOf({ headers, body }: HttpAnswer, url: string): string {
   if (!/text\/html|application\/xhtml/i.test(type))
     throw new Error(`Unsupported content type: ${type} at ${url}`);
   const metaTags = body.toString("latin1", 0, CHARSET_SEARCH_BYTES).match(/<meta\s[^>]*>/gi) ?? [];
-  for (const declaration of [type, ...metaTags]) {
-    const charset = /charset\s*=\s*["']?([\w-]+)/i.exec(declaration)?.[1];
-    try {
-      // Pages that say "gb2312" or "gbk" use characters of the larger set, as browsers allow.
-      if (charset) return new TextDecoder(/^gb/i.test(charset) ? "gb18030" : charset).decode(body);
-    } catch {
-      // No decoder has that name: the next declaration counts.
-    }
-  }
-  return new TextDecoder().decode(body);
+  return decodeAsDeclared(body, [type, ...metaTags]);
 }

@@ -72,7 +72,7 @@ async function writeBinding(
   if (answer.ok) visit.dispatch({ type: "selection.settled", binding: answer.binding, characterName: name });
   else if ("currentBinding" in answer)
     visit.dispatch({ type: "binding.conflict", currentBinding: answer.currentBinding });
-  else visit.dispatch({ type: "selection.failed" });
+  else visit.dispatch({ type: "selection.failed", error: answer.error });
   // Also for whoever has left and come back: the read at the return may have come before the write.
   if (control.state.sessionId === sessionId) void reload();
   return answer.ok && !visit.isOver();

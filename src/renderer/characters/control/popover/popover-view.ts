@@ -10,6 +10,7 @@ import {
   type ControlCharacter,
   effectiveBindingUpdates,
   effectiveCharacterMode,
+  roleStanding,
 } from "../state.ts";
 import { noticeText } from "../words.ts";
 import { renderCharacterImportPreview } from "./import-pane.ts";
@@ -52,9 +53,10 @@ function drawNotice(state: CharacterControlState): TemplateResult {
   return html`<p id="characterPopoverNotice" ?hidden=${!text}>${text}</p>`;
 }
 
-function noticeOf({ notice, application, importPreview }: CharacterControlState): string {
-  if (notice) return noticeText(notice);
-  return application?.status === "bypassed" && !importPreview ? t("character.application.bypassedNote") : "";
+function noticeOf(state: CharacterControlState): string {
+  if (state.notice) return noticeText(state.notice);
+  const isBypassed = roleStanding(state) === "bypassed" && !state.importPreview;
+  return isBypassed ? t("character.application.bypassedNote") : "";
 }
 
 function drawMain({ state, isLoaded, scene }: Shown, commands: PopoverCommands): TemplateResult {

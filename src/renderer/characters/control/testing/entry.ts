@@ -29,6 +29,8 @@ export const show = (sessionId: string | null) => store.set("activeSessionId", s
 
 export const drop = (path: string) => control.openCharacterImportPreview(path);
 
+export const untilRoleHolds = () => control.untilRoleHolds();
+
 /** What the main process tells of a turn in conversation "a". */
 export function happen(type: RuntimeEventType, payload: LooseRecord = {}, turnId = "t1"): void {
   seq += 1;

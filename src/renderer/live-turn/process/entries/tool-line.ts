@@ -1,6 +1,7 @@
 import ban from "lucide-static/icons/ban.svg?raw";
 import check from "lucide-static/icons/check.svg?raw";
 import shield from "lucide-static/icons/shield.svg?raw";
+import alert from "lucide-static/icons/triangle-alert.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import { el, hasText, icon, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
@@ -59,6 +60,7 @@ export function writeToolStatus(status: Element, label: string, duration: string
 
 const MARKS: Readonly<Record<string, string>> = {
   failed: cross,
+  unconfirmed: alert,
   waiting: shield,
   refused: ban,
   stopped: ban,

@@ -93,6 +93,19 @@ test("a finished turn shows nothing as running, its last plan, and all notices b
   expect(timeline[0]).toMatchObject({ status: "streaming" });
 });
 
+const answered = (record: object) => ({ result: { content: JSON.stringify(record), truncated: false } });
+
+test.each([
+  ["done", "bash", { metadata: { exit: 0 }, ...answered({ ok: false }) }],
+  ["failed", "bash", { metadata: { exit: 2 } }],
+  ["failed", "bash", { metadata: { exit: null } }],
+  ["failed", "tovix_fi_inspect_file", answered({ ok: false, error: "NOT_FOUND" })],
+  ["done", "tovix_pj_job_list", answered({ ok: true, jobs: [{ ok: false }] })],
+  ["unconfirmed", "mail_send_mail", answered({ ok: false, error: "SEND_UNCONFIRMED" })],
+])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {
+  expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);
+});
+
 test("the steps fold away when the turn ends, unless there is only one", () => {
   const isFolded = (timeline: TimelineEntry[], sealed = true) =>
     prepareProcessRenderView(turnOf(timeline), sealed).collapsed;

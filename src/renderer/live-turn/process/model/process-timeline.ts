@@ -1,5 +1,6 @@
 import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
-import { MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
+import { hasFailedExitCode, MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
+import { fieldsOf, parseJson, textOf } from "../../../../shared/values/index.ts";
 import {
   classifyToolCategory,
   getRenderableTimeline,
@@ -19,18 +20,30 @@ const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
   [...permissions.values()].some(({ callId }) => callId === id);
 
 /**
- * To the engine a call runs while its card asks, has failed when it was refused or stopped, and is done when its command ended
- * with an error.
+ * To the engine a call runs while its card asks, has failed when it was refused or stopped, and is done when its
+ * command ended with an error, was killed, or its tool server answered that it could not do the work.
  */
 function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (entry.kind !== "tool") return entry;
   if (entry.status === "running")
     return waitsForPermission(entry.id, turn) ? { ...entry, status: "waiting" } : entry;
-  const { refused, exit } = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
-  if (refused === true) return { ...entry, status: "refused" };
-  const wasCutShort = entry.status === "failed" && !entry.result && turn.final?.type === "turn.interrupted";
-  if (wasCutShort) return { ...entry, status: "stopped" };
-  return typeof exit === "number" && exit !== 0 ? { ...entry, status: "failed" } : entry;
+  const metadata = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
+  if (metadata.refused === true) return { ...entry, status: "refused" };
+  const wasCutShort = metadata.exit === null || (entry.status === "failed" && !entry.result);
+  if (wasCutShort && turn.final?.type === "turn.interrupted") return { ...entry, status: "stopped" };
+  const status = hasFailedExitCode({ metadata }) ? "failed" : reportedFailure(entry);
+  return status ? { ...entry, status } : entry;
+}
+
+/** Only a tool server answers in records of its own; what a command prints or a file holds may be anything. */
+function reportedFailure({ name, result }: ToolEntry): "failed" | "unconfirmed" | null {
+  const isOfToolServer = name.includes("_");
+  const answer = textOf(fieldsOf(result).content ?? result);
+  // Asked of every call at every drawing, so most answers are not parsed.
+  if (!isOfToolServer || !answer.includes('"ok":false')) return null;
+  const { ok, error } = fieldsOf(parseJson(answer));
+  if (ok !== false) return null;
+  return error === "SEND_UNCONFIRMED" ? "unconfirmed" : "failed";
 }
 
 /** What a finished turn did becomes one line, unless it is one line already. */

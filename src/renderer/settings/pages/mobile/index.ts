@@ -6,7 +6,7 @@ import { client, createLatest, showToast, t } from "../../../base/index.ts";
 import { button, lead, statusLine } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { type DirectCode, drawChallenge, drawDirectCode } from "./codes.ts";
-import { asksForSignIn, type PairingFailure } from "./failure.ts";
+import { asksForSignIn, isSwitchedOff, type PairingFailure } from "./failure.ts";
 import { createGrantList } from "./grant-list.ts";
 import "./mobile.css";
 import "./texts/index.ts";
@@ -26,18 +26,18 @@ const ACTIONS = {
 } as const;
 
 type Action = keyof typeof ACTIONS;
-type BridgeStatus = { bridged: boolean; capabilities: LooseRecord | null; capabilityError: string | null };
+type BridgeStatus = { bridged: boolean; capabilities: LooseRecord | null };
 
 function create({ redraw }: PageContext): PageView {
   const statusReads = createLatest();
   /** The buttons whose call has not answered yet. */
   const running = new Set<string>();
   let status: BridgeStatus | null = null;
+  /** Why no phone can be paired at all. */
+  let obstacle: "NeedsService" | "SwitchedOff" | null = null;
   let challenge: PairingChallenge | null = null;
   let direct: DirectCode | null = null;
   let pollTimer: ReturnType<typeof setInterval> | undefined;
-
-  const lacksService = () => status?.capabilityError === "NO_SERVICE_URL";
 
   const pending = createGrantList({
     id: "mobilePairPendingList",
@@ -66,6 +66,8 @@ function create({ redraw }: PageContext): PageView {
     const answer = await client.mobilePairingStatus();
     if (!isCurrent()) return;
     status = answer.ok ? answer : null;
+    if (answer.ok) obstacle = answer.capabilityError === "NO_SERVICE_URL" ? "NeedsService" : null;
+    else obstacle = isSwitchedOff(answer) ? "SwitchedOff" : null;
     redraw();
   }
 
@@ -91,7 +93,7 @@ function create({ redraw }: PageContext): PageView {
 
   /** While a code is shown, a phone may arrive and connect without anything being pressed here. */
   function poll(): void {
-    if (lacksService() || running.has("poll")) return;
+    if (obstacle || running.has("poll")) return;
     void run("poll", challenge || direct ? reloadAll : pending.reload);
   }
 
@@ -137,11 +139,11 @@ function create({ redraw }: PageContext): PageView {
     ${direct ? drawDirectCode(direct) : nothing} ${challenge ? drawChallenge(challenge) : nothing}
     ${pending.draw()} ${devices.draw()}`;
 
-  const drawNoService = () =>
-    statusLine("mobilePairNoService", { kind: "info", text: () => t("settings.mobilePairNeedsService") });
+  const drawObstacle = () =>
+    statusLine("mobilePairObstacle", { kind: "info", text: () => t(`settings.mobilePair${obstacle}`) });
 
   return {
-    draw: () => html`${lead(t("settings.mobileDesc"))}${lacksService() ? drawNoService() : drawPairing()}`,
+    draw: () => html`${lead(t("settings.mobileDesc"))}${obstacle ? drawObstacle() : drawPairing()}`,
     onShown() {
       void reloadAll();
       clearInterval(pollTimer);

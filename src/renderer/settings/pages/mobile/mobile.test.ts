@@ -11,12 +11,15 @@ const waiting = (...ids: string[]) =>
     grants: ids.map((id) => ({ grantId: id, mobileDeviceId: id, status: "pending" })),
   });
 
-test("without a service it says so, and offers nothing", async () => {
-  await answer("mobilePairingStatus", { ok: true, capabilities: null, capabilityError: "NO_SERVICE_URL" });
+test.each([
+  ["needs a service", { ok: true, capabilities: null, capabilityError: "NO_SERVICE_URL" }],
+  ["is switched off", { ok: false, code: "MOBILE_COMMAND_DISABLED" }],
+])("when pairing %s it says so, and offers nothing", async (sentence, status) => {
+  await answer("mobilePairingStatus", status);
   for (const list of ["mobilePairingPollPending", "mobilePairingListDevices"] as const)
     await answer(list, { ok: false, code: "ACCOUNT_LOGIN_REQUIRED" });
   await open("mobile");
-  await textOf("#mobilePairNoService").toContain("needs a service");
+  await textOf("#mobilePairObstacle").toContain(sentence);
   expect(await at("#mobilePairStartBtn").count()).toBe(0);
 });
 

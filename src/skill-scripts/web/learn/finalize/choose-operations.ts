@@ -46,19 +46,25 @@ function canBeCalled(contract: ApiContract, { baseUrl, allowedDomains }: ScanDoc
   );
 }
 
-/** Each operation once, as its first source has it. */
+/** Each operation once, as the contracts document has it, else as the scan has. */
 function callableOperations(scan: ScanDocument, contracts: readonly ApiContract[]): ApiContract[] {
   const pages = readablePages(scan.pages);
   const forms = pages.flatMap(({ formContracts }) => formContracts);
   const unfit = new Set(
     forms.filter((form) => isNoPlainForm(form, scan.baseUrl)).map(({ apiContract }) => apiContract.id),
   );
-  const all = [
-    ...contracts,
+  const scanned = [
     ...scan.apiContracts,
-    ...pages.flatMap(({ networkContracts }) => networkContracts),
-    ...forms.map(({ apiContract }) => apiContract),
+    ...pages.flatMap((page) => [
+      ...page.networkContracts,
+      ...page.formContracts.map((form) => form.apiContract),
+    ]),
   ];
+  // Of several forms with one address the skill's catalogue keeps the last, so the action must name that one.
+  const lastScanned = new Map(
+    scanned.map((contract) => [`${contract.method} ${contract.endpoint}`, contract]),
+  );
+  const all = [...contracts, ...lastScanned.values()];
   const callable = all.filter((contract) => !unfit.has(contract.id) && canBeCalled(contract, scan));
   return firstOfEach(callable, ({ method, endpoint }) => operationKey(method, endpoint, scan.baseUrl));
 }

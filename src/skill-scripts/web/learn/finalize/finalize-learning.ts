@@ -21,6 +21,7 @@ Use this as the mandatory final step of web-system learning. Do not end a learni
 const FROM_GENERATOR = [
   ...["scannedPages", "capabilities", "apiContracts"],
   ...["frontendSourceAssets", "frontendSourceRouteHints", "frontendSourceApiHints", "outDir"],
+  "actionsWithoutRequest",
 ];
 
 const runSibling = (terminal: Terminal, name: string, args: readonly string[]) =>

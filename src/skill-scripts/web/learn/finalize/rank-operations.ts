@@ -9,7 +9,7 @@ const answersWithData = ({ authoritative, responseSchema, responseShape }: ApiCo
 
 /**
  * A crawl meets menus and settings before the records that people ask about. So what answers with data comes first.
- * Then come the addresses with the most signs of a collection of records, and of those the most linked.
+ * The rest is weighed by its signs of a collection of records, and by how many links lead there.
  */
 export function rankByUse(operations: readonly ApiContract[], scan: ScanDocument): ApiContract[] {
   const patternOf = (url: string) => urlPattern(joinUrl(scan.baseUrl, url));
@@ -31,14 +31,11 @@ export function rankByUse(operations: readonly ApiContract[], scan: ScanDocument
 
   const rated = operations.map((contract) => {
     const collection = collectionOf(contract.endpoint);
-    return {
-      contract,
-      data: Number(answersWithData(contract)),
-      signs: signs.filter((collections) => collections.has(collection)).length,
-      links: linkCounts.get(collection) ?? 0,
-    };
+    const signCount = signs.filter((collections) => collections.has(collection)).length;
+    const weight = signCount * (1 + (linkCounts.get(collection) ?? 0));
+    return { contract, data: Number(answersWithData(contract)), weight };
   });
   return rated
-    .sort((left, right) => right.data - left.data || right.signs - left.signs || right.links - left.links)
+    .sort((left, right) => right.data - left.data || right.weight - left.weight)
     .map(({ contract }) => contract);
 }

@@ -59,7 +59,10 @@ export function buildApiContract(
   policy: LearningPolicy,
 ): StaticFormApiContract {
   const { action, method, submitButtons } = form;
-  const requestFields = form.fields.map(({ label, name, type, required, options }) => ({
+  // The hidden twin of a checkbox means "off". Sent by itself it would switch off what the user never mentioned.
+  const shownNames = new Set(form.fields.filter(({ type }) => type !== "hidden").map(({ name }) => name));
+  const inputs = form.fields.filter(({ type, name }) => type !== "hidden" || !shownNames.has(name));
+  const requestFields = inputs.map(({ label, name, type, required, options }) => ({
     label,
     name,
     type,
@@ -70,7 +73,14 @@ export function buildApiContract(
   }));
   const maySubmit = policy.allowMutatingLearning;
   return {
-    id: recordId(pageUrl, action, method, requestFields, submitButtons),
+    // Without the options, which may show the date or the time and would make each pass find a new form.
+    id: recordId(
+      pageUrl,
+      action,
+      method,
+      inputs.map(({ name, type }) => [name, type]),
+      submitButtons,
+    ),
     source: "static-form",
     // Whole, since an address that was cut would name another request.
     endpoint: action,

@@ -1,4 +1,4 @@
-import { fieldsOf } from "../../shared/values/index.ts";
+import { fieldsOf } from "../values/index.ts";
 
 /** The engine reports a shell command as completed whatever became of it; only its exit code tells. */
 export function hasFailedExitCode(tool: { readonly metadata?: unknown; readonly result?: unknown }): boolean {
