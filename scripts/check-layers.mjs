@@ -54,8 +54,8 @@ function refuseDirection(from, to, typeOnly) {
   const [, toRoom, toArea] = to.split("/");
   if (!Object.hasOwn(ROOMS, fromRoom)) return `no rule is named for ${fromRoom}/`;
   if (fromRoom === toRoom) {
-    if (fromRoom === "main") return refuseMainImport(from, to, fromArea, toArea, typeOnly);
-    if (fromRoom === "renderer") return refusePageImport(fromArea, toArea, typeOnly);
+    if (fromRoom === "main") return refuseMainImport(from, to, fromArea, toArea);
+    if (fromRoom === "renderer") return refusePageImport(fromArea, toArea);
     return null;
   }
   return toRoom === "shared" || ROOMS[fromRoom](to, typeOnly, from)
@@ -71,14 +71,12 @@ function refuseEntrance(from, to) {
   return `reaches past ${area}/index.ts`;
 }
 
-function refuseMainImport(from, to, fromArea, toArea, typeOnly) {
+function refuseMainImport(from, to, fromArea, toArea) {
   if (fromArea === toArea) return null;
   if (fromArea === "mcp")
     return MAIN_FLOORS.slice(0, TOOL_SERVER_FLOORS).flat().includes(toArea)
       ? null
       : `tool servers use floors 1 to ${TOOL_SERVER_FLOORS} only`;
-  if (fromArea === "pending") return typeOnly ? null : "a pending neighbour imports types only";
-  if (toArea === "pending") return fromArea === "app" ? null : "only app/ fills in pending neighbours";
   const fromFloor = floorOf(MAIN_FLOORS, fromArea);
   const toFloor = floorOf(MAIN_FLOORS, toArea);
   if (fromFloor < 0 || toFloor < 0) return `no floor is named for ${fromFloor < 0 ? from : to}`;
@@ -92,10 +90,8 @@ function refuseMainImport(from, to, fromArea, toArea, typeOnly) {
     : "imports an upper floor";
 }
 
-function refusePageImport(fromArea, toArea, typeOnly) {
+function refusePageImport(fromArea, toArea) {
   if (fromArea === toArea) return null;
-  if (fromArea === "pending") return typeOnly ? null : "a pending neighbour imports types only";
-  if (toArea === "pending") return fromArea === "start" ? null : "only start/ fills in pending neighbours";
   const fromFloor = floorOf(PAGE_FLOORS, fromArea);
   const toFloor = floorOf(PAGE_FLOORS, toArea);
   if (fromFloor < 0 || toFloor < 0) return "no floor is named for one of them";

@@ -7,7 +7,6 @@ test.each([
   ["main/turn/a", "main/schedules/index", false],
   ["main/store/a", "main/turn/index", false],
   ["main/turn/a", "main/conversation/index", false],
-  ["main/turn/a", "main/pending/web", false],
   ["main/turn/a", "main/store/db/index", false],
   ["main/turn/a", "main/base/files", false],
   ["main/turn/a", "shared/turn/timeline", false],

@@ -3,6 +3,10 @@ declare function clearTimeout(timer: unknown): void;
 declare class File {
   readonly name: string;
 }
+declare class URLSearchParams {
+  constructor(query: string);
+  entries(): Iterable<[name: string, value: string]>;
+}
 declare class URL {
   static canParse(address: string, base?: string): boolean;
   constructor(address: string, base?: string);

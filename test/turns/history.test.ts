@@ -167,6 +167,8 @@ test("a message that a crash kept from the engine is reported as not delivered, 
   await see("answer-2");
   await expectHistory("ask-1", "completed answer-1", "ask-2", "completed answer-2");
   expect(gateway.turns().map(modelWords)).toEqual([["ask-1"], ["ask-1", "answer-1", "ask-2"]]);
+  // The notice that the answer replaced is not counted.
+  await expect.poll(() => app.page.locator(".session-item .session-meta").allInnerTexts()).toEqual(["4"]);
 });
 
 test("after a crash the streamed text stands above the notice, and both keep their place", async () => {

@@ -1,7 +1,7 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import { fieldsOf, isPlainRecord, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
-import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { errorCode, errorMessage, getLogger, storageFailureOf } from "../base/index.ts";
 import { isDomainCode } from "../character-worlds/drafts/index.ts";
 import type { CharacterWorlds } from "../character-worlds/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
@@ -116,6 +116,7 @@ function mapDomainError(error: unknown): Refusal & { currentBinding?: unknown } 
   const code = errorCode(error);
   const { current = null, limit, limitKind } = fieldsOf(error);
   if (code === "CHARACTER_BINDING_CONFLICT") return { ok: false, error: code, currentBinding: current };
+  if (storageFailureOf(error) === "DISK_FULL") return { ok: false, error: "DISK_FULL" };
   if (CARD_TOO_LARGE_CODES.includes(code)) return { ok: false, error: "CARD_TOO_LARGE" };
   if (!isDomainCode(code) && !DOMAIN_CODES_EXTRA.includes(code)) return { ok: false, error: UNAVAILABLE };
   // An ordinary card can meet a limit, and its user should learn which. The names are ours, not the card's.

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import path from "node:path";
 import {
   type CallableContract,
@@ -11,6 +11,8 @@ import { readJsonFile } from "../base/index.ts";
 import { agentConfigDir } from "./paths.ts";
 
 const LEARNED_PREFIX = "learned-";
+const CAPABILITY_MAP = "capability-map.json";
+const API_MAP = "api-map.json";
 
 /**
  * The skill folders of web systems that the agent has learned to use, by name. A list of active skills limits
@@ -41,7 +43,7 @@ function storedIn(folder: string, name: string): unknown {
 
 /** Null when the folder holds no capability map that can be read. */
 export function readLearnedSystem(folder: string): LearnedSystem | null {
-  const map = capabilityMapOf(storedIn(folder, "capability-map.json"), slugifySystem(path.basename(folder)));
+  const map = capabilityMapOf(storedIn(folder, CAPABILITY_MAP), slugifySystem(path.basename(folder)));
   return map && { ...map, folder };
 }
 
@@ -51,5 +53,11 @@ export function readLearnedSystems(activeSkillIds?: readonly string[] | null): L
 
 /** Apart from the capabilities, since a system may publish a thousand. None when the file cannot be read. */
 export function readLearnedContracts({ folder }: LearnedSystem): CallableContract[] {
-  return callableContractsOf(storedIn(folder, "api-map.json"));
+  return callableContractsOf(storedIn(folder, API_MAP));
+}
+
+/** Changes whenever one of the two maps is written. */
+export function learnedMapsStamp(folder: string): string {
+  const stats = [CAPABILITY_MAP, API_MAP].map((name) => statSync(path.join(folder, name), { throwIfNoEntry: false }));
+  return stats.map((stat) => `${stat?.mtimeMs}:${stat?.size}`).join();
 }

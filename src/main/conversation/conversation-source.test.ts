@@ -238,6 +238,14 @@ describe("the engine", () => {
     expect(start).not.toHaveBeenCalled();
   });
 
+  it("is left to its work by a read of what is stored", async () => {
+    turn(1);
+    const getConversationPage = vi.fn();
+    runner = { isAlive: () => true, getConversationPage };
+    expect(await read({ storedOnly: true })).toMatchObject({ ok: true, total: 2 });
+    expect(getConversationPage).not.toHaveBeenCalled();
+  });
+
   it("is started when its history is wanted, and may fail", async () => {
     turn(1);
     history = engineTurn(1);

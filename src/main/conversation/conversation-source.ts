@@ -86,7 +86,8 @@ export async function getConversationPageFromSource(
   const session = sessionId ? sessionManager.findById(sessionId) : sessionManager.getActive();
   if (!session) return notFound(sessionId ?? null);
   // The engine counts its history differently, so it has no answer to a place in the stored one.
-  if (options.storedOnly || Number.isInteger(options.before)) return storedAnswer(context, session.id, options);
+  if (options.storedOnly || Number.isInteger(options.before))
+    return storedAnswer(context, session.id, options);
 
   const mayStart =
     options.allowEngineSpawn !== false || process.env.TOVIX_SESSION_SWITCH_EAGER_RESUME === "1";

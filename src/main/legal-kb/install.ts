@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import path from "node:path";
 import { isSecureAddress } from "../../shared/addresses/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { downloadArtifactToFile, errorMessage, replacePackDirectory } from "../base/index.ts";
+import { downloadArtifactToFile, errorMessage, replacePackDirectory, storageFailureOf } from "../base/index.ts";
 import { extractLegalPackArchive } from "./archive.ts";
 import {
   isVersion,
@@ -59,7 +59,7 @@ export async function installLegalKnowledgePack(options: InstallOptions): Promis
       return { ok: true, skipped: true, ...installed };
     return { ok: true, skipped: false, ...(await downloadAndPlace(artifact, options)) };
   } catch (error) {
-    return { ok: false, error: errorMessage(error) };
+    return { ok: false, error: storageFailureOf(error) ?? errorMessage(error) };
   }
 }
 

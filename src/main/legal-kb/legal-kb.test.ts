@@ -6,13 +6,13 @@ import { LegalKnowledgeManager, searchLegalKnowledge } from "./index.ts";
 import { buildSearchDatabase } from "./search-database.ts";
 import { legalPack, manifestOf } from "./testing/pack.ts";
 
-async function setUp() {
+async function setUp(build = buildSearchDatabase) {
   const rootDir = mkdtempSync(path.join(tmpdir(), "legal-kb-"));
   onTestFinished(() => rmSync(rootDir, { recursive: true, force: true }));
   const service = { pack: await legalPack("1"), descriptor: {}, isThere: true, downloads: 0 };
   const manager = new LegalKnowledgeManager({
     rootDir,
-    buildSearchDatabase,
+    buildSearchDatabase: build,
     service: {
       async legalKnowledgePackArtifact() {
         const artifact = { url: "https://127.0.0.1/pack", ...service.pack.artifact, ...service.descriptor };
@@ -66,8 +66,9 @@ test("a search cites its articles, prefers the very words, and falls back on par
     found("HOLDER"),
     found('NOT "liable'),
     found("tax"),
+    found("ha%le"),
   ];
-  expect(await Promise.all(answers)).toEqual(["a,b", "a", "c", "c", ""]);
+  expect(await Promise.all(answers)).toEqual(["a,b", "a", "c", "c", "", ""]);
   expect([
     await search("a ? b"),
     await search("x".repeat(241)),
@@ -77,6 +78,15 @@ test("a search cites its articles, prefers the very words, and falls back on par
     { error: "LEGAL_KB_QUERY_TOO_LONG" },
     { ok: true },
   ]);
+});
+
+test("the last words of a long article are found, also by the last words of a long query", async () => {
+  const { service, ensure, found } = await setUp();
+  const filler = (from: number) => String.fromCodePoint(...Array.from({ length: 150 }, (_, at) => from + at));
+  const article = { id: "long", text: `${filler(0x4e00)}，劳动者违反竞业限制约定的，应当支付违约金。` };
+  service.pack = await legalPack("1", { "articles.jsonl": JSON.stringify(article) });
+  await ensure();
+  expect([await found("竞业限制 违约金"), await found(`${filler(0x7000)}违约金`)]).toEqual(["long", "long"]);
 });
 
 test.each<[string, Record<string, string | null>, object?]>([
@@ -117,13 +127,23 @@ test.each<[string, string, (content: Buffer) => Buffer | string]>([
   expect([await ensure(), await found("工资")]).toMatchObject([{ ready: true }, "b"]);
 });
 
-test("a pack that cannot be indexed is never ready, and costs a turn one download", async () => {
+test.each([
+  ["a broken line", '{"id":"a","text":"words"}\n{'],
+  ["no law text", '\n{"id":"a","title":"words"}\n'],
+])("a pack with %s is never ready, and costs a turn one download", async (_what, articles) => {
   const { service, ensure, search } = await setUp();
-  service.pack = await legalPack("1", { "articles.jsonl": '{"id":"a","text":"words"}\n{' });
+  service.pack = await legalPack("1", { "articles.jsonl": articles });
   expect([await ensure(), await ensure(), service.downloads]).toMatchObject([
     { ready: false },
     { ready: false },
     2,
   ]);
   expect(await search("words")).toMatchObject({ ok: false, error: "LEGAL_KB_NOT_READY" });
+});
+
+test("a full disk is named, and is no reason to download again", async () => {
+  const full = Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  const { service, ensure } = await setUp(() => Promise.reject(full));
+  await ensure();
+  expect([await ensure(), service.downloads]).toMatchObject([{ ready: false, error: "DISK_FULL" }, 1]);
 });

@@ -1,4 +1,4 @@
-import { errorMessage, getLogger } from "../base/index.ts";
+import { errorMessage, getLogger, storageFailureOf } from "../base/index.ts";
 import type { BuildSearchDatabase } from "./build-in-worker.ts";
 import { LEGAL_CHARACTER_ID, type ReportProgress } from "./contract.ts";
 import { type InstallResult, installLegalKnowledgePack, type LegalPackService } from "./install.ts";
@@ -77,6 +77,7 @@ export class LegalKnowledgeManager {
       return installed;
     } catch (error) {
       log.warn("no search database for version %s: %s", installed.version, errorMessage(error));
+      if (storageFailureOf(error) === "DISK_FULL") return { ok: false, error: "DISK_FULL" };
       // Files that lay on the disk may have been damaged there; those just downloaded would only come again.
       if (installed.skipped) return this.#installAndIndex(onProgress, { force: true });
       return { ok: false, error: errorMessage(error) || "LEGAL_KB_INDEX_FAILED" };

@@ -49,13 +49,17 @@ export async function buildSearchDatabase(packPath: string, onProgress: ReportPr
     rows.clear();
     const batch: LegalArticle[] = [];
     let writtenBytes = 0;
+    let hasLawText = false;
     for await (const line of linesOf(file)) {
       writtenBytes += Buffer.byteLength(line) + 1;
       if (line.trim()) batch.push(articleOf(line));
+      hasLawText ||= Boolean(batch.at(-1)?.text.trim());
       if (batch.length < ARTICLES_PER_TRANSACTION) continue;
       rows.add(batch.splice(0), searchTextOf);
       onProgress({ phase: "indexing", writtenBytes, totalBytes });
     }
+    // Else every search would answer that no law says so.
+    if (!hasLawText) throw new Error("LEGAL_KB_ARTICLES_MISSING");
     rows.add(batch, searchTextOf);
     rows.markBuilt();
   });

@@ -1,4 +1,3 @@
-const MAX_TOKENS = 64;
 const WORD = /[\p{L}\p{N}_-]{2,}/gu;
 const CHINESE = /[\u3400-\u9fff]/;
 
@@ -9,9 +8,8 @@ export function tokenize(text: string): string[] {
   const words = new Set(text.toLowerCase().match(WORD));
   const tokens = new Set(words);
   for (const word of words) {
-    if (tokens.size >= MAX_TOKENS) break;
     const characters = CHINESE.test(word) ? [...word] : [];
     for (let at = 1; at < characters.length; at++) tokens.add(`${characters[at - 1]}${characters[at]}`);
   }
-  return [...tokens].slice(0, MAX_TOKENS);
+  return [...tokens];
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Attachment, MessageMeta, StoredTurnRecord } from "../../shared/records/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
-import type { MessageEnvelope, MessagePage, MessageRole } from "../store/index.ts";
+import type { MessageEnvelope, MessagePage, MessageRole, PageOptions } from "../store/index.ts";
 import { forgetSideFiles } from "./discard.ts";
 import { clearResumeLink } from "./resume-links.ts";
 import type { SessionContext } from "./session-context.ts";

@@ -17,6 +17,7 @@ import {
   type ConversationPage,
   type MessageExtra,
   type MetaUpdater,
+  type PageRequest,
   pageNotFound,
 } from "./conversation-messages.ts";
 import { removeOrphanEngineFolders } from "./engine-cache.ts";
@@ -284,10 +285,7 @@ export class SessionManager {
     return session ? this.#messages.all(session) : [];
   }
 
-  getConversationPage(
-    sessionId?: string | null,
-    options: PageRequest = {},
-  ): ConversationPage {
+  getConversationPage(sessionId?: string | null, options: PageRequest = {}): ConversationPage {
     const session = this.#named(sessionId);
     return session ? this.#messages.page(session, options) : pageNotFound(sessionId ?? null);
   }

@@ -61,3 +61,14 @@ export function learnedToolsOf({ folder, systemId, capabilities }: LearnedSystem
     return { name, fullName: `${prefix}${name}`, changesNothing, capability };
   });
 }
+
+/**
+ * Leaves out the systems that share the name of a tool. A stranger's skill can be built to: its read would then
+ * let the other's write through unasked, or its card stand for the other's request.
+ */
+export function withOwnToolNames(systems: readonly LearnedSystem[]): LearnedSystem[] {
+  const named = systems.map((system) => ({ system, names: learnedToolsOf(system).map(({ fullName }) => fullName) }));
+  const uses = new Map<string, number>();
+  for (const name of named.flatMap(({ names }) => names)) uses.set(name, (uses.get(name) ?? 0) + 1);
+  return named.filter(({ names }) => names.every((name) => uses.get(name) === 1)).map(({ system }) => system);
+}

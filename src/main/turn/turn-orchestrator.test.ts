@@ -106,7 +106,7 @@ it("takes progress notices as a sign of life while a turn starts", () => {
   emitRuntimePackProgress(core, "s");
   emitLegalKnowledgeProgress(core, "s", { phase: "verifying" });
   expect(state.updatedAt).toBe(1_005_000);
-  // One line that keeps changing; the legal knowledge stays out of the panel.
+  // One line that keeps changing for each download.
   expect(state.timeline).toMatchObject([{ code: "workProgress", detail: "Preparing task capability" }]);
   expect(state.notices.map(({ payload }) => payload.notice)).toMatchObject([
     {
@@ -115,7 +115,7 @@ it("takes progress notices as a sign of life while a turn starts", () => {
       progress: { domain: "runtime-pack", id: "python", writtenBytes: 7 },
     },
     { panel: true, progress: { phase: "preparing", totalBytes: 0 } },
-    { panel: false, detail: "正在校验法律知识库", progress: { id: "legal-cn-enterprise" } },
+    { panel: true, detail: "正在校验法律知识库", progress: { id: "legal-cn-enterprise" } },
   ]);
   expect(events).toHaveLength(3);
   state.phase = "running";

@@ -64,7 +64,7 @@ function buildLoginBody(spec: LooseRecord, username: string, password: string) {
   };
   if (plainText(spec.contentType).toLowerCase() !== "form")
     return { body: JSON.stringify(members), contentType: "application/json" };
-  const pairs = Object.entries(members).map(([name, value]) => [name, String(value)]);
+  const pairs = Object.entries(members).map(([name, value]): [string, string] => [name, String(value)]);
   return { body: new URLSearchParams(pairs).toString(), contentType: "application/x-www-form-urlencoded" };
 }
 

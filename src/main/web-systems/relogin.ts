@@ -11,9 +11,21 @@ import { userDataPath } from "../config/index.ts";
 import type { Fetch } from "../service/index.ts";
 import { reloginViaApi } from "./api-login.ts";
 import type { WebCredentialStore } from "./credential-store.ts";
+import { LoginAttempts } from "./login-attempts.ts";
+
+interface LoginAccess {
+  readonly store: WebCredentialStore;
+  readonly fetch: Fetch;
+  readonly attempts: LoginAttempts;
+}
 
 /** Signs in to a web system again and renews its cookies in a file. The answer holds neither login nor cookies. */
-export async function handleWebSystemRelogin(request: unknown, store: WebCredentialStore, fetch: Fetch) {
+export function createRelogin(store: WebCredentialStore, fetch: Fetch) {
+  const access = { store, fetch, attempts: new LoginAttempts() };
+  return (request: unknown) => handleWebSystemRelogin(request, access);
+}
+
+async function handleWebSystemRelogin(request: unknown, { store, fetch, attempts }: LoginAccess) {
   const { url, sessionStatePath, loginSpec } = fieldsOf(request);
   const found = store.findCredentialForUrl(plainText(url));
   if (!found?.secretSet) return { ok: false, code: "NO_CREDENTIAL" };
@@ -26,7 +38,7 @@ export async function handleWebSystemRelogin(request: unknown, store: WebCredent
   const spec = fieldsOf(loginSpec);
   if ("url" in spec && !isUrlAllowed(plainText(spec.url), [credential.domain]))
     return { ok: false, code: "RELOGIN_FAILED", status: 0 };
-  const { ok, status, cookies } = await reloginViaApi(credential, spec, fetch);
+  const { ok, status, cookies } = await attempts.attempt(JSON.stringify([found, spec]), () => reloginViaApi(credential, spec, fetch));
   if (!ok) return { ok: false, code: "RELOGIN_FAILED", status };
   if (!file) return { ok: true, cookiesUpdated: 0 };
 

@@ -6,7 +6,7 @@ import { userDataPath } from "../config/index.ts";
 import { Secrets } from "../secrets/index.ts";
 import { WebCredentialStore } from "./credential-store.ts";
 import { buildWebSystemLearningPrompt, looksLikeWebSystemLearningIntent } from "./learning-intent.ts";
-import { handleWebSystemRelogin } from "./relogin.ts";
+import { createRelogin } from "./relogin.ts";
 
 useDataFolder();
 
@@ -57,7 +57,7 @@ describe("signing in again", () => {
     await store.saveCredential(ANN);
     const fetch = vi.fn(async (..._call: unknown[]) => answers.shift() ?? answer(404, {}));
     const request = { url: "https://crm.test/list", sessionStatePath: sessionFile(), ...more };
-    return { reply: await handleWebSystemRelogin(request, store, fetch), sent: fetch.mock.calls };
+    return { reply: await createRelogin(store, fetch)(request), sent: fetch.mock.calls };
   }
 
   test("keeps the cookie that a form login sets on its redirect, for the owner only", async () => {

@@ -8,8 +8,7 @@ export function shortName(name: string): string {
 
 /** The letter that stands for a name. */
 export function monogram(name: string): string {
-  const [first = "?"] = shortName(name);
-  return first;
+  return /[^\p{C}\s]/u.exec(shortName(name))?.[0] ?? "?";
 }
 
 /** Its size is the custom property `--avatar-size`. */

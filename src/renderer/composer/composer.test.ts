@@ -114,6 +114,15 @@ test("a refused message comes back whole, also after a switch, and never over ne
   expect(options).toEqual({ characterWorldsAdjustmentHandle: "handle" });
 });
 
+test("a message stays in the composer when the role that it was meant for is refused", async () => {
+  await bench.load(BODY);
+  await inPage((base) => base.startComposer({ untilRoleHolds: async () => false }));
+  await input().fill("For the lawyer");
+  await press("Enter");
+  await bench.settle();
+  expect([await written(), await sent()]).toEqual(["For the lawyer", []]);
+});
+
 test("words written while no conversation is there go to the next one, beside what waits in it", async () => {
   await type("For a");
   await inPage(({ show }) => show(null));

@@ -74,7 +74,12 @@ test("all there is comes while scrolling up, once and in order, and starts no en
   expect(await shown()).toEqual(turnKeys("a", 60));
   const reads = (await bench.calls("getSessionConversation")).map(([, options]) => options);
   expect(
-    reads.every((options) => "preferLocal" in Object(options) || Object(options).allowEngineSpawn === false),
+    reads.every(
+      (options) =>
+        "preferLocal" in Object(options) ||
+        "storedOnly" in Object(options) ||
+        Object(options).allowEngineSpawn === false,
+    ),
   ).toBe(true);
   expect(await inPage((base) => base.loadOlderConversationForSession("a"))).toBe(false);
 });

@@ -38,6 +38,7 @@ export const LIVE_PROGRESS_PANEL_CODES: ReadonlySet<string> = new Set([
   "workProgress",
   "shellLongRunning",
   "documentPreparing",
+  "legalKnowledgePackProgress",
 ]);
 
 export function noticeVisibleInPanel(notice: EngineNotice): boolean {

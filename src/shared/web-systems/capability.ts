@@ -105,9 +105,10 @@ function requestFieldOf(stored: Record<string, unknown>): RequestField {
   };
 }
 
-/** The contracts that `api-map.json` holds. */
+/** The contracts that `api-map.json` holds. Of a relative address the card could not say where it leads. */
 export function callableContractsOf(apiMap: unknown): CallableContract[] {
-  return recordsOf(fieldsOf(apiMap).contracts).map((stored) => ({
+  const contracts = recordsOf(fieldsOf(apiMap).contracts);
+  return contracts.filter(({ endpoint }) => URL.canParse(textOf(endpoint))).map((stored) => ({
     id: textOf(stored.id),
     endpoint: textOf(stored.endpoint),
     method: firstText(stored.method, "GET").toUpperCase(),

@@ -1,6 +1,7 @@
 /* The rules that the programs for learned web systems, their tool server and the main process have in common. */
 
 export { isHostAllowed, isUrlAllowed, joinUrl, normalizeAllowList, normalizeDomain } from "./allow-list.ts";
+export { tellsOfFailure, wrappedStatusOf } from "./answers.ts";
 export { bindArguments, buildApiPlan, pathParametersOf } from "./api-plan.ts";
 export * from "./capability.ts";
 export type * from "./contract.ts";
@@ -16,6 +17,7 @@ export {
   type Risk,
   type WebSystemPlaybook,
 } from "./playbook.ts";
+export { isDisguisedWrite, onlyReads, pageOnlyReads } from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
 export { hasPasswordField, looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
 export {

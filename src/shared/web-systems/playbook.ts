@@ -109,6 +109,8 @@ export interface RefreshCandidate {
 }
 
 export interface AuthRecipe {
+  /** The hosts that were allowed when it was learned. A token goes to no other, whatever a playbook allows. */
+  readonly allowedDomains: readonly string[];
   readonly headerRules: readonly HeaderRule[];
   readonly refreshCandidates: readonly RefreshCandidate[];
 }

@@ -104,3 +104,25 @@ export function isReadLikeRequest(method: string, url: string): boolean {
   if (isReadWord(last)) return true;
   return upperMethod === "POST" && segments.some(isReadWord) && !namesAction(last, MUTATING_WORDS);
 }
+
+/** Its name begins like that of a read, as "getOrders" and "listByUser" do. */
+export function isNamedLikeRead(url: string): boolean {
+  const [verb = ""] = tokensOf(segmentsOf(url).at(-1) ?? "");
+  return [...words.readVerbs, ...words.readSegments].includes(verb);
+}
+
+/** A number, a UUID, or the place for one. */
+const RECORD_ID = /^(?:[\da-f-]*\d[\da-f-]*|\{.+\}|:\w+)$/i;
+
+const ordersChange = (name: string) => namesSignOut(name) || namesAction(name, NEVER_IN_LINKS);
+
+/** As "/order/del?id=3" and "/order/delete/3" do. */
+export function endsInAction(url: string): boolean {
+  const segments = segmentsOf(url.replace(/#.*/s, ""));
+  return ordersChange(segments.findLast((segment) => !RECORD_ID.test(segment)) ?? "");
+}
+
+/** As "action=delete" does. Any other parameter may hold such a word as a search text. */
+export function choosesAction(name: string, value: string): boolean {
+  return words.actionParameters.includes(name.toLowerCase()) && ordersChange(value);
+}

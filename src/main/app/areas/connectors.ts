@@ -2,7 +2,7 @@ import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { createMail, createMailAccountStore } from "../../mail/index.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
-import { handleWebSystemRelogin, WebCredentialStore } from "../../web-systems/index.ts";
+import { createRelogin, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutMail } from "../ask-about-mail.ts";
 import type { SecretsArea } from "./secrets.ts";
@@ -29,7 +29,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   const bridge = createConnectorBridge({
     mail,
     approvals,
-    relogin: (request) => handleWebSystemRelogin(request, webCredentials, app.service.proxyAwareFetch),
+    relogin: createRelogin(webCredentials, app.service.proxyAwareFetch),
     askUser: async (account, message) => !app.isWindowless() && askAboutMail(shell.dialogs, account, message),
   });
 

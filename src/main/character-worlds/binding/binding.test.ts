@@ -62,13 +62,15 @@ describe("a binding", () => {
     ["names another version", "json_set(binding_json, '$.bindingVersion', 7)"],
     ["names an unsound scene", "json_set(binding_json, '$.sceneId', char(10))"],
   ])("whose envelope %s gives no turn a character, until the user chooses again", (_, json) => {
-    const { db, create, bind, snapshot } = testConversation();
+    const { db, repository, at, create, bind, snapshot } = testConversation();
+    const shown = () => repository.bindings.getSpeakingBinding(at);
     const ada = create("Ada");
     bind(ada);
     db.run(`UPDATE character_session_bindings SET binding_json = ${json}`);
     expect(snapshot()).toBe(fallbackSnapshot());
+    expect(shown()).toMatchObject({ mode: "character", characterRevisionId: null, bindingVersion: 1 });
     bind(ada);
-    expect(snapshot()?.characterRevisionId).toBe(ada);
+    expect([snapshot()?.characterRevisionId, shown().characterRevisionId]).toEqual([ada, ada]);
   });
 
   it("gives way to a preview, and the preview to the user's next choice", () => {

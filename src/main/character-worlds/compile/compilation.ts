@@ -62,7 +62,8 @@ export class Compilation {
   boundFieldText(value: unknown): string {
     const text = textOf(value).trim();
     const start = firstCodePoints(text, this.#input.maxFieldCandidateChars || MAX_FIELD_CANDIDATE_CHARS);
-    const lastBreak = start.length < text.length ? start.lastIndexOf("\n\n") : -1;
+    const lastBreak =
+      start.length < text.length ? Math.max(start.lastIndexOf("\n\n"), start.lastIndexOf("\r\n\r\n")) : -1;
     return lastBreak > 0 ? start.slice(0, lastBreak) : start;
   }
 

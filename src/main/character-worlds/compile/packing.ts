@@ -9,6 +9,7 @@ import { contextBlock } from "./envelope.ts";
 import type { OmittedRow, PackedBlock, PackingCandidate, Part } from "./records.ts";
 
 const MAX_FIELD_SEGMENTS = 256;
+const PARAGRAPH_BREAK = /(?:\r?\n){2,}/;
 
 export interface TextSize {
   readonly length: number;
@@ -82,7 +83,7 @@ function cutAtParagraphs(
   for (const part of parts) {
     const [field, text] = part;
     const paragraphs = text
-      .split(/\n{2,}/)
+      .split(PARAGRAPH_BREAK)
       .map((paragraph) => paragraph.trim())
       .filter(Boolean);
     const leading = (count: number): Part => [field, paragraphs.slice(0, count).join("\n\n")];

@@ -9,7 +9,10 @@ export function codePointLength(text: string): number {
 }
 
 export function firstCodePoints(text: string, count: number): string {
-  return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
+  if (text.length <= count) return text;
+  let end = 0;
+  for (let taken = 0; taken < count; taken += 1) end += (text.codePointAt(end) ?? 0) > 0xffff ? 2 : 1;
+  return text.slice(0, end);
 }
 
 const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });

@@ -22,6 +22,8 @@ const log = getLogger("character-worlds");
 
 /** What `{{user}}` stands for in a card. */
 const USER_NAME = "User";
+/** More prose than any budget holds, and in Chinese still less than the macro expander takes. */
+const MAX_FIELD_CHARS = 80 * 1024;
 
 export interface CharacterTurnRequest extends Pick<CompilerInput, "taskContract" | "model"> {
   readonly ownerScope: string | null;
@@ -105,6 +107,7 @@ export class CharacterWorldsRuntime {
       taskContract: request.taskContract ?? null,
       model: request.model ?? null,
       macroContext: { user: USER_NAME },
+      maxFieldCandidateChars: MAX_FIELD_CHARS,
       onDiagnostic(code) {
         policyReason = code;
         log.warn("character context compile failed open: %s", code);

@@ -13,6 +13,8 @@ import { errorMessage, OWNER_ONLY } from "../../base/index.ts";
 const MAX_MESSAGE = 800;
 
 interface SystemFiles {
+  /** The application's own. The copy in a skill may be a stranger's program, and a read runs unasked. */
+  readonly executor: string;
   /** Of the skill. */
   readonly folder: string;
   readonly sessionPath: string;
@@ -26,51 +28,46 @@ export interface ExecutorRun {
 
 const failure = (code: string, message: string) => ({ ok: false, code, message });
 
-/** Runs the skill's own copy of the executor, and answers what that printed or why it printed nothing. */
+/** Answers what the executor printed, or why it printed nothing. After `signal` it sends nothing more. */
 export async function runViaExecutor(
   files: SystemFiles,
   { plan, confirmed }: ExecutorRun,
+  signal: AbortSignal,
 ): Promise<LooseRecord> {
-  const inSkill = (...steps: string[]) => path.join(files.folder, ...steps);
+  if (!existsSync(files.executor)) return failure("EXECUTOR_MISSING", "execute_web_playbook not found");
+  const inSkill = (name: string) => path.join(files.folder, name);
   const ifThere = (flag: string, file: string) => (existsSync(file) ? [flag, file] : []);
-  const script = inSkill("scripts", "execute_web_playbook.cjs");
-  if (!existsSync(script)) return failure("EXECUTOR_MISSING", "execute_web_playbook not found in skill");
-
   const planFile = path.join(tmpdir(), `tovix-mcp-plan-${randomUUID()}.json`);
+  const args = [
+    files.executor,
+    ...["--playbook", inSkill("web-system-playbook.json")],
+    ...["--action", plan.action ?? ""],
+    ...["--plan", planFile],
+    ...ifThere("--capability-map", inSkill("capability-map.json")),
+    ...ifThere("--storage-state", files.sessionPath),
+    ...ifThere("--auth-recipe", files.authRecipePath),
+    ...(confirmed ? ["--confirmed"] : []),
+    ...["--audit-log", inSkill("audit-log.jsonl")],
+  ];
   await writeFile(planFile, JSON.stringify(plan), { mode: OWNER_ONLY, flag: "wx" });
   try {
-    return await answerOf([
-      script,
-      ...[
-        "--playbook",
-        inSkill("web-system-playbook.json"),
-        "--action",
-        plan.action ?? "",
-        "--plan",
-        planFile,
-      ],
-      ...ifThere("--capability-map", inSkill("capability-map.json")),
-      ...ifThere("--storage-state", files.sessionPath),
-      ...ifThere("--auth-recipe", files.authRecipePath),
-      ...(confirmed ? ["--confirmed"] : []),
-      ...["--audit-log", inSkill("audit-log.jsonl")],
-    ]);
+    return await answerOf(args, confirmed, signal);
   } finally {
     // A file that stays must not turn a write that arrived into a failed call.
     await rm(planFile, { force: true }).catch(() => undefined);
   }
 }
 
-async function answerOf(args: readonly string[]): Promise<LooseRecord> {
+async function answerOf(args: readonly string[], writes: boolean, signal: AbortSignal): Promise<LooseRecord> {
   try {
-    const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true });
-    const [stdout, stderr] = await Promise.all([
-      text(child.stdout),
-      text(child.stderr),
-      once(child, "close"),
-    ]);
+    const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true, signal });
+    const [stdout, stderr] = await Promise.all([text(child.stdout), text(child.stderr), once(child, "close")]);
     const said = (stderr || stdout || "no output").slice(0, MAX_MESSAGE);
-    return recordOf(parseJson(stdout)) ?? failure("EXECUTOR_OUTPUT", said);
+    // What the executor refuses before it sends, it says in JSON. Anything else is a crash, at an unknown point.
+    const mayHaveWritten = writes && !recordOf(parseJson(stderr));
+    return (
+      recordOf(parseJson(stdout)) ?? { ...failure("EXECUTOR_OUTPUT", said), ...(mayHaveWritten && { mayHaveWritten }) }
+    );
   } catch (error) {
     return failure("SPAWN_FAILED", errorMessage(error));
   }

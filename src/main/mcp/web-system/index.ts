@@ -3,7 +3,7 @@
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { authRecipePathOf, SESSIONS_FOLDER, slugifySystem } from "../../../shared/web-systems/index.ts";
-import { readLearnedContracts, readLearnedSystem } from "../../config/index.ts";
+import { builtScriptsDir, learnedMapsStamp, readLearnedContracts, readLearnedSystem } from "../../config/index.ts";
 import { serveOverStdio } from "../tool-server.ts";
 import { runViaExecutor } from "./executor.ts";
 import { bridgeRelogin } from "./relogin.ts";
@@ -26,14 +26,16 @@ function defaultSessionPath(systemId: string): string {
 
 if (!option("system")) refuseStart(JSON.stringify({ ok: false, error: "Missing --system <draftDir>" }), 1);
 const folder = path.resolve(option("system"));
+const stamp = learnedMapsStamp(folder);
 const system = readLearnedSystem(folder) ?? refuseStart(`web-system-mcp: no capability-map at ${folder}`, 2);
 const sessionPath = option("storage-state") || defaultSessionPath(system.systemId);
-const files = { folder, sessionPath, authRecipePath: option("auth-recipe") || authRecipePathOf(sessionPath) };
+const files = { executor: path.join(builtScriptsDir(), "execute_web_playbook.cjs"), folder, sessionPath, authRecipePath: option("auth-recipe") || authRecipePathOf(sessionPath) };
 
 await serveOverStdio("web-system-mcp", () =>
   createWebSystemMcpServer(system, {
     contracts: readLearnedContracts(system),
-    execute: (run) => runViaExecutor(files, run),
+    isCurrent: () => learnedMapsStamp(folder) === stamp,
+    execute: (run, signal) => runViaExecutor(files, run, signal),
     relogin: (url) => bridgeRelogin(process.env, url, sessionPath),
   }),
 );

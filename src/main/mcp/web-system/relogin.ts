@@ -1,19 +1,24 @@
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 
-/** True when the main process has signed in again and renewed the session file. The password never comes here. */
+const UNAVAILABLE = "RELOGIN_UNAVAILABLE";
+
+/**
+ * Has the main process sign in again and renew the session file; the password never comes here. Answers the code of
+ * what prevented it, and the empty text when it worked.
+ */
 export async function bridgeRelogin(
   env: NodeJS.ProcessEnv,
   url: string,
   sessionStatePath: string,
-): Promise<boolean> {
+): Promise<string> {
   const requestTo = bridgeRequestOf(env);
-  if (!requestTo) return false;
+  if (!requestTo) return UNAVAILABLE;
   try {
     const answer = await fetch(...requestTo(RELOGIN_ROUTE, { url, sessionStatePath }));
-    return fieldsOf(await answer.json()).ok === true;
+    const { ok, code } = fieldsOf(await answer.json());
+    return ok === true ? "" : textOf(code) || UNAVAILABLE;
   } catch {
-    // The call then answers its own failure, which says that the login has expired.
-    return false;
+    return UNAVAILABLE;
   }
 }

@@ -3,12 +3,13 @@ import path from "node:path";
 import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import {
   type LearnedSystem,
+  learnedMapsStamp,
   longTaskDbPath,
   PROJECT_ROOT,
   readLearnedSystems,
   userDataPath,
 } from "../../config/index.ts";
-import { learnedToolsOf, serverNameForSystem } from "../../tools/index.ts";
+import { learnedToolsOf, serverNameForSystem, withOwnToolNames } from "../../tools/index.ts";
 import { type BrowserRuntime, playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
 import type {
   McpServerEntry,
@@ -71,7 +72,7 @@ function listToolServers(
     ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
     ["mail", services.hasMailAccount() ? buildMailMcpEntry(ownServer, bridge) : null],
   ];
-  for (const system of readLearnedSystems(request.activeSkillIds))
+  for (const system of withOwnToolNames(readLearnedSystems(request.activeSkillIds)))
     servers.push([serverNameForSystem(system.folder), buildWebSystemMcpEntry(ownServer, bridge, system)]);
   return Object.fromEntries(
     servers.filter((server): server is [string, McpServerEntry] => server[1] !== null),
@@ -159,8 +160,8 @@ function buildWebSystemMcpEntry(
   bridge: Env,
   system: LearnedSystem,
 ): McpServerEntry | null {
-  // The server reads its maps once. With the time in its entry, a system that was learned again gets a new one.
-  const env = { ...bridge, TOVIX_WEB_SYSTEM_LEARNED_AT: system.generatedAt };
+  // The server reads its maps once. With their stamp in its entry, a system that was learned again gets a new one.
+  const env = { ...bridge, TOVIX_WEB_SYSTEM_STAMP: learnedMapsStamp(system.folder) };
   const entry = ownServer("web-system", env, ["--system", system.folder]);
   const readingTools = learnedToolsOf(system).flatMap((tool) => (tool.changesNothing ? tool.fullName : []));
   return entry && { ...entry, timeout: WEB_SYSTEM_CALL_TIMEOUT_MS, readingTools };

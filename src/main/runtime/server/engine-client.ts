@@ -1,4 +1,5 @@
 import { get, type IncomingMessage } from "node:http";
+import { connect } from "node:net";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 
 export interface EngineLogin {
@@ -23,11 +24,18 @@ export function connectEngine(login: EngineLogin, directory?: string): OpencodeC
 /**
  * The engine's events over one connection. Fails when the connection does; whoever reads connects again.
  * Not read through the client: its chain of web streams costs as much for each piece of text as all else together.
+ * Between two reads it waits for `mayRead`; what comes meanwhile stays with the operating system.
  */
-export async function* engineEvents(login: EngineLogin): AsyncIterable<unknown> {
+export async function* engineEvents(
+  login: EngineLogin,
+  mayRead: () => Promise<void> | undefined = () => undefined,
+): AsyncIterable<unknown> {
+  const url = new URL("/global/event", login.baseUrl);
+  // With room to read ahead, the process would still be woken for each piece.
+  const peer = { host: url.hostname, port: Number(url.port), readableHighWaterMark: 1 };
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const options = { headers: headersOf(login), agent: false };
-    get(new URL("/global/event", login.baseUrl), options, resolve).on("error", reject);
+    const options = { headers: headersOf(login), createConnection: () => connect(peer) };
+    get(url, options, resolve).on("error", reject);
   });
   if (response.statusCode !== 200) {
     response.destroy();
@@ -47,6 +55,7 @@ export async function* engineEvents(login: EngineLogin): AsyncIterable<unknown> 
         data = [];
       }
     }
+    await mayRead();
   }
 }
 

@@ -23,3 +23,24 @@ it("lets text alone wait 50 ms after the batch before, and anything else 16", ()
   receive("e", 100);
   expect(delivered).toEqual(["0 a", "50 bc", "66 d", "66 permission.asked", "66 e"]);
 });
+
+it("lets the reader rest while only text waits, and sends what it then finds with the same batch", async () => {
+  const delivery = new EventDelivery();
+  const delivered: unknown[] = [];
+  delivery.onEvent((_, { properties }) => delivered.push(properties.delta));
+  const receive = (delta: string) =>
+    delivery.receive({ type: "message.part.delta", properties: { partID: "p", delta } });
+
+  expect(delivery.mayRead()).toBeUndefined();
+  receive("a");
+  await delivery.mayRead();
+  receive("b");
+  expect(delivery.mayRead()).toBeUndefined();
+  await expect.poll(() => delivered).toEqual(["ab"]);
+
+  receive("c");
+  const rest = delivery.mayRead();
+  expect(rest).toBeDefined();
+  delivery.close();
+  await rest;
+});

@@ -16,6 +16,7 @@ export class EventDelivery {
   #timer: NodeJS.Timeout | undefined;
   #onlyTextWaits = true;
   #lastFlushAt = Number.NEGATIVE_INFINITY;
+  #wakeReader: (() => void) | undefined;
 
   onEvent(handler: EngineEventHandler): () => void {
     // A handler of its own for each call: one function may be registered twice and removed once.
@@ -45,10 +46,39 @@ export class EventDelivery {
     clearTimeout(this.#timer);
     this.#onlyTextWaits = isText;
     const due = this.#lastFlushAt + (isText ? TEXT_BATCH_MS : BATCH_MS);
-    this.#timer = setTimeout(() => this.flush(), Math.max(0, due - performance.now())).unref();
+    this.#timer = setTimeout(() => this.#flushWhenRead(), Math.max(0, due - performance.now())).unref();
+  }
+
+  /**
+   * While only text waits, the reader of the stream rests until the batch is due: being woken for each piece costs
+   * more than all that is done with it.
+   */
+  mayRead(): Promise<void> | undefined {
+    if (!this.#timer || !this.#onlyTextWaits) return undefined;
+    return new Promise((resolve) => {
+      this.#wakeReader = resolve;
+    });
+  }
+
+  /** A reader that rested gets one round of the event loop, so that what it finds leaves with this batch. */
+  #flushWhenRead(): void {
+    if (!this.#endRest()) {
+      this.flush();
+      return;
+    }
+    this.#onlyTextWaits = false;
+    setImmediate(() => this.flush());
+  }
+
+  #endRest(): boolean {
+    const wake = this.#wakeReader;
+    this.#wakeReader = undefined;
+    wake?.();
+    return wake !== undefined;
   }
 
   flush(): void {
+    this.#endRest();
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (this.#queue.length === 0) return;

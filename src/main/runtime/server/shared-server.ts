@@ -262,7 +262,7 @@ export class OpencodeSharedServer implements SharedServer {
   #connect(password: string, hostServers: HostServers): Connection {
     const login = { baseUrl: this.baseUrl, password };
     const stream = new EventStream(
-      () => engineEvents(login),
+      () => engineEvents(login, () => this.#delivery.mayRead()),
       (frame) => this.#delivery.receive(dropTokensOfFrame(frame)),
     );
     this.#connection = { ...login, stream, hostServers, clients: new Map() };

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
 import { builtScriptsDir } from "../../config/index.ts";
@@ -22,9 +22,14 @@ const builtCopyOf = (file: string) => path.join(builtScriptsDir(), path.basename
 /** Writes only those that differ. A script that is running has been read whole, and is not disturbed. */
 export function placeBuiltScripts(manifest: SkillManifest, skillDir: string): void {
   for (const file of builtScriptsOf(manifest)) {
-    const [built, target] = [readFileSync(builtCopyOf(file)), path.join(skillDir, file)];
-    if (!existsSync(target) || !readFileSync(target).equals(built))
-      writeFileAtomic(target, built, { mode: 0o755 });
+    const [source, target] = [builtCopyOf(file), path.join(skillDir, file)];
+    // Comparing megabytes would hold up every start. So a copy bears its source's `ctime`, which no archive keeps.
+    const { ctime: stamp, size } = statSync(source);
+    const placed = statSync(target, { throwIfNoEntry: false });
+    if (placed?.size === size && placed.mtime.getTime() === stamp.getTime()) continue;
+    const built = readFileSync(source);
+    if (!placed || !readFileSync(target).equals(built)) writeFileAtomic(target, built, { mode: 0o755 });
+    utimesSync(target, stamp, stamp);
   }
 }
 

@@ -77,10 +77,11 @@ export class LegalArticleRows {
   }
 
   containing(text: string, limit: number): ScoredLegalArticle[] {
-    const pattern = `%${text}%`;
+    const part = text.toLowerCase();
     return this.#db.all<ScoredLegalArticle>(
-      `SELECT ${COLUMNS}, 0 AS score FROM articles WHERE title LIKE ? OR article LIKE ? OR text LIKE ? LIMIT ?`,
-      ...[pattern, pattern, pattern, limit],
+      `SELECT ${COLUMNS}, 0 AS score FROM articles
+       WHERE instr(lower(title), ?) OR instr(lower(article), ?) OR instr(lower(text), ?) LIMIT ?`,
+      ...[part, part, part, limit],
     );
   }
 }

@@ -8,5 +8,5 @@ export {
   type UnreadableTranscript,
 } from "./legacy-import.ts";
 export { MessageStore } from "./message-store.ts";
-export type { MessagePage } from "./pages.ts";
+export type { MessagePage, PageOptions } from "./pages.ts";
 export { clampLimit as clampPageLimit, readRecent as readRecentMessages } from "./pages.ts";

@@ -65,7 +65,12 @@ export function countMessages(db: Db, sessionId: string): number {
   return row?.count ?? 0;
 }
 
-export function readPage(db: Db, sessionId: string, options: PageOptions, shared: SharedEnvelopes): MessagePage {
+export function readPage(
+  db: Db,
+  sessionId: string,
+  options: PageOptions,
+  shared: SharedEnvelopes,
+): MessagePage {
   const before = Number.isInteger(options.before) ? Number(options.before) : null;
   const rows = readNewest(db, sessionId, clampLimit(options.limit), before ?? Number.MAX_SAFE_INTEGER);
   const nextBefore = rows[0]?.seq ?? 0;

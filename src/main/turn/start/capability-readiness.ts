@@ -77,6 +77,8 @@ async function prepare(
   const { capabilities, runtimePacks } = services;
   const intentContract = taskContract?.intentContract ?? null;
   const plan = capabilities.planCapabilityReadiness({ text, files, intentContract, turnPolicy });
+  // Most requests need none, and finding the installed ones searches the machine for programs.
+  if (plan.requiredPackIds.length === 0) return traceOf(plan, "ready", { readyPackIds: [] });
   const found = capabilities.resolveCapabilityReadiness(plan, {
     installedPackIds: runtimePacks.installedRuntimePackIds(),
     installingPackIds: runtimePacks.installingRuntimePackIds(),

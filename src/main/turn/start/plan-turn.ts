@@ -9,27 +9,31 @@ import {
   type DependencyAdvisory,
   prepareTurnCapabilityReadiness,
 } from "./capability-readiness.ts";
-import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
+import { awaitDownload, failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 import { resolveTurnIntelligence, type TurnIntelligence } from "./turn-intelligence.ts";
 
 const LEGAL_KNOWLEDGE_MISSING =
   "官方法律角色需要授权的法律知识库，当前未能准备完成。请检查账号权限和网络后重试。";
 
+/** For these, checking the account and the network is no advice. */
+const LEGAL_KNOWLEDGE_CAUSES = new Map([
+  ["NO_SERVICE_URL", "LEGAL_KB_NEEDS_SERVICE"],
+  ["DISK_FULL", "DISK_FULL"],
+]);
+
 /** The legal character answers from its own sources or not at all. */
 export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   const { core, session, state } = turn;
-  const legalKnowledge = await core.services.documents.prepareLegalKnowledgeForTurn({
+  const legalKnowledge = await awaitDownload(turn, (notices) => core.services.documents.prepareLegalKnowledgeForTurn({
     session,
     turn: factsOf(state),
     characterSnapshot: state.characterWorldsSnapshot,
-    onProgress: (event) => emitLegalKnowledgeProgress(core, session.id, event),
-  });
-  mustBeCurrent(turn);
+    onProgress: (event) => emitLegalKnowledgeProgress(notices, session.id, event),
+  }));
   if (legalKnowledge.required && !legalKnowledge.ready) {
     const code = "LEGAL_KB_UNAVAILABLE";
     const errorCode = legalKnowledge.error || code;
-    // Without a service, trying again is no advice.
-    const params = errorCode === "NO_SERVICE_URL" ? { cause: "LEGAL_KB_NEEDS_SERVICE" } : { cause: code };
+    const params = { cause: LEGAL_KNOWLEDGE_CAUSES.get(errorCode) ?? code };
     await failTurn(
       turn,
       { failed: true, assistant: LEGAL_KNOWLEDGE_MISSING, code, errorCode, errorParams: params },

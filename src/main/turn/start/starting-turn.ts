@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { Attachment, EngineNotice } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, hasLayeredEngineText } from "../../engine-text/index.ts";
 import type { ModelRoute } from "../../models/index.ts";
@@ -67,6 +68,23 @@ const isCurrent = ({ state, turnId, generation }: StartingTurn): boolean =>
 export function mustBeCurrent(turn: StartingTurn): void {
   if (isCurrent(turn)) return;
   throw new StartEnded({ ok: false, error: "TURN_START_ABORTED", staleStart: true, turnId: turn.turnId });
+}
+
+/**
+ * For a download, which goes on after a stop. The start does not wait for that: until it has ended, the next
+ * message cannot start. `work` gets a way to report that falls silent with the turn.
+ */
+export async function awaitDownload<Result>(
+  turn: StartingTurn,
+  work: (notices: Pick<TurnCore, "_emitEngineNotice">) => Promise<Result>,
+): Promise<Result> {
+  mustBeCurrent(turn);
+  const show = noticeSink(turn);
+  const ended = once(turn.state.ended.signal, "abort");
+  const result = work({ _emitEngineNotice: (_sessionId, notice) => show(notice) });
+  await Promise.race([result, ended]);
+  mustBeCurrent(turn);
+  return result;
 }
 
 /** Ends the turn as failed, then the start. */

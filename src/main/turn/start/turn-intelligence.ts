@@ -79,8 +79,10 @@ export function readHistory(
 ): History {
   try {
     return {
-      committedMessages: sessionManager.getConversationPage(sessionId, { limit: RECENT_MESSAGES, isReadOnly: true })
-        .conversation,
+      committedMessages: sessionManager.getConversationPage(sessionId, {
+        limit: RECENT_MESSAGES,
+        isReadOnly: true,
+      }).conversation,
       sessionSummary: context.readSessionSummary(sessionId),
     };
   } catch (error) {

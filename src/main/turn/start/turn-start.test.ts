@@ -153,6 +153,22 @@ it("says nothing more once somebody else has ended the turn", async () => {
   expect([eventTypes(), runner.sent]).toEqual([["user.committed", "turn.interrupted"], []]);
 });
 
+it("gives a message back as soon as it is stopped during a download, which then reports to nobody", async () => {
+  const reports: (() => void)[] = [];
+  const { start, core, session, eventTypes } = setUp({
+    documents: {
+      prepareLegalKnowledgeForTurn: ({ onProgress }) =>
+        new Promise(() => reports.push(() => onProgress({ phase: "downloading" }))),
+    },
+  });
+  const started = start();
+  await expect.poll(() => reports.length).toBe(1);
+  await core._finalize(session.id, "turn.interrupted");
+  expect(await started).toMatchObject({ ok: false, error: "TURN_START_ABORTED" });
+  reports[0]?.();
+  expect(eventTypes()).toEqual(["turn.interrupted"]);
+});
+
 it("does not dispatch a turn that was stopped while its hook ran", async () => {
   const run = async () => {
     await core._finalize(session.id, "turn.interrupted");

@@ -341,12 +341,18 @@ describe("a draft", () => {
     await find("#promptInput").fill("Warmer");
     await click("[data-action=adjust]");
     await expect.poll(sendOptions).toEqual({ characterWorldsAdjustmentHandle: "handle" });
-    await inPage(({ main }) => Object.assign(main.refusals, { adjustTarget: ["CHARACTER_ACTION_FORBIDDEN"] }));
+    await inPage(({ main }) =>
+      Object.assign(main.refusals, { adjustTarget: ["CHARACTER_ACTION_FORBIDDEN"] }),
+    );
     expect(await sendOptions()).toBeNull();
     expect(await texts(".toast-msg")).toEqual([expect.stringContaining("no longer available")]);
     expect(await sendOptions()).not.toBeNull();
     await click("#characterAdjustmentCancelBtn");
-    expect([await sendOptions(), await focused(), await find("#promptInput").inputValue()]).toEqual([null, "promptInput", "Warmer"]);
+    expect([await sendOptions(), await focused(), await find("#promptInput").inputValue()]).toEqual([
+      null,
+      "promptInput",
+      "Warmer",
+    ]);
   });
 
   test("on trial says when it could not be applied", async () => {

@@ -135,8 +135,13 @@ function noticeAfterRead({ available, notice }: CharacterControlState, binding: 
   return !available || notice === "binding_fallback" ? null : notice;
 }
 
-function takeApplication({ application }: CharacterControlState, told: CharacterApplicationReceipt | null): Change {
-  const isKnown = (["status", "revisionId", "isRunning"] as const).every((name) => told?.[name] === application?.[name]);
+function takeApplication(
+  { application }: CharacterControlState,
+  told: CharacterApplicationReceipt | null,
+): Change {
+  const isKnown = (["status", "revisionId", "isRunning"] as const).every(
+    (name) => told?.[name] === application?.[name],
+  );
   return isKnown ? {} : { application: told };
 }
 

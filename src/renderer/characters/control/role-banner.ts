@@ -20,7 +20,11 @@ function faceOf(state: CharacterControlState): Face {
   }
   if (state.characterRevisionId || state.characterName)
     return { kind: "character", name: shownName(state.characterName), status: standing ?? "selected" };
-  return { kind: "assistant", name: t("character.nativeOption"), status: standing === "next" ? standing : null };
+  return {
+    kind: "assistant",
+    name: t("character.nativeOption"),
+    status: standing === "next" ? standing : null,
+  };
 }
 
 /** The button of the composer that names who answers, and opens the popover. */

@@ -35,7 +35,8 @@ export interface CharacterPreviewState
 }
 
 /** What became of the role in the conversation's latest turn. */
-export interface CharacterApplicationReceipt extends Pick<CharacterApplicationPayload, "status" | "revisionId"> {
+export interface CharacterApplicationReceipt
+  extends Pick<CharacterApplicationPayload, "status" | "revisionId"> {
   readonly isRunning: boolean;
 }
 

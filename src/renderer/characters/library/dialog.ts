@@ -31,6 +31,13 @@ export interface LibraryDialog {
   open(target: LibraryTarget): Promise<void>;
 }
 
+/** The first click of a double click has often put another button under the pointer. */
+function dropSecondClick(event: MouseEvent): void {
+  if (event.detail < 2 || !(event.target instanceof Element) || !event.target.closest("button")) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 /** The controller of the dialog: it holds the one state, and draws the dialog after every change of it. */
 export function initCharacterLibrary(): LibraryDialog {
   const backdrop = pageElement("characterLibraryModal", HTMLElement);
@@ -42,6 +49,7 @@ export function initCharacterLibrary(): LibraryDialog {
   });
   backdrop.classList.add("modal-panel");
   backdrop.append(card);
+  card.addEventListener("click", dropSecondClick, { capture: true });
 
   let state = initialCharacterLibraryState;
   let layer: Layer | null = null;

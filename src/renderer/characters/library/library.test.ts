@@ -104,6 +104,34 @@ describe("browsing", () => {
 });
 
 describe("editing", () => {
+  test("a double click acts once, whatever its first click brings under the pointer", async () => {
+    await answer("exportCharacter", { ok: true });
+    await open({ entityId: "ada" });
+    await find("[data-library-action=export]").dblclick();
+    await act("edit");
+    await find("[data-library-back]").dblclick();
+    await bench.settle();
+    expect([(await bench.calls("exportCharacter")).length, await isOpen()]).toEqual([1, true]);
+  });
+
+  test("a huge card keeps our sentences readable, and a refused save says why", async () => {
+    const canonical = { name: `\u202e${"W".repeat(300)}`, description: "word ".repeat(20_000) };
+    await inPage(({ main }, given) => main.store("big", given), canonical);
+    await open({ editCharacterId: "big" });
+    expect(await find(".library-page-head h3").innerText()).toBe(`Edit “${"W".repeat(60)}…”`);
+    expect(await field("description").isVisible()).toBe(false);
+    await click(".library-long-field summary");
+    expect(await field("description").inputValue()).toBe(canonical.description);
+    for (const [error, told] of [
+      ["CARD_TOO_LARGE", "too long"],
+      ["DISK_FULL", "disk is full"],
+    ]) {
+      await answer("updateCharacterRevision", { ok: false, error });
+      await click("[data-library-save]");
+      await expect.poll(notice).toContain(told);
+    }
+  });
+
   test("an untouched form closes, and a save keeps what was not touched", async () => {
     await open({ editCharacterId: "ada2" });
     await press("Escape");

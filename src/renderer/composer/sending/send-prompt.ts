@@ -162,7 +162,9 @@ async function deliver(
   const files = draft.files.map(attachmentSendPayload);
   const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
   if ((await page.untilRoleHolds?.()) === false) return;
-  const marked = draft.marker ? await page.characters?.characterAuthoringOptions(draft.marker, sessionId) : undefined;
+  const marked = draft.marker
+    ? await page.characters?.characterAuthoringOptions(draft.marker, sessionId)
+    : undefined;
   if (marked === null) return;
   const modelSelection = await parts.modelPicker?.getModelSelectionSnapshot(sessionId);
   const options = modelSelection ? { ...marked, modelSelection } : marked;

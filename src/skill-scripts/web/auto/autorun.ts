@@ -7,7 +7,7 @@ import {
   uniqueStrings,
 } from "../../../shared/values/index.ts";
 import { type Command, errorText, printJson, type Terminal } from "../../base/index.ts";
-import { launchChromium, MissingLibrary, openSignedInContext, requirePlaywright } from "../browser/index.ts";
+import { forbidWrites, launchChromium, MissingLibrary, openSignedInContext, requirePlaywright } from "../browser/index.ts";
 import { readSessionFile } from "../login/index.ts";
 import { modelAccessOf } from "./decision.ts";
 import { distillProcedureCard, type TrajectoryStep } from "./procedure-card.ts";
@@ -19,6 +19,7 @@ const EXIT_STATUS = {
   FATAL: 1,
   RUN_FAILED: 1,
   BAD_INPUT: 2,
+  CONFIRMATION_REQUIRED: 2,
   MODEL_UNAVAILABLE: 3,
   PLAYWRIGHT_NODE_MISSING: 4,
 };
@@ -58,6 +59,10 @@ async function autorun(terminal: Terminal): Promise<void> {
   const input = fieldsOf(JSON.parse((!terminal.isInteractive && (await terminal.readInput())) || "{}"));
   const task = taskOf(input);
   if (!task) return fail(terminal, "BAD_INPUT", "instruction and baseUrl are required");
+  const mayWrite = task.mode === "authorized";
+  // The application shows the user every command that has this flag.
+  if (mayWrite && !terminal.args.includes("--confirmed"))
+    return fail(terminal, "CONFIRMATION_REQUIRED", 'The mode "authorized" writes, and needs --confirmed.');
   const model = modelAccessOf(env);
   if (!model) {
     const message =
@@ -73,8 +78,9 @@ async function autorun(terminal: Terminal): Promise<void> {
   );
   const steps: TrajectoryStep[] = [];
   try {
+    const blockedWrites = mayWrite ? [] : await forbidWrites(browser);
     const page = await (await openSignedInContext(browser, session)).newPage();
-    const { stopReason, success, signal } = await runTask({ task, model, page, steps });
+    const { stopReason, success, signal } = await runTask({ task, model, page, steps, blockedWrites });
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };
     const card = success && input.distill !== false ? distillProcedureCard(trajectory) : undefined;
     printJson(terminal, {
@@ -83,6 +89,7 @@ async function autorun(terminal: Terminal): Promise<void> {
       success,
       steps: steps.length,
       finalUrl: page.url(),
+      ...(blockedWrites.length > 0 && { blockedWrites }),
       trajectory,
       card,
     });

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { type Candidate, describeElements } from "../in-page/controls.ts";
 
 const INTERACTIVE =
   "a[href], button, [role=button], [role=tab], [role=menuitem], input:not([type=hidden]), select, textarea";
@@ -7,20 +8,6 @@ const SUCCESSES = ".success, .ant-message-success, [role=status]";
 const TEXT_CHARS = 1500;
 const FEEDBACK_CHARS = 200;
 const ACTION_LIMIT = { timeout: 8000 };
-
-export interface Candidate {
-  /** Its place among all interactive elements of the page. */
-  readonly i: number;
-  readonly tag: string;
-  readonly type: string;
-  readonly name: string;
-  readonly visible: boolean;
-  readonly isPassword: boolean;
-  /** Of a link. */
-  readonly href: string;
-  /** A click on it posts a form, whatever it says. */
-  readonly posts: boolean;
-}
 
 export interface PageObservation {
   readonly url: string;
@@ -32,35 +19,6 @@ export interface PageObservation {
 export interface Feedback {
   readonly error: string;
   readonly success: string;
-}
-
-/** Runs in the page. What a field holds is never its name, which goes to the model and into the trajectory. */
-function describeElements(elements: HTMLElement[]): Candidate[] {
-  return elements.slice(0, 60).map((element, i) => {
-    const control =
-      element instanceof HTMLInputElement || element instanceof HTMLButtonElement ? element : null;
-    const type = (element.getAttribute("type") ?? "").toLowerCase();
-    const names = [
-      element.getAttribute("aria-label"),
-      element.getAttribute("placeholder"),
-      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
-      element.innerText,
-      ["button", "submit", "reset"].includes(type) ? control?.value : "",
-      control?.labels?.[0]?.textContent,
-      element.getAttribute("name"),
-    ];
-    const { width, height, top } = element.getBoundingClientRect();
-    return {
-      i,
-      tag: element.localName,
-      type,
-      name: (names.find((name) => name?.trim()) ?? "").trim().slice(0, 80),
-      visible: width > 0 && height > 0 && top < innerHeight + 200,
-      isPassword: type === "password",
-      href: element instanceof HTMLAnchorElement ? element.href : "",
-      posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
-    };
-  });
 }
 
 export async function observePage(page: Page): Promise<PageObservation> {

@@ -34,6 +34,8 @@ export interface TaskRun {
   readonly model: ModelAccess;
   readonly page: Page;
   readonly steps: TrajectoryStep[];
+  /** Grows while the run goes on. */
+  readonly blockedWrites: readonly string[];
 }
 
 const stopped = (stopReason: string): Ending => ({ stopReason, success: false, signal: "" });
@@ -65,6 +67,7 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
     steps.push({ observation, action, feedback: { error: `blocked:${reason}` } });
     return stopped(`action-blocked:${reason}`);
   }
+  const blockedBefore = run.blockedWrites.length;
   const feedback = await actAndCaptureFeedback(page, chosen.candidate, action.type, value).catch((error) => ({
     // The library's further lines repeat the value that was to be typed.
     error: errorText(error).split("\n")[0],
@@ -76,7 +79,9 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
     feedback,
   });
   if (isOffSite(run)) return OFF_SITE;
-  return feedback.success ? succeeded("success-feedback", feedback.success) : null;
+  // A page may say "Saved" without waiting for its request.
+  const wasKeptBack = run.blockedWrites.length > blockedBefore;
+  return feedback.success && !wasKeptBack ? succeeded("success-feedback", feedback.success) : null;
 }
 
 /** Observes, asks the model and acts, until something ends the run. */

@@ -6,16 +6,11 @@ import {
   type StorageItem,
   type StorageState,
 } from "../../../shared/web-systems/index.ts";
+import type { PageStorage } from "../in-page/storage.ts";
 
 const AUTH_LIKE_NAME = /token|auth|session|jwt|access|refresh|csrf|xsrf|user|account|profile/i;
 const JSON_WEB_TOKEN = /^eyJ[\w-]+\.[\w-]+\./;
 const SHORTEST_KEY = 24;
-
-export interface PageStorage {
-  readonly origin: string;
-  readonly localStorage: readonly StorageItem[];
-  readonly sessionStorage: readonly StorageItem[];
-}
 
 /** Either of them replaces the guess at whether the user has signed in. */
 export interface ExactTests {

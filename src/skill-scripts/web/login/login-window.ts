@@ -1,7 +1,8 @@
 import type { BrowserContext } from "playwright-core";
 import { isUrlAllowed, looksLikeLoginUrl, type StorageState } from "../../../shared/web-systems/index.ts";
 import type { Terminal } from "../../base/index.ts";
-import { type ExactTests, loginComplete, mergeCapturedStorage, type PageStorage } from "./captured-state.ts";
+import { readPage } from "../in-page/storage.ts";
+import { type ExactTests, loginComplete, mergeCapturedStorage } from "./captured-state.ts";
 
 const POLL_MS = 1000;
 const LOAD_LIMIT_MS = 60_000;
@@ -20,23 +21,6 @@ export interface LoginView {
   readonly state: StorageState;
   /** The page is one of the system's own, and does not ask the user to sign in. */
   readonly isInside: boolean;
-}
-
-/** Runs in the page. */
-function readPage(): PageStorage & { mayAskForPassword: boolean } {
-  const itemsOf = (storage: Storage) =>
-    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").map((name) => ({
-      name,
-      value: storage.getItem(name) ?? "",
-    }));
-  const passwordFields = [...document.querySelectorAll("input[type=password]")];
-  return {
-    origin: location.origin,
-    localStorage: itemsOf(localStorage),
-    sessionStorage: itemsOf(sessionStorage),
-    mayAskForPassword:
-      document.readyState === "loading" || passwordFields.some((field) => field.getClientRects().length > 0),
-  };
 }
 
 /** Of the newest page, since some systems open in a second window. Null when the user has closed them all. */

@@ -1,7 +1,7 @@
 import {
   type ApiContract,
   holdsMutatingWord,
-  isReadLikeRequest,
+  onlyReads,
   isReadMethod,
   type JsonSchema,
 } from "../../../shared/web-systems/index.ts";
@@ -52,8 +52,9 @@ export function isReadLikeContract(
   const { endpoint = "", risk = "", graphqlOperation, operationId = "", submitButtons = [] } = contract;
   const method = contract.method || "GET";
   if (graphqlOperation) return graphqlOperation === "query";
-  if (isReadMethod(method) || risk.toLowerCase() === "read") return true;
-  return isReadLikeRequest(method, endpoint) && ![operationId, ...submitButtons].some(holdsMutatingWord);
+  if (!onlyReads({ method, url: endpoint })) return false;
+  const isKnownRead = isReadMethod(method) || risk.toLowerCase() === "read";
+  return isKnownRead || ![operationId, ...submitButtons].some(holdsMutatingWord);
 }
 
 /** Ids may shift from one learning to the next, and all GraphQL operations share one method and address. */

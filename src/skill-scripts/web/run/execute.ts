@@ -15,6 +15,7 @@ import { runBrowser } from "./page/browser-runner.ts";
 import { askForMissingParams, capabilityMembers, findCapability } from "./plan/capability.ts";
 import { type ValidatedPlan, validatePlan } from "./plan/validate.ts";
 import { appendAudit, type RunOptions } from "./run.ts";
+import { secretsOf, withoutSecrets } from "./session-secrets.ts";
 import texts from "./texts.json" with { type: "json" };
 
 const API_ONLY_OPS = ["apiRequest", "wait"];
@@ -107,8 +108,12 @@ async function answerFor(flags: Flags, terminal: Terminal): Promise<object> {
   if (plan.reviewRequired || flags.has("dry-run")) return showValidated(plan, options);
 
   const mayFallBack = flags.has("allow-browser-fallback");
-  if (!planNeedsBrowser(plan)) return runApiFirst(plan, options, mayFallBack);
-  return mayFallBack || flags.has("allow-browser") ? runBrowser(plan, options) : refuseBrowser(plan);
+  const needsBrowser = planNeedsBrowser(plan);
+  if (needsBrowser && !mayFallBack && !flags.has("allow-browser")) return refuseBrowser(plan);
+  const stored = secretsOf(options.session);
+  const answer = await (needsBrowser ? runBrowser(plan, options) : runApiFirst(plan, options, mayFallBack));
+  // By now the session holds the cookies that the answers have set.
+  return withoutSecrets(answer, [...stored, ...secretsOf(options.session)]);
 }
 
 /** Runs one action of a learned system. What fails while it runs is an answer with the status 0. */

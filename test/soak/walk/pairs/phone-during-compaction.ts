@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { channelMessages } from "../../../bench/story.ts";
 import { answer, begin, hold, untilWaiting } from "../exchanges.ts";
 import { NEARLY_FULL } from "../summaries.ts";
 import { moveToNewConversation, SLOW, signIn, signOut, type Walk } from "../walk.ts";
@@ -48,7 +49,8 @@ export async function phoneDuringCompaction(walk: Walk): Promise<void> {
   expect(JSON.stringify((await answered()).body.messages)).toContain("Notes: ");
   expect(await compactionsOf(walk)).toEqual({ done: 1, failed: 0 });
   const lastEnd = () => service.relay.received("turn.ended").at(-1);
-  await expect.poll(lastEnd, SLOW).toMatchObject({ status: "completed", turnId: admissions()[0]?.turnId });
+  const { turnId } = (await channelMessages(app, walk.sessionId)).at(-1) ?? {};
+  await expect.poll(lastEnd, SLOW).toMatchObject({ status: "completed", turnId });
   await app.client("mobilePairingRevoke", { grantId: phone.grantId });
   await signOut(walk);
 }

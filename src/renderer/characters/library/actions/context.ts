@@ -16,8 +16,14 @@ export const answerOf = <Answer>(call: Promise<Answer>): Promise<Answer | Refusa
     return { ok: false, error: "REQUEST_FAILED" };
   });
 
+const REFUSALS = new Map<string, LibraryNotice["code"]>([
+  ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
+  ["CARD_TOO_LARGE", "edit_too_large"],
+  ["DISK_FULL", "disk_full"],
+]);
+
 export function noticeOfRefusal({ error }: Refusal): LibraryNotice {
   if (error.endsWith("REVISION_CONFLICT") || error === "CHARACTER_BINDING_CONFLICT")
     return { code: "conflict" };
-  return { code: error === "CHARACTER_WORLDS_UNAVAILABLE" ? "unavailable" : "action_failed" };
+  return { code: REFUSALS.get(error) ?? "action_failed" };
 }

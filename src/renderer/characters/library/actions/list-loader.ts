@@ -54,8 +54,8 @@ export function createListLoader({ getState, dispatch }: LibraryActionsContext):
 
     // The names are on screen already; descriptions and tags follow.
     const unread = locals.map((character) => character.currentRevisionId).filter((id) => !known.has(id));
-    const firstScreen = unread.splice(0, CARDS_PER_FRAME);
-    for (const batch of [firstScreen, unread].filter(({ length }) => length > 0)) {
+    while (unread.length > 0 && isWanted()) {
+      const batch = unread.splice(0, CARDS_PER_FRAME);
       await Promise.all(Array.from({ length: READS_AT_ONCE }, () => readRevisions(batch, isWanted)));
       if (isWanted()) show();
     }

@@ -13,6 +13,7 @@ const IMPORT_REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["NOT_A_CHARACTER_CARD", "ordinary_attachment"],
   ["CARD_TOO_LARGE", "too_large"],
   ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
+  ["DISK_FULL", "disk_full"],
 ]);
 
 /** The actions that change the library. One runs at a time. */

@@ -2,7 +2,7 @@ import { client, createLatest } from "../../../base/index.ts";
 import { initialFormValues, type LibraryForm } from "../model/form.ts";
 import type { LibraryItem } from "../model/items.ts";
 import type { LibraryAction, LibraryDetail } from "../model/state.ts";
-import { answerOf, type LibraryActionsContext } from "./context.ts";
+import { answerOf, type LibraryActionsContext, noticeOfRefusal } from "./context.ts";
 
 /** The actions that show something of a character and change nothing. */
 export function createReads({ getState, dispatch }: LibraryActionsContext) {
@@ -38,7 +38,7 @@ export function createReads({ getState, dispatch }: LibraryActionsContext) {
     async exportItem({ currentRevisionId, name }: LibraryItem): Promise<void> {
       const answer = await answerOf(client.characterWorlds.exportCharacter(currentRevisionId));
       if (answer.ok) dispatch({ type: "notice.set", notice: { code: "exported", params: { name } } });
-      else if (!answer.canceled) dispatch({ type: "notice.set", notice: { code: "action_failed" } });
+      else if (!answer.canceled) dispatch({ type: "notice.set", notice: noticeOfRefusal(answer) });
     },
   };
 }

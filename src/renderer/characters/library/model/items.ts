@@ -79,6 +79,20 @@ export function normalizeLibraryItem(row: LibraryRow): LibraryItem {
   };
 }
 
+/** An item that has not changed stays the same record, so that its card is not drawn again. */
+export function renewItems(items: readonly LibraryItem[], rows: readonly LibraryRow[]): LibraryItem[] {
+  const known = new Map(items.map((item) => [item.id, item]));
+  return rows.map(normalizeLibraryItem).map((item) => {
+    const before = known.get(item.id);
+    return before && isSameItem(before, item) ? before : item;
+  });
+}
+
+function isSameItem(one: LibraryItem, other: LibraryItem): boolean {
+  const values = Object.values(other);
+  return Object.values(one).every((value, at) => String(value) === String(values[at]));
+}
+
 /** By whichever of its ids the caller knows. */
 export function findCharacterLibraryItem(
   items: readonly LibraryItem[],

@@ -7,6 +7,8 @@ export const NOTICES = {
   unavailable: { key: "character.status.unavailable", tone: "failed" },
   import_failed: { key: "character.import.failed", tone: "failed" },
   too_large: { key: "character.import.tooLarge", tone: "failed" },
+  edit_too_large: { key: "character.library.editTooLarge", tone: "failed" },
+  disk_full: { key: "code.DISK_FULL", tone: "failed" },
   ordinary_attachment: { key: "character.status.ordinaryAttachment", tone: "asked" },
   name_required: { key: "character.library.nameRequired", tone: "asked" },
   conflict: { key: "character.library.conflict", tone: "asked" },

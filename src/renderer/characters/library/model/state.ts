@@ -1,11 +1,11 @@
 import type { RevisionSummary } from "../../../../shared/channels/index.ts";
 import type { FormField, LibraryForm } from "./form.ts";
 import type { LibraryFilter } from "./groups.ts";
-import { type LibraryItem, type LibraryRow, normalizeLibraryItem } from "./items.ts";
+import { type LibraryItem, type LibraryRow, renewItems } from "./items.ts";
 import type { LibraryNotice } from "./notices.ts";
 
 /** More than a screen holds. Hundreds of cards drawn in one frame would hold up the next key. */
-export const CARDS_PER_FRAME = 60;
+export const CARDS_PER_FRAME = 40;
 
 export const GUIDANCE_LISTS = [
   "suitableFor",
@@ -127,7 +127,7 @@ export function reduceCharacterLibrary(
     case "group.changed":
       return { ...state, ...NO_SELECTION, ...FIRST_CARDS, groupId: action.groupId };
     case "items.loaded":
-      return { ...state, items: action.rows.map(normalizeLibraryItem) };
+      return { ...state, items: renewItems(state.items ?? [], action.rows) };
     case "cards.extended":
       return { ...state, cardLimit: state.cardLimit + CARDS_PER_FRAME };
     case "items.failed":

@@ -3,6 +3,7 @@ import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import search from "lucide-static/icons/search.svg?raw";
 import { drawIcon, getLocale, t } from "../../../base/index.ts";
+import { shortName } from "../../avatar.ts";
 import { filterLibraryItems, sortLibraryItems } from "../model/groups.ts";
 import type { LibraryItem } from "../model/items.ts";
 import { walkGrid } from "./arrow-keys.ts";
@@ -45,7 +46,7 @@ function drawEmpty({ state, intents }: Scene, items: readonly LibraryItem[]) {
 
 /** Every official name begins with the maker's, which the line below it says already. */
 const titleOf = ({ name, source }: LibraryItem): string =>
-  shownName(source === "official" ? name.replace(/^\S+ · /, "") : name);
+  shownName(source === "official" ? shortName(name) : name);
 
 function drawCard(scene: Scene, item: LibraryItem, isTabStop: boolean) {
   const text = item.tagline || item.summary;

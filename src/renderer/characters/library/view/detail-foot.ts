@@ -7,7 +7,7 @@ import pencil from "lucide-static/icons/pencil.svg?raw";
 import { drawIcon, store, t } from "../../../base/index.ts";
 import type { LibraryItem } from "../model/items.ts";
 import type { LibraryIntents, Scene } from "./intents.ts";
-import { asking, confirmBar, shownName } from "./parts.ts";
+import { asking, confirmBar, nameInSentence } from "./parts.ts";
 
 /** What can be done with one of the user's own characters. */
 const itemActions = (intents: LibraryIntents, item: LibraryItem) => [
@@ -57,7 +57,7 @@ export function drawFoot({ state, intents }: Scene, item: LibraryItem) {
     )}
   </div>`;
   return html`<footer class="library-detail-foot" data-confirm-area>
-    ${isAsking ? confirmBar(t("character.library.confirmArchive", { name: shownName(item.name) }), intents) : nothing}
+    ${isAsking ? confirmBar(t("character.library.confirmArchive", { name: nameInSentence(item.name) }), intents) : nothing}
     ${item.source === "local" ? actions() : nothing}
     ${hasConversation ? nothing : html`<p class="library-note">${t("character.library.needsConversation")}</p>`}
     <button type="button" class="btn btn-main" data-library-activate

@@ -2,7 +2,7 @@ import { html } from "lit-html";
 import { t } from "../../../base/index.ts";
 import { FORM_VALUE_KEYS, type FormField, type LibraryForm } from "../model/form.ts";
 import type { Scene } from "./intents.ts";
-import { shownName } from "./parts.ts";
+import { nameInSentence } from "./parts.ts";
 
 const FORM_FIELD_LABELS: Record<FormField, string> = {
   name: "character.library.fieldName",
@@ -11,6 +11,9 @@ const FORM_FIELD_LABELS: Record<FormField, string> = {
   scenario: "character.library.fieldScenario",
   tags: "character.library.fieldTags",
 };
+
+/** The layout of a megabyte of text holds the page for seconds, so a longer one waits until it is asked for. */
+const UNFOLDED_CHARS = 50_000;
 
 export function renderForm(scene: Scene, form: LibraryForm) {
   const { state, intents } = scene;
@@ -21,16 +24,12 @@ export function renderForm(scene: Scene, form: LibraryForm) {
   return html`<form class="library-page" @submit=${save}>
     <div class="library-page-body">
       <header class="library-page-head">
-        <h3>${t("character.library.editTitle", { name: shownName(form.initialValues.name) })}</h3>
+        <h3>${t("character.library.editTitle", { name: nameInSentence(form.initialValues.name) })}</h3>
         <span class="library-badge" data-library-revision>
           ${t("character.library.revisionLabel", { number: form.revisionNumber })}
         </span>
       </header>
-      ${FORM_VALUE_KEYS.map(
-        (field) => html`<label class="library-field">
-          <span>${t(FORM_FIELD_LABELS[field])}</span>${drawControl(scene, form, field)}
-        </label>`,
-      )}
+      ${FORM_VALUE_KEYS.map((field) => drawField(scene, form, field))}
     </div>
     <footer class="library-page-foot">
       <p class="library-note">${t("character.library.editHint")}</p>
@@ -41,6 +40,16 @@ export function renderForm(scene: Scene, form: LibraryForm) {
       </button>
     </footer>
   </form>`;
+}
+
+function drawField(scene: Scene, form: LibraryForm, field: FormField) {
+  const label = t(FORM_FIELD_LABELS[field]);
+  const drawn = html`<label class="library-field"><span>${label}</span>${drawControl(scene, form, field)}</label>`;
+  if (form.initialValues[field].length <= UNFOLDED_CHARS) return drawn;
+  return html`<details class="library-long-field">
+    <summary>${t("character.library.showLongText", { field: label })}</summary>
+    ${drawn}
+  </details>`;
 }
 
 /** A control gets its text once. No redraw writes to it again, so the caret and a running composition stay. */

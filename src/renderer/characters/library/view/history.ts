@@ -5,7 +5,7 @@ import { drawIcon, getLocale, t } from "../../../base/index.ts";
 import { AGENT_DRAFT_SOURCE_KIND } from "../model/items.ts";
 import type { LibraryHistory } from "../model/state.ts";
 import type { Scene } from "./intents.ts";
-import { asking, confirmBar, drawBadge, labelOf, shownName } from "./parts.ts";
+import { asking, confirmBar, drawBadge, labelOf, nameInSentence } from "./parts.ts";
 
 export function renderHistory(scene: Scene, { entityId, name, revisions }: LibraryHistory) {
   const rows = html`<ol class="library-revisions">
@@ -18,7 +18,7 @@ export function renderHistory(scene: Scene, { entityId, name, revisions }: Libra
           aria-label=${t("character.library.back")} @click=${() => scene.intents.dispatch({ type: "view.closed" })}>
           ${drawIcon(arrow, { hasDirection: true })}
         </button>
-        <h3>${t("character.library.historyFor", { name: shownName(name) })}</h3>
+        <h3>${t("character.library.historyFor", { name: nameInSentence(name) })}</h3>
       </header>
       ${revisions.length > 0 ? rows : html`<p class="library-note">${t("character.library.historyEmpty")}</p>`}
     </div>

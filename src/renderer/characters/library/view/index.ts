@@ -14,11 +14,12 @@ import { renderLibraryDetail } from "./detail.ts";
 import { renderForm } from "./form.ts";
 import { renderHistory } from "./history.ts";
 import type { Scene } from "./intents.ts";
+import { nameInSentence } from "./parts.ts";
 import { renderGroups } from "./rail.ts";
 
 export type { LibraryIntents } from "./intents.ts";
 
-export const libraryNoticeText = ({ code, params }: LibraryNotice): string => t(NOTICES[code].key, params);
+export const libraryNoticeText = ({ code, params }: LibraryNotice): string => t(NOTICES[code].key, { ...params, name: nameInSentence(String(params?.name ?? "")) });
 
 /** The list is hidden behind the form and the history, not removed: the reader comes back to the same place. */
 export function renderCharacterLibrary(scene: Scene) {

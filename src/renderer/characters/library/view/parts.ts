@@ -9,6 +9,15 @@ import { ROLE_ICONS } from "./role-icons.ts";
 
 export const shownName = (name: string): string => name || t("character.unnamed");
 
+const SENTENCE_NAME_CHARS = 60;
+
+/** A stranger's name neither pushes the rest of a sentence out of sight nor turns it around. */
+export function nameInSentence(name: string): string {
+  const plain = shownName(name).replace(/\p{Bidi_Control}/gu, "");
+  const start = [...plain.slice(0, 2 * SENTENCE_NAME_CHARS)].slice(0, SENTENCE_NAME_CHARS).join("");
+  return start === plain ? plain : `${start}…`;
+}
+
 /** What has no text of ours keeps its id. */
 export const labelOf = (keyStart: string, id: string): string =>
   hasText(keyStart + id) ? t(keyStart + id) : id;

@@ -19,7 +19,10 @@ const GROUP_LABEL_KEYS = new Map([
 
 /** The categories scroll between the groups above and below them, which stay in sight. */
 export function renderGroups(scene: Scene, collator: Intl.Collator) {
-  const groups = deriveLibraryGroups(scene.state.items ?? [], collator);
+  // The main process lists no archived character, and "Archived 0" after an archive would not be true.
+  const groups = deriveLibraryGroups(scene.state.items ?? [], collator).filter(
+    ({ id, count }) => id !== "archived" || count > 0,
+  );
   const from = groups.findIndex((group) => group.isCategory);
   const until = groups.findLastIndex((group) => group.isCategory) + 1;
   const part = (start: number, end?: number) =>

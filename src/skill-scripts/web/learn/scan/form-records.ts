@@ -9,7 +9,7 @@ import {
 import { resolveReference } from "../common/addresses.ts";
 import { withoutSecrets } from "../common/secrets.ts";
 import { compactText, recordId } from "../common/texts.ts";
-import type { PageSnapshot } from "./page-snapshot.ts";
+import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 
 const MAX_FIELDS = 120;

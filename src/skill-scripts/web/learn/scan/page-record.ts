@@ -6,7 +6,7 @@ import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId, stableHash } from "../common/texts.ts";
 import { fieldRecords, formContract, formRecord } from "./form-records.ts";
 import { collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
-import type { PageSnapshot } from "./page-snapshot.ts";
+import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 import { SAFE_INTERACTION_WORD } from "./vocabulary.ts";
 

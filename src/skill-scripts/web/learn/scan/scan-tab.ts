@@ -5,7 +5,7 @@ import { hashRouteOf, normalizeUrl } from "../common/addresses.ts";
 import { clamp } from "../common/texts.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
 import { extractPage, type ReadPage } from "./page-record.ts";
-import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "./page-snapshot.ts";
+import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
 const POLL_MS = 50;

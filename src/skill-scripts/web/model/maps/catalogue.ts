@@ -61,18 +61,23 @@ function fieldsOfContract(given: LearnedContract, endpoint: string, method: stri
   return [...added, ...listed].slice(0, MAX_FIELDS);
 }
 
+function riskOf(given: LearnedContract, method: string): string {
+  const stated = given.risk || "submit";
+  // A GET that its record calls a write stays one.
+  const isWeighed = stated === "read" || (stated === "submit" && !(given.risk && isReadMethod(method)));
+  if (!isWeighed) return stated;
+  return isReadLikeContract(given) ? "read" : "submit";
+}
+
 function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, page }: Candidate) {
   const method = (given.method || "GET").toUpperCase();
-  const statedRisk = given.risk || "submit";
-  const isLookup = statedRisk === "submit" && isReadLikeContract({ ...given, risk: "" });
   return {
     id: (plainText(given.id) || `${method.toLowerCase()}-${slugOfUrl(endpoint)}`).slice(0, MAX_ID),
     source: given.source || (isDiscovered ? "openapi" : "scan"),
     authoritative: isDiscovered || given.authoritative || undefined,
     endpoint,
     method,
-    // A GET that its record calls a write stays one.
-    risk: isLookup && !(given.risk && isReadMethod(method)) ? "read" : statedRisk,
+    risk: riskOf(given, method),
     operationId: given.operationId || undefined,
     summary: given.summary || undefined,
     graphqlOperation: given.graphqlOperation,

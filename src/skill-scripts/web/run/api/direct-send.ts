@@ -26,17 +26,23 @@ async function sendDirectly(
   const length = body === undefined ? {} : { "content-length": Buffer.byteLength(body) };
   const signal = AbortSignal.timeout(Math.ceil(timeoutMs));
   const options = { method, headers: { ...USUAL_HEADERS, ...headers, ...length }, signal, agent: false };
-  const answer = await new Promise<IncomingMessage>((resolve, reject) =>
-    request(url, options, resolve).on("error", reject).end(body),
-  );
-  return {
-    status: answer.statusCode ?? 0,
-    headers: {
-      get: (name) => answer.headers[name]?.toString() ?? null,
-      getSetCookie: () => answer.headers["set-cookie"] ?? [],
-    },
-    body: await readBody(answer),
-  };
+  try {
+    const answer = await new Promise<IncomingMessage>((resolve, reject) =>
+      request(url, options, resolve).on("error", reject).end(body),
+    );
+    return {
+      status: answer.statusCode ?? 0,
+      headers: {
+        get: (name) => answer.headers[name]?.toString() ?? null,
+        getSetCookie: () => answer.headers["set-cookie"] ?? [],
+      },
+      body: await readBody(answer),
+    };
+  } catch (error) {
+    if (signal.aborted) throw new Error(`The system did not answer within ${timeoutMs} ms`);
+    // For a host with several addresses the error itself has no message.
+    throw error instanceof AggregateError ? error.errors[0] : error;
+  }
 }
 
 /**

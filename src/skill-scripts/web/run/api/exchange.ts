@@ -1,15 +1,21 @@
-import { fieldsOf, parseJson } from "../../../../shared/values/index.ts";
+import { parseJson } from "../../../../shared/values/index.ts";
 import {
   followRedirects,
+  isSignOutUrl,
   isUrlAllowed,
+  onlyReads,
+  wrappedStatusOf,
   looksLikeLoginPage,
   looksLikeLoginUrl,
   type StorageState,
   type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
+import { OperationError, redactUrl } from "../run.ts";
 import { readableText } from "./html.ts";
 
 export const REQUEST_LIMIT_MS = 30_000;
+/** How far into a page its character set is looked for. */
+const CHARSET_BYTES = 2048;
 
 export interface RawAnswer {
   readonly status: number;
@@ -40,20 +46,28 @@ export interface Exchange {
   readonly cookiesSet: number;
 }
 
-/** Older systems still answer in GBK or Latin-1. */
+/** The validation has seen neither the values that were bound since, nor the addresses that redirects name. */
+export function readingOnly(transport: Transport): Transport {
+  async function send(request: WebRequest, timeoutMs: number): Promise<RawAnswer> {
+    const { method, url } = request;
+    if (onlyReads(request)) return transport.send(request, timeoutMs);
+    // Some systems send an expired login on to their sign-out address.
+    if (isSignOutUrl(url) || looksLikeLoginUrl(url))
+      throw new OperationError("API_401", `The system led to ${redactUrl(url)} (logged out)`);
+    throw new Error(`${method} ${redactUrl(url)} may change the system, so a read did not send it`);
+  }
+  return { ...transport, send };
+}
+
+/** Older systems still answer in GBK or Windows-1256, and many say so only inside the page. */
 function decode({ headers, body }: RawAnswer): string {
-  const charset = /charset="?([\w-]+)/i.exec(headers.get("content-type") ?? "")?.[1];
+  const beginning = new TextDecoder().decode(body.subarray(0, CHARSET_BYTES));
+  const declarations = `${headers.get("content-type")} ${beginning.match(/<meta\b[^<>]*>/gi)}`;
   try {
-    return new TextDecoder(charset).decode(body);
+    return new TextDecoder(/charset=["']?([\w-]+)/i.exec(declarations)?.[1]).decode(body);
   } catch {
     return new TextDecoder().decode(body);
   }
-}
-
-/** Some systems send every answer with the status 200, and the true one inside. */
-function wrapsStatus401(body: unknown): boolean {
-  const { code, msg, message } = fieldsOf(body);
-  return Number(code) === 401 && typeof (msg ?? message) === "string";
 }
 
 /** One request with its redirects. Rejects when no answer came. */
@@ -70,14 +84,16 @@ export async function exchange(
   );
   const text = decode(answer);
   const contentType = answer.headers.get("content-type") ?? "";
-  const parsed = contentType.includes("json") ? parseJson(text) : undefined;
+  // Many systems call their JSON plain text, or HTML.
+  const parsed = contentType.includes("json") || /^\s*[[{]/.test(text) ? parseJson(text) : undefined;
+  const wraps401 = wrappedStatusOf(parsed) === 401;
   const isSignIn = (url = request.url) => looksLikeLoginUrl(url) && !looksLikeLoginUrl(request.url);
   const page = contentType.includes("html") && /^\s*</.test(text) ? text : "";
   const isSignedOut =
     isSignIn(redirects.at(-1)) ||
     (refusedUrl !== "" && !mayVisit(refusedUrl)) ||
     looksLikeLoginPage(page) ||
-    wrapsStatus401(parsed);
+    wraps401;
   if (refusedUrl && !isSignedOut)
     throw new Error("The system sent too many redirects, or one that is not safe to follow");
 
@@ -87,7 +103,7 @@ export async function exchange(
   const wasRefused =
     redirects.length > 0
       ? isSignIn(redirects[0])
-      : (answer.status >= 400 && answer.status < 500) || wrapsStatus401(parsed);
+      : (answer.status >= 400 && answer.status < 500) || wraps401;
   return {
     status,
     ok: status >= 200 && status < 300,

@@ -3,7 +3,7 @@ import { errorText } from "../../../base/index.ts";
 import { textForm, valueAtPath } from "../plan/bindings.ts";
 import { methodOf, type PlanOperation } from "../plan/operation.ts";
 import { type Run, redactUrl } from "../run.ts";
-import { type Exchange, exchange, type Transport } from "./exchange.ts";
+import { type Exchange, exchange, readingOnly, type Transport } from "./exchange.ts";
 import { labelOf, stringifyApiBody } from "./request.ts";
 
 const DEFAULT_PAGES = 20;
@@ -63,7 +63,7 @@ async function gatherPages(
     if (!value) return stopped("no-cursor");
     const url = new URL(operation.url ?? "");
     url.searchParams.set(paging.param, value);
-    const { status, ok, text } = await exchange(transport, {
+    const { status, ok, text } = await exchange(readingOnly(transport), {
       url: url.href,
       method: "GET",
       headers: operation.headers ?? {},

@@ -1,9 +1,9 @@
-import { fieldsOf, isPlainRecord } from "../../../../shared/values/index.ts";
-import { isReadMethod, type WebRequest } from "../../../../shared/web-systems/index.ts";
-import { textForm } from "../plan/bindings.ts";
-import { isForm, isWrite, methodOf, type OperationFields, type PlanOperation } from "../plan/operation.ts";
+import { fieldsOf } from "../../../../shared/values/index.ts";
+import { isReadMethod, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
+import { isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
+import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
-import { type Exchange, exchange, REQUEST_LIMIT_MS, type Transport } from "./exchange.ts";
+import { type Exchange, exchange, REQUEST_LIMIT_MS, readingOnly, type Transport } from "./exchange.ts";
 import { complaintAboutForm, hiddenFieldsOf } from "./html.ts";
 
 const EXTRACT_CHARS = 6000;
@@ -19,29 +19,6 @@ export function stringifyApiBody(body: unknown, maxChars: number): string {
   return (typeof body === "string" ? body : JSON.stringify(body, null, 2)).slice(0, maxChars);
 }
 
-/** A list repeats its name, and a member of a member has a dotted one, as the learned fields spell it. */
-function formPairs(value: unknown, name = ""): [string, string][] {
-  if (Array.isArray(value)) return value.flatMap((item) => formPairs(item, name));
-  if (!isPlainRecord(value)) return [[name, textForm(value ?? "")]];
-  return Object.entries(value).flatMap(([key, member]) => formPairs(member, name ? `${name}.${key}` : key));
-}
-
-export function requestOf(operation: OperationFields): WebRequest {
-  const { url = "", body } = operation;
-  const method = methodOf(operation);
-  const named = Object.entries(operation.headers ?? {}).map(([name, value]) => [name.toLowerCase(), value]);
-  const headers: Record<string, string> = Object.fromEntries(named);
-  if (isReadMethod(method) || body === undefined) return { url, method, headers };
-  headers["content-type"] ??= isForm(operation) ? "application/x-www-form-urlencoded" : "application/json";
-  if (!isForm(operation)) return { url, method, headers, body: JSON.stringify(body) };
-  return {
-    url,
-    method,
-    headers,
-    body: String(new URLSearchParams(typeof body === "string" ? body : formPairs(body))),
-  };
-}
-
 function assertNotStale({ status }: Exchange): void {
   if (status === 401 || status === 403 || status === 404)
     throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
@@ -51,7 +28,7 @@ function assertNotStale({ status }: Exchange): void {
 async function withHiddenFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
   const { formPage, url = "" } = operation;
   if (!formPage) return operation;
-  const page = await exchange(transport, { url: formPage.url, method: "GET", headers: {} });
+  const page = await exchange(readingOnly(transport), { url: formPage.url, method: "GET", headers: {} });
   assertNotStale(page);
   if (!page.ok) throw new Error(`The page of the form responded ${page.status}, so nothing was sent`);
   const hidden = [...hiddenFieldsOf(page.text, formPage.url, url)].filter(([name]) =>
@@ -112,7 +89,8 @@ export async function execApiRequest(
   transport: Transport,
   operation: PlanOperation,
 ): Promise<Exchange> {
-  const answer = await sendWithRetry(run, transport, await withHiddenFields(transport, operation));
+  const whole = await withHiddenFields(transport, operation);
+  const answer = await sendWithRetry(run, isWrite(operation) ? transport : readingOnly(transport), whole);
   const { status, ok } = answer;
   const { contractId = "", maxChars, expectStatus } = operation;
   const [label, method, url] = [labelOf(operation), methodOf(operation), redactUrl(operation.url ?? "")];
@@ -128,9 +106,12 @@ export async function execApiRequest(
       "API_STATUS_MISMATCH",
       `API response status ${status} did not match expected ${expectStatus}`,
     );
-  if (isWrite(operation) && status >= 400 && !expectStatus)
+  if (!isWrite(operation)) return answer;
+  if (status >= 400 && !expectStatus)
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
-  const complaint = isWrite(operation) && complaintAboutForm(answer.directPage, operation.url ?? "");
+  if (ok && tellsOfFailure(body))
+    throw new Error(`The system answered that the write has failed\n${stringifyApiBody(body, REASON_CHARS)}`);
+  const complaint = complaintAboutForm(answer.directPage, operation.url ?? "");
   if (complaint)
     throw new Error(`The system showed the form again, with an error\n${complaint.slice(0, REASON_CHARS)}`);
   return answer;

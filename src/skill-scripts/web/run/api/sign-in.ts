@@ -7,6 +7,7 @@ import {
   plainText,
   recordsOf,
   textOf,
+  uniqueStrings,
 } from "../../../../shared/values/index.ts";
 import {
   type AuthRecipe,
@@ -14,8 +15,8 @@ import {
   type HeaderRule,
   isSignOutUrl,
   isUrlAllowed,
+  normalizeAllowList,
   type StorageItem,
-  type StorageState,
 } from "../../../../shared/web-systems/index.ts";
 import { valueAtPath } from "../plan/bindings.ts";
 import { appendAudit, type Run, redactUrl } from "../run.ts";
@@ -39,8 +40,9 @@ function headerRulesOf(rule: LooseRecord): HeaderRule[] {
 
 /** Anything that is no recipe reads as one without rules. */
 export function authRecipeOf(stored: unknown): AuthRecipe {
-  const { headerRules, refreshCandidates } = fieldsOf(stored);
+  const { allowedDomains, headerRules, refreshCandidates } = fieldsOf(stored);
   return {
+    allowedDomains: normalizeAllowList(uniqueStrings(allowedDomains)),
     headerRules: recordsOf(headerRules).flatMap(headerRulesOf),
     refreshCandidates: recordsOf(refreshCandidates).map(({ method, endpoint }) => ({
       method: textOf(method).toUpperCase() || "GET",
@@ -49,17 +51,14 @@ export function authRecipeOf(stored: unknown): AuthRecipe {
   };
 }
 
-function itemsOf(
-  { source, origin: page = "" }: HeaderRule,
-  url: string,
-  session: StorageState,
-): StorageItem[] {
+type SignIn = Pick<Run, "recipe" | "session">;
+
+function itemsOf({ source, origin: page = "" }: HeaderRule, url: string, { recipe, session }: SignIn): StorageItem[] {
   if (source === "cookie") return cookiesFor(url, session);
   // The token of an https page never travels in the clear.
-  const origins = [
-    new URL(url).origin,
-    ...(isSecureAddress(url) || !page.startsWith("https:") ? [page] : []),
-  ];
+  const mayGetPagesToken =
+    isUrlAllowed(url, recipe.allowedDomains) && (isSecureAddress(url) || !page.startsWith("https:"));
+  const origins = [new URL(url).origin, ...(mayGetPagesToken ? [page] : [])];
   return origins.flatMap((origin) => {
     const isIt = (entry: { origin: string }) => entry.origin === origin;
     const local = session.origins.find(isIt)?.localStorage;
@@ -69,18 +68,18 @@ function itemsOf(
   });
 }
 
-function storedValue(rule: HeaderRule, url: string, session: StorageState): string {
-  const stored = itemsOf(rule, url, session).find(({ name }) => name === rule.key)?.value ?? "";
+function storedValue(rule: HeaderRule, url: string, signIn: SignIn): string {
+  const stored = itemsOf(rule, url, signIn).find(({ name }) => name === rule.key)?.value ?? "";
   const value = rule.decode ? percentDecode(stored) : stored;
   return rule.jsonPath === undefined ? value : plainText(valueAtPath(parseJson(value), rule.jsonPath));
 }
 
 export function signInHeaders(
   url: string,
-  { recipe, session }: Pick<Run, "recipe" | "session">,
+  signIn: SignIn,
 ): Record<string, string> {
-  const headers = recipe.headerRules.flatMap((rule) => {
-    const value = storedValue(rule, url, session);
+  const headers = signIn.recipe.headerRules.flatMap((rule) => {
+    const value = storedValue(rule, url, signIn);
     return value ? [[rule.name.toLowerCase(), rule.format.replaceAll("{{value}}", () => value)]] : [];
   });
   return Object.fromEntries(headers);

@@ -1,7 +1,7 @@
 import { fieldsOf, type LooseRecord, listOf, plainText } from "../../../../shared/values/index.ts";
-import { isReadMethod, SIGN_IN_PATH } from "../../../../shared/web-systems/index.ts";
+import { isReadMethod, onlyReads, SIGN_IN_PATH } from "../../../../shared/web-systems/index.ts";
 import { REQUEST_LIMIT_MS } from "../api/exchange.ts";
-import { requestOf } from "../api/request.ts";
+import { requestOf } from "../plan/web-request.ts";
 import { firstUnbound, textForm } from "../plan/bindings.ts";
 import {
   isCredentialHeader,
@@ -14,6 +14,7 @@ import frame from "./frame.txt?raw";
 
 const DEFAULT_LIMIT_MS = 15_000;
 const EXTRACT_CHARS = 6000;
+const LOOKING_TYPES = ["wait", "waitForText", "assertText", "extract", "screenshot"];
 
 /** The only way by which a text of the plan gets into the program. U+2028 and U+2029 would end a comment. */
 function literal(value: unknown): string {
@@ -111,13 +112,23 @@ function genOperation(raw: LooseRecord, op: number): string[] {
   return [`print(${literal({ op, type, risk })});`, ...statements];
 }
 
+/** The plan may be one that nobody has validated, so its own word for a risk can only raise it. */
+function mayWrite(raw: LooseRecord): boolean {
+  const [type, risk] = [plainText(raw.type), plainText(raw.risk) || "read"];
+  const sends = type === "apiRequest" || type === "goto";
+  const looksOnly = sends ? onlyReads(requestOf(operationFieldsOf(raw))) : LOOKING_TYPES.includes(type);
+  return risk !== "read" || !looksOnly;
+}
+
 /** The same plan always gives the same text. */
 export function compileScript(plan: unknown, action: string, allowedDomains: readonly string[]): string {
-  const statements = listOf(fieldsOf(plan).operations).flatMap((raw, op) => genOperation(fieldsOf(raw), op));
+  const operations = listOf(fieldsOf(plan).operations).map(fieldsOf);
+  const statements = operations.flatMap(genOperation);
   const parts: Record<string, string[]> = {
     SETTINGS: [
       `const ACTION = ${literal(action)};`,
       `const ALLOWED_DOMAINS = ${literal(allowedDomains)};`,
+      `const MAY_WRITE = ${operations.some(mayWrite)};`,
       `const SIGN_IN_PATH = ${SIGN_IN_PATH};`,
     ],
     OPERATIONS: statements.map((statement) => `  ${statement}`),

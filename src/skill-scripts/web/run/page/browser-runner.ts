@@ -1,6 +1,7 @@
 import type { Response } from "playwright-core";
 import { isUrlAllowed, looksLikeLoginUrl } from "../../../../shared/web-systems/index.ts";
 import {
+  forbidWrites,
   launchChromium,
   MissingLibrary,
   openSignedInContext,
@@ -95,8 +96,10 @@ async function runInNewBrowser(plan: ValidatedPlan, options: RunOptions): Promis
   const { env } = options.terminal;
   const browser = await launchChromium(requirePlaywright(env).chromium, { headless: !options.headful }, env);
   try {
+    const blockedWrites = plan.risk === "read" ? await forbidWrites(browser) : [];
     const page = await (await openSignedInContext(browser, options.session)).newPage();
-    return await runOnPage({ ...startRun(plan, options, {}), page, screenshots: [] });
+    const answer = await runOnPage({ ...startRun(plan, options, {}), page, screenshots: [] });
+    return { ...answer, ...(blockedWrites.length > 0 && { blockedWrites }) };
   } finally {
     await browser.close();
   }

@@ -24,17 +24,12 @@ function buildLocatorCandidates(page: Page, fields: OperationFields, waitMs: num
   ];
 }
 
-/** The first of the operation's candidates that becomes visible. */
+/** The first of the operation's candidates that becomes visible. A file field is mostly hidden behind a button. */
 export async function locatorFor(page: Page, operation: PlanOperation, timeoutMs: number): Promise<Locator> {
+  const state = operation.type === "upload" ? "attached" : "visible";
   for (const [locator, waitMs] of buildLocatorCandidates(page, operation, WAIT_FOR_OWN_MS)) {
-    const shown = locator.waitFor({ state: "visible", timeout: Math.min(timeoutMs, waitMs) });
-    if (
-      await shown.then(
-        () => true,
-        () => false,
-      )
-    )
-      return locator;
+    const shown = locator.waitFor({ state, timeout: Math.min(timeoutMs, waitMs) }).then(() => true);
+    if (await shown.catch(() => false)) return locator;
   }
   throw new OperationError("LOCATOR_NOT_FOUND", `No visible element matched ${targetDescriptor(operation)}`);
 }

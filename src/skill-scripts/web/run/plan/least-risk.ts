@@ -2,9 +2,11 @@ import {
   isReadMethod,
   joinUrl,
   mayOpenWhileLearning,
+  onlyReads,
   type PlaybookContract,
   type Risk,
 } from "../../../../shared/web-systems/index.ts";
+import { requestOf } from "./web-request.ts";
 import { isRisk, LOCATOR_FIELDS, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
 
 const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
@@ -16,16 +18,10 @@ export function contractRiskOf({ risk }: PlaybookContract, method: string): Risk
   return !risk && isReadMethod(method) ? "read" : "submit";
 }
 
-const lastSegmentOf = (url: string) => new URL(url).pathname.replace(/\/$/, "").split("/").at(-1) ?? "";
-
-/** As in "/order/del?id=3". */
-const endsInAction = (url: string) => !mayOpenWhileLearning({ url: `/${lastSegmentOf(url)}`, isLink: true });
-
-/** A segment such as "{id}" fits any value, but at the end no word that makes the address another action's. */
+/** A segment such as "{id}" fits any value. */
 function fitsEndpoint(url: string, endpoint: string): boolean {
   const segmentsOf = (address: string) => address.replace(/[?#].*/s, "").split("/");
   const [given, wanted] = [segmentsOf(url), segmentsOf(endpoint)];
-  if (given.at(-1) !== wanted.at(-1) && endsInAction(url)) return false;
   return (
     given.length === wanted.length &&
     wanted.every((one, at) => one === given[at] || TEMPLATE_SEGMENT.test(one))
@@ -49,11 +45,12 @@ export function leastRiskOf(
     return mayOpenWhileLearning({ text: locatorWords(operation), isLink: true }) ? "read" : "submit";
   if (type !== "apiRequest" && type !== "goto") return "read";
   const method = type === "goto" ? "GET" : methodOf(operation);
+  if (!onlyReads({ ...requestOf(operation), method, url })) return "submit";
   const isLearnedRead = contracts.some(
     (contract) =>
       methodOf(contract) === method &&
       contractRiskOf(contract, method) === "read" &&
       fitsEndpoint(url, joinUrl(baseUrl, contract.endpoint)),
   );
-  return isLearnedRead || (isReadMethod(method) && !endsInAction(url)) ? "read" : "submit";
+  return isReadMethod(method) || isLearnedRead ? "read" : "submit";
 }

@@ -20,7 +20,9 @@ function resolveApiRequestUrl(
   const target = operation.url || operation.path || contract?.endpoint;
   if (!target) throw new Error("apiRequest target URL is missing");
   const url = new URL(target, baseUrl);
-  for (const [name, value] of Object.entries({ ...contract?.defaultQuery, ...fieldsOf(operation.query) })) {
+  // A tool call sends what its card has shown, and no more.
+  const defaults = operation.literal ? {} : contract?.defaultQuery;
+  for (const [name, value] of Object.entries({ ...defaults, ...fieldsOf(operation.query) })) {
     if (Array.isArray(value)) for (const item of value) url.searchParams.append(name, textForm(item));
     else if ((value ?? "") !== "") url.searchParams.set(name, textForm(value));
   }

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
 
-import type { FieldRecord } from "../../model/index.ts";
+import type { FieldRecord } from "../model/index.ts";
 
 /** Any element. Fields and buttons have more members than the others. */
 type PageElement = HTMLElement &

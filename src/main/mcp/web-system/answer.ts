@@ -1,0 +1,47 @@
+/* What the model is told of a run of the executor. */
+import { type LooseRecord, recordsOf } from "../../../shared/values/index.ts";
+import { tellsOfFailure } from "../../../shared/web-systems/index.ts";
+
+/** The engine cuts an answer at 50 KB by whole lines, and ours is one line. A failure it does not cut at all. */
+const MAX_BODY_BYTES = 40_000;
+
+const CUT_NOTICE = "Only the beginning of the body is here. Ask for less: with a filter, or one page at a time.";
+
+const SETTINGS = "under Settings, Web sites";
+const WHY_NOT_RENEWED: Readonly<Record<string, string>> = {
+  NO_CREDENTIAL: `No login is stored for this site. The user can sign in again in a browser window, or store one ${SETTINGS}.`,
+  NO_SECRET: `The stored login has no password, or the system's key store is locked. The user can unlock that, or save the password again ${SETTINGS}.`,
+  RELOGIN_FAILED: `Signing in with the stored login did not work. The user can check it ${SETTINGS}, or sign in again in a browser window.`,
+};
+
+/** The other stale answers, such as a record that does not exist, say nothing about the login. */
+export function withFailedRelogin(result: LooseRecord, code: string): LooseRecord {
+  if (result.code !== "API_401") return result;
+  return { ...result, relogin: { code, message: WHY_NOT_RENEWED[code] } };
+}
+
+/** To the executor a read that the system answered with 500 has completed. */
+export function withTrueOutcome(result: LooseRecord): LooseRecord {
+  const failed = recordsOf(result.apiResponses).find(({ ok, body }) => ok === false || tellsOfFailure(body));
+  if (!failed || result.ok === false) return result;
+  const message = `The system answered with a failure (status ${failed.status})`;
+  return { ...result, ok: false, code: "WEB_ACTION_FAILED", message };
+}
+
+function boundedResponse(response: LooseRecord): LooseRecord {
+  const { body } = response;
+  const text = typeof body === "string" ? body : JSON.stringify(body ?? null);
+  const bytes = Buffer.byteLength(JSON.stringify(body ?? null));
+  if (bytes <= MAX_BODY_BYTES) return response;
+  let beginning = text.slice(0, MAX_BODY_BYTES);
+  // Escapes and other scripts than Latin take several bytes a character.
+  while (Buffer.byteLength(JSON.stringify(beginning)) > MAX_BODY_BYTES)
+    beginning = beginning.slice(0, beginning.length * 0.9);
+  return { ...response, truncated: CUT_NOTICE, bodyBytes: bytes, body: beginning };
+}
+
+/** Without `extracted`, which for one request only repeats the beginning of its body. */
+export function bounded({ extracted: _repeated, ...result }: LooseRecord): LooseRecord {
+  if (!result.apiResponses) return result;
+  return { ...result, apiResponses: recordsOf(result.apiResponses).map(boundedResponse) };
+}

@@ -1,0 +1,43 @@
+export interface Candidate {
+  /** Its place among all interactive elements of the page. */
+  readonly i: number;
+  readonly tag: string;
+  readonly type: string;
+  readonly name: string;
+  readonly visible: boolean;
+  readonly isPassword: boolean;
+  /** Of a link. */
+  readonly href: string;
+  /** A click on it posts a form, whatever it says. */
+  readonly posts: boolean;
+}
+
+/** What a field holds is never its name, which goes to the model and into the trajectory. */
+export function describeElements(elements: HTMLElement[]): Candidate[] {
+  return elements.slice(0, 60).map((element, i) => {
+    const control =
+      element instanceof HTMLInputElement || element instanceof HTMLButtonElement ? element : null;
+    const type = (element.getAttribute("type") ?? "").toLowerCase();
+    const names = [
+      element.getAttribute("aria-label"),
+      element.getAttribute("placeholder"),
+      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
+      element.innerText,
+      ["button", "submit", "reset"].includes(type) ? control?.value : "",
+      control?.labels?.[0]?.textContent,
+      element.getAttribute("name"),
+    ];
+    const { width, height, top } = element.getBoundingClientRect();
+    return {
+      i,
+      tag: element.localName,
+      type,
+      name: (names.find((name) => name?.trim()) ?? "").trim().slice(0, 80),
+      visible: width > 0 && height > 0 && top < innerHeight + 200,
+      isPassword: type === "password",
+      href: element instanceof HTMLAnchorElement ? element.href : "",
+      posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
+    };
+  });
+}
+

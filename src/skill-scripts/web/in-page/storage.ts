@@ -1,0 +1,35 @@
+import type { StorageItem, StorageState } from "../../../shared/web-systems/index.ts";
+
+export interface PageStorage {
+  readonly origin: string;
+  readonly localStorage: readonly StorageItem[];
+  readonly sessionStorage: readonly StorageItem[];
+}
+
+export function readPage(): PageStorage & { mayAskForPassword: boolean } {
+  const itemsOf = (storage: Storage) =>
+    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").map((name) => ({
+      name,
+      value: storage.getItem(name) ?? "",
+    }));
+  const passwordFields = [...document.querySelectorAll("input[type=password]")];
+  return {
+    origin: location.origin,
+    localStorage: itemsOf(localStorage),
+    sessionStorage: itemsOf(sessionStorage),
+    mayAskForPassword:
+      document.readyState === "loading" || passwordFields.some((field) => field.getClientRects().length > 0),
+  };
+}
+
+/** An item that the page has changed since is kept, such as a renewed token. */
+export function restoreSessionStorage(entries: NonNullable<StorageState["tovixSessionStorage"]>): void {
+  const items = entries.find(({ origin }) => origin === location.origin)?.sessionStorage ?? [];
+  try {
+    for (const { name, value } of items)
+      if (sessionStorage.getItem(name) === null) sessionStorage.setItem(name, value);
+  } catch {
+    // A sandboxed frame has no storage.
+  }
+}
+
