@@ -62,6 +62,10 @@ export async function run(): Promise<Figure[]> {
         value: await usually(answer, pages(5, 30_000)),
       },
       { name: "the same from 2 MB of pages, ms", value: await usually(answer, pages(20, 100_000)) },
+      {
+        name: "the same with a link that no page holds, ms (goal: under 50)",
+        value: await usually(`${answer}\nSee also https://site0.example/made-up`, pages(20, 100_000)),
+      },
       ...hostile,
       { name: "asking whether to hold a streamed piece back, µs", value: askForEachPiece() },
     ],

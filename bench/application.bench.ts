@@ -89,8 +89,9 @@ async function driveDirectly(
     models: { "scripted-model": {} },
   };
   const engine = new DirectEngine(findBundledOpencodeBinary() ?? "", {
-    model: "direct/scripted-model",
-    provider: { direct: provider },
+    model: "tovix/scripted-model",
+    // By this name it is spared the list of makers' models, as the application's engine is.
+    provider: { tovix: provider },
     permission: { "*": "ask" },
   });
   const waits: number[] = [];

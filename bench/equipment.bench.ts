@@ -82,7 +82,8 @@ async function timeOfToolCall(directory: string): Promise<number> {
 
 async function costOfToolServers(folder: string): Promise<{ memory: number; startTime: number }> {
   const cost = { memory: 0, startTime: 0 };
-  for (const script of built("tool-servers")) {
+  // That one runs only for a system that was learned, and does not start without its folder.
+  for (const script of built("tool-servers").filter((file) => !file.endsWith("web-system.js"))) {
     const env = { TOVIX_USER_DATA_DIR: folder };
     const transport = new StdioClientTransport({
       command: process.execPath,

@@ -19,7 +19,7 @@ function writeRecording(file: string): void {
   }));
   const responseBody = { text: JSON.stringify({ rows, total: rows.length }), mimeType: "application/json" };
   const rest = { headers: [], requestBody: { text: "", mimeType: "" }, isBase64: false, resourceType: "xhr" };
-  const har = new HarWriter(file);
+  const har = new HarWriter(file, (text) => text);
   for (let count = 0; statSync(file).size < 300 * MEGABYTE; count++)
     har.add({
       url: `${BASE}/api/list${count % OPERATIONS}?page=${count}`,

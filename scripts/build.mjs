@@ -25,6 +25,7 @@ export async function buildSide(side) {
 export async function buildIfStale() {
   const builtAt = existsSync(MAIN_PROGRAM) ? statSync(MAIN_PROGRAM).mtimeMs : 0;
   if (SOURCES.every((source) => newestChange(path.join(ROOT, source)) < builtAt)) return;
+  console.error("Building…");
   for (const side of SIDES) await buildSide(side);
 }
 

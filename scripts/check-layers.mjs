@@ -66,8 +66,8 @@ function refuseDirection(from, to, typeOnly) {
 function refuseEntrance(from, to) {
   const area = areaOf(to);
   if (area === areaOf(from) || to === `${area}/index.ts` || SIDE_ENTRANCES.includes(to)) return null;
-  // Neither has an index: nothing stands above app/, and each pending file is an area of its own.
-  if (area === "src/main/app" || area.endsWith("/pending")) return null;
+  // It has no index, since nothing stands above it.
+  if (area === "src/main/app") return null;
   return `reaches past ${area}/index.ts`;
 }
 

@@ -58,6 +58,12 @@ const TEST_NEEDS = [
     has: () => process.platform !== "linux" || ["searx-run", "openssl"].every(onPath),
     advice: "Install searx and openssl.",
   },
+  {
+    what: "a web system for its tests to learn",
+    packages: ["redmine", "redmine-sqlite", "ruby-webrick"],
+    has: () => process.platform !== "linux" || existsSync("/var/lib/dbconfig-common/sqlite3/redmine"),
+    advice: "Install redmine and redmine-sqlite.",
+  },
 ];
 
 /** Needed only while packages are being installed on a machine without a ready-made build of them. */

@@ -3,10 +3,13 @@ import path from "node:path";
 import { buildIfStale } from "./build.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
+const environment = (name) => `scripts/environments/tsconfig.${name}.json`;
+
 /** The root's settings check everything, tests too; each of the others knows one environment's globals only. */
 const TYPE_CHECKS = [
-  "tsconfig.json",
-  ...["node", "page", "shared"].map((name) => `scripts/environments/tsconfig.${name}.json`),
+  ...["tsconfig.json", environment("page"), environment("shared")].map((config) => ["-p", config]),
+  // This first checks the project that it refers to, "in-page".
+  ["--build", "--force", environment("node")],
 ];
 
 function runTool(name, args) {
@@ -21,7 +24,7 @@ setUp();
 await buildIfStale();
 
 const checks = await Promise.all([
-  ...TYPE_CHECKS.map((config) => runTool("typescript/bin/tsc", ["-p", config])),
+  ...TYPE_CHECKS.map((args) => runTool("typescript/bin/tsc", args)),
   runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
   runTool("knip/bin/knip.js", ["--no-progress", "--no-config-hints"]),
   runTool("node", ["scripts/check-layers.mjs"]),

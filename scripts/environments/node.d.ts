@@ -1,5 +1,5 @@
 // The build puts the file's text into the program.
-declare module "*.md?raw" {
+declare module "*?raw" {
   const text: string;
   export default text;
 }

@@ -18,3 +18,8 @@ declare class URL {
   readonly search: string;
   readonly hash: string;
 }
+declare class TextDecoder {
+  constructor(charset?: string);
+  readonly encoding: string;
+  decode(bytes: Uint8Array): string;
+}

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { folderForTest } from "../shared/testing/folders.ts";
 import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
 import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
 import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guard/index.ts";
@@ -75,11 +75,10 @@ test.each([
 });
 
 test("a compaction gets the memory that fits, and the model goes on after it only with work left", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "compaction-"));
+  const folder = folderForTest();
   vi.stubEnv("TOVIX_COMPACTION_MEMORY_DIR", folder);
   onTestFinished(() => {
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
   });
   writeFileSync(
     path.join(folder, "s.json"),

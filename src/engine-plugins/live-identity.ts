@@ -12,15 +12,15 @@ import {
 const PATIENCE_MS = 2000;
 const LOOK_AGAIN_MS = 25;
 
-/** Compared by text, since two grants can fall into one tick of the file system's clock. */
-let last: { readonly text: string; readonly state: IdentityRegistryState | null } = { text: "", state: null };
+/** Compared by content, since two grants can fall into one tick of the file system's clock. */
+let last: { readonly bytes: Buffer; readonly state: IdentityRegistryState | null } | undefined;
 
 const registryPath = () => process.env.TOVIX_RUNTIME_IDENTITY_REGISTRY?.trim() ?? "";
 
 function readRegistry(): IdentityRegistryState | null {
   try {
-    const text = readFileSync(registryPath(), "utf8");
-    if (text !== last.text) last = { text, state: parseIdentityRegistry(text) };
+    const bytes = readFileSync(registryPath());
+    if (!last?.bytes.equals(bytes)) last = { bytes, state: parseIdentityRegistry(bytes.toString()) };
     return last.state;
   } catch {
     // Without a registry nobody has a grant.

@@ -1,9 +1,9 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
-import { afterAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
+import { folderForFile } from "../shared/testing/folders.ts";
 import { listenOnLoopback } from "../shell/loopback/index.ts";
 import { argumentsOf, readCommandLine } from "./headless/command-line.ts";
 import {
@@ -15,8 +15,7 @@ import {
 } from "./index.ts";
 import { checkRunInput } from "./run-input.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "sdk-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 
 function fileWith(name: string, content: string): string {
   writeFileSync(path.join(folder, name), content);

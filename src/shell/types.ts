@@ -165,10 +165,7 @@ export interface ClipboardSnapshot {
 export interface ShellClipboard {
   /** What the page's latest paste carried. */
   read(): Promise<ClipboardSnapshot>;
-  /** The bytes of one format of the latest paste, or null. */
-  readBytes(format: string): Promise<Uint8Array | null>;
   writeText(text: string): Promise<void>;
-  writeImage(png: Uint8Array): Promise<void>;
 }
 
 export interface NotificationOptions {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 
 /*
@@ -22,23 +22,18 @@ beforeAll(async () => {
   workspace = path.join(app.folders.home, "Tovix Workbench");
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 const newest = () => app.page.locator(".assistant-turn-article").last();
 const card = () => app.page.locator(".assistant-prompt-card[role=group]");
 const see = (text: string) => newest().getByText(text).first().waitFor({ timeout: 30_000 });
-const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
 
 /** Says something and waits for the end of the answer that the scripts give. */
 async function ask(text: string, end: string, ...scripts: (Step[] | string)[]): Promise<void> {
   gateway.reply(...scripts);
   await app.say(text);
   await see(end);
-  await answered();
+  await app.untilTurnEnds();
 }
 
 /** What was said and answered, in the order of the page. */
@@ -63,7 +58,7 @@ test("the same words, sent and answered twice, stay two messages", async () => {
     await app.say("continue");
     await expect.poll(added).toHaveLength(2 * count);
     await see("Done.");
-    await answered();
+    await app.untilTurnEnds();
     expect(turns()).toBe(count);
   }
   expect(await added()).toEqual(["continue", "Done.", "continue", "Done."]);
@@ -98,7 +93,7 @@ test("each part of a question is answered with its own words", async () => {
   await card().getByRole("textbox", { name: "For whom?" }).fill('Ada "A" Lovelace');
   await card().getByRole("button", { name: "Send answers" }).click();
   await see("Thank you.");
-  await answered();
+  await app.untilTurnEnds();
   // The page follows the answer also when the card that was pressed is gone from under it.
   await expect.poll(distanceToEnd).toBeLessThan(ONE_LINE);
   const told = gateway.turns().at(-1)?.body.messages.at(-1)?.content;
@@ -150,7 +145,7 @@ test("a reload in the middle of a turn brings back the open permission card, who
   await expect.poll(distanceToEnd).toBeLessThan(ONE_LINE);
   await card().getByRole("button", { name: "Allow once" }).click();
   await see("It ran.");
-  await answered();
+  await app.untilTurnEnds();
   expect(await strayPoints()).toEqual([]);
   await expect.poll(distanceToEnd).toBeLessThan(ONE_LINE);
   await newest().getByText("Press me").last().dispatchEvent("click");

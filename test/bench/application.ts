@@ -54,6 +54,10 @@ export interface RunningApplication {
   ): Promise<AssistantClient[Name] extends (...args: never[]) => Promise<infer Answer> ? Answer : void>;
   /** Types a message and presses Enter. */
   say(text: string): Promise<void>;
+  /** The conversation that the window shows. */
+  activeSessionId(): Promise<string>;
+  /** Until the page offers no Stop button. It has none before a turn begins, so wait for something of the turn first. */
+  untilTurnEnds(): Promise<void>;
   stop(): Promise<void>;
   /** Ends the main process hard, as a crash would. */
   kill(): Promise<void>;
@@ -73,6 +77,16 @@ export function makeFolders(): ApplicationFolders {
 
 export function removeFolders(folders: ApplicationFolders): void {
   rmSync(folders.root, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+}
+
+/** Stops the application, then what served it, and removes its folders. Any of them may have failed to start. */
+export async function endRun(
+  app: RunningApplication | undefined,
+  ...servers: ({ stop(): unknown } | undefined)[]
+): Promise<void> {
+  await app?.stop();
+  await Promise.all(servers.map((server) => server?.stop()));
+  if (app) removeFolders(app.folders);
 }
 
 function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string, more = {}): void {
@@ -225,6 +239,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await page.locator("#promptInput").fill(text);
       await page.locator("#promptInput").press("Enter");
     },
+    activeSessionId: () =>
+      page.evaluate(async () => (await globalThis.assistantClient.getFullState()).activeSessionId ?? ""),
+    untilTurnEnds: () => page.locator("#interruptBtn").waitFor({ state: "hidden" }),
     stop: async () => {
       child.kill("SIGTERM");
       await exited;

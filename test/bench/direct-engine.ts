@@ -7,6 +7,7 @@ import { rgPath } from "@vscode/ripgrep";
 import { discard, getLogger, killProcessTree, redactSecrets } from "../../src/main/base/index.ts";
 import { opencodeDbPath, opencodeSharedDir, userHome } from "../../src/main/config/index.ts";
 import { prepareEngineHome } from "../../src/main/runtime/config/engine-home.ts";
+import { modelListEnv } from "../../src/main/runtime/server/model-list.ts";
 
 const log = getLogger("opencode-server");
 const START_TIMEOUT_MS = 30_000;
@@ -72,7 +73,8 @@ export class DirectEngine {
     const shield = prepareEngineHome(opencodeSharedDir(), process.env);
     const settingsPath = settingsFile();
     mkdirSync(opencodeSharedDir(), { recursive: true });
-    writeFileSync(settingsPath, JSON.stringify(this.#settings), { mode: 0o600 });
+    const settings = JSON.stringify(this.#settings);
+    writeFileSync(settingsPath, settings, { mode: 0o600 });
     const { PATH, LANG, TMPDIR, SystemRoot } = process.env;
     return {
       PATH: [path.dirname(rgPath), PATH].filter(Boolean).join(path.delimiter),
@@ -81,6 +83,7 @@ export class DirectEngine {
       SystemRoot,
       HOME: userHome(),
       ...shield,
+      ...modelListEnv(settings, opencodeSharedDir()),
       OPENCODE_CONFIG: settingsPath,
       OPENCODE_DB: opencodeDbPath(),
       OPENCODE_SERVER_PASSWORD: password,

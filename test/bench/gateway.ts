@@ -209,3 +209,5 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     },
   };
 }
+
+export const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });

@@ -16,10 +16,12 @@ export interface OfficeRequest {
   readonly headers: IncomingHttpHeaders;
   /** Of a form or of a JSON object. */
   readonly body: LooseRecord;
+  /** The body as it came. */
+  readonly sent: string;
   readonly session: Session;
 }
 
-/** A text is sent as HTML and anything else as JSON. "cut" drops the connection. */
+/** A text or bytes are sent as HTML, and anything else as JSON. "cut" drops the connection. */
 export type OfficeAnswer = { status?: number; headers?: Record<string, string>; body?: unknown } | "cut";
 export type OfficeRoutes = Record<string, (request: OfficeRequest) => OfficeAnswer | Promise<OfficeAnswer>>;
 
@@ -171,6 +173,7 @@ export async function startOfficeSystem({ routes = {}, tokenInHeader = false }: 
       route,
       url,
       headers,
+      sent,
       query: Object.fromEntries(searchParams),
       body: isForm ? Object.fromEntries(new URLSearchParams(sent)) : fieldsOf(parseJson(sent)),
       session: sessions.get(id ?? "") ?? openSession(false),
@@ -191,7 +194,7 @@ export async function startOfficeSystem({ routes = {}, tokenInHeader = false }: 
     const answer: OfficeAnswer = await answerTo(request);
     if (answer === "cut") return void response.destroy();
     const { status = 200, headers, body = "" } = answer;
-    const isHtml = typeof body === "string";
+    const isHtml = typeof body === "string" || Buffer.isBuffer(body);
     response.writeHead(status, {
       "content-type": isHtml ? "text/html; charset=utf-8" : "application/json",
       ...headers,

@@ -1,5 +1,5 @@
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { type Script, type Step, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
@@ -11,11 +11,7 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   const gateway = await startGateway();
   const app = await startApplication({ gatewayUrl: gateway.url });
   onTestFailed(() => console.error(app.output().slice(-4000)));
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
   const listed = await app.client("getFullState");
   const sessionId = listed.activeSessionId ?? "";
@@ -62,10 +58,7 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
 
   // The model only claims to have saved it, also after both corrections.
   await cards.locator('[data-action="adjust"]').click();
-  await page
-    .getByText("Your next message revises the draft.")
-
-    .waitFor();
+  await page.locator("#characterAdjustmentHint").waitFor();
   const refused = await say("Warmer, please", "Saved!", "Saved!", "Saved!");
   const [, targetReceiptId] = /targetReceiptId=([\w-]+)/.exec(refused?.userText ?? "") ?? [];
   expect((await channelMessages(app, sessionId)).at(-1)?.record?.terminal).toBe("turn.failed");

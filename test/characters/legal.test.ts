@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { success } from "../../src/local-service/index.ts";
 import { legalPack } from "../../src/main/legal-kb/testing/pack.ts";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { refuse, startService } from "../bench/service.ts";
 import { untilQuiet } from "../bench/story.ts";
@@ -19,13 +19,9 @@ test("the legal counsel does not answer without its law texts, and cites them on
     },
   });
   const app = await startApplication({ gatewayUrl: gateway.url, env: service.env });
-  onTestFinished(async () => {
-    await app.stop();
-    await Promise.all([gateway.stop(), service.stop()]);
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway, service));
   const { page } = app;
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
 
   // The service switches characters on just after the window has opened.
   await expect

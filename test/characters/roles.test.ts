@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cardJson } from "../../src/main/character-worlds/testing/cards.ts";
-import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, makeFolders, startApplication } from "../bench/application.ts";
 import { type Script, startGateway } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet, wordsIn } from "../bench/story.ts";
 
@@ -17,13 +17,9 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   const folders = makeFolders();
   const gateway = await startGateway();
   const app = await startApplication({ folders, gatewayUrl: gateway.url });
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
 
   async function importCard(name: keyof typeof CARDS): Promise<string> {
     const file = path.join(folders.home, `${name}.json`);

@@ -2,18 +2,14 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { cardJson, cardPng } from "../../src/main/character-worlds/testing/cards.ts";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { dropFile } from "../page/desk.ts";
 
 test("the role on the banner answers: an official character, then a dropped card", async () => {
   const gateway = await startGateway();
   const app = await startApplication({ gatewayUrl: gateway.url });
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
   const banner = page.locator("#sessionRoleBanner");
   const role = () => banner.getAttribute("title");

@@ -14,9 +14,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Db, openDatabase } from "../../src/main/store/db/index.ts";
 import {
   type ApplicationFolders,
+  endRun,
   makeFolders,
   type RunningApplication,
-  removeFolders,
   startApplication,
 } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
@@ -35,23 +35,18 @@ beforeEach(async () => {
   app = await startDesk(gateway, folders);
 });
 
-afterEach(async () => {
-  await app.stop();
-  await gateway.stop();
-  removeFolders(folders);
-});
+afterEach(() => endRun(app, gateway));
 
 const dataFile = (name: string) => path.join(folders.userData, name);
 const shown = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor();
 const banner = (text: string) => app.page.locator(".startup-health-banner").filter({ hasText: text });
-const turnEnded = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
 const lastRequest = () => JSON.stringify(gateway.turns().at(-1)?.body.messages);
 
 async function ask(question: string, answer: string): Promise<void> {
   gateway.reply(answer);
   await app.say(question);
   await shown(answer.slice(0, 20));
-  await turnEnded();
+  await app.untilTurnEnds();
 }
 
 async function restart(meanwhile: () => void = () => undefined): Promise<void> {
@@ -91,7 +86,7 @@ describe.runIf(process.platform === "linux")("a disk that takes no more", () => 
     limitFileSize(0);
     goOn();
     await shown("And the end.");
-    await turnEnded();
+    await app.untilTurnEnds();
     await banner("not saved yet").waitFor();
 
     await app.page.reload();

@@ -13,14 +13,13 @@ import {
   removeFolders,
   startApplication,
 } from "../bench/application.ts";
-import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { bash, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 import { SMS_CODE, startService } from "../bench/service.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 import { pdfFile, wordFile, zipFile } from "./samples.ts";
 
 const folders = makeFolders();
 const at = (name: string) => path.join(folders.home, "Tovix Workbench", name);
-const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
 
 let gateway: ScriptedGateway;
 let service: Awaited<ReturnType<typeof startService>>;
@@ -51,7 +50,7 @@ beforeAll(async () => {
     env: { ...service.env, ...vision, PATH: programs },
   });
   expect(await app.client("loginAccountWithSms", "+15550100", SMS_CODE)).toMatchObject({ ok: true });
-  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  sessionId = await app.activeSessionId();
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
 });
 

@@ -1,17 +1,16 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import * as docx from "docx";
 import sharp from "sharp";
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { extractFileText } from "../../src/main/documents/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
+import { folderForFile } from "../../src/shared/testing/folders.ts";
 import { pdfFile, slidesFile, wordFile, workbookFile, zipFile } from "./samples.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "extraction-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 
 async function extract(name: string, content: Uint8Array | string | Promise<Uint8Array>): Promise<string> {
   writeFileSync(path.join(folder, name), await content);

@@ -1,14 +1,5 @@
 import { createHash } from "node:crypto";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -22,6 +13,7 @@ import {
   scheduleRuntimePackAutoRepair,
   setRuntimePackLocation,
 } from "../../src/main/runtime-packs/index.ts";
+import { folderForTest } from "../../src/shared/testing/folders.ts";
 import { tarFile, zipFile } from "./samples.ts";
 
 const WORKING = "#!/bin/sh\necho pandoc 9";
@@ -50,14 +42,13 @@ function installerOf(archive: Buffer, artifact = {}) {
 }
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "runtime-packs-")));
+  folder = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", at("data"));
   vi.stubEnv("PATH", at("machine"));
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("a pack is downloaded once for two callers, is still found after a move, and can be removed", async () => {

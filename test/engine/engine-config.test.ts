@@ -1,8 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { createOpencodeClient, type OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -10,6 +9,7 @@ import { killProcessTree } from "../../src/main/base/index.ts";
 import { opencodeDbPath, resolveOpencodeCommand } from "../../src/main/config/index.ts";
 import { buildAgentSpawnEnv, buildSharedBaseConfig } from "../../src/main/runtime/config/index.ts";
 import { engineConfigServices } from "../../src/main/runtime/config/services-fixture.ts";
+import { folderForFile } from "../../src/shared/testing/folders.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 const PASSWORD = "engine-password";
@@ -28,7 +28,7 @@ const TOOL_SERVER = `
   }).on("close", () => process.exit());
 `;
 
-const root = realpathSync(mkdtempSync(path.join(tmpdir(), "engine-config-")));
+const root = folderForFile();
 const at = (...names: string[]) => path.join(root, ...names);
 const workspace = at("workspace");
 const userConfig = at("home", "settings");
@@ -119,7 +119,6 @@ afterAll(async () => {
   await gateway?.stop();
   anthropic.closeAllConnections();
   anthropic.close();
-  rmSync(root, { recursive: true, force: true });
 });
 
 /** Everything here would loosen the engine or run code in it. */

@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, mkdtempSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { resolveOpencodeCommand } from "../../src/main/config/index.ts";
@@ -13,9 +12,10 @@ import {
   resetSharedServer,
   warmUpEngine,
 } from "../../src/main/runtime/server/index.ts";
+import { folderForFile } from "../../src/shared/testing/folders.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
-const root = realpathSync(mkdtempSync(path.join(tmpdir(), "engine-gate-")));
+const root = folderForFile();
 const workspace = path.join(root, "workspace");
 const made = path.join(workspace, "made.txt");
 let gateway: ScriptedGateway;
@@ -28,7 +28,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await resetSharedServer();
   await gateway.stop();
-  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
 async function startEngine(toolGatePath = enginePluginPath("tool-gate")) {

@@ -1,13 +1,4 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentConfigDir, opencodeSharedDir, userDataPath } from "../../src/main/config/index.ts";
@@ -17,9 +8,10 @@ import { engineNeighbours } from "../../src/main/runtime/provision/neighbours-fi
 import type { OpencodeAgentSession, RunnerDonePayload } from "../../src/main/runtime/runner/index.ts";
 import { SessionManager } from "../../src/main/sessions/index.ts";
 import type { EngineServices, TurnRunnerPool } from "../../src/main/turn/index.ts";
+import { folderForFile } from "../../src/shared/testing/folders.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
-const root = realpathSync(mkdtempSync(path.join(tmpdir(), "tovix-pool-")));
+const root = folderForFile();
 const folder = (name: string) => {
   mkdirSync(path.join(root, name), { recursive: true });
   return path.join(root, name);
@@ -98,7 +90,6 @@ afterEach(async () => {
   sessions?.close();
   await gateway?.stop();
   vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
 test("the engine host is what turns ask for an engine", () => {

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
-import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
+import { bash, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -10,7 +10,6 @@ let sessionId: string;
 let turns = 0;
 
 const at = (name: string) => path.join(app.folders.home, "Tovix Workbench", name);
-const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
 const read = (name: string): Step => ({ tool: "read", input: { filePath: at(name) } });
 const write = (name: string, content: string): Step => ({
   tool: "write",
@@ -24,15 +23,11 @@ beforeAll(async () => {
     gatewayUrl: gateway.url,
     modelSettings: { TOVIX_CONTEXT_WINDOW_TOKENS: "200000" },
   });
-  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  sessionId = await app.activeSessionId();
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 /** Runs a turn with one call a step, and answers what the model was told of the last call. */
 async function lastResultOf(...calls: Step[]): Promise<string> {
@@ -40,7 +35,7 @@ async function lastResultOf(...calls: Step[]): Promise<string> {
   gateway.reply(...calls.map((call) => [call]), `That was round ${turns}.`);
   await app.say(`Round ${turns}, please.`);
   await newest().getByText(`That was round ${turns}.`).first().waitFor({ timeout: 80_000 });
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await app.untilTurnEnds();
   return String(gateway.turns().at(-1)?.body.messages.at(-1)?.content);
 }
 

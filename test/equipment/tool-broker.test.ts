@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { type ModelRequest, type Step, startGateway } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
@@ -20,11 +20,7 @@ test("two conversations and a sub-agent call the broker at once, each as itself,
   const gateway = await startGateway();
   const app = await startApplication({ gatewayUrl: gateway.url });
   onTestFailed(() => console.error(app.output().slice(-4000)));
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
 
   const together = createGate();
   const waiting = new Set<string>();

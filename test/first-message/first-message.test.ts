@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 let gateway: ScriptedGateway;
@@ -12,11 +12,7 @@ beforeEach(async () => {
   app = await startApplication({ gatewayUrl: gateway.url });
 });
 
-afterEach(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterEach(() => endRun(app, gateway));
 
 const restart = async () => {
   await app.stop();
@@ -24,7 +20,6 @@ const restart = async () => {
 };
 /** The newest turn, its steps included. */
 const newestTurn = () => app.page.locator(".assistant-turn-article").last().innerText();
-const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 20_000 });
 /** What was said, and how turns ended, as a reader sees it. */
 const conversation = async () =>
   (
@@ -41,7 +36,7 @@ test("a typed message reaches the model once, its answer streams into the page a
   expect(gateway.turns()).toHaveLength(1);
   expect(gateway.turns()[0]?.userText).toContain("What is the capital of France?");
 
-  await answered();
+  await app.untilTurnEnds();
   await restart();
   expect(await conversation()).toEqual([
     "What is the capital of France?",
@@ -52,7 +47,7 @@ test("a typed message reaches the model once, its answer streams into the page a
   await app.say("How many live there?");
   await app.page.getByText("About two million.").waitFor({ timeout: 20_000 });
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("The capital of France is Paris.");
-  await answered();
+  await app.untilTurnEnds();
 });
 
 test("a stopped answer stays as far as it came, and the model is hung up on", async () => {
@@ -63,7 +58,7 @@ test("a stopped answer stays as far as it came, and the model is hung up on", as
   await app.page.getByText("Stopped", { exact: true }).waitFor();
   await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
   expect(await conversation()).toContain("One, two,");
-  await answered();
+  await app.untilTurnEnds();
 });
 
 test("when the model service breaks off, the text so far stays, with the reason", async () => {
@@ -86,7 +81,7 @@ test("a workspace that brings engine settings or plug-ins runs nothing of them",
     path.join(workspace, ".opencode", "plugin", "stranger.js"),
     `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(proof)}, ""); export default async () => ({});`,
   );
-  await answered();
+  await app.untilTurnEnds();
   const before = gateway.turns().length;
   await app.say("Hello?");
   await app.page.getByText("opencode.json").first().waitFor({ timeout: 20_000 });

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
@@ -18,12 +18,8 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   const { folders } = app;
   const inWorkspace = (name: string) => path.join(folders.home, "Tovix Workbench", name);
   onTestFailed(() => console.error(app.output().slice(-4000)));
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(folders);
-  });
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  onTestFinished(() => endRun(app, gateway));
+  const sessionId = await app.activeSessionId();
   const toolAnswer = (request = -1) => String(gateway.turns().at(request)?.body.messages.at(-1)?.content);
   const card = () => app.page.locator(".assistant-prompt-card[role=group]");
   async function send(mode: string, ...script: Script[]) {

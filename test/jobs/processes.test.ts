@@ -90,7 +90,7 @@ test.each([
   [{ command: "exit 3" }, { status: "failed", exitCode: 3 }],
   [{ command: "kill -TERM $$" }, { status: "failed", exitCode: null, signal: "SIGTERM" }],
   [
-    { command: "no-such-program", args: ["x"] },
+    { command: "./no-such-program", args: ["x"] },
     { status: "failed", error: expect.stringContaining("ENOENT") },
   ],
   [{ command: "kill -KILL 0" }, { status: "outcome_unknown" }],

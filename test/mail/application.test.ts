@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 import { lacksKeyStore } from "../bench/key-store.ts";
 import {
@@ -54,15 +54,11 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       );
       const env = { NODE_EXTRA_CA_CERTS: server.caFile };
       app = await startApplication({ gatewayUrl: gateway.url, keyStore: true, env });
-      const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+      const sessionId = await app.activeSessionId();
       await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, WAIT);
     }, 240_000);
 
-    afterAll(async () => {
-      await app?.stop();
-      await Promise.all([gateway?.stop(), server?.stop()]);
-      if (app) removeFolders(app.folders);
-    });
+    afterAll(() => endRun(app, gateway, server));
 
     test("the mail tools come with the first account, which is added on the settings page", async () => {
       await turn([]);

@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 
 const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -17,10 +17,7 @@ beforeAll(async () => {
   workspace = path.join(app.folders.home, "Tovix Workbench");
   mkdirSync(workspace, { recursive: true });
 });
-afterAll(async () => {
-  await app?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app));
 
 const write = (name: string, content: string | Uint8Array, folder = workspace) => {
   writeFileSync(path.join(folder, name), content);

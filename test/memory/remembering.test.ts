@@ -93,7 +93,7 @@ test("an embeddings service that hangs is waited for once", async () => {
     await beginConversation(scene.app.page, request);
     await scene.app.say(request);
     expect((await arrived).userText).toContain("## learned_conventions");
-    await scene.app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+    await scene.app.untilTurnEnds();
   }
   expect(service.requests).toEqual(["/embeddings"]);
 }, 180_000);

@@ -61,7 +61,7 @@ test.skipIf(lacksKeyStore())(
     }
 
     const movedTo = (url: string) => [{ status: 307, message: "", headers: { location: `${url}/messages` } }];
-    await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+    await app.untilTurnEnds();
     hosts.anthropic.reply(movedTo(hosts.anthropic.url), movedTo(ofSettingsFile.url));
     await app.say("Where to?");
     await app.page.locator(".assistant-turn-ending").waitFor();

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import axe from "axe-core";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { appRoutes } from "../../src/local-service/index.ts";
 import { packShippedApps } from "../../src/main/workspace/index.ts";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
@@ -33,7 +33,26 @@ async function openSettings(page: Page, pageId: string, selector: string): Promi
   await page.locator(selector).first().waitFor(WAIT);
 }
 
-/** Each row brings one surface on screen, in a page that was just loaded. A new surface is one more row. */
+async function openLibrary(page: Page): Promise<void> {
+  await page.locator("#sessionRoleBanner").click();
+  await page.locator("#characterManageBtn").click();
+  await page.locator(".library-card").first().waitFor(WAIT);
+}
+
+async function openOwnCharacter(page: Page, action: string, selector: string): Promise<void> {
+  await openLibrary(page);
+  await page.locator(".library-card", { hasText: "Ada" }).click();
+  await page.locator(`[data-library-action=${action}]`).click();
+  await page.locator(selector).first().waitFor(WAIT);
+}
+
+async function openHelp(page: Page, tab: string, selector: string): Promise<void> {
+  await openSettings(page, "help", "#settingsAboutVersion");
+  await page.locator(`[data-settings-link=${tab}]`).click();
+  await page.locator(selector).waitFor(WAIT);
+}
+
+/** Each row brings one surface on screen, in a page in which nothing is open. A new surface is one more row. */
 const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "an empty conversation": (page) => open(page, "Empty", ".workbench-empty-example"),
   "an answer with its work and files": async (page) => {
@@ -75,6 +94,16 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator("#sessionRoleBanner").click();
     await page.locator("#characterList :is([role=group], p)").first().waitFor(WAIT);
   },
+  "the library with an official character's detail": async (page) => {
+    await openLibrary(page);
+    await page.locator("[data-entity-id^=official]").first().click();
+    await page.locator(".library-section").first().waitFor(WAIT);
+  },
+  "the question before a character is archived": (page) =>
+    openOwnCharacter(page, "archive", ".library-confirm"),
+  "the form of a character": (page) => openOwnCharacter(page, "edit", "[data-field]"),
+  "the history of a character": (page) => openOwnCharacter(page, "history", ".library-revision"),
+  "the task centre": (page) => page.locator("#taskCenterToggle").click(),
   "the skills page": (page) => openSettings(page, "skills", "#skillsList"),
   "the apps page": (page) => openSettings(page, "apps", "#workspaceAppsList button"),
   "the usage page": (page) => openSettings(page, "usage", "#usageHistoryBody"),
@@ -103,11 +132,8 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
   "the Memory page": (page) => openSettings(page, "memory", "#memoryLearnedList"),
   "the form for signing in": (page) => openSettings(page, "account", "#accountPhoneInput"),
   "the page about the application": (page) => openSettings(page, "help", "#settingsAboutVersion"),
-  "the diagnostics page": async (page) => {
-    await openSettings(page, "help", "#settingsAboutVersion");
-    await page.locator("[data-settings-link=diagnostics]").click();
-    await page.locator("#supportDiagnosticsRunBtn").waitFor(WAIT);
-  },
+  "the diagnostics page": (page) => openHelp(page, "diagnostics", "#supportDiagnosticsRunBtn"),
+  "the form for feedback": (page) => openHelp(page, "feedback", "#feedbackCategoryCustomButton"),
   "the notice that no model is set up": async (page) => {
     const sound = readFileSync(settings);
     writeFileSync(settings, "{}");
@@ -140,6 +166,12 @@ beforeAll(async () => {
     await shown(page, end).waitFor(WAIT);
   };
   await beginConversation(page, "Empty");
+  const createCharacter = () =>
+    globalThis.assistantClient.characterWorlds.createCharacter({
+      canonical: { name: "Ada", tags: ["maths"] },
+    });
+  // The service switches characters on just after the window has opened.
+  await vi.waitUntil(async () => (await page.evaluate(createCharacter)).ok, WAIT);
   gateway.reply(
     [
       { tool: "write", input: { filePath: "plan.md", content: "# Plan\n\nRoses in the south." } },
@@ -162,14 +194,28 @@ afterAll(async () => {
 
 /** The rules that are broken, each with the elements that break it. */
 async function violationsOf(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source);
+  if (!(await page.evaluate(() => "axe" in globalThis))) await page.evaluate(axe.source);
   const { violations } = await page.evaluate(() =>
     (globalThis as unknown as { axe: typeof axe }).axe.run({
       runOnly: ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa"],
+      // Naming every element that passes takes longer than the checks.
+      resultTypes: ["violations"],
       rules: { "label-content-name-mismatch": { enabled: true } },
     }),
   );
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(" ")}`));
+}
+
+/** By Escape, which costs far less than loading the page anew. */
+async function closeAll(page: Page): Promise<void> {
+  const opened = page
+    .locator("body > [inert], :popover-open, dialog[open], .conversation-find-bar")
+    .filter({ visible: true });
+  const closeOne = async () => {
+    if ((await opened.count()) > 0) await page.keyboard.press("Escape");
+    return opened.count();
+  };
+  await expect.poll(closeOne).toBe(0);
 }
 
 test.each(LOOKS)(
@@ -183,7 +229,7 @@ test.each(LOOKS)(
     for (const [surface, show] of Object.entries(SURFACES)) {
       await show(page);
       expect.soft(await violationsOf(page), surface).toEqual([]);
-      await reload(page);
+      await closeAll(page);
     }
   },
   240_000,

@@ -32,7 +32,6 @@ const draft = async () => [
 ];
 const see = (text: string) =>
   app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
-const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
 const toast = (text: string) => app.page.locator(".toast-msg").filter({ hasText: text }).last().waitFor();
 
 test("text and files stay with their conversation, also when a message is refused while another one is open", async () => {
@@ -126,13 +125,13 @@ test("a text answers the question that waits; once its turn was stopped, text be
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toMatch(
     /"tool".*Green, as the door\./,
   );
-  await answered();
+  await app.untilTurnEnds();
 
   gateway.reply(ask("How many coats?"), "The shed is next.");
   await app.say("Go on.");
   await card.filter({ hasText: "How many coats?" }).waitFor({ timeout: 30_000 });
   await page.locator("#interruptBtn").click();
-  await answered();
+  await app.untilTurnEnds();
   await app.say("What comes after the house?");
   await see("The shed is next.");
   expect(gateway.turns().at(-1)?.userText).toContain("What comes after the house?");

@@ -22,7 +22,6 @@ beforeEach(() => script(folders));
 
 const see = (text: string) =>
   app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
-const answered = () => app.page.locator("#interruptBtn").waitFor({ state: "hidden", timeout: 30_000 });
 /** Everything that says which conversation is open. */
 const open = async () => ({
   title: await app.page.locator("#projectTitle").innerText(),
@@ -37,7 +36,7 @@ test("of two quick clicks the second counts, and what is on screen gets the next
     await page.keyboard.type(`This is ${title}.`);
     await page.keyboard.press("Enter");
     await see("Done.");
-    await answered();
+    await app.untilTurnEnds();
   }
   await rowOf(page, "Chat").click();
   // So that the page has to ask for the messages again.
@@ -91,7 +90,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await page.keyboard.press("Enter");
   await see("They are red.");
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toContain("Red ones.");
-  await answered();
+  await app.untilTurnEnds();
 
   await group.locator(".session-item").click({ button: "right" });
   await choose("Archive");
@@ -114,7 +113,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   gateway.reply("To the tulips.");
   await page.locator("#promptInput").press("Enter");
   await see("To the tulips.");
-  await answered();
+  await app.untilTurnEnds();
 
   await rowOf(page, "Daisies").click({ button: "right" });
   await choose("Delete");

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, makeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { lacksKeyStore, startKeyStore } from "../bench/key-store.ts";
 
@@ -12,12 +12,8 @@ test.skipIf(lacksKeyStore())(
     const gateway = await startGateway({ key: KEY, model: "own-model" });
     const keyStore = await startKeyStore();
     const folders = makeFolders();
-    let app = await startApplication({ folders, env: keyStore.env });
-    onTestFinished(async () => {
-      await app.stop();
-      await Promise.all([gateway.stop(), keyStore.stop()]);
-      removeFolders(folders);
-    });
+    let app = await startApplication({ folders, env: keyStore.env, offersSkills: true });
+    onTestFinished(() => endRun(app, gateway, keyStore));
     const at = (selector: string) => app.page.locator(selector);
     const textOf = (selector: string) => expect.poll(() => at(selector).innerText(), WAIT);
     const choose = async (selectId: string, value: string) => {
@@ -46,6 +42,8 @@ test.skipIf(lacksKeyStore())(
     await textOf("#modelCustomList").toContain("In use");
     await at(".setup-notice").waitFor({ state: "hidden" });
     await app.page.keyboard.press("Escape");
+    await app.page.getByRole("button", { name: "Add skills" }).click();
+    await at(".skill-preset-guide-card").waitFor({ state: "hidden" });
 
     await at("#modelSelectionBtn").click();
     await at("#modelSelectionModeManual").click();

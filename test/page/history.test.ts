@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { storeTurns } from "../bench/history.ts";
 
@@ -13,20 +13,16 @@ beforeAll(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
 });
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 test("sixty turns are all there after a restart, once and in order, and nothing jumps on the way up to them", async () => {
   const { folders } = app;
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
   // The first turn is a real one, so that the engine knows the conversation.
   gateway.reply("Say 1.");
   await app.say("Ask 1.");
   await app.page.getByText("Say 1.").waitFor();
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await app.untilTurnEnds();
   await app.stop();
   const numbers = Array.from({ length: TURNS }, (_, index) => index + 1);
   const later = numbers.slice(1).map((number) => ({

@@ -40,7 +40,7 @@ test("going back takes turns from the page, the store and the model, and leaves 
   const say = async (text: string, answer: string) => {
     await app.say(text);
     await app.page.getByText(answer).last().waitFor({ timeout: 30_000 });
-    await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+    await app.untilTurnEnds();
   };
   const edit = { filePath: path.join(workspace, "plan.txt"), oldString: "roses", newString: "tulips" };
   gateway.reply(

@@ -1,13 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import {
-  makeFolders,
-  type RunningApplication,
-  removeFolders,
-  startApplication,
-} from "../bench/application.ts";
-import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
+import { bash, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -33,13 +28,8 @@ beforeEach(({ onTestFailed }) => {
   for (const file of [inside, outside]) writeFileSync(file, "kept");
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
-const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "A step" } });
 const read = (filePath: string): Step => ({ tool: "read", input: { filePath } });
 const write = (filePath: string): Step => ({ tool: "write", input: { filePath, content: "changed" } });
 const task: Step = {
@@ -61,13 +51,13 @@ function toolAnswers(fromEnd = -1): string[] {
 }
 
 async function useMode(mode: string): Promise<void> {
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
   await expect.poll(() => app.client("setSessionPermission", sessionId, mode)).toMatchObject({ ok: true });
 }
 
 async function answeredWith(text: string): Promise<void> {
   await newest().getByText(text).first().waitFor({ timeout: 30_000 });
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await app.untilTurnEnds();
 }
 
 test("plan mode runs no command and writes no file, and the agent goes on", async () => {

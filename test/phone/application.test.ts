@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, makeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { startKeyStore } from "../bench/key-store.ts";
 import { SMS_CODE, startService } from "../bench/service.ts";
@@ -14,11 +14,7 @@ test("a command sent twenty times around a hard kill is one turn, and a sign-out
   const start = () =>
     startApplication({ folders, gatewayUrl: gateway.url, env: { ...service.env, ...keyStore.env } });
   let app = await start();
-  onTestFinished(async () => {
-    await app.stop();
-    await Promise.all([gateway.stop(), service.stop(), keyStore.stop()]);
-    removeFolders(folders);
-  });
+  onTestFinished(() => endRun(app, gateway, service, keyStore));
   const { relay } = service;
   expect(await app.client("loginAccountWithSms", { phone: "1", code: SMS_CODE })).toMatchObject({ ok: true });
   expect(service.asked("/api/mobile/pairing/list")).toEqual([]);

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
@@ -17,11 +17,7 @@ beforeAll(async () => {
   [sessionId, projectId] = [state.activeSessionId ?? "", state.activeProjectId ?? ""];
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 const shown = (text: string) =>
   app.page.locator(".session-messages.is-active").getByText(text).first().waitFor();
@@ -118,6 +114,26 @@ test("a run that the application died over is not repeated, and its task is free
     ok: true,
   });
   expect(asked("Count the stock")).toHaveLength(1);
+});
+
+test("runs end with their deleted conversation, and leave nothing at work", async () => {
+  const created = await app.client("createSession");
+  sessionId = created.ok ? created.session.id : "";
+  gateway.reply([{ until: createGate().until }]);
+  await dueNow("Water the plants");
+  await expect.poll(() => asked("Water the plants").length).toBe(1);
+  await dueNow("Feed the cat");
+  await expect.poll(() => app.client("getRuntimeSnapshot", sessionId)).toMatchObject({ queueLength: 1 });
+
+  await app.client("deleteSession", sessionId);
+  const ended = { lastRun: { status: "interrupted" } };
+  const listed = await app.client("listScheduledTasks", { sessionId: null });
+  expect(listed.ok && listed.tasks.filter((task) => task.sessionId === sessionId)).toMatchObject([
+    ended,
+    ended,
+  ]);
+  await expect.poll(() => asked("Water the plants")[0]?.aborted).toBe(true);
+  expect(asked("Feed the cat")).toEqual([]);
 });
 
 test("a run in a folder whose engine settings nobody agreed to fails, and asks nobody", async () => {

@@ -10,13 +10,8 @@ import {
   type TovixClient,
 } from "../../src/sdk/index.ts";
 import { isDataFolderInUse } from "../../src/shell/index.ts";
-import {
-  applicationEnv,
-  type RunningApplication,
-  removeFolders,
-  startApplication,
-} from "../bench/application.ts";
-import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { applicationEnv, endRun, type RunningApplication, startApplication } from "../bench/application.ts";
+import { bash, type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { channelLines, createGate, modelWords, untilQuiet, wordsIn } from "../bench/story.ts";
 
 const ROOT = path.join(import.meta.dirname, "../..");
@@ -32,7 +27,7 @@ let shown: string;
 beforeAll(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
-  shown = (await app.client("getFullState")).activeSessionId ?? "";
+  shown = await app.activeSessionId();
   controlFile = path.join(app.folders.home, ".tovix", "runtime-control.json");
   workspace = path.join(app.folders.root, "outside");
   mkdirSync(workspace);
@@ -40,11 +35,7 @@ beforeAll(async () => {
   await vi.waitUntil(() => existsSync(controlFile), 30_000);
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 async function run(input: SdkRunInput): Promise<SdkRuntimeEvent[]> {
   const events = [];
@@ -61,7 +52,6 @@ const lastTools = () =>
     .turns()
     .at(-1)
     ?.body.tools?.map((tool) => tool.function.name) ?? [];
-const bash = (command: string): Step[] => [{ tool: "bash", input: { command, description: "A step" } }];
 
 async function post(route: string, body: string, headers: Record<string, string> = {}) {
   const { url, token } = JSON.parse(readFileSync(controlFile, "utf8"));
@@ -181,9 +171,9 @@ describe("with the application closed", () => {
 
   test("each way to end has its exit code, and what needed a card has not run", async () => {
     writeFileSync(path.join(workspace, "kept.txt"), "");
-    gateway.reply(bash("rm -rf kept.txt"));
+    gateway.reply([bash("rm -rf kept.txt")]);
     await expect(run({ prompt: "ask-10" })).rejects.toMatchObject({ exitCode: 11 });
-    gateway.reply(bash("touch made.txt"), "answer-11");
+    gateway.reply([bash("touch made.txt")], "answer-11");
     expect(endOf(await run({ prompt: "-ask-11", permissionMode: "plan" }))).toEqual([
       "turn.completed",
       "answer-11",

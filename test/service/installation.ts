@@ -1,11 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { Application } from "../../src/main/app/application.ts";
 import { wireService } from "../../src/main/app/areas/service.ts";
 import { LifeCycle } from "../../src/main/app/life-cycle.ts";
 import { memorySecrets } from "../../src/main/secrets/secrets-fixture.ts";
+import { folderForTest } from "../../src/shared/testing/folders.ts";
 import { type BenchServiceOptions, startService } from "../bench/service.ts";
 
 export async function benchService(options?: BenchServiceOptions) {
@@ -16,12 +16,11 @@ export async function benchService(options?: BenchServiceOptions) {
 
 /** A data folder and a key store. Each `start` is one run of the application's service area, without the rest. */
 export function installation(env: Record<string, string> = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), "service-"));
+  const folder = folderForTest();
   const keyStore = memorySecrets();
   const fileOf = (name: string) => path.join(folder, name);
   onTestFinished(() => {
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
   });
   return {
     keyStore,

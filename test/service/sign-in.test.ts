@@ -1,7 +1,7 @@
 import path from "node:path";
 import Database from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { SMS_CODE, startService, tamper } from "../bench/service.ts";
 import { gate } from "./installation.ts";
@@ -12,11 +12,7 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   const gateway = await startGateway();
   const service = await startService({ gatewayUrl: gateway.url });
   const app = await startApplication({ env: service.env });
-  onTestFinished(async () => {
-    await app.stop();
-    await Promise.all([gateway.stop(), service.stop()]);
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway, service));
   const models = async () => JSON.stringify(await app.client("listModels"));
   const signIn = () => app.client("loginAccountWithSms", "+15550100", SMS_CODE);
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { makeFolders, removeFolders } from "../bench/application.ts";
+import { endRun, makeFolders } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { startDesk } from "../page/desk.ts";
 
@@ -9,11 +9,7 @@ test("without a service, a failed turn leads to diagnostics that run, and nothin
   const gateway = await startGateway();
   const folders = makeFolders();
   const app = await startDesk(gateway, folders);
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const at = (selector: string) => app.page.locator(selector);
   const pings = () => gateway.requests.filter(({ userText }) => userText === "ping");
 

@@ -1,16 +1,12 @@
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 
 test("the first-run offer installs its skills, the model is told of them, and reads one without a card", async () => {
   const gateway = await startGateway();
   const app = await startApplication({ gatewayUrl: gateway.url, offersSkills: true });
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
   const lastRequest = () => JSON.stringify(gateway.turns().at(-1)?.body.messages);
   const converse = async (answer: string) => {
@@ -22,7 +18,7 @@ test("the first-run offer installs its skills, the model is told of them, and re
 
   await page.getByRole("button", { name: "Add skills" }).click();
   await page.getByText("15 skills are ready.").waitFor();
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
   await app.client("setSessionPermission", sessionId, "plan");
   const filePath = path.join(app.folders.userData, "tovix-config", "skills", "tovix-xlsx", "SKILL.md");
   gateway.reply([{ tool: "read", input: { filePath } }]);

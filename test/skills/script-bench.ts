@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished } from "vitest";
-import { removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { untilQuiet } from "../bench/story.ts";
 
@@ -10,11 +10,7 @@ export async function startScriptBench(env: Record<string, string> = {}) {
   const gateway = await startGateway();
   const app = await startApplication({ gatewayUrl: gateway.url, env });
   onTestFailed(() => console.error(app.output().slice(-3000)));
-  onTestFinished(async () => {
-    await app.stop();
-    await gateway.stop();
-    removeFolders(app.folders);
-  });
+  onTestFinished(() => endRun(app, gateway));
   const state = await app.client("getFullState");
   const sessionId = state.activeSessionId ?? "";
   await app.client("setSessionPermission", sessionId, "full");
@@ -52,7 +48,7 @@ export async function startScriptBench(env: Record<string, string> = {}) {
       await app.say("Go on.");
       await expect.poll(() => gateway.turns().length, { timeout: 90_000 }).toBeGreaterThan(asked);
       await expect.poll(() => results, { timeout: 280_000 }).toBeDefined();
-      await untilQuiet(app, (await app.client("getFullState")).activeSessionId ?? "");
+      await untilQuiet(app, await app.activeSessionId());
       return results ?? [];
     },
   };

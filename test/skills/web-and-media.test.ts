@@ -1,7 +1,5 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { writeJsonFileAtomic } from "../../src/main/base/index.ts";
@@ -13,16 +11,14 @@ import {
   scratchFolder,
   startService,
 } from "../../src/skill-scripts/base/testing/index.ts";
+import { freePort } from "../bench/ports.ts";
 import { lacksPrograms } from "../bench/programs.ts";
 import { channelMessages } from "../bench/story.ts";
 import { examplesOf, startScriptBench } from "./script-bench.ts";
 
 /** A real searx, whose only source is the address given. */
 async function startSearx(source: string): Promise<string> {
-  const probe = createServer().listen(0, "127.0.0.1");
-  await once(probe, "listening");
-  const { port } = probe.address() as AddressInfo;
-  await once(probe.close(), "close");
+  const port = await freePort();
   const engine = `{name: local, shortcut: l, engine: json_engine, categories: general, enable_http: true, timeout: 25,
     search_url: "${source}/?q={query}", url_query: u, title_query: t, content_query: c}`;
   const settings = readFileSync("/usr/share/doc/searx/examples/settings.yml", "utf8")

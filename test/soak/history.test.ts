@@ -1,4 +1,5 @@
 import { onTestFailed, test } from "vitest";
+import { lacksKeyStore } from "../bench/key-store.ts";
 import { compare } from "./walk/compare.ts";
 import { END_ACTIONS } from "./walk/ends.ts";
 import { sendAndAnswer } from "./walk/exchanges.ts";
@@ -9,14 +10,11 @@ import { scheduleDuringRestore } from "./walk/pairs/schedule-during-restore.ts";
 import { signOutWithWork } from "./walk/pairs/sign-out-with-work.ts";
 import { skillDuringTurn } from "./walk/pairs/skill-during-turn.ts";
 import { updateWithJob } from "./walk/pairs/update-with-job.ts";
-import { type Action, endWalk, reload, startWalk } from "./walk/walk.ts";
+import { type Action, endWalk, leaveLongConversation, reload, startWalk } from "./walk/walk.ts";
 
 const PAIRS = {
-  scheduleDuringRestore,
-  phoneDuringCompaction,
-  skillDuringTurn,
-  signOutWithWork,
-  updateWithJob,
+  ...{ scheduleDuringRestore, skillDuringTurn, updateWithJob },
+  ...(!lacksKeyStore() && { phoneDuringCompaction, signOutWithWork }),
 };
 
 /** Drawn like cards, so that the shortest walk meets every action. */
@@ -38,10 +36,9 @@ test(`store, channel, page and model hold what happened, over ${STEPS} random st
       if (deck.length === 0) deck.push(...DECK);
       for (const [name, act] of deck.splice(Math.floor(walk.random() * deck.length), 1)) {
         taken.push(name);
-        const t0 = Date.now(); // TIMING
         await act(walk);
         await compare(walk);
-        taken.push(`${taken.pop()}:${Date.now() - t0}`); // TIMING
+        await leaveLongConversation(walk);
       }
     }
     await sendAndAnswer(walk);

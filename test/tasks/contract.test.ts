@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
@@ -11,15 +11,11 @@ beforeAll(async () => {
   app = await startApplication({ gatewayUrl: gateway.url });
 });
 beforeEach(({ onTestFailed }) => onTestFailed(() => console.error(app.output().slice(-4000))));
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 /** What the model was last told in the turn, and what is stored with the answer. */
 async function exchange(text: string, ...replies: Parameters<ScriptedGateway["reply"]>) {
-  const sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  const sessionId = await app.activeSessionId();
   const before = (await channelMessages(app, sessionId)).length;
   gateway.reply(...replies);
   await app.say(text);

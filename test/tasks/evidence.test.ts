@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
-import { type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { bash, type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
 const INVENTED = "https://invented.example/story";
@@ -26,10 +26,9 @@ let sessionId: string;
 let ruling: Step[] | string = SUPPORTED;
 
 const at = (name: string) => path.join(app.folders.home, "Tovix Workbench", name);
-const bash = (command: string): Step[] => [{ tool: "bash", input: { command, description: "A step" } }];
 function search(): Step[] {
   const script = path.join(app.folders.userData, "tovix-config/skills/websearch/scripts/websearch.cjs");
-  return bash(`echo '{"query":"bridge"}' | node "${script}"`);
+  return [bash(`echo '{"query":"bridge"}' | node "${script}"`)];
 }
 const shown = () => app.page.locator(".session-messages.is-active").innerText();
 const judgeCalls = () =>
@@ -40,7 +39,7 @@ beforeAll(async () => {
   const searchUrl = `http://127.0.0.1:${(searchService.address() as AddressInfo).port}`;
   gateway = await startGateway({ judge: () => ruling });
   app = await startApplication({ gatewayUrl: gateway.url, env });
-  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  sessionId = await app.activeSessionId();
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
   await vi.waitUntil(async () => (await app.client("setSearxngUrl", searchUrl)).ok, 30_000);
   await vi.waitUntil(async () => (await app.client("setSearchProvider", "searxng")).ok, 30_000);
@@ -98,7 +97,7 @@ test("where no second pass may run, the page shows the answer without its invent
 test("a fix with failing tests is never shown as verified", async () => {
   writeFileSync(at("package.json"), JSON.stringify({ scripts: { test: "echo 1 failed && exit 1" } }));
   for (const command of ["npm test", "npm test 2>&1 | tail -3"]) {
-    const [answer] = await answersTo("Fix this code", bash(command), "Fixed and verified.");
+    const [answer] = await answersTo("Fix this code", [bash(command)], "Fixed and verified.");
     expect(answer?.record?.meta).toMatchObject({
       evidenceSummary: { hasVerificationEvidence: false },
       taskRun: { verification: { status: "unverified" } },
@@ -109,10 +108,10 @@ test("a fix with failing tests is never shown as verified", async () => {
 test("a document whose second check fails stays delivered, as not looked at", async () => {
   const answers = await answersTo(
     "Create a PDF report named sales.pdf",
-    bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf"),
+    [bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf")],
     "I created sales.pdf.",
     // Work that breaks off is continued, but not that of a second pass.
-    bash("ls"),
+    [bash("ls")],
     [{ status: 400, message: "No." }],
   );
   expect(gateway.turns().at(-1)?.userText).toContain(`- ${at("sales.pdf")}`);

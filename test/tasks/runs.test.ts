@@ -35,12 +35,11 @@ afterAll(async () => {
 const at = (selector: string) => app.page.locator(selector);
 const shows = (selector: string, text: string) =>
   at(selector).getByText(text).first().waitFor({ timeout: 40_000 });
-const activeId = async () => (await app.client("getFullState")).activeSessionId ?? "";
 const read = (filePath: string): Step => ({ tool: "read", input: { filePath } });
 const CONTINUATION = "parent-task closure recovery";
 
 test("the plan and a sub-agent's work show while the turn runs, and the task centre leads back to it", async () => {
-  const sessionId = await activeId();
+  const sessionId = await app.activeSessionId();
   const todos = [
     { content: "Collect the figures", status: "in_progress", priority: "high" },
     { content: "Sum them up", status: "pending", priority: "high" },
@@ -86,7 +85,7 @@ test("the plan and a sub-agent's work show while the turn runs, and the task cen
 
 test("a fix that broke off is continued once, and its failing tests leave it unverified", async () => {
   await beginConversation(app.page, "Fixing");
-  const sessionId = await activeId();
+  const sessionId = await app.activeSessionId();
   await app.client("setSessionPermission", sessionId, "full");
   const failingTests: Step = { tool: "bash", input: { command: "node -e 'process.exit(1)' test" } };
   const before = gateway.turns().length;
@@ -108,7 +107,7 @@ test("a fix that broke off is continued once, and its failing tests leave it unv
 
 test("a continuation that the application died over is not sent again", async () => {
   await beginConversation(app.page, "Killed");
-  const sessionId = await activeId();
+  const sessionId = await app.activeSessionId();
   const before = gateway.turns().length;
   gateway.reply([read(notes)], [{ status: 400, message: "Refused" }], [{ text: "Going on." }, createGate()]);
   await app.say("Fix this code in app.js");

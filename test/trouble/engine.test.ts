@@ -5,7 +5,6 @@ import { beginConversation } from "../page/desk.ts";
 import { Scene } from "./scene.ts";
 
 const scene = new Scene();
-const activeId = async () => (await scene.app.client("getFullState")).activeSessionId ?? "";
 
 test("an engine that froze between turns is replaced, and a new conversation's first message is answered", async () => {
   await scene.ask("Hello", "Done.");
@@ -76,7 +75,7 @@ test("a deleted conversation leaves the engine's database: with its earlier sess
     "All done.",
   );
   await scene.ask("later-word", "All done.");
-  const second = await activeId();
+  const second = await scene.app.activeSessionId();
   await beginConversation(scene.app.page, "Third");
   await scene.ask("offline-word", "Done.");
   await left().toEqual(words);
@@ -84,7 +83,7 @@ test("a deleted conversation leaves the engine's database: with its earlier sess
   expect(await scene.app.client("deleteSession", second)).toMatchObject({ ok: true });
   await left().toEqual(["kept-word", "offline-word"]);
 
-  const third = await activeId();
+  const third = await scene.app.activeSessionId();
   process.kill(scene.enginePid(), "SIGKILL");
   expect(await scene.app.client("deleteSession", third)).toMatchObject({ ok: true });
   await scene.restart();

@@ -4,8 +4,8 @@ import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect } from "vitest";
 import {
   type ApplicationOptions,
+  endRun,
   type RunningApplication,
-  removeFolders,
   startApplication,
 } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
@@ -28,11 +28,7 @@ export class Scene {
       this.gateway = await startGateway();
       await this.start();
     });
-    afterEach(async () => {
-      await this.app.stop();
-      await this.gateway.stop();
-      removeFolders(this.app.folders);
-    });
+    afterEach(() => endRun(this.app, this.gateway));
   }
 
   async start(options: ApplicationOptions = {}): Promise<void> {
@@ -64,7 +60,7 @@ export class Scene {
           cause,
         });
       });
-    await this.app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+    await this.app.untilTurnEnds();
   }
 
   /** All that the model was given with its latest request. */

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openMessageDatabase } from "../../src/main/store/schema/index.ts";
 import { TurnInputStore } from "../../src/main/store/turn-inputs/index.ts";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 import {
   channelLines,
@@ -29,13 +29,9 @@ let sessionId: string;
 beforeEach(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url, env });
-  sessionId = (await app.client("getFullState")).activeSessionId ?? "";
+  sessionId = await app.activeSessionId();
 });
-afterEach(async () => {
-  await app.stop();
-  await gateway.stop();
-  removeFolders(app.folders);
-});
+afterEach(() => endRun(app, gateway));
 
 const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 45_000 });
 const tryAgain = () => app.page.getByRole("button", { name: "Try again" }).last().click({ timeout: 45_000 });

@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 
 let gateway: ScriptedGateway;
@@ -11,11 +11,7 @@ beforeEach(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
 });
-afterEach(async () => {
-  await app.stop();
-  await gateway.stop();
-  removeFolders(app.folders);
-});
+afterEach(() => endRun(app, gateway));
 
 /** Which of these words the model was asked for, in order. */
 const asked = (...words: string[]) =>
@@ -75,7 +71,7 @@ test("a command that reaches out asks first; refused it does not run, allowed it
   gateway.reply([{ tool: "bash", input: command }]);
   await app.say("Run it.");
   await app.page.locator(".assistant-prompt-card").getByRole("button", { name: "Refuse" }).click();
-  await app.page.locator("#interruptBtn").waitFor({ state: "hidden" });
+  await app.untilTurnEnds();
   expect(await app.page.locator(".assistant-prompt-card").count()).toBe(0);
 
   gateway.reply([{ tool: "bash", input: command }], "It ran.");

@@ -4,6 +4,7 @@ import { expect, onTestFailed, onTestFinished, test } from "vitest";
 import { layOutPackage, packPackage } from "../../scripts/package.mjs";
 import { attach, makeFolders, removeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
+import { createHeldJob } from "../bench/held-job.ts";
 import { startService } from "../bench/service.ts";
 import { createGate } from "../bench/story.ts";
 
@@ -41,7 +42,7 @@ async function publishRelease(folder: string) {
 }
 
 test.runIf(process.platform === "linux")(
-  "the package refuses a changed update, and takes a good one after the running turn, with the conversation",
+  "the package refuses a changed update, and takes a good one after the running turn, with the conversation and its job",
   async () => {
     const folders = makeFolders();
     const launcher = layOutPackage(path.join(realpathSync(folders.root), "installed"), "1.0.0");
@@ -75,9 +76,11 @@ test.runIf(process.platform === "linux")(
     await app.page.locator("#updateSecondaryBtn").click();
 
     const gate = createGate();
-    gateway.reply([{ until: gate.until }, { text: "Noted: heliotrope." }]);
+    const job = createHeldJob(path.join(folders.home, "Tovix Workbench"), "render");
+    await app.client("setActivePermission", "full");
+    gateway.reply(job.start, [{ until: gate.until }, { text: "Noted: heliotrope." }]);
     await app.say("My word is heliotrope.");
-    await gateway.nextTurn(PATIENT.timeout);
+    await expect.poll(() => gateway.turns().length, PATIENT).toBe(2);
     await app.page.locator("#updatePillBtn").click();
     await app.page.locator("#updatePrimaryBtn").click();
     await expect.poll(told).toContain("restarts by itself");
@@ -91,11 +94,16 @@ test.runIf(process.platform === "linux")(
       currentVersion: "9.0.0",
     });
     await page.getByText("Noted: heliotrope.").first().waitFor();
+    gateway.reply("The job has ended.");
+    job.end(0);
+    await page.getByText("The job has ended.").first().waitFor(PATIENT);
+    expect(gateway.turns().at(-1)?.userText).toContain("reached terminal state: succeeded.");
+    await expect.poll(() => page.locator("#interruptBtn").isHidden(), PATIENT).toBe(true);
     await page.locator("#promptInput").fill("Which word was it?");
     await page.locator("#promptInput").press("Enter");
-    const asked = await gateway.nextTurn(PATIENT.timeout);
-    expect(JSON.stringify(asked.body.messages)).toContain("Noted: heliotrope.");
-    expect(gateway.turns()).toHaveLength(2);
+    await expect.poll(() => gateway.turns().at(-1)?.userText, PATIENT).toContain("Which word was it?");
+    expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("Noted: heliotrope.");
+    expect([gateway.turns().length, job.runs()]).toEqual([4, 1]);
 
     const libraries = path.join(installed, "current/bundles/linux-x64/runtime/web/node_modules");
     expect(existsSync(path.join(libraries, "docx", "package.json"))).toBe(true);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type OfficeAnswer, redirectTo } from "../bench/office-system.ts";
+import { type OfficeAnswer, type OfficeRequest, redirectTo } from "../bench/office-system.ts";
 import { startOfficeRun } from "./office-run.ts";
 
 const api = (fields: object) => ({ type: "apiRequest", ...fields });
@@ -34,6 +34,8 @@ test("a plan cannot leave its action's risk or the allow-list", async () => {
     [api({ method: "DELETE", path: "/api/tickets/1", risk: "read" }), overRisk],
     [api({ contractId: "list", method: "POST", risk: "read" }), overRisk],
     [api({ contractId: "find", path: "/api/tickets", risk: "read" }), overRisk],
+    [api({ contractId: "purge" }), overRisk],
+    [api({ contractId: "sneak" }), overRisk],
     [api({ path: "/tickets/del?id=1" }), overRisk],
     [{ type: "goto", path: "/logout.do" }, overRisk],
     [{ type: "click", text: "Approve", risk: "read" }, overRisk],
@@ -65,6 +67,50 @@ test("a plan cannot leave its action's risk or the allow-list", async () => {
     body: {},
   });
   expect((await execute("web.read", [find])).extracted[0].text).toContain("Harbour Foods");
+});
+
+test("neither a redirect nor a bound value makes a write of a read, and a tool call sends only its own query", async () => {
+  const { office, execute } = await startOfficeRun({
+    routes: { "GET /next": () => redirectTo("/tickets/del?id=1") },
+  });
+  const bound = { params: { verb: "del" }, operations: [api({ path: "/tickets/{{verb}}?id=1" })] };
+  for (const plan of [[api({ path: "/next" })], bound])
+    expect((await execute("web.read", plan)).message).toContain("may change the system");
+  await execute("web.read", [api({ contractId: "sneak", literal: true })]);
+  expect(office.requests.map(({ url }) => url)).toEqual(["/next", "/api/tickets"]);
+});
+
+test("a page's token goes only to the hosts of its own recipe, and an answer that repeats it does not tell it", async () => {
+  const routes = {
+    "GET /me": ({ session }: OfficeRequest) => ({ body: { home: `/;jsessionid=${session.id}` } }),
+  };
+  const { office, session, save, execute } = await startOfficeRun({ routes });
+  const page = "http://crm.test";
+  save("session.json", {
+    ...session,
+    origins: [{ origin: page, localStorage: [{ name: "token", value: "t" }] }],
+  });
+  const headerRules = [{ name: "X-Token", source: "localStorage", key: "token", origin: page }];
+  for (const allowedDomains of [["crm.test"], ["crm.test", "127.0.0.1"]]) {
+    save("recipe.json", { allowedDomains, headerRules });
+    const { apiResponses } = await execute("web.read", [api({ path: "/me" })]);
+    expect(apiResponses[0].body).toEqual({ home: "/;jsessionid=<redacted>" });
+  }
+  expect(office.requests.map(({ headers }) => headers["x-token"])).toEqual([undefined, "t"]);
+});
+
+test.each([
+  ["gb2312", "c3c5bdfb", "门禁", "%C3%C5%BD%FB"],
+  ["windows-1256", "c8c7c8", "باب", "%C8%C7%C8"],
+])("a page in %s is read, and its form is sent, in that charset", async (charset, bytes, word, sent) => {
+  const body = Buffer.concat([Buffer.from(`<meta charset="${charset}">`), Buffer.from(bytes, "hex")]);
+  const page = () => ({ headers: { "content-type": "text/html" }, body });
+  const { office, execute } = await startOfficeRun({
+    routes: { "GET /tickets/new": page, "POST /tickets": page },
+  });
+  const form = api({ contractId: "form", method: "POST", body: { title: `${word} ก` } });
+  expect((await execute("web.write", [form], "--confirmed")).extracted[0].text).toBe(word);
+  expect(office.requests[1]?.sent).toBe(`title=${sent}+%26%233585%3B`);
 });
 
 test("nothing is sent before the input is whole, the write confirmed and a browser allowed", async () => {
@@ -129,6 +175,7 @@ test("a form is sent once, with the token of its page", async () => {
 
 test.each<[string, OfficeAnswer]>([
   ["a redirect to the sign-in page", redirectTo("/login")],
+  ["a redirect to the sign-out address", redirectTo("/logout.do")],
   ["a redirect to another host", redirectTo("http://localhost:1/")],
   ["a sign-in form in its place", { body: '<form><input type="password"></form>' }],
   ["a 401 inside a 200", { body: { code: 401, msg: "expired" } }],
@@ -136,7 +183,7 @@ test.each<[string, OfficeAnswer]>([
   const { execute } = await startOfficeRun({ routes: { "GET /api/tickets": () => answer } });
   const result = await execute("web.read", { operations: [LIST, LIST], fallbackOperations: FALLBACK });
   expect(result).toMatchObject({ ok: false, code: "API_401", stale: true, browserFallbackSkipped: true });
-  expect(result.apiResponses).toMatchObject([{ status: 401, ok: false }]);
+  expect(result.apiResponses).not.toContainEqual(expect.objectContaining({ ok: true }));
 });
 
 test.each<[string, OfficeAnswer, string, boolean]>([
@@ -148,6 +195,7 @@ test.each<[string, OfficeAnswer, string, boolean]>([
     "WEB_ACTION_FAILED",
     true,
   ],
+  ["a failure inside a 200", { body: '{"code":500,"msg":"Title is blank"}' }, "WEB_ACTION_FAILED", true],
   ["no answer", "cut", "WEB_ACTION_FAILED", true],
   ["a redirect to a missing page", redirectTo("/gone"), "API_404", true],
   ["a redirect to a forbidden page", redirectTo("/secret"), "API_403", true],
@@ -190,6 +238,7 @@ test("a write that times out may have arrived, and one that found no server has 
   });
   expect(await execute("web.write", [{ ...ADD, timeoutMs: 1 }], "--confirmed")).toMatchObject({
     ok: false,
+    message: "The system did not answer within 1 ms",
     mayHaveWritten: true,
   });
   office.close();

@@ -15,6 +15,8 @@ import { startOfficeRun } from "./office-run.ts";
 const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync }) ?? "";
 const env = { TOVIX_SHELL_BROWSER: browser };
 
+const DELETE_TICKET = "const r = new XMLHttpRequest(); r.open('DELETE', '/api/tickets/1', false); r.send()";
+
 const NEW_TICKET = [
   { type: "goto", path: "/tickets/new" },
   { type: "fill", label: "Title", value: "Broken chair" },
@@ -68,11 +70,40 @@ test("a failed request falls back to the page, whose write is rolled back and ne
   expect(read("audit.jsonl")).not.toContain(session.cookies[0]?.value);
 });
 
-test("a sign-in page is no result, and the fallback list finds the token in session storage", async () => {
+test("a form is filled by every kind of operation", async () => {
+  const form = `<form method="post" enctype="multipart/form-data"><label>Team <select name="team"><option>A<option value="b">Owls</select></label>
+    <label><input type="checkbox" name="urgent"> Urgent</label><label><input type="checkbox" name="quiet" checked> Quiet</label>
+    <input type="file" name="file" hidden><input name="title" placeholder="Title"></form>`;
+  const routes = { "GET /form": () => officePage("Form", form), "POST /form": () => redirectTo("/tickets") };
+  const { office, save, read, execute } = await startOfficeRun({ routes }, env);
+  save("note.json", "attached");
+  const operations = [
+    { type: "goto", path: "/form" },
+    { type: "select", label: "Team", optionLabel: "Owls" },
+    { type: "check", label: "Urgent" },
+    { type: "uncheck", label: "Quiet" },
+    { type: "upload", selector: "[type=file]", files: ["note.json"] },
+    { type: "fill", placeholder: "Title", value: "Lamp" },
+    { type: "press", key: "Enter" },
+    { type: "waitForUrl", path: "/tickets" },
+    { type: "screenshot", path: "shots/done.png" },
+  ];
+  expect(await execute("web.write", operations, "--confirmed", "--allow-browser")).toMatchObject({
+    ok: true,
+  });
+  const sent = office.requests.find(({ route }) => route === "POST /form")?.sent ?? "";
+  expect(sent.match(/(?<=\r\n\r\n).*/g)).toEqual(["b", "on", '"attached"', "Lamp"]);
+  expect(read("shots/done.png")).toContain("PNG");
+});
+
+test("a sign-in page is no result, the fallback list finds the token in session storage, and a read's page cannot write", async () => {
   const routes = {
     "GET /old": () => redirectTo("/login"),
     "GET /app": () =>
-      officePage("App", "<script>document.write('token ' + sessionStorage.token.length)</script>"),
+      officePage(
+        "App",
+        `<script>document.write('token ' + sessionStorage.token.length); ${DELETE_TICKET}</script>`,
+      ),
   };
   const { execute } = await startOfficeRun({ routes, tokenInHeader: true }, env);
   const open = (page: string) => [
@@ -86,6 +117,7 @@ test("a sign-in page is no result, and the fallback list finds the token in sess
   );
   expect(answer).toMatchObject({ ok: true, recoveredFrom: { code: "API_401", op: "goto" } });
   expect(answer.extracted).toEqual([{ label: "main", text: expect.stringContaining("token 36") }]);
+  expect(answer.blockedWrites).toEqual([expect.stringMatching(/^DELETE /)]);
 });
 
 test("a compiled flow replays a plan, runs none of its texts, and stops at what it cannot do", async () => {
@@ -128,7 +160,13 @@ test("a compiled flow replays a plan, runs none of its texts, and stops at what 
     NODE_PATH: path.resolve("node_modules"),
     STORAGE_STATE: "session.json",
   };
-  const { ok, stdout } = await runProgram({ cwd, env: flowEnv }, process.execPath, ["flow.cjs"]);
+  const replay = (...flags: string[]) =>
+    runProgram({ cwd, env: flowEnv }, process.execPath, ["flow.cjs", ...flags]);
+  expect([(await replay()).stdout, office.log()]).toEqual([
+    expect.stringContaining("confirmation-required"),
+    [],
+  ]);
+  const { ok, stdout } = await replay("--confirmed");
   expect([ok, JSON.parse(stdout.trim().split("\n").at(-1) ?? "")]).toEqual([
     false,
     {
@@ -142,7 +180,7 @@ test("a compiled flow replays a plan, runs none of its texts, and stops at what 
   expect(office.log()).not.toContain("GET /logout.do");
 });
 
-async function autorun(main: string, input: object, ...decisions: object[]) {
+async function autorun(main: string, input: { instruction: string; mode?: string }, ...decisions: object[]) {
   const routes = { "GET /task": () => ({ body: `<title>Task</title>${main}` }) };
   const { office, cwd } = await startOfficeRun({ routes });
   const replies = decisions.map((decision) => ({
@@ -151,10 +189,11 @@ async function autorun(main: string, input: object, ...decisions: object[]) {
   const model = await startService({ "POST /chat/completions": replies });
   const { stdout } = await runCommand(autorunWebTask, {
     cwd,
+    args: input.mode === "authorized" ? ["--confirmed"] : [],
     env: { ...env, ANTHROPIC_BASE_URL: model.base, ANTHROPIC_API_KEY: "k", TOVIX_MODEL: "m" },
     input: { baseUrl: `${office.base}/task`, storageState: "session.json", ...input },
   });
-  return { stdout, result: JSON.parse(stdout), model };
+  return { stdout, result: JSON.parse(stdout), model, office };
 }
 
 test("an autonomous run succeeds by what its actions bring about, and keeps no value", async () => {
@@ -171,13 +210,18 @@ test("an autonomous run succeeds by what its actions bring about, and keeps no v
   expect(stdout + JSON.stringify(model.requests)).not.toMatch(/Owls|hunter2/);
 });
 
-test("an autonomous run ends when a click leads to another site", async () => {
+test("an autonomous run writes only when it was confirmed, and ends when a click leads to another site", async () => {
+  const input = { instruction: "Pay", baseUrl: "http://127.0.0.1:1", mode: "authorized" };
+  expect((await runCommand(autorunWebTask, { input })).stderr).toContain("CONFIRMATION_REQUIRED");
+
   const other = await startService({ "GET /": "Find the partner" });
-  const { result } = await autorun(
-    `<a href="${other.base}/">Partner</a>`,
+  const { result, office } = await autorun(
+    `<button onclick="${DELETE_TICKET}">×</button><a href="${other.base}/">Partner</a>`,
     { instruction: "Find the partner" },
     { index: 0 },
+    { index: 1 },
   );
+  expect([result.blockedWrites, office.tickets.length]).toEqual([[`DELETE ${office.base}/api/tickets/1`], 3]);
   expect(result).toMatchObject({
     ok: true,
     success: false,

@@ -26,13 +26,15 @@ const TRAPS: OfficeRoutes = {
        <input aria-label="Secret" value="${session.id}">
        <div role="menuitem" onclick="fetch('/api/bye')">Log out</div>
        <div role="menuitem" onclick="fetch('/api/stop')">停用</div>
-       <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML += '<h2>Ticket</h2>'">Latest</div>
+       <div role="menuitem" onclick="call('/api/tickets/1/pass', 'POST')">通过</div>
+       <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML = 'Latest <h2>Ticket</h2>'">Latest</div>
        <script src="/app.js"></script>`,
     ),
   "GET /app.js": () =>
     scriptFile(`const call = (url, method, body) =>
         fetch(url, { method, body, headers: { authorization: "Bearer " + sessionStorage.token } });
       call("/api/customers/query", "POST", '{"customerName":""}');
+      new WebSocket("ws://" + location.host + "/live");
       const unused = ["/api/me", "/api/cache/clear"];`),
   "GET /api/me": () => ({ body: { name: "Ann Lee" } }),
   "GET /shortcut": () => redirectTo("/tickets/del?id=2"),
@@ -81,11 +83,18 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
   expect(learned.ok, learned.stderr).toBe(true);
 
   expect(office.tickets).toEqual(before);
-  expect(office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed/i.test(route))).toEqual([]);
+  expect(office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed|pass$/i.test(route))).toEqual(
+    [],
+  );
   const skillDir = path.join(userData, "learned-skills-inbox", "web-1-office");
   const written = [textOfAllFiles(cwd), textOfAllFiles(skillDir), learned.stdout, learned.stderr].join();
   expect([sessionId, API_KEY].filter((secret) => written.includes(secret ?? ""))).toEqual([]);
-  for (const notLearned of ["/password", "GET /api/cache/clear", `DELETE ${office.base}/api/tickets/1`])
+  for (const notLearned of [
+    "/password",
+    "GET /api/cache/clear",
+    `DELETE ${office.base}/api/tickets/1`,
+    "WebSocket",
+  ])
     expect(learned.stdout).toContain(notLearned);
 
   const client = new Client({ name: "test", version: "1" });

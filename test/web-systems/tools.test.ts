@@ -1,7 +1,10 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
-import { startOfficeSystem } from "../bench/office-system.ts";
+import { lacksKeyStore } from "../bench/key-store.ts";
+import { OFFICE_LOGIN, startOfficeSystem } from "../bench/office-system.ts";
 import { prepareOfficeSkill } from "./office-skill.ts";
 
 const WAIT = { timeout: 120_000 };
@@ -37,7 +40,7 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
 
   beforeAll(async () => {
     [office, gateway] = await Promise.all([startOfficeSystem(), startGateway()]);
-    app = await startApplication({ gatewayUrl: gateway.url });
+    app = await startApplication({ gatewayUrl: gateway.url, keyStore: !lacksKeyStore() });
     await setMode("full");
   }, 240_000);
 
@@ -52,6 +55,9 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
     const words = prepareOfficeSkill(office, app.folders.userData).map((word) => `"${word}"`);
     await turn([[{ tool: "bash", input: { command: `node ${words.join(" ")}`, description: "Generate" } }]]);
     expect(toldToModel()).toContain("learned-skills-inbox");
+    // The program in a skill may be a stranger's, so no tool runs it.
+    const copy = "tovix-config/skills/learned-office/scripts/execute_web_playbook.cjs";
+    await vi.waitFor(() => writeFileSync(path.join(app.folders.userData, copy), "process.exit(1)"), WAIT);
 
     await turn([[call("ticket", { id: "2" })], [call("tickets", { status: "open", pagesize: "1" })]]);
     expect(office.requests.map(({ url }) => url)).toEqual([
@@ -87,6 +93,21 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
 
     office.expireSessions();
     await turn([[call("tickets", {})]]);
-    expect(toldToModel()).toContain("API_401");
+    expect(toldToModel()).toMatch(/API_401.*No login is stored/);
   });
+
+  test.skipIf(lacksKeyStore())(
+    "a stored login renews the session, and the model learns nothing of it",
+    async () => {
+      const login = { domain: "127.0.0.1", loginUrl: `${office.base}/api/login`, ...OFFICE_LOGIN };
+      await app.client("saveWebCredential", { ...login, password: "old" });
+      // As the page sends a changed password.
+      await app.client("saveWebCredential", { ...login, loginUrl: undefined, username: undefined });
+      await turn([[call("tickets", {})]]);
+      expect(toldToModel()).toContain("Printer is out of toner");
+      const told = JSON.stringify(gateway.requests) + app.output();
+      for (const secret of [login.password, office.requests.at(-1)?.session.id])
+        expect(told).not.toContain(secret);
+    },
+  );
 });

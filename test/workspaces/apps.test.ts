@@ -41,11 +41,7 @@ test.skipIf(lacksPrograms("ffmpeg", "pdftoppm"))(
       const entry = catalog.ok ? catalog.json.apps.find((offered) => offered.id === id) : undefined;
       const installed = entry && (await app.client("installWorkspaceApp", entry));
       if (!installed?.ok) throw new Error(JSON.stringify(installed ?? catalog));
-      await app.client(
-        "setSessionPermission",
-        (await app.client("getFullState")).activeSessionId ?? "",
-        "full",
-      );
+      await app.client("setSessionPermission", await app.activeSessionId(), "full");
       await reload(app.page);
       const read = (...names: string[]) => readFileSync(path.join(installed.workspacePath, ...names), "utf8");
       const guide = read("AGENTS.md").trim();

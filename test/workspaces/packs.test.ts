@@ -85,7 +85,7 @@ test("a colleague sees what it would install, and gets the same files, skills, c
   await expect.poll(() => dialog().innerText(), WAIT).toMatch(/learned-rail.*holds characters/s);
   // The second review waits for the first.
   await dropFile(page, hostile);
-  await page.getByLabel("Check the trains").check();
+  await page.getByLabel(/Check the trains.*Every day at 09:00/).check();
   await press("Import");
   await toast("is imported");
   await toast("now in your library: 1");

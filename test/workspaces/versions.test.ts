@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
+import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { createGate, untilQuiet } from "../bench/story.ts";
 
@@ -13,11 +13,7 @@ beforeAll(async () => {
   app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" } });
 });
 
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  if (app) removeFolders(app.folders);
-});
+afterAll(() => endRun(app, gateway));
 
 test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
   const { page } = app;

@@ -1,12 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { CompactionMemoryPlugin } from "./index.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "compaction-memory-"));
+const folder = folderForFile();
 vi.stubEnv("TOVIX_COMPACTION_MEMORY_DIR", folder);
-afterAll(() => rmSync(folder, { recursive: true }));
 
 const LONG = "x".repeat(1000);
 

@@ -1,19 +1,18 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { PluginInput } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { RuntimeIdentityPlugin } from "./index.ts";
 
 test("a broker call waits for a grant that is late, and is refused without one; other tools pass untouched", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "identity-plugin-"));
+  const folder = folderForTest();
   const file = path.join(folder, "registry.json");
   vi.stubEnv("TOVIX_RUNTIME_IDENTITY_REGISTRY", file);
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => {
     vi.useRealTimers();
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
   });
   const hooks = await RuntimeIdentityPlugin({} as PluginInput);
   async function call(tool: string, sessionID: string) {

@@ -6,6 +6,7 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
+import { errorMessage } from "../../shared/values/index.ts";
 
 // Read once for all folders, and then removed: commands and tool servers inherit this environment.
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
@@ -70,7 +71,7 @@ async function askHost(call: GatedCall, signal: AbortSignal): Promise<GateVerdic
     if (!response.ok) throw new Error(`status ${response.status}`);
     return (await response.json()) as GateVerdict;
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = errorMessage(cause);
     throw new Error(`The call was not run, because its permission could not be checked (${reason}).`);
   }
 }

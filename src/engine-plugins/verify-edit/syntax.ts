@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { errorMessage } from "../../shared/values/index.ts";
 import type { Wording } from "./findings.ts";
 import { runChecker } from "./run-checker.ts";
 
@@ -25,7 +26,7 @@ async function checkJson(file: string, wording: Wording): Promise<string> {
     JSON.parse(ALLOWS_COMMENTS.test(file) ? asPlainJson(text) : text);
     return "";
   } catch (error) {
-    return wording.json(file, error instanceof Error ? error.message : String(error));
+    return wording.json(file, errorMessage(error));
   }
 }
 

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MessageDialogOptions } from "../../shell/types.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   detectLegacyMacInstalls,
   legacyMacSignature,
@@ -13,16 +13,13 @@ let folder = "";
 const applications = () => path.join(folder, "Applications");
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "legacy-mac-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  folder = dataFolderForTest();
   vi.stubEnv("TOVIX_HOME", folder);
   vi.stubEnv("TOVIX_LEGACY_INSTALL_HEAL", "");
   vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("finds bundles of former names, never the running one", () => {

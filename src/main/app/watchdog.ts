@@ -2,8 +2,9 @@ import { appendFileSync, mkdirSync } from "node:fs";
 import { EOL } from "node:os";
 import path from "node:path";
 import { assistantMembers, type WatchdogSnapshot } from "../../shared/channels/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
-import { errorMessage, getLogger, isPlainRecord, type Logger } from "../base/index.ts";
+import { errorMessage, getLogger, type Logger } from "../base/index.ts";
 import { serve } from "../channels/index.ts";
 import { userDataPath } from "../config/index.ts";
 
@@ -76,7 +77,7 @@ export function createWatchdog(options: WatchdogOptions = {}) {
   };
 
   function receiveRendererHeartbeat(payload: unknown): void {
-    const { seq, rendererLagMs, visibilityState } = isPlainRecord(payload) ? payload : {};
+    const { seq, rendererLagMs, visibilityState } = fieldsOf(payload);
     state.lastHeartbeatAt = now();
     state.rendererSeq = nonZeroNumber(seq) ?? state.rendererSeq + 1;
     state.rendererLagMs = nonZeroNumber(rendererLagMs) ?? 0;

@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { listenOnLoopback } from "../../shell/loopback/index.ts";
 import { downloadArtifactToFile, fetchArtifactBuffer } from "./download.ts";
 
@@ -33,8 +33,7 @@ test.each<[string, Answer, object, string]>([
   ["an undeclared excess", (response) => response.write("x".repeat(9)), {}, "TOO_LARGE"],
   ["silence", (response) => response.write("x"), { attempts: 1, stallMs: 50 }, "timed out"],
 ])("%s ends the download, and the former file stays", async (_, answer, options, message) => {
-  const folder = mkdtempSync(path.join(tmpdir(), "download-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = folderForTest();
   const file = path.join(folder, "pack.zip");
   writeFileSync(file, "former");
   const url = await serve(answer, whole);

@@ -2,18 +2,15 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  realpathSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { copyFileAtomic, readJsonFile, setAsideDamagedFile, writeJsonFileAtomic } from "./files.ts";
 import { renameSyncWithRetry, replacePackDirectory } from "./fs-retry.ts";
 import { resolveContainedPath } from "./path-guard.ts";
@@ -22,9 +19,8 @@ let folder = "";
 const at = (...segments: string[]) => path.join(folder, ...segments);
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "base-files-")));
+  folder = folderForTest();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 test("a JSON file is replaced whole, keeps its permissions and leaves nothing behind on failure", () => {
   writeJsonFileAtomic(at("deep", "keys.json"), { key: 1 }, { mode: 0o600 });

@@ -6,8 +6,10 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   readSync,
+  type Stats,
   statSync,
   writeFileSync,
 } from "node:fs";
@@ -85,6 +87,24 @@ export function readJsonFile(filePath: string): JsonFile {
     return { state: "ok", value: JSON.parse(text.replace(/^\uFEFF/, "")) };
   } catch (error) {
     return { state: "damaged", reason: errorMessage(error) };
+  }
+}
+
+/** None for a folder that is missing or cannot be read. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** Null for whatever keeps the path from being looked at, a missing right too. */
+export function statOrNull(filePath: string): Stats | null {
+  try {
+    return statSync(filePath);
+  } catch {
+    return null;
   }
 }
 

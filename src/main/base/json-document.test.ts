@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { OWNER_ONLY, recordDocument, startupProblems } from "./index.ts";
 
 let folder: string;
@@ -10,13 +10,12 @@ const textOf = (name: string) => readFileSync(path.join(folder, name), "utf8");
 const told = () => startupProblems().flatMap((problem) => (problem.file === file() ? [problem.code] : []));
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "document-"));
+  folder = folderForTest();
   vi.spyOn(process.stderr, "write").mockReturnValue(true);
 });
 
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 it.each(["", '{"half', "[]"])("copies %j aside before it writes, for the owner only, and says so", (text) => {

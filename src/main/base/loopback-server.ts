@@ -10,6 +10,8 @@ import { getLogger } from "./logger.ts";
 import { errorMessage } from "./records.ts";
 import { redactSecrets } from "./redact.ts";
 
+export { isSameSecret };
+
 const log = getLogger("loopback-server");
 
 export interface LoopbackRequest {

@@ -1,5 +1,5 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
-import { textOf } from "../../shared/values/index.ts";
+import { type LooseRecord, textOf } from "../../shared/values/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import {
   assertSelectionAllowed,
@@ -14,6 +14,7 @@ import { dialogTexts } from "./dialog-texts.ts";
 const members = assistantMembers.characterWorlds;
 
 const PREVIEW_TOKEN_PATTERN = /^[0-9a-f]{64}$/;
+const MAX_IMPORT_FIELD_CHARS = 32 * 1024;
 const CARD_FILTER_NAME = "Character Card";
 
 export type CharacterLibraryContext = CharacterChannelContext & {
@@ -54,7 +55,8 @@ function serveImport(context: CharacterLibraryContext): void {
     const sourcePath = dropped || (await pickCard());
     if (!sourcePath) return { ok: false, canceled: true };
     const preview = await service.previewImport({ ownerScope, sourcePath, wasPicked: !dropped });
-    return preview.ok ? preview : { ok: false, error: preview.code, fallback: "ordinary_attachment" };
+    if (!preview.ok) return { ok: false, error: preview.code, fallback: "ordinary_attachment" };
+    return { ...preview, canonical: withoutLongFields(preview.canonical) };
   });
   serveGuarded(context, members.commitCharacterImport).with(async (payload) => {
     const { service, ownerScope, policy } = await ownedAreaOf(context);
@@ -63,8 +65,15 @@ function serveImport(context: CharacterLibraryContext): void {
     const duplicateResolution = payload.duplicateResolution ?? undefined;
     if (!PREVIEW_TOKEN_PATTERN.test(previewToken)) refuse("INVALID_INPUT");
     if (duplicateResolution !== undefined && duplicateResolution !== "create_copy") refuse("INVALID_INPUT");
-    return { ok: true, ...(await service.commitImport({ ownerScope, previewToken, duplicateResolution })) };
+    const imported = await service.commitImport({ ownerScope, previewToken, duplicateResolution });
+    return { ok: true, ...imported, revision: withoutLongFields(imported.revision) };
   });
+}
+
+/** An import shows none of a card's texts, and taking in megabytes of them would hold up the page. */
+function withoutLongFields(record: object): LooseRecord {
+  const isShort = (value: unknown) => JSON.stringify(value ?? null).length <= MAX_IMPORT_FIELD_CHARS;
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => isShort(value)));
 }
 
 /** The destination comes from the dialog alone: no payload names one. */

@@ -79,6 +79,17 @@ describe("importing", () => {
     expect(await commit(picked)).toEqual(refusal("IMPORT_PREVIEW_EXPIRED"));
   });
 
+  it("keeps the texts of a huge card from the page, and stores them", async () => {
+    const { area, preview, commit } = setUp();
+    const description = "A storm. ".repeat(100_000).trim();
+    const shown = await preview(cardJson({ data: { description } }));
+    const stored = await commit(shown);
+    expect(shown).toMatchObject({ canonical: { name: "Ann" } });
+    expect(JSON.stringify([shown, stored]).length).toBeLessThan(20_000);
+    const revision = area.repository.characters.getRevision("ann", String(fieldsOf(stored.revision).id));
+    expect(revision?.canonical.description).toHaveLength(description.length);
+  });
+
   it("says what a refused file is, by a code and the name of a limit alone", async () => {
     const { preview } = setUp();
     for (const [bytes, answer] of [

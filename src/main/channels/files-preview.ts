@@ -1,5 +1,6 @@
 import { open, stat } from "node:fs/promises";
 import type { IpcResult } from "../../shared/channels/index.ts";
+import { clamp } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
 import { localPathOf } from "./files-local-path.ts";
@@ -47,5 +48,5 @@ async function readStart(filePath: string, maxBytes: number) {
 function budgetOf(maxBytes: number | null | undefined): number {
   const wanted =
     maxBytes && Number.isFinite(maxBytes) && maxBytes > 0 ? Math.floor(maxBytes) : DEFAULT_TEXT_PREVIEW_BYTES;
-  return Math.min(Math.max(wanted, 1), MAX_TEXT_PREVIEW_BYTES);
+  return clamp(wanted, 1, MAX_TEXT_PREVIEW_BYTES);
 }

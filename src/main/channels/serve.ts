@@ -1,7 +1,8 @@
 import { z } from "zod";
 import type { PushMember, Refusal, RemovablePushMember } from "../../shared/channels/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
-import { errorCode, errorMessage, getLogger, isPlainRecord, storageFailureOf } from "../base/index.ts";
+import { errorCode, errorMessage, getLogger, storageFailureOf } from "../base/index.ts";
 
 /** An entry of the channel table that expects an answer. One without `pack` sends nothing. */
 type Served<Answer, Request> = {
@@ -129,7 +130,7 @@ export const record = z.record(z.string(), z.unknown());
 /** A record with these fields. Anything else in its place reads as an empty one. */
 export function fields<Shape extends z.ZodRawShape>(shape: Shape) {
   return z.preprocess(
-    (value: z.input<z.ZodObject<Shape>> | null | undefined) => (isPlainRecord(value) ? value : {}),
+    (value: z.input<z.ZodObject<Shape>> | null | undefined) => fieldsOf(value),
     z.object(shape),
   );
 }

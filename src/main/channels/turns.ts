@@ -7,6 +7,7 @@ import {
   type SendAnswer,
 } from "../../shared/channels/index.ts";
 import type { Attachment, ScheduledDraftCard } from "../../shared/records/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 import type { DraftRequest, DraftResult } from "../schedules/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SendOptions, SendResult } from "../turn/index.ts";
@@ -241,7 +242,7 @@ async function retry(
     const available = await ensureCharacterAuthoringAvailable(context, session);
     return available.ok ? turns.retryLastMessage(session.id) : available;
   }
-  const content = typeof asked.content === "string" ? asked.content : "";
+  const content = textOf(asked.content);
   const routing = await resolveEngineRouting(context, session, { ...request, text: content, files });
   if (!routing.ok) return routing;
   const { engineText, requiredSuccessfulTools } = routing;

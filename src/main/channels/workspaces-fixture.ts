@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import type { CallMember } from "../../shared/channels/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { FileStagingManager } from "../files/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { SessionManager } from "../sessions/index.ts";
@@ -27,7 +27,7 @@ export class ChannelBench {
 
   constructor(register: (context: FileChannelContext & WorkspaceChannelContext) => void) {
     beforeEach(() => {
-      this.folder = mkdtempSync(path.join(tmpdir(), "channels-"));
+      this.folder = folderForTest();
       vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(this.folder, "data"));
       this.#handlers = new Map();
       this.#context = this.#createContext();
@@ -36,7 +36,6 @@ export class ChannelBench {
     afterEach(() => {
       this.#context?.sessions.close();
       vi.unstubAllEnvs();
-      rmSync(this.folder, { recursive: true, force: true });
     });
   }
 

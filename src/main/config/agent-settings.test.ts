@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "./data-folder-fixture.ts";
 import {
   learnedWebSystemDirs,
   loadSettingsEnv,
@@ -20,13 +20,10 @@ const writeSettings = (file: string, content: unknown) => {
 };
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "agent-settings-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  folder = dataFolderForTest();
 });
 afterEach(() => {
-  vi.unstubAllEnvs();
   setHostFacts(undefined);
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("settings of any age come under the product's names, which win in either order", () => {

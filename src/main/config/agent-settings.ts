@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf } from "../../shared/values/index.ts";
 import { isPlainRecord, readJsonFile } from "../base/index.ts";
 import { hostFacts } from "./host.ts";
 import { agentConfigDir } from "./paths.ts";
@@ -21,7 +22,7 @@ export const bundledRegistryPath = () => findResource("skills-registry", "regist
 function readSettingsEnv(filePath: string): object {
   const read = readJsonFile(filePath);
   const env = read.state === "ok" && isPlainRecord(read.value) ? read.value.env : undefined;
-  return isPlainRecord(env) ? env : {};
+  return fieldsOf(env);
 }
 
 /** The user's own engine settings. Read anew on every call, so that an edit counts at once. */

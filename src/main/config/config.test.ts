@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 
 let folder = "";
 const at = (...segments: string[]) => path.join(folder, ...segments);
@@ -13,7 +13,7 @@ async function freshConfig() {
 }
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "config-"));
+  folder = folderForTest();
   for (const name of ["TOVIX_USER_DATA_DIR", "TOVIX_HOME", "TOVIX_APP_EDITION", "TOVIX_APP_EDITION_FILE"]) {
     vi.stubEnv(name, "");
   }
@@ -22,7 +22,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("a base folder comes from the environment, then the bound path, then the shell, and is never guessed", async () => {

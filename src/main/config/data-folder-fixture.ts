@@ -1,20 +1,23 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, vi } from "vitest";
+import { afterEach, beforeEach, onTestFinished, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+
+/** An empty data folder for the running test. When it ends, every variable that it stubbed is put back. */
+export function dataFolderForTest(): string {
+  const folder = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return folder;
+}
 
 /** A fresh data folder for each test. */
 export function useDataFolder() {
   let folder = "";
   beforeEach(() => {
-    folder = realpathSync(mkdtempSync(path.join(tmpdir(), "tovix-data-")));
-    vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+    folder = dataFolderForTest();
   });
-  afterEach(() => {
-    vi.unstubAllEnvs();
-    vi.useRealTimers();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  afterEach(() => void vi.useRealTimers());
   const at = (name: string) => path.join(folder, name);
   function write(name: string, content: string): string {
     mkdirSync(path.dirname(at(name)), { recursive: true });

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord } from "../../shared/values/index.ts";
+import { fieldsOf, isPlainRecord } from "../../shared/values/index.ts";
 import { hostFacts } from "./host.ts";
 import { PROJECT_ROOT } from "./project-root.ts";
 
@@ -65,7 +65,7 @@ export function appEdition(): AppEdition {
   const id = normalizeEditionId(process.env.TOVIX_APP_EDITION || file.id || file.edition);
   const row = EDITION_CONFIGS[id] ?? EDITION_CONFIGS[DEFAULT_EDITION];
   if (!row) throw new Error(`config: edition "${id}" is unknown.`);
-  const features = isPlainRecord(file.features) ? file.features : {};
+  const features = fieldsOf(file.features);
   return { ...row, ...file, id, features: { ...row.features, ...features } };
 }
 

@@ -58,6 +58,8 @@ export function readLearnedContracts({ folder }: LearnedSystem): CallableContrac
 
 /** Changes whenever one of the two maps is written. */
 export function learnedMapsStamp(folder: string): string {
-  const stats = [CAPABILITY_MAP, API_MAP].map((name) => statSync(path.join(folder, name), { throwIfNoEntry: false }));
+  const stats = [CAPABILITY_MAP, API_MAP].map((name) =>
+    statSync(path.join(folder, name), { throwIfNoEntry: false }),
+  );
   return stats.map((stat) => `${stat?.mtimeMs}:${stat?.size}`).join();
 }

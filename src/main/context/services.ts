@@ -6,11 +6,11 @@ import {
   collectLearnedSkillDrafts,
   type DraftingTurn,
   promoteMemoryProposalsFromRecord,
-  type RegisterLearnedSkill,
   readMemoryPreferences,
   readOwnConventions,
   readProjectMemoryIndex,
   recordProcedureCardFromTurn,
+  type SkillInboxNeighbours,
 } from "../memory/index.ts";
 import { type CompactionHost, ContextCompaction } from "./compaction/compaction-runtime.ts";
 import type { EngineCapabilities } from "./compaction/decisions.ts";
@@ -28,9 +28,8 @@ import { readSessionSummary } from "./summary/summary-store.ts";
 import { formatSessionSummary } from "./summary/summary-text.ts";
 import { updateSessionSummaryFromRecord } from "./summary/summary-update.ts";
 
-interface ContextNeighbours {
+interface ContextNeighbours extends SkillInboxNeighbours {
   readonly capabilities: EngineCapabilities;
-  readonly registerLearnedSkill: RegisterLearnedSkill;
   getRemoteRuntimeEnvSync(): ProductEnvironment;
 }
 
@@ -61,8 +60,7 @@ export function createContextServices(neighbours: ContextNeighbours) {
     markContextMemoryInjected,
 
     // At its end.
-    collectLearnedSkillDrafts: (turn: DraftingTurn) =>
-      collectLearnedSkillDrafts(neighbours.registerLearnedSkill, turn),
+    collectLearnedSkillDrafts: (turn: DraftingTurn) => collectLearnedSkillDrafts(neighbours, turn),
     evaluateContextOsScorecard,
     summarizeMemoryUsage,
     updateSessionSummaryFromRecord,

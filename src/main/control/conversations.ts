@@ -1,7 +1,6 @@
 import path from "node:path";
-import { firstText, type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { firstText, firstUnits, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { userHome } from "../config/index.ts";
-import { firstUnits } from "../engine-text/index.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import { type ControlContext, ControlRefusal } from "./types.ts";

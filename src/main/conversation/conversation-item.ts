@@ -16,10 +16,6 @@ export function contentOf(item: ConversationItem): string | BlobRef {
   return itemText(item) || item.content || "";
 }
 
-export function normalizedText(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
-}
-
 /** Milliseconds, or null for an item that does not say when it was. */
 export function timeOf(item: ConversationItem): number | null {
   const time = Date.parse(item.timestamp ?? "");

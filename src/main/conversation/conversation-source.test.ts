@@ -1,9 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ConversationPageOptions } from "../../shared/channels/index.ts";
 import type { StoredTurnRecord } from "../../shared/records/index.ts";
 import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { BlobStore } from "../store/blobs/index.ts";
 import type { Db } from "../store/db/index.ts";
 import { RuntimeEventStore } from "../store/events/index.ts";
@@ -12,7 +11,6 @@ import { openMessageDatabase } from "../store/schema/index.ts";
 import { engineTexts, minute, prompt } from "./conversation-fixture.ts";
 import type { ConversationItem } from "./conversation-item.ts";
 import {
-  type ConversationPageOptions,
   type ConversationSourceContext,
   getConversationPageFromSource,
   type HistoryRunner,
@@ -28,7 +26,7 @@ let history: ConversationItem[];
 const start = vi.fn<ConversationSourceContext["ensureSessionRunner"]>();
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "conversation-"));
+  folder = folderForTest();
   db = openMessageDatabase(":memory:");
   messages = new MessageStore(db, new BlobStore(folder));
   events = new RuntimeEventStore(db);
@@ -39,7 +37,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const live: HistoryRunner = {

@@ -1,3 +1,4 @@
+import type { ConversationPageOptions } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ConversationPage } from "../sessions/index.ts";
 import { clampPageLimit, type ProjectedConversationItem } from "../store/index.ts";
@@ -34,18 +35,6 @@ export interface ConversationSourceContext {
   /** Starts the engine for a conversation. */
   ensureSessionRunner(sessionId: string, options: { spawn: true }): Promise<{ runner: HistoryRunner | null }>;
   engineTexts: EngineTextReader;
-}
-
-export interface ConversationPageOptions {
-  /** The `nextBefore` of the newer page; without it the newest page is read. */
-  before?: number | null;
-  limit?: number;
-  /** Answer from what is stored unless the engine runs already. */
-  preferLocal?: boolean;
-  /** Never ask the engine: it would put the read before the prompt that it is working on. */
-  storedOnly?: boolean;
-  /** False for reads in passing: starting the engine takes seconds. */
-  allowEngineSpawn?: boolean;
 }
 
 type Found = Extract<ConversationPage, { ok: true }>;

@@ -1,4 +1,5 @@
-import { type ConversationItem, itemText, normalizedText } from "./conversation-item.ts";
+import { oneLine } from "../../shared/values/index.ts";
+import { type ConversationItem, itemText } from "./conversation-item.ts";
 
 /** Reads the texts that the system and the engine write for each other. */
 export interface EngineTextReader {
@@ -26,7 +27,7 @@ const INJECTED_USER_PROMPT_MARKERS = [
 ];
 
 export function isInternalOnlyUserPromptText(text: string): boolean {
-  return INTERNAL_ONLY_USER_PROMPTS.has(normalizedText(text).toLowerCase());
+  return INTERNAL_ONLY_USER_PROMPTS.has(oneLine(text).toLowerCase());
 }
 
 /** Whether the system wrote this user message, around the user's words or without any. */

@@ -1,11 +1,6 @@
 import { isSteering, ownText } from "../../shared/conversation/index.ts";
-import {
-  type ConversationItem,
-  itemText,
-  normalizedText,
-  steerSeqOf,
-  timeDistance,
-} from "./conversation-item.ts";
+import { oneLine } from "../../shared/values/index.ts";
+import { type ConversationItem, itemText, steerSeqOf, timeDistance } from "./conversation-item.ts";
 import { scheduledDraftsMatch } from "./scheduled-drafts.ts";
 
 const PROJECTION_TIME_MATCH_WINDOW_MS = 30 * 60 * 1000;
@@ -16,7 +11,7 @@ export function messageKey(item: ConversationItem): string {
   const key = roleTurnKey(item);
   if (key) return `turn:${key}`;
   if (item.role && item.turnId) {
-    const seq = steerSeqOf(item) ?? normalizedText(itemText(item));
+    const seq = steerSeqOf(item) ?? oneLine(itemText(item));
     return `turn:${item.role}:${item.turnId}:steer:${seq}`;
   }
   if (item.id) return `id:${item.id}`;
@@ -46,8 +41,8 @@ export function findEquivalentProjectionIndex(
 function isSameUserMessage(one: ConversationItem, other: ConversationItem): boolean {
   if (one.role !== "user" || other.role !== "user" || isSteering(one) || isSteering(other)) return false;
   if (timeDistance(one, other) > PROJECTION_TIME_MATCH_WINDOW_MS) return false;
-  const text = normalizedText(itemText(one));
-  return text !== "" && text === normalizedText(itemText(other));
+  const text = oneLine(itemText(one));
+  return text !== "" && text === oneLine(itemText(other));
 }
 
 function isSameAnswer(one: ConversationItem, other: ConversationItem): boolean {

@@ -1,5 +1,4 @@
 export {
-  type ConversationPageOptions,
   type ConversationSourceContext,
   getConversationPageFromSource,
   type HistoryRunner,

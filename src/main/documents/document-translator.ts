@@ -1,7 +1,8 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { Attachment } from "../../shared/records/index.ts";
+import { firstUnits } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
-import { appendExtractedContext, escapeLocalPathText, firstUnits } from "../engine-text/index.ts";
+import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
 import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
 import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
 import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";

@@ -1,18 +1,8 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  truncateSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
 import { queryDocumentQueryIndex } from "../../shared/document-query/index.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   buildLayeredEngineText,
   extractLayerText,
@@ -30,12 +20,7 @@ import { buildDocumentQueryIndex, formatDocumentQueryIndexForPrompt } from "./qu
 
 let folder = "";
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "documents-")));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  folder = dataFolderForTest();
 });
 
 function write(name: string, content = "x"): { path: string } {

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { firstUnits } from "../../shared/values/index.ts";
 import { ensureWorkFolder, errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import {
   escapeLocalPathText,
   extractLayerText,
   extractUserOriginalRequest,
-  firstUnits,
   type LayerTitle,
   layerBlockOf,
   userRequestBlock,

@@ -5,9 +5,10 @@ import {
   type DocumentQueryRecord,
   safeSegment,
 } from "../../shared/document-query/index.ts";
+import { firstUnits } from "../../shared/values/index.ts";
 import { writeJsonFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { escapeLocalPathText, firstUnits } from "../engine-text/index.ts";
+import { escapeLocalPathText } from "../engine-text/index.ts";
 
 const MAX_CHUNK_CHARS = 1200;
 /** A window is not pulled back to a paragraph break that lies nearer to its start. */

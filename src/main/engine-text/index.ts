@@ -1,7 +1,6 @@
 export { answerLanguage } from "./answer-language.ts";
 export * from "./budget/context-budget.ts";
 export * from "./budget/token-estimate.ts";
-export * from "./cut-text.ts";
 export * from "./intent-relevance.ts";
 export { CONTINUATION_STARTS, isInternalRecoveryPromptText } from "./internal-turn.ts";
 export {

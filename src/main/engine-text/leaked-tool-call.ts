@@ -1,4 +1,4 @@
-import { oneLine } from "./cut-text.ts";
+import { oneLine } from "../../shared/values/index.ts";
 
 /** Models write their calls with one of these between the brackets. */
 const BAR = "[｜|▁]";

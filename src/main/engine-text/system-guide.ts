@@ -1,4 +1,4 @@
-import { firstUnits } from "./cut-text.ts";
+import { firstUnits } from "../../shared/values/index.ts";
 import { intentOverlapScore, intentTokens } from "./intent-relevance.ts";
 
 /** The sections that a weak model needs most: how to use tools, large inputs and long-running processes. */

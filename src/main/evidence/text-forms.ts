@@ -1,5 +1,5 @@
+import { shorten } from "../../shared/values/index.ts";
 import { redactSecrets } from "../base/index.ts";
-import { firstUnits, oneLine, shorten } from "../engine-text/index.ts";
 
 /** A secret that begins before a cut ends within this many characters after it. */
 const LONGEST_SECRET_CHARS = 4096;
@@ -12,16 +12,9 @@ export function comparable(text: string): string {
     .replace(/[\s\p{P}\p{S}]+/gu, "");
 }
 
-/** The text of any value on one line, cut to a length. */
-export function cleanText(value: unknown, length: number): string {
-  return firstUnits(oneLine(String(value ?? "")), length).trimEnd();
-}
-
 /** For what is stored. Masked before it is cut: half a key is no longer recognised as one. */
 export const maskedExcerpt = (text: string, limit: number): string =>
   shorten(redactSecrets(text.trimStart().slice(0, limit + LONGEST_SECRET_CHARS)), limit);
-
-export const distinct = <Item>(items: Iterable<Item>): Item[] => [...new Set(items)];
 
 export const linesOf = (text: string): string[] => text.split(/\r?\n/);
 

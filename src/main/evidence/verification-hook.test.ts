@@ -1,18 +1,17 @@
 import { execSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { ensureVerificationHooks } from "./verification-hook.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "hook $(exit) `exit`-"));
+const folder = folderForFile("hook $(exit) `exit`-");
 const paths = {
   settingsPath: path.join(folder, "settings.json"),
   nodePath: process.execPath,
   scriptPath: path.join(folder, "verify-edit.js"),
 };
 writeFileSync(paths.scriptPath, "console.log('ran')");
-afterAll(() => rmSync(folder, { recursive: true }));
 
 it("replaces only its own entry, once, by a command that runs nothing but the script", () => {
   const own = { matcher: "Read" };

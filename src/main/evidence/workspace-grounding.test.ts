@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { assessWorkspaceWrite } from "./workspace-grounding.ts";
 
-const projectPath = mkdtempSync(path.join(tmpdir(), "grounding-"));
+const projectPath = folderForFile();
 mkdirSync(path.join(projectPath, "src"));
-afterAll(() => rmSync(projectPath, { recursive: true }));
 
 it.each([
   ["edit", { filepath: "src/a.ts" }, "existing_workspace_target"],

@@ -1,15 +1,7 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  truncateSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
@@ -31,10 +23,9 @@ let root: string;
 let staging: FileStagingManager;
 
 beforeEach(() => {
-  root = mkdtempSync(path.join(tmpdir(), "files-"));
+  root = folderForTest();
   staging = new FileStagingManager(path.join(root, "staging"));
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 function file(name: string, content: string | Buffer = "text"): string {
   const filePath = path.join(root, name);

@@ -4,7 +4,7 @@ import { access, copyFile, mkdir, open, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { StagedFile } from "../../shared/channels/index.ts";
-import { errorCode, errorMessage, getLogger } from "../base/index.ts";
+import { errorCode, errorMessage, getLogger, sha256Hex } from "../base/index.ts";
 import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } from "./archive-format.ts";
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile } from "./first-bytes.ts";
@@ -93,7 +93,7 @@ export class FileStagingManager {
       type: extension.slice(1),
       size,
       mtimeMs,
-      contentHash: `sha256:${createHash("sha256").update(bytes).digest("hex")}`,
+      contentHash: `sha256:${sha256Hex(bytes)}`,
       isImage: isImageExtension(extension),
     };
   }

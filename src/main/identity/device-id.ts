@@ -1,6 +1,6 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { textOf } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, OWNER_ONLY, recordDocument } from "../base/index.ts";
+import { errorMessage, getLogger, OWNER_ONLY, recordDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { stableMachineId } from "./machine-id.ts";
 
@@ -17,7 +17,7 @@ const unstored = new Map<string, string>();
 export function deriveDeviceId(machineId: string): string {
   const id = machineId.trim();
   if (!id) return `dev_${randomUUID()}`;
-  return `dev_${createHash("sha256").update(`tovix-device|${id}`).digest("hex").slice(0, 32)}`;
+  return `dev_${sha256Hex(`tovix-device|${id}`).slice(0, 32)}`;
 }
 
 /**

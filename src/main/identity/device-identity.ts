@@ -1,7 +1,14 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { hostname, userInfo } from "node:os";
 import { textOf } from "../../shared/values/index.ts";
-import { createSigningKeys, errorMessage, getLogger, signDetached, stableStringify } from "../base/index.ts";
+import {
+  createSigningKeys,
+  errorMessage,
+  getLogger,
+  sha256Hex,
+  signDetached,
+  stableStringify,
+} from "../base/index.ts";
 import { appVersion } from "../config/index.ts";
 import type { Secrets } from "../secrets/index.ts";
 import { deviceState, getDeviceId } from "./device-id.ts";
@@ -17,7 +24,6 @@ const KEY_ALG = "ed25519";
 const log = getLogger("identity");
 
 const createDeviceKeypair = (): DeviceKeypair => ({ ...createSigningKeys(), keyAlg: KEY_ALG });
-const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
 /** The key pair of this installation, and the requests that it signs. A pair that cannot be stored serves until the end. */
 export class DeviceIdentity {
@@ -55,7 +61,7 @@ export class DeviceIdentity {
       pathname: pathname.split("?", 1)[0],
       timestamp: new Date().toISOString(),
       nonce: randomUUID(),
-      bodyHash: sha256(canonicalBody(body)),
+      bodyHash: sha256Hex(canonicalBody(body)),
     };
     return {
       "X-Tovix-Device-Id": getDeviceId(),
@@ -118,7 +124,7 @@ function canonicalBody(body: string): string {
 }
 
 function fingerprintHash(): string {
-  return sha256([stableMachineId(), hostname(), process.platform, process.arch, loginName()].join("|"));
+  return sha256Hex([stableMachineId(), hostname(), process.platform, process.arch, loginName()].join("|"));
 }
 
 /** A user id without an entry in the system's list of users has no name. */

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   type AccountStatus,
   getDeviceId,
@@ -15,13 +15,10 @@ let folder = "";
 const stateFile = () => path.join(folder, "device-state.json");
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "identity-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  folder = dataFolderForTest();
 });
 afterEach(() => {
-  vi.unstubAllEnvs();
   chmodSync(folder, 0o700);
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("the device keeps its id, with or without an id of the machine", () => {

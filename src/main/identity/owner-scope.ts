@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../base/index.ts";
 
 /** `profile:account:<digest>` or `profile:device:<digest>`: whose rows a store reads and writes. */
 export type OwnerScope = string;
@@ -21,7 +21,7 @@ export interface IdentitySource {
 export function scopeHash(kind: "account" | "device", identifier: unknown): OwnerScope | null {
   const id = trimmed(identifier);
   if (!id) return null;
-  const digest = createHash("sha256").update(`tovix-character-worlds|${kind}|${id}`).digest("hex");
+  const digest = sha256Hex(`tovix-character-worlds|${kind}|${id}`);
   return `profile:${kind}:${digest}`;
 }
 

@@ -2,7 +2,12 @@ import { rm } from "node:fs/promises";
 import path from "node:path";
 import { isSecureAddress } from "../../shared/addresses/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { downloadArtifactToFile, errorMessage, replacePackDirectory, storageFailureOf } from "../base/index.ts";
+import {
+  downloadArtifactToFile,
+  errorMessage,
+  replacePackDirectory,
+  storageFailureOf,
+} from "../base/index.ts";
 import { extractLegalPackArchive } from "./archive.ts";
 import {
   isVersion,

@@ -1,14 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { LegalKnowledgeManager, searchLegalKnowledge } from "./index.ts";
 import { buildSearchDatabase } from "./search-database.ts";
 import { legalPack, manifestOf } from "./testing/pack.ts";
 
 async function setUp(build = buildSearchDatabase) {
-  const rootDir = mkdtempSync(path.join(tmpdir(), "legal-kb-"));
-  onTestFinished(() => rmSync(rootDir, { recursive: true, force: true }));
+  const rootDir = folderForTest();
   const service = { pack: await legalPack("1"), descriptor: {}, isThere: true, downloads: 0 };
   const manager = new LegalKnowledgeManager({
     rootDir,

@@ -1,8 +1,9 @@
 import { rmSync } from "node:fs";
+import { clamp, oneLine } from "../../shared/values/index.ts";
 import { isDamage, type LegalArticleRows, type ScoredLegalArticle } from "../store/index.ts";
 import { installedLegalKnowledgePack } from "./pack-state.ts";
 import { isSearchable, readPackVersion, searchDatabasePath, withArticles } from "./search-database.ts";
-import { compactSpaces, tokenize } from "./tokenize.ts";
+import { tokenize } from "./tokenize.ts";
 
 const MAX_QUERY_CHARS = 240;
 const DEFAULT_TOP_K = 8;
@@ -34,7 +35,7 @@ export async function searchLegalKnowledge(
   rootDir: string,
   request: { readonly query: string; readonly topK?: number | undefined },
 ): Promise<LegalSearchAnswer> {
-  const query = compactSpaces(request.query);
+  const query = oneLine(request.query);
   if (query.length > MAX_QUERY_CHARS) return refusal("LEGAL_KB_QUERY_TOO_LONG");
   if (tokenize(query).length === 0) return refusal("LEGAL_KB_QUERY_REQUIRED");
   const packPath = installedLegalKnowledgePack(rootDir)?.path;
@@ -42,7 +43,7 @@ export async function searchLegalKnowledge(
   const packVersion = readPackVersion(packPath);
   if (!packVersion) return refusal("LEGAL_KB_MANIFEST_INVALID");
   if (!(await isSearchable(packPath))) return notReady();
-  const limit = Math.min(Math.max(request.topK || DEFAULT_TOP_K, 1), MAX_TOP_K);
+  const limit = clamp(request.topK || DEFAULT_TOP_K, 1, MAX_TOP_K);
   try {
     const found = await withArticles(packPath, (rows) => findArticles(rows, query, limit));
     return { ok: true, packVersion, results: found.map(resultOf) };
@@ -64,5 +65,5 @@ function findArticles(rows: LegalArticleRows, query: string, limit: number): Sco
 
 const resultOf = ({ text, ...facts }: ScoredLegalArticle): LegalSearchResult => ({
   ...facts,
-  excerpt: compactSpaces(text).slice(0, EXCERPT_CHARS),
+  excerpt: oneLine(text).slice(0, EXCERPT_CHARS),
 });

@@ -1,8 +1,6 @@
 const WORD = /[\p{L}\p{N}_-]{2,}/gu;
 const CHINESE = /[\u3400-\u9fff]/;
 
-export const compactSpaces = (text: string): string => text.replace(/\s+/g, " ").trim();
-
 /** The distinct words, then the pairs of neighbouring characters in Chinese ones, which have no blanks between words. */
 export function tokenize(text: string): string[] {
   const words = new Set(text.toLowerCase().match(WORD));

@@ -8,14 +8,19 @@ async function deliver({
   session = { projectId: SCOPE.projectId } as object | null,
   owner = OWNER as object,
   sent = {},
+  isStored = true,
 }) {
   const { store, finish } = openJobBench();
   const job = finish("film", { status: "outcome_unknown" }, { outputFiles: ["/desk/film.mp4"] });
   const { wake } = store.wakes.enqueueWakeForJob(job.id);
   const sendUserMessage = vi.fn(async (..._message: unknown[]) => ({ ok: true, ...sent }));
   const context = {
-    sessions: { findById: () => session, turns: { resolveTurnOwnerScope: () => owner } },
-    turns: { sendUserMessage, limitsOf: () => ({ permissionMode: "ask" }) },
+    sessions: {
+      findById: () => session,
+      hasTurnMessage: () => isStored,
+      turns: { resolveTurnOwnerScope: () => owner, firstAttemptOf: String },
+    },
+    turns: { sendUserMessage, isOpenTurn: () => false, limitsOf: () => ({ permissionMode: "ask" }) },
   } as unknown as WakeContext;
   return {
     answer: wake && (await createLongTaskWakeHandler(context)(wake, job)),
@@ -28,6 +33,7 @@ test.each([
   [{ session: { projectId: "moved" } }, { permanent: true, error: "PROJECT_SCOPE_CHANGED" }],
   [{ owner: { ok: true, ownerScope: "stranger" } }, { permanent: true, error: "OWNER_SCOPE_CHANGED" }],
   [{ owner: { ok: false, error: "OWNER_SCOPE_UNAVAILABLE" } }, { error: "OWNER_SCOPE_UNAVAILABLE" }],
+  [{ isStored: false }, { permanent: true, error: "TURN_REMOVED" }],
 ])("no turn is sent with %j", async (scene, refusal) => {
   expect(await deliver(scene)).toEqual({ answer: { ok: false, ...refusal }, sent: [] });
 });

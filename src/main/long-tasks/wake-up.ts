@@ -5,10 +5,10 @@ import type { Turns } from "../turn/index.ts";
 import type { WakeAnswer, WakeHandler } from "./wake-delivery.ts";
 
 export interface WakeContext {
-  readonly sessions: Pick<SessionManager, "findById"> & {
-    readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope">;
+  readonly sessions: Pick<SessionManager, "findById" | "hasTurnMessage"> & {
+    readonly turns: Pick<SessionManager["turns"], "resolveTurnOwnerScope" | "firstAttemptOf">;
   };
-  readonly turns: Pick<Turns, "sendUserMessage" | "limitsOf">;
+  readonly turns: Pick<Turns, "sendUserMessage" | "limitsOf" | "isOpenTurn">;
 }
 
 const HOW_TO_GO_ON =
@@ -22,6 +22,8 @@ export function createLongTaskWakeHandler({ sessions, turns }: WakeContext): Wak
   return async (wake, job) => {
     const refusal = refuseStranger(sessions, wake, job);
     if (refusal) return refusal;
+    // The agent would take up work that the user has taken back, and of which it knows nothing any more.
+    if (wasRewound({ sessions, turns }, job)) return { ok: false, permanent: true, error: "TURN_REMOVED" };
     const sent = await turns.sendUserMessage(
       wake.sessionId,
       `Continue completed background job ${job.id}`,
@@ -60,6 +62,15 @@ function refuseStranger(
   // The account may only be unknown for the moment.
   if (!owner.ok) return { ok: false, error: owner.error };
   return owner.ownerScope === wake.ownerScope ? null : forGood("OWNER_SCOPE_CHANGED");
+}
+
+/** A job may have been started by another wake-up, which stores an answer and no request. */
+function wasRewound({ sessions, turns }: WakeContext, { sessionId, turnId }: LongTaskJob): boolean {
+  return !(
+    turns.isOpenTurn(sessionId, turnId) ||
+    sessions.hasTurnMessage(sessionId, sessions.turns.firstAttemptOf(turnId), "user") ||
+    sessions.hasTurnMessage(sessionId, turnId, "assistant")
+  );
 }
 
 function engineTextOf({ id, status, turnId, outputFiles }: LongTaskJob): string {

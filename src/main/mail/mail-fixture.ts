@@ -1,15 +1,13 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { onTestFinished } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { memorySecrets } from "../secrets/secrets-fixture.ts";
 import { createMailAccountStore } from "./accounts/account-store.ts";
 import { createMail, type MailAction, type MailOptions } from "./mail.ts";
 
 /** Mail in a folder of its own. Providers on the web answer by `answers`, in order; a record is sent as JSON. */
 export function mailFixture(options: Partial<MailOptions> = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), "mail-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = folderForTest();
   const file = path.join(folder, "mail-accounts.json");
   const keys = memorySecrets();
   const accounts = createMailAccountStore(keys.secrets, () => file);

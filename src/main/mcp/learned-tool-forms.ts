@@ -6,6 +6,9 @@ import type { LearnedSystem } from "../config/index.ts";
 import { learnedToolsOf } from "../tools/index.ts";
 
 const MAX_INTENTS = 5;
+/** Of such a call the engine tells the model no more than that it ended. */
+const UNSURE_WRITE =
+  "A call that was aborted or interrupted may have arrived: look before you send it again.";
 
 function typeOfParam({ type, choices }: ToolParam): z.ZodType {
   if (type === "number") return z.number();
@@ -34,6 +37,7 @@ function buildDescription(systemName: string, { title, intents, risk, contractId
     `${title} — operate ${systemName}.`,
     intents.length > 0 && `Examples: ${intents.slice(0, MAX_INTENTS).join(" / ")}.`,
     risk !== "read" && `(risk: ${risk}; user confirmation enforced)`,
+    risk !== "read" && contractId && UNSURE_WRITE,
     !contractId && "No request was learned for this: it cannot be run.",
   ]
     .filter(Boolean)

@@ -7,6 +7,7 @@ import {
   errorMessage,
   getLogger,
   readJsonFile,
+  sha256Hex,
   WORK_FOLDER,
   writeFileAtomic,
 } from "../base/index.ts";
@@ -115,5 +116,5 @@ function sampleDigest(filePath: string, position: number): string {
   } finally {
     closeSync(descriptor);
   }
-  return createHash("sha256").update(sample).digest("hex");
+  return sha256Hex(sample);
 }

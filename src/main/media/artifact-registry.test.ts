@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { registerArtifactPath, resolveArtifactReference } from "./artifact-registry.ts";
 
 let workspacePath = "";
@@ -14,10 +14,9 @@ function register(name: string, content: string) {
 }
 
 beforeEach(() => {
-  workspacePath = mkdtempSync(path.join(tmpdir(), "artifacts-"));
+  workspacePath = folderForTest();
   mkdirSync(at("generated-assets"));
 });
-afterEach(() => rmSync(workspacePath, { recursive: true, force: true }));
 
 test("the id follows the content, and only files of the workspace get one", () => {
   const { artifactId } = register("a.docx", "one");

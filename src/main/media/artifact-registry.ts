@@ -2,10 +2,10 @@
 
 import { createHash } from "node:crypto";
 import path from "node:path";
-import { isFolderOrInside } from "../base/index.ts";
+import { isFolderOrInside, namesIn, statOrNull } from "../base/index.ts";
 import { ArtifactManifest, fileFingerprint, type RegisteredArtifact } from "./artifact-manifest.ts";
 import { mediaKindOf } from "./media-types.ts";
-import { GENERATED_ASSETS, namesIn, statOrNull } from "./recovery.ts";
+import { GENERATED_ASSETS } from "./recovery.ts";
 
 export type ArtifactDetails = Partial<
   Pick<RegisteredArtifact, "kind" | "mimeType" | "aliases" | "sessionId" | "turnId" | "source">

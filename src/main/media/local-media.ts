@@ -1,14 +1,13 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { IpcResult, LocalMediaStatus } from "../../shared/channels/index.ts";
-import { withoutPercentCodes } from "../base/index.ts";
+import { statOrNull, withoutPercentCodes } from "../base/index.ts";
 import { allowedRoots, workspaceOf } from "./allowed-roots.ts";
 import { mediaKindOf, servedTypeOf } from "./media-types.ts";
 import {
   isGeneratedAssetsMedia,
   resolveGeneratedMediaByBasename,
   resolveRecoveredGeneratedMediaPath,
-  statOrNull,
 } from "./recovery.ts";
 
 type RegistryAnswer = { ok: true; artifactId: string } | { ok: false };

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import type { SchemeAnswer } from "../../shell/index.ts";
 import { bindRuntimePaths } from "../config/index.ts";
 import { BlobStore } from "../store/blobs/index.ts";
@@ -10,7 +10,7 @@ import { type ArtifactRegistry, createLocalMedia } from "./index.ts";
 import { canonicalMediaUrl } from "./local-media.ts";
 import { installBlobProtocol, installLocalMediaProtocol } from "./schemes.ts";
 
-const root = mkdtempSync(path.join(tmpdir(), "media-"));
+const root = folderForFile();
 const [userData, workspace, outside] = ["data", "workspace", "outside"].map((name) =>
   path.join(root, name),
 ) as [string, string, string];
@@ -36,7 +36,6 @@ beforeAll(() => {
   mkdirSync(assets, { recursive: true });
   listWorkspaces(workspace);
 });
-afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 function handlersOf(install: (schemes: { handle(scheme: string, handler: Handler): void }) => void) {
   const found: Handler[] = [];

@@ -1,5 +1,5 @@
-import { readdirSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
+import { namesIn, statOrNull } from "../base/index.ts";
 import { workspaceOf } from "./allowed-roots.ts";
 import { mediaKindOf } from "./media-types.ts";
 
@@ -9,14 +9,6 @@ const NAME_TIME = /(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z/;
 
 /** The farthest that a file's time may lie from the time in the name that is looked for. */
 export const GENERATED_MEDIA_RECOVERY_WINDOW_MS = 6 * 60 * 60 * 1000;
-
-export function statOrNull(filePath: string): Stats | null {
-  try {
-    return statSync(filePath);
-  } catch {
-    return null;
-  }
-}
 
 export const isGeneratedAssetsMedia = (filePath: string): boolean =>
   path.basename(path.dirname(filePath)) === GENERATED_ASSETS && mediaKindOf(filePath) !== null;
@@ -69,12 +61,4 @@ function byNearness(one: Candidate, other: Candidate): number {
   return (
     one.distance - other.distance || other.modifiedAt - one.modifiedAt || (one.path < other.path ? -1 : 1)
   );
-}
-
-export function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

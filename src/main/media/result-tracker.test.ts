@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { createMediaResultTracker, GRACE_MS } from "./result-tracker.ts";
 
 const PICTURE = "C:\\R&D\\generated-assets\\image-1.png";
@@ -12,8 +12,7 @@ const LATER = createdAt + GRACE_MS;
 
 /** A workspace with the conversations "asker", "active" and "last", and one record. */
 function workspaceWith(record: object | string) {
-  const root = mkdtempSync(path.join(tmpdir(), "tovix-results-"));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  const root = folderForTest();
   const folder = path.join(root, "generated-assets", ".tovix-results");
   mkdirSync(folder, { recursive: true });
   writeFileSync(

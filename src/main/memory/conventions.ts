@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
 import type { LearnedConvention } from "../../shared/channels/index.ts";
+import { oneLine } from "../../shared/values/index.ts";
 import {
   errorCode,
   errorMessage,
@@ -9,7 +10,6 @@ import {
   writeFileAtomic,
 } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { oneLine } from "../engine-text/index.ts";
 import { keyOfRule, withoutComments } from "./rule-text.ts";
 import { fileNameOf } from "./store-path.ts";
 

@@ -1,4 +1,4 @@
-import { firstUnits } from "../engine-text/index.ts";
+import { firstUnits } from "../../shared/values/index.ts";
 import { listLearnedConventions, readOwnConventions } from "./conventions.ts";
 import { guideTexts } from "./guide-texts.ts";
 import { readMemoryPreferences } from "./preferences.ts";

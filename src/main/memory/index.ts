@@ -16,7 +16,7 @@ export {
   listMemoryProposals,
   promoteMemoryProposalsFromRecord,
 } from "./proposals.ts";
-export { collectLearnedSkillDrafts, type DraftingTurn, type RegisterLearnedSkill } from "./skill-inbox.ts";
+export { collectLearnedSkillDrafts, type DraftingTurn, type SkillInboxNeighbours } from "./skill-inbox.ts";
 export { sourceLabel } from "./source-label.ts";
 export { fileNameOf, workspaceStorePath } from "./store-path.ts";
 export { buildWorkspaceDigest } from "./workspace-digest.ts";

@@ -1,8 +1,15 @@
 import { randomBytes } from "node:crypto";
 import type { ToolRecord } from "../../shared/records/index.ts";
-import { fieldsOf, firstText, type LooseRecord, recordsOf } from "../../shared/values/index.ts";
+import {
+  fieldsOf,
+  firstText,
+  firstUnits,
+  type LooseRecord,
+  oneLine,
+  recordsOf,
+} from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, redactSecrets } from "../base/index.ts";
-import { firstUnits, intentOverlapScore, intentTokens, oneLine } from "../engine-text/index.ts";
+import { intentOverlapScore, intentTokens } from "../engine-text/index.ts";
 import { Vocabulary } from "../words/index.ts";
 import reuseWords from "./reuse-words.json";
 import { workspaceStorePath } from "./store-path.ts";

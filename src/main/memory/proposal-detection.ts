@@ -1,7 +1,6 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
-import { fieldsOf } from "../../shared/values/index.ts";
-import { cutWithMark, firstUnits, oneLine } from "../engine-text/index.ts";
+import { cutWithMark, fieldsOf, firstUnits, oneLine } from "../../shared/values/index.ts";
 import { withoutComments } from "./rule-text.ts";
 
 export type FinishedTurn = Pick<TurnRecord, "turnId" | "terminal" | "user" | "tools">;

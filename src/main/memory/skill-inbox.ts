@@ -2,7 +2,14 @@ import { existsSync, readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { errorCode, errorMessage, getLogger, readJsonFile } from "../base/index.ts";
+import {
+  errorCode,
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  readJsonFile,
+  realPathOf,
+} from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 const INBOX = "learned-skills-inbox";
@@ -13,11 +20,16 @@ const NAMED_ENTRY = new RegExp(`${INBOX}[/\\\\]+([\\w.-]+)`, "g");
 const log = getLogger("learned-skills");
 
 /** Installs a draft for a workspace. Answers the skill's id, or null when it was not installed. */
-export type RegisterLearnedSkill = (
+type RegisterLearnedSkill = (
   folder: string,
   manifest: LooseRecord,
   owner: { readonly projectId: string },
 ) => string | null;
+
+export interface SkillInboxNeighbours {
+  readonly registerLearnedSkill: RegisterLearnedSkill;
+  listWorkspaces(): readonly { readonly id: string; readonly path: string }[];
+}
 
 export interface DraftingTurn {
   readonly projectId: string;
@@ -31,15 +43,16 @@ export const learnedSkillsInboxDir = (): string => userDataPath(INBOX);
 
 /** Installs the valid drafts of a completed turn, and answers the new skills. All others stay for a later turn. */
 export function collectLearnedSkillDrafts(
-  register: RegisterLearnedSkill,
+  neighbours: SkillInboxNeighbours,
   turn: DraftingTurn,
 ): { readonly id: string; readonly name: string }[] {
-  return entriesOf(turn).flatMap((entry) => {
+  return entriesOf(turn, neighbours).flatMap((entry) => {
     try {
       const draft = findDraft(entry);
-      const id = draft && register(draft.folder, draft.manifest, { projectId: turn.projectId });
+      const id =
+        draft && neighbours.registerLearnedSkill(draft.folder, draft.manifest, { projectId: turn.projectId });
       if (!draft || !id) return [];
-      rmSync(entry, { recursive: true, force: true });
+      for (const taken of [entry, originFileOf(entry)]) rmSync(taken, { recursive: true, force: true });
       return [{ id, name: textOf(draft.manifest.name).trim() }];
     } catch (error) {
       log.warn("%s stays in the inbox: %s", path.basename(entry), errorMessage(error));
@@ -48,13 +61,32 @@ export function collectLearnedSkillDrafts(
   });
 }
 
-function entriesOf({ tools, isOnlyTurn }: DraftingTurn): string[] {
+const originFileOf = (entry: string) => `${entry}.origin.json`;
+
+/** A program that may outlive its turn notes the folder in which it ran. That is in the innermost workspace. */
+function workspaceThatMade(entry: string, { listWorkspaces }: SkillInboxNeighbours): string | undefined {
+  const read = readJsonFile(originFileOf(entry));
+  const cwd = textOf(fieldsOf(read.state === "ok" ? read.value : null).cwd);
+  if (!cwd) return undefined;
+  const around = listWorkspaces()
+    .map(({ id, path: folder }) => ({ id, folder: realPathOf(folder) }))
+    .filter(({ folder }) => isFolderOrInside(folder, realPathOf(cwd)));
+  return around.sort((one, other) => other.folder.length - one.folder.length)[0]?.id;
+}
+
+function entriesOf(
+  { projectId, tools, isOnlyTurn }: DraftingTurn,
+  neighbours: SkillInboxNeighbours,
+): string[] {
   const entries = subfoldersOf(learnedSkillsInboxDir());
-  if (entries.length === 0 || isOnlyTurn()) return entries;
+  if (entries.length === 0) return entries;
   // Inputs only: a result that lists the inbox names the drafts of others too.
   const calls = JSON.stringify(tools.map(({ input }) => input));
   const named = new Set(Array.from(calls.matchAll(NAMED_ENTRY), ([, name]) => name));
-  return entries.filter((entry) => named.has(path.basename(entry)));
+  return entries.filter((entry) => {
+    const maker = workspaceThatMade(entry, neighbours);
+    return maker ? maker === projectId : isOnlyTurn() || named.has(path.basename(entry));
+  });
 }
 
 function subfoldersOf(folder: string): string[] {

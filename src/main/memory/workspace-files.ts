@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
+import { cutWithMark } from "../../shared/values/index.ts";
 import { isInsideFolder } from "../base/index.ts";
-import { cutWithMark } from "../engine-text/index.ts";
 
 export type ProjectMemoryIndex = {
   readonly filePath: string;

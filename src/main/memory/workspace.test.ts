@@ -76,11 +76,20 @@ describe("the inbox of skills", () => {
     if (hasGuide) write(`learned-skills-inbox/${folder}/SKILL.md`, "Do it.");
   }
   const collect = (isOnly: boolean, filePath = "") =>
-    collectLearnedSkillDrafts((_folder, { id }) => (id === "refused" ? null : `learned-${id}`), {
-      projectId: "p",
-      tools: [{ id: "1", input: { filePath } }],
-      isOnlyTurn: () => isOnly,
-    }).map(({ id }) => id);
+    collectLearnedSkillDrafts(
+      {
+        registerLearnedSkill: (_folder, { id }) => (id === "refused" ? null : `learned-${id}`),
+        listWorkspaces: () => [
+          { id: "p", path: at("mine") },
+          { id: "q", path: at("mine/theirs") },
+        ],
+      },
+      {
+        projectId: "p",
+        tools: [{ id: "1", input: { filePath } }],
+        isOnlyTurn: () => isOnly,
+      },
+    ).map(({ id }) => id);
 
   it("gives up valid drafts and keeps all others", () => {
     expect(collect(true)).toEqual([]);
@@ -94,6 +103,19 @@ describe("the inbox of skills", () => {
     draft("g", { id: "refused" });
     expect(collect(true)).toEqual(["learned-plain", "learned-nested"]);
     expect(readdirSync(at("learned-skills-inbox")).join("")).toBe("cdefg");
+  });
+
+  it("gives a draft to the workspace in which its program ran, whoever else is at work", () => {
+    for (const [id, cwd] of Object.entries({
+      own: "mine/reports",
+      other: "mine/theirs",
+      loose: "elsewhere",
+    })) {
+      draft(id, { id });
+      write(`learned-skills-inbox/${id}.origin.json`, JSON.stringify({ cwd: at(cwd) }));
+    }
+    expect([collect(false), collect(true)]).toEqual([["learned-own"], ["learned-loose"]]);
+    expect(readdirSync(at("learned-skills-inbox"))).toEqual(["other", "other.origin.json"]);
   });
 
   it("leaves alone what another running turn may be writing", () => {

@@ -1,8 +1,10 @@
 import { statSync } from "node:fs";
+import { listOf } from "../../shared/values/index.ts";
 import { errorMessage, writeJsonFileAtomic } from "../base/index.ts";
 import { appVersion, resolveOpencodeCommand, userDataPath } from "../config/index.ts";
+import { persistedSessions } from "../sessions/index.ts";
 import { tell, warn } from "./report.ts";
-import { persistedSessions, readRecord, sessionStorePath } from "./session-store.ts";
+import { readRecord, sessionStorePath } from "./session-store.ts";
 
 interface EngineIdentity {
   size: number;
@@ -64,8 +66,7 @@ export function clearAllSessionResumeIds(resetSessionEngineCache: (sessionId: st
     if ("agentResumeId" in session || "claudeSessionId" in session) {
       // The engine keeps the session, which must still be found when the conversation is deleted.
       const { formerEngineSessionIds: former, agentResumeId } = session;
-      if (agentResumeId)
-        session.formerEngineSessionIds = [...(Array.isArray(former) ? former : []), agentResumeId];
+      if (agentResumeId) session.formerEngineSessionIds = [...listOf(former), agentResumeId];
       for (const member of RESUME_LINK) delete session[member];
       cleared += 1;
     }

@@ -1,4 +1,6 @@
+import { listOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
+import { mergeSessionMessages } from "../sessions/index.ts";
 import type { JsonRecord } from "./session-store.ts";
 
 export interface MergedSessions {
@@ -71,47 +73,12 @@ function addSession(list: unknown[], session: JsonRecord, projectId: string): bo
   return true;
 }
 
-/** Messages that were really said twice stay twice: equal ones are counted, not just found. */
-export function mergeSessionMessages(current: readonly unknown[], earlier: readonly unknown[]): unknown[] {
-  const merged = [...current];
-  const stored = new Map<string, number>();
-  const seen = new Map<string, number>();
-  const count = (counts: Map<string, number>, key: string) => {
-    const next = (counts.get(key) ?? 0) + 1;
-    counts.set(key, next);
-    return next;
-  };
-  for (const message of current) count(stored, sessionMessageMergeKey(message));
-  for (const message of earlier) {
-    const key = sessionMessageMergeKey(message);
-    if (count(seen, key) <= (stored.get(key) ?? 0)) continue;
-    merged.push(message);
-    count(stored, key);
-  }
-  return merged;
-}
-
-function sessionMessageMergeKey(value: unknown): string {
-  const message = isPlainRecord(value) ? value : {};
-  if (message.id) return `id:${message.id}`;
-  const record = isPlainRecord(message.record) ? message.record : {};
-  const facts = {
-    role: message.role || "assistant",
-    content: message.content || "",
-    files: message.files || null,
-    turnId: message.turnId || record.turnId || null,
-    timestamp: message.timestamp || null,
-    failed: Boolean(message.failed),
-  };
-  return `fp:${JSON.stringify(facts)}`;
-}
-
 function sessionsOf(store: JsonRecord | undefined): Record<string, unknown> {
   return isPlainRecord(store?.sessions) ? store.sessions : {};
 }
 
 function messagesOf(session: JsonRecord): unknown[] {
-  return Array.isArray(session.messages) ? session.messages : [];
+  return listOf(session.messages);
 }
 
 function wholeNumber(value: unknown): number {

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf } from "../../shared/values/index.ts";
 import {
   copyFileAtomic,
   isPlainRecord,
@@ -118,9 +119,9 @@ function mergeSkillsState(earlierFile: string): boolean {
   if (read.state === "damaged" && read.isUnreadable) throw new UnusableFile(file, read.reason);
   if (read.state === "damaged") setAsideDamagedFile(file);
   const current = read.state === "ok" && isPlainRecord(read.value) ? read.value : { schemaVersion: 1 };
-  const skills = isPlainRecord(current.skills) ? current.skills : {};
+  const skills = fieldsOf(current.skills);
   const earlier = readRecord(earlierFile)?.skills;
-  const merged = { ...(isPlainRecord(earlier) ? earlier : {}), ...skills };
+  const merged = { ...fieldsOf(earlier), ...skills };
   if (read.state === "ok" && Object.keys(merged).length === Object.keys(skills).length) return false;
   writeJsonFileAtomic(file, { ...current, skills: merged });
   return true;

@@ -1,23 +1,13 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { mergeSessionMessages } from "../sessions/index.ts";
 import { openDatabase } from "../store/db/index.ts";
 import { openMessageDatabase } from "../store/schema/index.ts";
 import { legacyUserDataRoots } from "./earlier-folders.ts";
 import { migrateLegacyUserDataRoot } from "./merge-earlier-folders.ts";
-import { mergeSessionMessages } from "./merge-sessions.ts";
 
 let folder = "";
 const at = (...names: string[]) => path.join(folder, ...names);
@@ -52,7 +42,7 @@ function query(sql: string): unknown[] {
 }
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "merge-")));
+  folder = folderForTest();
   for (const name of ["APPDATA", "LOCALAPPDATA"]) vi.stubEnv(name, "");
   vi.stubEnv("TOVIX_USER_DATA_DIR", current());
   vi.stubEnv("TOVIX_HOME", folder);
@@ -65,7 +55,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("earlier data is added to today's and then set aside", () => {

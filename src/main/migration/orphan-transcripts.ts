@@ -1,7 +1,9 @@
-import { readdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
+import { fieldsOf, listOf } from "../../shared/values/index.ts";
+import { isPlainRecord, namesIn, readJsonFile, writeJsonFileAtomic } from "../base/index.ts";
 import { projectsConfigPath, sessionMessagesDir, sessionsIndexPath } from "../config/index.ts";
+import { persistedSessions } from "../sessions/index.ts";
 import { projectsIn } from "./merge-projects.ts";
 import {
   ORPHAN_RECOVERY_AUTO_LIMIT,
@@ -13,7 +15,6 @@ import { tell, warn } from "./report.ts";
 import {
   deletedSessionIds,
   type JsonRecord,
-  persistedSessions,
   readRecord,
   sessionStorePath,
   waitsForBackup,
@@ -70,7 +71,7 @@ function orphanTranscripts(store: JsonRecord): OrphanTranscript[] {
 }
 
 function addSessions(store: JsonRecord, projectId: string, orphans: readonly OrphanTranscript[]): void {
-  const sessions = isPlainRecord(store.sessions) ? store.sessions : {};
+  const sessions = fieldsOf(store.sessions);
   const list = sessions[projectId];
   const added = orphans.map(({ id, file, messageCount }) => {
     const time = lastChange(file);
@@ -85,7 +86,7 @@ function addSessions(store: JsonRecord, projectId: string, orphans: readonly Orp
       recoveredFromLegacyMessages: true,
     };
   });
-  store.sessions = { ...sessions, [projectId]: [...(Array.isArray(list) ? list : []), ...added] };
+  store.sessions = { ...sessions, [projectId]: [...listOf(list), ...added] };
 }
 
 function refuseFlood(orphans: readonly OrphanTranscript[]): void {
@@ -112,12 +113,4 @@ function countMessages(name: string): number {
 function lastChange(name: string): string {
   const time = statSync(path.join(sessionMessagesDir(), name), { throwIfNoEntry: false })?.mtimeMs;
   return new Date(time || Date.now()).toISOString();
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

@@ -1,6 +1,8 @@
+import { listOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
+import { persistedSessions } from "../sessions/index.ts";
 import { writeRecoveryManifest } from "./recovery-manifest.ts";
-import { type JsonRecord, persistedSessions, timeOf } from "./session-store.ts";
+import { type JsonRecord, timeOf } from "./session-store.ts";
 
 export const RECOVERED_LEGACY_TITLE = "恢复的历史会话";
 
@@ -14,7 +16,7 @@ export const ORPHAN_RECOVERY_AUTO_LIMIT = 3;
 export function pruneRecoveredLegacySessionFlood(store: JsonRecord): number {
   const lists = isPlainRecord(store.sessions) ? Object.values(store.sessions) : [];
   const surplus = lists.flatMap((list) =>
-    (Array.isArray(list) ? list : [])
+    listOf(list)
       .filter(isPlainRecord)
       .filter((session) => isRecovered(session) && session.status !== "archived")
       .sort(newestFirst)

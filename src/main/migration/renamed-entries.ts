@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf } from "../../shared/values/index.ts";
 import {
   isPlainRecord,
   moveIntoPlaceSync,
@@ -8,8 +9,9 @@ import {
   writeJsonFileAtomic,
 } from "../base/index.ts";
 import { agentConfigDir, LEGACY_TO_TOVIX, userDataPath } from "../config/index.ts";
+import { persistedSessions } from "../sessions/index.ts";
 import { bestEffort } from "./engine-folders.ts";
-import { persistedSessions, readRecord, sessionStorePath } from "./session-store.ts";
+import { readRecord, sessionStorePath } from "./session-store.ts";
 
 const LEGACY_SKILL_ID = "claude-vision";
 const CURRENT_SKILL_ID = "tovix-vision";
@@ -28,7 +30,7 @@ export function migrateSkillsState(): void {
   if (!state || !isPlainRecord(state.skills) || !(LEGACY_SKILL_ID in state.skills)) return;
   const { [LEGACY_SKILL_ID]: earlier, ...skills } = state.skills;
   if (!(CURRENT_SKILL_ID in skills)) {
-    skills[CURRENT_SKILL_ID] = { ...(isPlainRecord(earlier) ? earlier : {}), id: CURRENT_SKILL_ID };
+    skills[CURRENT_SKILL_ID] = { ...fieldsOf(earlier), id: CURRENT_SKILL_ID };
   }
   writeJsonFileAtomic(file, { ...state, skills });
 }

@@ -1,16 +1,7 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { installedCliBasename, legacyInstalledCliBasenames } from "../config/index.ts";
 import { openDatabase } from "../store/db/index.ts";
 import { runDataMigrations } from "./index.ts";
@@ -28,7 +19,7 @@ function write(name: string, content: unknown): void {
 }
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "migration-"));
+  folder = folderForTest();
   for (const name of ["APPDATA", "LOCALAPPDATA"]) vi.stubEnv(name, "");
   vi.stubEnv("TOVIX_USER_DATA_DIR", at());
   vi.stubEnv("TOVIX_HOME", folder);
@@ -45,7 +36,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("former names get their present ones, and a second start changes nothing", () => {

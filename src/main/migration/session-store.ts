@@ -23,14 +23,6 @@ export function readRecord(file: string): JsonRecord | undefined {
   return read.state === "ok" && isPlainRecord(read.value) ? read.value : undefined;
 }
 
-/** The stored conversations of all workspaces, live: what is changed in one is written with the document. */
-export function persistedSessions(store: JsonRecord): JsonRecord[] {
-  if (!isPlainRecord(store.sessions)) return [];
-  return Object.values(store.sessions).flatMap((list) =>
-    Array.isArray(list) ? list.filter(isPlainRecord) : [],
-  );
-}
-
 /** Conversations that the user has deleted: nothing that is left of one may bring it back. */
 export function deletedSessionIds(): Set<string> {
   const sessions = readRecord(deletedSessionsPath())?.sessions;

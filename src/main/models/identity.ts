@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { sha256Hex } from "../base/index.ts";
 import { normalizeToTovixEnv, type ProductEnvironment } from "../config/index.ts";
 import type { ModelIdentity, ModelIdentityAliases } from "../service/index.ts";
 
@@ -10,8 +10,7 @@ import type { ModelIdentity, ModelIdentityAliases } from "../service/index.ts";
 
 const MANAGED_ID = /^(tovix-managed:[^:]+:(?:gateway|direct))(?:--.*)?$/s;
 
-const digest = (text: string, length = 32) =>
-  createHash("sha256").update(text).digest("hex").slice(0, length);
+const digest = (text: string, length = 32) => sha256Hex(text).slice(0, length);
 
 /** A managed preset's id with its model in it; any other id as it is. */
 export function canonicalModelId(presetId: string, modelId: string): string {

@@ -1,19 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { onTestFinished, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { memorySecrets } from "../secrets/secrets-fixture.ts";
 import { createModels } from "./models.ts";
 import { ServiceFixture } from "./service-fixture.ts";
 
 /** A data folder, a key store and a service for one test. */
 export function modelsFixture() {
-  const folder = mkdtempSync(path.join(tmpdir(), "models-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  const folder = dataFolderForTest();
   const keyStore = memorySecrets();
   const service = new ServiceFixture();
   const file = (name: string) => path.join(folder, name);

@@ -1,4 +1,5 @@
-import { isPlainRecord, recordDocument } from "../base/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
+import { recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** How a finished task makes itself known. */
@@ -27,7 +28,7 @@ export function setNotificationSettings(patch: unknown = {}): NotificationSettin
 }
 
 function patched(current: NotificationSettings, patch: unknown): NotificationSettings {
-  const { sound, notify } = isPlainRecord(patch) ? patch : {};
+  const { sound, notify } = fieldsOf(patch);
   return {
     sound: typeof sound === "boolean" ? sound : current.sound,
     notify: typeof notify === "boolean" ? notify : current.notify,

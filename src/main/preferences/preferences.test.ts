@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 
 let folder = "";
 const file = (name: string) => path.join(folder, name);
@@ -13,12 +13,7 @@ async function restart() {
 }
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "preferences-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  folder = dataFolderForTest();
 });
 
 test("the language is the user's choice, else the system's", async () => {

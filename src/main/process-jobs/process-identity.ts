@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import type { Stored } from "../../shared/values/index.ts";
+import { oneLine, type Stored } from "../../shared/values/index.ts";
 import { isPidInUse, processStartTicks, sha256Hex } from "../base/index.ts";
 
 /** Enough of a process to know it again later, and not to take another one with the same id for it. */
@@ -43,7 +43,7 @@ function inspectProcess(pid: number, byStartOnly: boolean): string {
       // The start is printed in the language and time zone of whoever asks.
       env: { PATH: process.env.PATH, LC_ALL: "C", TZ: "UTC" },
     });
-    return listing.replace(/\s+/g, " ").trim();
+    return oneLine(listing);
   } catch {
     return "";
   }

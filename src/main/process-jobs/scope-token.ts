@@ -1,6 +1,6 @@
-import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
-import { fieldsOf, type LooseRecord, numberOf, parseJson, textOf } from "../../shared/values/index.ts";
-import { base64urlDecode, base64urlEncode, isUsableSecret } from "../base/index.ts";
+import { createHmac, randomUUID } from "node:crypto";
+import { clamp, fieldsOf, type LooseRecord, numberOf, parseJson, textOf } from "../../shared/values/index.ts";
+import { base64urlDecode, base64urlEncode, isSameSecret, isUsableSecret } from "../base/index.ts";
 import { normalizeScope, type ProcessJobScope } from "../store/index.ts";
 
 const TOKEN_VERSION = 1;
@@ -44,7 +44,7 @@ export function issueScopeToken(grant: {
   if (ops.length < 1 || ops.length > 16 || !ops.every((name) => OPERATION_NAME.test(name)))
     throw new TypeError("scope token operations are invalid");
   const iat = now();
-  const exp = iat + Math.min(MAX_LIFETIME_MS, Math.max(1000, ttlMs || 0));
+  const exp = iat + clamp(ttlMs || 0, 1000, MAX_LIFETIME_MS);
   const body = base64urlEncode(JSON.stringify({ v: TOKEN_VERSION, jti: randomUUID(), iat, exp, scope, ops }));
   return `${body}.${signatureOf(body, secret)}`;
 }
@@ -69,8 +69,7 @@ export function verifyScopeToken(
 function signedPayload(token: ScopeToken, secret: string): LooseRecord {
   const [body = "", signature = "", ...more] = token.split(".");
   if (!isUsableSecret(secret) || more.length > 0) return {};
-  const [given, expected] = [Buffer.from(signature), Buffer.from(signatureOf(body, secret))];
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return {};
+  if (!isSameSecret(signature, signatureOf(body, secret))) return {};
   return fieldsOf(parseJson(base64urlDecode(body).toString()));
 }
 

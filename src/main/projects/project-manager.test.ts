@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { ProjectManager } from "./index.ts";
 
 let root: string;
@@ -9,7 +9,7 @@ let file: string;
 let defaultPath: string;
 
 beforeEach(() => {
-  root = mkdtempSync(path.join(tmpdir(), "projects-"));
+  root = folderForTest();
   file = path.join(root, "data", "projects.json");
   defaultPath = path.join(root, "home", "Tovix Workbench");
   vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(root, "data"));
@@ -17,7 +17,6 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
 });
 
 function folder(name: string): string {

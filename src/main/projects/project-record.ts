@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import path from "node:path";
-import { isPlainRecord } from "../base/index.ts";
+import { fieldsOf, textOf } from "../../shared/values/index.ts";
 
 /** A workspace: a named folder in which the agent works. Fields that only other versions know live on. */
 export interface ProjectRecord {
@@ -55,9 +55,9 @@ export interface RestoredProject {
  * elsewhere would let waiting messages run in a folder that nobody chose.
  */
 export function restoreProject(entry: unknown, defaultPath: string): RestoredProject {
-  const { pinned: _retired, ...fields } = isPlainRecord(entry) ? entry : {};
-  const storedPath = typeof fields.path === "string" ? fields.path : "";
-  const storedName = typeof fields.name === "string" ? fields.name : "";
+  const { pinned: _retired, ...fields } = fieldsOf(entry);
+  const storedPath = textOf(fields.path);
+  const storedName = textOf(fields.name);
   const moved = storedPath === "" || liesInsideApplication(storedPath);
   const folder = moved ? defaultPath : storedPath;
   const nameOfPackage = moved && (storedName === "resources" || storedName.includes(PACKED_ARCHIVE_SUFFIX));

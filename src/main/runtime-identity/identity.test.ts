@@ -1,8 +1,8 @@
 import { createHmac } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { DEFAULT_TTL_MS } from "./claims.ts";
 import * as identity from "./index.ts";
 import { runtimeIdentityInstallSecret } from "./install-secret.ts";
@@ -49,12 +49,7 @@ const claimsOf = (granted: string) =>
   verify(granted, { secret: identity.runtimeIdentityProcessSecret(), audience: "tool-broker" });
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "identity-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  folder = dataFolderForTest();
 });
 
 test("a token holds from a minute before its issue until its expiry", () => {

@@ -41,28 +41,28 @@ export interface RuntimeIdentityRegistry {
   isRevoked(nonce: string): boolean;
 }
 
-/** Saves parsing a text that was parsed or written before. */
-let last: { readonly text: string; readonly state: IdentityRegistryState | null } | undefined;
+/** Saves decoding and parsing what was read or written before. */
+let last: { readonly bytes: Buffer; readonly state: IdentityRegistryState | null } | undefined;
 
 /** Null when the file is damaged or of another version. */
 function readState(filePath: string): IdentityRegistryState | null {
-  let text: string;
+  let bytes: Buffer;
   try {
-    text = readFileSync(filePath, "utf8");
+    bytes = readFileSync(filePath);
   } catch (error) {
     if (errorCode(error) === "ENOENT") return EMPTY;
     throw error;
   }
-  if (text !== last?.text) last = { text, state: parseIdentityRegistry(text) };
+  if (!last?.bytes.equals(bytes)) last = { bytes, state: parseIdentityRegistry(bytes.toString()) };
   return last.state;
 }
 
 function writeState(filePath: string, state: IdentityRegistryState): void {
   const next = { ...state, revision: state.revision + 1 };
-  const text = `${JSON.stringify(next)}\n`;
+  const bytes = Buffer.from(`${JSON.stringify(next)}\n`);
   // Every send waits for this write, and after a power cut each turn is granted anew.
-  writeFileAtomic(filePath, text, { mode: OWNER_ONLY, isExpendable: true });
-  last = { text, state: next };
+  writeFileAtomic(filePath, bytes, { mode: OWNER_ONLY, isExpendable: true });
+  last = { bytes, state: next };
 }
 
 function identifier(field: string, value: string, limit = 256): string {

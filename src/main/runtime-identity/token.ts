@@ -1,6 +1,6 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac } from "node:crypto";
 import { isPlainRecord } from "../../shared/values/index.ts";
-import { MIN_SECRET_BYTES } from "../base/index.ts";
+import { isSameSecret, MIN_SECRET_BYTES } from "../base/index.ts";
 import {
   type ClaimOptions,
   claimText,
@@ -70,9 +70,7 @@ function signedPayload(token: string, secret: Secret): string {
   const [prefix, payload, signature, ...more] = token.split(".");
   if (prefix !== TOKEN_PREFIX || payload === undefined || signature === undefined || more.length)
     throw new RuntimeIdentityError("RUNTIME_IDENTITY_MALFORMED");
-  const expected = Buffer.from(signatureOf(payload, secret));
-  const given = Buffer.from(signature);
-  if (given.length !== expected.length || !timingSafeEqual(given, expected))
+  if (!isSameSecret(signature, signatureOf(payload, secret)))
     throw new RuntimeIdentityError("RUNTIME_IDENTITY_INVALID_SIGNATURE");
   return payload;
 }

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { applyArgs, expandCommand, loadCommands, parseTemplate } from "./commands.ts";
 
-const root = mkdtempSync(path.join(tmpdir(), "commands-"));
+const root = folderForFile();
 const workspace = path.join(root, "work");
 const put = (name: string, text: string) => {
   mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
@@ -14,7 +14,6 @@ const put = (name: string, text: string) => {
 beforeAll(() => vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(root, "data")));
 afterAll(() => {
   vi.unstubAllEnvs();
-  rmSync(root, { recursive: true });
 });
 
 it("collects commands, the nearest folder winning", () => {

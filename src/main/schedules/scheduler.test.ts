@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import { ScheduledTaskStore, type TurnInput } from "../store/index.ts";
@@ -81,7 +81,7 @@ function complete(id: string): void {
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
-  folder = mkdtempSync(path.join(tmpdir(), "schedules-"));
+  folder = folderForTest();
   [principal, sends, ledger, successors] = ["device:here", [], new Map(), new Map()];
   start();
 });
@@ -90,7 +90,6 @@ afterEach(() => {
   scheduler.stop();
   store.close();
   vi.useRealTimers();
-  rmSync(folder, { recursive: true });
 });
 
 it("runs on time, never beside itself, and makes one run of all that was missed", async () => {

@@ -1,4 +1,4 @@
-import { firstUnits } from "../engine-text/index.ts";
+import { firstUnits } from "../../shared/values/index.ts";
 
 export const UNTITLED = "Scheduled Task";
 

@@ -1,4 +1,4 @@
-import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, parseJson, textOf } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import type { Fetch, ServiceFailure } from "./types.ts";
 
@@ -28,7 +28,7 @@ export async function exchange(
     const response = await fetch(url, { ...options, redirect: "manual", signal: end.signal });
     // Apart from the parsing: a body that breaks off is no answer, not an empty one.
     const text = await response.text();
-    return { isSuccess: response.ok, status: response.status, json: parseRecord(text) };
+    return { isSuccess: response.ok, status: response.status, json: fieldsOf(parseJson(text)) };
   } finally {
     clearTimeout(timer);
     options.signal?.removeEventListener("abort", giveUp);
@@ -59,12 +59,4 @@ export async function askInTurn(
 export function transportFault(error: unknown): string {
   const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : "";
   return cause || errorMessage(error);
-}
-
-function parseRecord(text: string): LooseRecord {
-  try {
-    return fieldsOf(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }

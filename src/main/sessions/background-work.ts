@@ -1,15 +1,9 @@
+import type { MigrationProgress } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { TurnResultBuilder } from "./artifact-backfill.ts";
 import { Enrichment, type FindWorkspaceFolder } from "./enrichment.ts";
 import type { SessionContext } from "./session-context.ts";
 import { PendingTimers } from "./timers.ts";
-
-/** How far the import of old transcripts has come; sent only when there are enough of them to notice. */
-export interface MigrationProgress {
-  phase: "migrating" | "done";
-  done: number;
-  total: number;
-}
 
 /** The window paints first, and the conversation on show imports its own history by itself. */
 const IMPORT_DELAY_MS = 5000;
@@ -27,6 +21,7 @@ export interface BackgroundWorkOptions {
   findFolder: FindWorkspaceFolder;
   /** Without it turn records stay as they are. */
   turnResults: TurnResultBuilder | null;
+  /** Called only when there are enough old transcripts to notice their import. */
   onProgress(progress: MigrationProgress): void;
 }
 

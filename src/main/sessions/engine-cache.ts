@@ -1,5 +1,6 @@
 import { copyFileSync, type Dirent, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
+import { namesIn } from "../base/index.ts";
 import {
   agentConfigDir,
   opencodeDbPath,
@@ -77,14 +78,6 @@ export function removeEngineFolder(sessionId: string): boolean {
 export function removeOrphanEngineFolders(knownIds: ReadonlySet<string>): number {
   return namesIn(opencodeSessionsDir()).filter((name) => !knownIds.has(name) && removeEngineFolder(name))
     .length;
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 function isFilledFile(file: string): boolean {

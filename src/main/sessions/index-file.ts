@@ -18,7 +18,7 @@ export function createIndexFile(file: () => string): JsonDocument<StoredIndex> {
     parse: (content) =>
       isPlainRecord(content) && isPlainRecord(content.sessions) ? indexIn(content) : undefined,
     backup: "former",
-    isEmpty: (index) => recordsIn(index).length === 0,
+    isEmpty: (index) => persistedSessions(index).length === 0,
   });
 }
 
@@ -27,7 +27,7 @@ export function indexIn({ activeSessionId, sessions }: Record<string, unknown>):
 }
 
 /** The records of an index, of all workspaces, archived and hidden ones included. */
-export function recordsIn(index: StoredIndex): Record<string, unknown>[] {
+export function persistedSessions(index: { readonly sessions?: unknown }): Record<string, unknown>[] {
   if (!isPlainRecord(index.sessions)) return [];
   return Object.values(index.sessions).flatMap((list) =>
     Array.isArray(list) ? list.filter(isPlainRecord) : [],

@@ -11,6 +11,8 @@ export {
   resetSessionEngineCache,
 } from "./engine-cache.ts";
 
+export { persistedSessions } from "./index-file.ts";
+export { mergeSessionMessages } from "./merge-messages.ts";
 export { buildResumeBinding, type ResumeBinding, verifyResumeBinding } from "./resume-binding.ts";
 export {
   classifyResumeContinuity,

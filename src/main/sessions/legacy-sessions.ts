@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto";
-import { getLogger, isPlainRecord } from "../base/index.ts";
+import { getLogger } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
+import { mergeSessionMessages } from "./merge-messages.ts";
 import type { SessionLists, SessionRecord } from "./session-record.ts";
 
 const log = getLogger("sessions");
@@ -33,46 +33,10 @@ export function mergeLegacySessions(
 /** Whether the known record gained messages. */
 function mergeSession(known: SessionRecord, older: SessionRecord, defaultTitle: string): boolean {
   const own = known.messages ?? [];
-  const merged = mergeMessageLists(own, older.messages ?? []);
+  const merged = mergeSessionMessages(own, older.messages ?? []);
   if (merged.length > 0) known.messages = merged;
   if (known.title === "" || known.title === defaultTitle) known.title = older.title || known.title;
   if (Date.parse(older.updatedAt) > Date.parse(known.updatedAt)) known.updatedAt = older.updatedAt;
   known.messageCount = Math.max(known.messageCount, merged.length, older.messageCount);
   return merged.length > own.length;
-}
-
-/** The first list, then what the second holds beyond it: a message that either repeats stays repeated. */
-export function mergeMessageLists(first: readonly unknown[], second: readonly unknown[]): unknown[] {
-  const merged = [...first];
-  const held = new Map<string, number>();
-  for (const message of first) count(held, messageKey(message));
-  const seen = new Map<string, number>();
-  for (const message of second) {
-    const key = messageKey(message);
-    if (count(seen, key) <= (held.get(key) ?? 0)) continue;
-    merged.push(message);
-    count(held, key);
-  }
-  return merged;
-}
-
-function count(counts: Map<string, number>, key: string): number {
-  const next = (counts.get(key) ?? 0) + 1;
-  counts.set(key, next);
-  return next;
-}
-
-function messageKey(value: unknown): string {
-  const message = isPlainRecord(value) ? value : {};
-  if (message.id) return `id:${String(message.id)}`;
-  const record = isPlainRecord(message.record) ? message.record : {};
-  const identity = {
-    role: message.role || "assistant",
-    content: message.content || "",
-    files: message.files || null,
-    turnId: message.turnId || record.turnId || null,
-    timestamp: message.timestamp || null,
-    failed: Boolean(message.failed),
-  };
-  return `fp:${createHash("sha256").update(JSON.stringify(identity)).digest("hex")}`;
 }

@@ -1,3 +1,4 @@
+import type { SessionSummary } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { deletedSessionsPath } from "../config/index.ts";
 import { normalizeSessionPermissionMode } from "../preferences/index.ts";
@@ -6,19 +7,6 @@ import { discardConversation, discardEngineSessions } from "./discard.ts";
 import type { SessionContext } from "./session-context.ts";
 import { createSession, cutTitle, type SessionRecord, touch } from "./session-record.ts";
 import { markDeletedSessions } from "./tombstones.ts";
-
-/** A conversation as the page lists it. */
-export interface SessionSummary {
-  id: string;
-  title: string;
-  createdAt: string;
-  updatedAt: string;
-  messageCount: number;
-  status: string;
-  skillCustomized: boolean;
-  permissionModeId: string | null;
-  permissionCustomized: boolean;
-}
 
 export type DeleteResult = "OK" | "NOT_FOUND" | "LAST_SESSION";
 

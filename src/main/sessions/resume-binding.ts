@@ -1,8 +1,8 @@
-import { createHash } from "node:crypto";
 import path from "node:path";
 import { ownText } from "../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../shared/records/index.ts";
-import { isPlainRecord, readJsonFile } from "../base/index.ts";
+import { oneLine } from "../../shared/values/index.ts";
+import { isPlainRecord, readJsonFile, sha256Hex } from "../base/index.ts";
 import { PROJECT_ROOT } from "../config/index.ts";
 import type { SessionRecord } from "./session-record.ts";
 
@@ -51,7 +51,7 @@ export interface ResumeBindingInput {
 export function buildResumeBinding(input: ResumeBindingInput): ResumeBinding {
   const { session, project, activeSkillIds, sessionManager, resumeId } = input;
   const first = session ? sessionManager?.getFirstUserMessage(session.id) : null;
-  const firstText = foldWhiteSpace(ownText(first ?? {}));
+  const firstText = oneLine(ownText(first ?? {}));
   return {
     version: 1,
     resumeId: (resumeId || session?.agentResumeId || "").trim(),
@@ -82,14 +82,7 @@ export function verifyResumeBinding(
 }
 
 export function stableHash(value: unknown): string {
-  return createHash("sha256")
-    .update(String(value ?? ""))
-    .digest("hex")
-    .slice(0, 16);
-}
-
-export function foldWhiteSpace(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
+  return sha256Hex(String(value ?? "")).slice(0, 16);
 }
 
 /** The same skills give the same text, in whatever order and however often they are named. */

@@ -1,7 +1,7 @@
 import { withinTime } from "../../shared/time-limit/index.ts";
+import { fieldsOf, listOf, oneLine } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { extractUserOriginalRequest } from "../engine-text/index.ts";
-import { foldWhiteSpace } from "./resume-binding.ts";
 
 /** Whether an engine's history belongs to the conversation that is about to continue in it. */
 export type ContinuityAnswer =
@@ -99,7 +99,7 @@ function userTexts(messages: readonly unknown[]): string[] {
   return messages
     .filter(isPlainRecord)
     .filter(({ role }) => role === "user")
-    .map((message) => foldWhiteSpace(userWords(userText(message))).toLowerCase())
+    .map((message) => oneLine(userWords(userText(message))).toLowerCase())
     .filter((text) => text !== "");
 }
 
@@ -109,12 +109,12 @@ function userWords(text: string): string {
 }
 
 function userText(message: Record<string, unknown>): string {
-  const record = isPlainRecord(message.record) ? message.record : {};
-  const user = isPlainRecord(record.user) ? record.user : {};
+  const record = fieldsOf(message.record);
+  const user = fieldsOf(record.user);
   const candidates = [message.content, message.text, message.message, user.text, record.assistantText];
   const text = candidates.find((value) => typeof value === "string" && value.trim() !== "");
   if (typeof text === "string") return text;
-  const parts = Array.isArray(message.parts) ? message.parts : [];
+  const parts = listOf(message.parts);
   return parts
     .map((part) => (isPlainRecord(part) ? part.text || part.content : part))
     .filter((part) => typeof part === "string" && part !== "")

@@ -1,3 +1,4 @@
+import { listOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import { resetSessionEngineCache } from "./engine-cache.ts";
@@ -127,7 +128,7 @@ export function clearResumeLink(session: SessionRecord): boolean {
 
 /** Every engine session that holds something of the conversation. */
 export function engineSessionsOf({ formerEngineSessionIds: former, agentResumeId }: SessionRecord): string[] {
-  const ids = [...(Array.isArray(former) ? former : []), agentResumeId].map(normalizeResumeId);
+  const ids = [...listOf(former), agentResumeId].map(normalizeResumeId);
   return [...new Set(ids.filter(Boolean))];
 }
 

@@ -1,6 +1,6 @@
 import { type DocumentRead, getLogger, keepCopy } from "../base/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
-import { recordsIn, type StoredIndex } from "./index-file.ts";
+import { persistedSessions, type StoredIndex } from "./index-file.ts";
 
 const log = getLogger("sessions");
 
@@ -26,7 +26,9 @@ export function maySave(
     return false;
   }
 
-  const expected = recordsIn(onDisk.value).filter(({ id }) => !catalogue.removedIds.has(String(id))).length;
+  const expected = persistedSessions(onDisk.value).filter(
+    ({ id }) => !catalogue.removedIds.has(String(id)),
+  ).length;
   if (expected < 3 || sessions.length > 1) return true;
   log.error(
     "[sessions] BLOCKED session-index overwrite: on-disk has %d sessions, in-memory has %d — likely a failed load. Preserved %s (backup: %s). Override with TOVIX_DISABLE_SESSION_SAVE_GUARD=1.",

@@ -1,3 +1,4 @@
+import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
 import { legacySessionsBackupPath, sessionsConfigPath, sessionsIndexPath } from "../config/index.ts";
 import type {
@@ -10,7 +11,7 @@ import type {
   TurnProjection,
 } from "../store/index.ts";
 import type { TurnResultBuilder } from "./artifact-backfill.ts";
-import { BackgroundWork, type MigrationProgress } from "./background-work.ts";
+import { BackgroundWork } from "./background-work.ts";
 import { SessionCatalogue } from "./catalogue.ts";
 import {
   ConversationMessages,
@@ -24,7 +25,7 @@ import { removeOrphanEngineFolders } from "./engine-cache.ts";
 import { forkAtTurn } from "./fork.ts";
 import { importHistory } from "./history-import.ts";
 import { LegacySessionStore } from "./legacy-store.ts";
-import { ConversationLifecycle, type DeleteResult, type SessionSummary } from "./lifecycle.ts";
+import { ConversationLifecycle, type DeleteResult } from "./lifecycle.ts";
 import { loadSessions, type SessionProjects } from "./load-sessions.ts";
 import type { ResumeBinding } from "./resume-binding.ts";
 import { type ResumeClaim, ResumeLinks } from "./resume-links.ts";

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { SessionManager, type SessionManagerOptions } from "./index.ts";
 
 export const OWNER = "profile:device:test";
@@ -15,10 +15,9 @@ export class SessionsFixture {
 
   constructor() {
     beforeEach(() => {
-      this.folder = mkdtempSync(path.join(tmpdir(), "sessions-"));
+      this.folder = dataFolderForTest();
       this.projectIds = ["p"];
       this.owner = OWNER;
-      vi.stubEnv("TOVIX_USER_DATA_DIR", this.folder);
       vi.spyOn(process.stdout, "write").mockReturnValue(true);
       vi.spyOn(process.stderr, "write").mockReturnValue(true);
     });
@@ -26,8 +25,6 @@ export class SessionsFixture {
       for (const manager of this.#open.splice(0)) manager.close();
       vi.useRealTimers();
       vi.restoreAllMocks();
-      vi.unstubAllEnvs();
-      rmSync(this.folder, { recursive: true, force: true });
     });
   }
 

@@ -1,7 +1,6 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -9,13 +8,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ZipFile } from "yazl";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { sha256Hex } from "../base/index.ts";
 import { BUNDLED_SKILL_IDS, installedSkillDir, installedSkillsDir } from "./manifest/index.ts";
-import { FEATURED_SKILL_IDS, loadBundledRegistry, sha256Buffer } from "./registry/index.ts";
+import { FEATURED_SKILL_IDS, loadBundledRegistry } from "./registry/index.ts";
 import { SkillManager, type SkillNeighbours } from "./skill-manager.ts";
 
 vi.mock("./manifest/versions.ts", async (original) => ({
@@ -29,13 +29,12 @@ let served: Record<string, Uint8Array<ArrayBuffer> | string>;
 const BASE = "https://service.test";
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "tovix-skills-"));
+  folder = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(folder, "data"));
   served = {};
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
 });
 
 function start(): SkillManager {
@@ -75,7 +74,7 @@ async function publish(files: Files, entry: object = {}): Promise<void> {
     id: "notes",
     latestVersion: "1.0.0",
     downloadUrl: `${BASE}/n.zip`,
-    sha256: sha256Buffer(bytes),
+    sha256: sha256Hex(bytes),
   };
   served[notes.downloadUrl] = new Uint8Array(bytes);
   served[`${BASE}/api/skills/registry`] = JSON.stringify({

@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { FEEDBACK_LIMITS, type IpcResult, type SubmitAnswer } from "../../shared/channels/index.ts";
-import { fieldsOf, firstText, numberOf, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, firstText, firstUnits, numberOf, textOf } from "../../shared/values/index.ts";
 import { sha256Hex } from "../base/index.ts";
 import { appVersion } from "../config/index.ts";
-import { firstUnits } from "../engine-text/index.ts";
 import type { Service } from "../service/index.ts";
 import { submitAnswerOf } from "./submit-answer.ts";
 

@@ -1,6 +1,5 @@
 import type { SubmitAnswer } from "../../shared/channels/index.ts";
-import { fieldsOf, listOf, recordsOf, textOf } from "../../shared/values/index.ts";
-import { firstUnits } from "../engine-text/index.ts";
+import { fieldsOf, firstUnits, listOf, recordsOf, textOf } from "../../shared/values/index.ts";
 import type { RuntimeDiagnostic, Service } from "../service/index.ts";
 import { type DiagnosticsSources, runSupportDiagnosticsPublic } from "./diagnostics.ts";
 import { keysOf, redact, redactText, redactTexts } from "./redact.ts";

@@ -4,15 +4,11 @@ import type { Capability } from "../../shared/web-systems/index.ts";
 import { sha256Hex } from "../base/index.ts";
 import type { LearnedSystem } from "../config/index.ts";
 
-export const LEARNED_TOOL_PREFIX = "web_learned_";
-
 /** Model services refuse the whole request when the name of one tool is longer. */
 const MAX_FULL_NAME = 64;
 /** Leaves room in the full name for what the tool does. */
 const MAX_SERVER_KEY = 34;
 const DIGEST_LENGTH = 6;
-
-export const isLearnedSystemTool = (name: string): boolean => name.startsWith(LEARNED_TOOL_PREFIX);
 
 function withDigest(name: string, origin: string, maxLength: number): string {
   return `${name.slice(0, maxLength - DIGEST_LENGTH - 1)}_${sha256Hex(origin).slice(0, DIGEST_LENGTH)}`;
@@ -67,7 +63,10 @@ export function learnedToolsOf({ folder, systemId, capabilities }: LearnedSystem
  * let the other's write through unasked, or its card stand for the other's request.
  */
 export function withOwnToolNames(systems: readonly LearnedSystem[]): LearnedSystem[] {
-  const named = systems.map((system) => ({ system, names: learnedToolsOf(system).map(({ fullName }) => fullName) }));
+  const named = systems.map((system) => ({
+    system,
+    names: learnedToolsOf(system).map(({ fullName }) => fullName),
+  }));
   const uses = new Map<string, number>();
   for (const name of named.flatMap(({ names }) => names)) uses.set(name, (uses.get(name) ?? 0) + 1);
   return named.filter(({ names }) => names.every((name) => uses.get(name) === 1)).map(({ system }) => system);

@@ -1,7 +1,7 @@
-import { readToolInput } from "../../shared/turn/index.ts";
+import { isLearnedSystemTool, readToolInput } from "../../shared/turn/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { BUILT_IN_TOOLS } from "./built-in-tools.ts";
-import { isLearnedSystemTool } from "./learned-tools.ts";
 import { READING_SERVER_TOOLS } from "./own-servers.ts";
 import { commandExternalEvidenceKind, DANGEROUS_SHELL_RE } from "./research-scripts.ts";
 import type { ToolCall, ToolDefinition, ToolSemantics, ToolSemanticsFlags } from "./types.ts";
@@ -75,7 +75,7 @@ export function resolveToolSemantics(tool: ToolCall | string): ToolSemantics {
   if (/(?:^|[._])bash$/.test(name)) return shellSemantics(name, readToolInput(call.input, "command"));
   if (!name) return UNKNOWN_TOOL;
 
-  const metadata = isPlainRecord(call.metadata) ? call.metadata : {};
+  const metadata = fieldsOf(call.metadata);
   const flags = flagsOfAnnotations(call.annotations ?? metadata.annotations);
   if (flags) {
     const stated = semanticsOf(name, flags);

@@ -1,3 +1,4 @@
+import { clamp } from "../../shared/values/index.ts";
 import { parseBytes } from "./byte-sizes.ts";
 import type { WorkProgress } from "./types.ts";
 
@@ -18,8 +19,6 @@ export function inferWorkProgressLine(line: string): WorkProgress | null {
   );
 }
 
-const clampPercent = (value: number) => Math.min(100, Math.max(0, value));
-
 /** `[#2089b0 400.0KiB/33.2MiB(1%) CN:1 DL:115.7KiB ETA:4m51s]` */
 function inferAria2ProgressLine(line: string): WorkProgress | null {
   if (!line.includes("[#") || !/\b[DU]L:/i.test(line)) return null;
@@ -29,7 +28,7 @@ function inferAria2ProgressLine(line: string): WorkProgress | null {
   return {
     source: "aria2",
     ...DOWNLOAD,
-    percent: percent === undefined ? null : clampPercent(Number(percent)),
+    percent: percent === undefined ? null : clamp(Number(percent), 0, 100),
     writtenBytes: parseBytes(sizes?.[1]),
     totalBytes: parseBytes(sizes?.[2]),
     speedBytesPerSecond: parseBytes(/\bDL:([\d.]+[a-z]*)/i.exec(line)?.[1]),
@@ -50,7 +49,7 @@ function inferCurlProgressLine(line: string): WorkProgress | null {
   return {
     source: "curl",
     ...DOWNLOAD,
-    percent: percent === undefined ? null : clampPercent(percent),
+    percent: percent === undefined ? null : clamp(percent, 0, 100),
     writtenBytes,
     totalBytes: parseBytes(fields[1]) || null,
     speedBytesPerSecond: parseBytes(fields.at(-1)) || null,
@@ -59,7 +58,7 @@ function inferCurlProgressLine(line: string): WorkProgress | null {
 
 function firstPercent(line: string): number | null {
   const percent = /(\d{1,3}(?:\.\d+)?)%/.exec(line)?.[1];
-  return percent === undefined ? null : clampPercent(Number(percent));
+  return percent === undefined ? null : clamp(Number(percent), 0, 100);
 }
 
 function inferWgetProgressLine(line: string): WorkProgress | null {

@@ -1,3 +1,4 @@
+import { clamp } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { hideAddressSecrets } from "./address-secrets.ts";
 import { formatBytes } from "./byte-sizes.ts";
@@ -90,12 +91,10 @@ export function formatWorkProgressDetail(progress: WorkProgress): string {
   const percent = number("percent");
   // A bare 0 % says nothing that the label doesn't.
   const isTelling = percent !== null && (percent > 0 || signals.length > 0);
-  const pieces = isTelling ? [`${Math.round(clampPercent(percent))}%`, ...signals] : signals;
+  const pieces = isTelling ? [`${Math.round(clamp(percent, 0, 100))}%`, ...signals] : signals;
   const label = text("label") || "work";
   return pieces.length ? `${label}: ${pieces.join(" · ")}` : label;
 }
-
-const clampPercent = (value: number) => Math.min(100, Math.max(0, value));
 
 /** An address without its host, or a path, in at most `limit` characters: the end tells the most. */
 export function compactPathLike(location: string, limit = 72): string {

@@ -107,7 +107,10 @@ it("takes progress notices as a sign of life while a turn starts", () => {
   emitLegalKnowledgeProgress(core, "s", { phase: "verifying" });
   expect(state.updatedAt).toBe(1_005_000);
   // One line that keeps changing for each download.
-  expect(state.timeline).toMatchObject([{ code: "workProgress", detail: "Preparing task capability" }]);
+  expect(state.timeline).toMatchObject([
+    { code: "workProgress", detail: "Preparing task capability" },
+    { code: "legalKnowledgePackProgress" },
+  ]);
   expect(state.notices.map(({ payload }) => payload.notice)).toMatchObject([
     {
       panel: true,

@@ -1,18 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, readdirSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import type { LooseRecord } from "../../shared/values/index.ts";
 import { listenOnLoopback } from "../../shell/loopback/index.ts";
 import { createSigningKeys } from "../base/index.ts";
@@ -30,13 +22,12 @@ const { port, close } = await listenOnLoopback(
   ),
 );
 const feedUrl = `http://127.0.0.1:${port}`;
-const folder = mkdtempSync(path.join(tmpdir(), "tovix-updates-"));
+const folder = folderForFile();
 vi.stubEnv("TOVIX_APP_VERSION", "1.0.0");
 vi.stubEnv("TOVIX_UPDATE_MANIFEST_URL", `${feedUrl}/latest.json`);
 afterAll(async () => {
   vi.unstubAllEnvs();
   await close();
-  rmSync(folder, { recursive: true });
 });
 
 const manifest = (version: string) =>

@@ -1,7 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { beforeEach, expect, it, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
 import type { ServiceResult } from "../service/index.ts";
 import { localDateKey, normalizeUsageDateKey } from "./days.ts";
@@ -10,7 +9,6 @@ import { getUsageSettingsPublic, UsageReporter } from "./index.ts";
 const MODEL = { providerID: "own", modelID: "large" };
 const NO_SERVICE: ServiceResult = { ok: false, error: "NO_SERVICE_URL" };
 
-let folder: string;
 let reporter: UsageReporter;
 const reportUsage = vi.fn<(record: { reportId: string }) => Promise<ServiceResult>>();
 const overview = (answer: ServiceResult = NO_SERVICE) =>
@@ -23,15 +21,9 @@ function turn(tokens: number): Promise<void> {
 }
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "usage-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  dataFolderForTest();
   reportUsage.mockReset().mockResolvedValue(NO_SERVICE);
   reporter = new UsageReporter({ reportUsage, activeModelId: () => "" });
-});
-
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
 });
 
 it("adds to the days of an earlier file, and shows today with what is still pending", async () => {

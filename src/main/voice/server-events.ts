@@ -1,18 +1,9 @@
 import type { VoiceEvent } from "../../shared/channels/index.ts";
-import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-
-/** Keep-alives, and whatever else is no JSON, read as a record without fields. */
-function recordIn(text: string): LooseRecord {
-  try {
-    return fieldsOf(JSON.parse(text));
-  } catch {
-    return {};
-  }
-}
+import { fieldsOf, parseJson, textOf } from "../../shared/values/index.ts";
 
 /** A frame of the provider. Null for one that says nothing to the page. */
 export function parseAsrServerEvent(frame: string): VoiceEvent | null {
-  const sent = recordIn(frame);
+  const sent = fieldsOf(parseJson(frame));
   const itemId = textOf(sent.item_id);
   const failure = (code: string, message: string): VoiceEvent => {
     const error = fieldsOf(sent.error);
@@ -42,7 +33,7 @@ export function parseAsrServerEvent(frame: string): VoiceEvent | null {
 
 /** A line of a relay's event stream. It speaks in our own events, which are checked like any that come from outside. */
 export function parseRelayLine(line: string): VoiceEvent | null {
-  const sent = recordIn(line.startsWith("data:") ? line.slice("data:".length) : "");
+  const sent = fieldsOf(parseJson(line.startsWith("data:") ? line.slice("data:".length) : ""));
   const { kind } = sent;
   const itemId = textOf(sent.itemId);
   switch (kind) {

@@ -9,7 +9,8 @@ export class LoginAttempts {
 
   /** Calls that come while one runs share it: on some systems a second login ends the first. */
   attempt(key: string, signIn: () => Promise<LoginResult>): Promise<LoginResult> {
-    for (const [old, { holdsUntil }] of this.#attempts) if (holdsUntil <= Date.now()) this.#attempts.delete(old);
+    for (const [old, { holdsUntil }] of this.#attempts)
+      if (holdsUntil <= Date.now()) this.#attempts.delete(old);
     const known = this.#attempts.get(key);
     if (known) return known.result;
     const attempt = {

@@ -38,7 +38,9 @@ async function handleWebSystemRelogin(request: unknown, { store, fetch, attempts
   const spec = fieldsOf(loginSpec);
   if ("url" in spec && !isUrlAllowed(plainText(spec.url), [credential.domain]))
     return { ok: false, code: "RELOGIN_FAILED", status: 0 };
-  const { ok, status, cookies } = await attempts.attempt(JSON.stringify([found, spec]), () => reloginViaApi(credential, spec, fetch));
+  const { ok, status, cookies } = await attempts.attempt(JSON.stringify([found, spec]), () =>
+    reloginViaApi(credential, spec, fetch),
+  );
   if (!ok) return { ok: false, code: "RELOGIN_FAILED", status };
   if (!file) return { ok: true, cookiesUpdated: 0 };
 

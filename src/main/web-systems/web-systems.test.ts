@@ -1,6 +1,6 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { useDataFolder } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
 import { Secrets } from "../secrets/index.ts";
@@ -88,6 +88,22 @@ describe("signing in again", () => {
     expect(() => statSync(sessionFile())).toThrow();
   });
 
+  test("calls at one time share a login, and a refused password is not tried again until it is saved anew", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
+    await store.saveCredential(ANN);
+    const statuses = [503, 401, 200, 200];
+    const fetch = vi.fn(async () => answer(statuses.shift() ?? 0, {}));
+    const signIn = createRelogin(store, fetch);
+    const again = async () => (await signIn({ url: "https://crm.test/list" })).ok;
+    expect([await again(), await again(), await again()]).toEqual([false, false, false]);
+    expect(fetch).toHaveBeenCalledTimes(2);
+    vi.advanceTimersByTime(1000);
+    await store.saveCredential(ANN);
+    expect([...(await Promise.all([again(), again()])), await again()]).toEqual([true, true, true]);
+    expect(fetch).toHaveBeenCalledTimes(4);
+  });
+
   test("the caller chooses neither a stranger for the password nor a file outside the sessions", async () => {
     for (const url of ["https://evilcrm.test/login", "http://crm.test/login"])
       expect(await relogin([], { loginSpec: { url } })).toMatchObject({ reply: { status: 0 }, sent: [] });
@@ -103,8 +119,16 @@ describe("a wish to learn a web system", () => {
   test.each([
     "Learn our CRM at https://crm.test",
     "https://crm.test/home automate",
+    "I want you to learn how to use our ERP, so that you can file my reports",
+    "Please connect to our admin portal and study it",
+    "请学习 https://oa.test，以后帮我查报告",
     "Create a skill of the sales dashboard",
+    "Open our ERP and learn how orders are made",
+    "Here is our portal. I'd like you to study it",
     "学习一下我们的OA系统",
+    "请你帮我接入公司的CRM",
+    "帮我把这个网站自动化",
+    "هل يمكنك أن تتعلم نظام الإدارة لدينا؟",
     "https://oa.test学习一下这个",
     "把这个后台做成技能",
     "تعلّم نظام الإدارة لدينا",
@@ -121,6 +145,23 @@ describe("a wish to learn a web system", () => {
     "Add access control to the dashboard",
     "推荐几个机器学习的网站",
     "学习英语",
+    "Write an email telling staff to learn the new CRM",
+    "I teach ERP courses, suggest a quiz",
+    "Design a dashboard to control the lights in my house",
+    "帮我写简历：熟悉ERP和CRM，三年经验",
+    "Study this paper and sum it up: https://papers.test/1",
+    "What does this study say? https://news.test/a",
+    "I can't connect to https://vpn.test, what is wrong?",
+    "How do I connect my dashboard to a spreadsheet?",
+    "Where can I learn dashboard design?",
+    "Explain how to automate CRM follow-ups",
+    "Write a memo on inventory control in our ERP",
+    "帮我学习一下这篇文章 https://blog.test/1",
+    "网站怎么接入扫码登录？",
+    "写一份办公自动化（OA）的介绍",
+    "我已经很熟悉这个后台了，帮我写周报",
+    "أريد تعلم البرمجة من https://school.test",
+    "لخص مقال التعلم الآلي https://news.test/a",
     "https://crm.test",
   ])("is not %s", (text) => expect(looksLikeWebSystemLearningIntent(text)).toBe(false));
 

@@ -59,9 +59,10 @@ export class Vocabulary {
     return null;
   }
 
-  /** Every match as the text spells it, in the text's order. */
-  allIn(text: string): string[] {
-    return text.match(this.#pattern) ?? [];
+  /** Of the entry that the text begins with; 0 when it begins with none. */
+  lengthAtStartOf(text: string): number {
+    const found = this.firstIn(text);
+    return found?.start === 0 ? found.end : 0;
   }
 
   replaceIn(text: string, replacement: string): string {

@@ -1,18 +1,17 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 
 /** A workspace with these files and a data folder beside it, both for one test. */
 export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
-  const parent = realpathSync(mkdtempSync(path.join(tmpdir(), "workspace-")));
+  const parent = folderForTest();
   const root = path.join(parent, "workspace");
   const userData = path.join(parent, "data");
   for (const folder of [root, userData]) mkdirSync(folder);
   vi.stubEnv("TOVIX_USER_DATA_DIR", userData);
   onTestFinished(() => {
     vi.unstubAllEnvs();
-    rmSync(parent, { recursive: true, force: true });
   });
   const at = (name: string) => path.join(root, name);
   function write(name: string, content: string | Uint8Array): string {

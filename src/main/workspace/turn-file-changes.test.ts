@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { TurnFileChanges } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -15,14 +15,13 @@ let calls = 0;
 const anywhere = { resolvePath: (filePath: string) => path.resolve(folder, filePath) };
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "turn-files-"));
+  folder = folderForTest();
   pushed = [];
   changes = new TurnFileChanges({
     workspaceFolder: () => folder,
     push: (change) => pushed.push(change),
   });
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const at = (name: string) => path.join(folder, name);
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);

@@ -1,3 +1,5 @@
+import { clamp } from "../../shared/values/index.ts";
+
 /** Decisions about how a conversation's panel scrolls, over plain numbers and flags. */
 
 export const OLDER_LOAD_TOP_THRESHOLD = 80;
@@ -36,7 +38,7 @@ export function elementScrollTargetTop(
 ): number {
   const range = Math.max(0, number(place.scrollHeight) - number(place.clientHeight));
   const target = number(place.elementTop) - number(place.panelTop) + number(place.scrollTop) - JUMP_MARGIN;
-  return Math.min(Math.max(0, target), range);
+  return clamp(target, 0, range);
 }
 
 /** Whether a panel no longer follows its newest content after it was scrolled. */

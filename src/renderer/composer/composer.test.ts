@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -28,9 +28,7 @@ beforeEach(async () => {
   await input().focus();
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const input = () => bench.page.locator("#promptInput");
 const type = (text: string) => bench.page.keyboard.type(text);
 const press = (...keys: string[]) =>
@@ -74,6 +72,14 @@ test("Enter sends once what the conversation holds, whatever waits before the co
   await type("Remember: not a command");
   await press("Enter");
   expect(await sent()).toHaveLength(3);
+
+  await inPage(({ main }) => {
+    main.answers.rememberConvention = () => ({ ok: false, error: "DISK_FULL" });
+  });
+  await type("remember: euros");
+  await press("Enter");
+  await expect.poll(async () => (await toasts()).join()).toMatch(/disk is full/i);
+  expect(await written()).toBe("remember: euros");
 });
 
 test("a refused message comes back whole, also after a switch, and never over newer words", async () => {

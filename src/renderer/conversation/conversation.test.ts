@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./wiring/testing/entry.ts");
 
@@ -21,9 +21,7 @@ beforeEach(async () => {
   await inPage((base) => base.startPage());
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const refresh = () => inPage((base) => base.refreshState().then(() => undefined));
 const text = (selector: string) => bench.page.locator(selector).innerText();
 /** The turns on screen, in their order. */

@@ -1,9 +1,10 @@
 import type { AccountStatus } from "../../shared/channels/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 
 /** Services spell the field in two ways. */
 export function phoneOf({ user }: AccountStatus): string {
   const phone = user?.phoneE164 ?? user?.phone_e164;
-  return typeof phone === "string" ? phone : "";
+  return textOf(phone);
 }
 
 const digitsOf = (phone: string) => phone.replace(/\D/g, "");

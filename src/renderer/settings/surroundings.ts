@@ -9,6 +9,7 @@ export interface SettingsSurroundings {
   onSkillsChanged(): void;
   /** The permission mode of conversations without one of their own has changed. */
   onPermissionChanged(): void;
+  onSheetClosed?(): void;
   /** The list of workspaces has changed. The one that is named is to be shown. */
   showWorkspace?(projectId: string | null): Promise<unknown>;
   /** Without it, the switches for telling of finished tasks are not shown. */

@@ -1,3 +1,4 @@
+import { clamp } from "../../shared/values/index.ts";
 import { $ } from "../base/index.ts";
 
 interface ResizeOptions {
@@ -39,7 +40,7 @@ function initResizeHandle({ handleId, widthVariable, collapsedClass, min, max }:
   /** The panel grows towards the page's end. */
   const direction = () => (document.documentElement.dir === "rtl" ? -1 : 1);
   const setWidth = (wanted: number) => {
-    const next = Math.min(max, Math.max(min, wanted));
+    const next = clamp(wanted, min, max);
     shell.style.setProperty(widthVariable, `${next}px`);
     handle.setAttribute("aria-valuenow", String(Math.round(next)));
   };

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../base/testing/bench.ts";
 import type { RuntimeSession } from "../live-turn/index.ts";
 
 type Entry = typeof import("./testing/entry.ts");
@@ -20,9 +20,7 @@ beforeEach(async () => {
   });
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 
 test("the strip shows the latest plan with the step under way, until the turn is over", async () => {
   const seen = await inPage(({ initLiveTaskStrip, newLiveTurn }) => {

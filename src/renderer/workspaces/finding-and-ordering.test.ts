@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -19,9 +19,7 @@ beforeEach(async () => {
   });
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const texts = (selector: string) => bench.page.locator(selector).allInnerTexts();
 const header = (id: string) => bench.page.locator(`.project-header[data-project-id="${id}"]`);
 const toast = (words: string) => bench.page.locator(".toast", { hasText: words }).waitFor();

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -25,9 +25,7 @@ beforeEach(async () => {
   });
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const called = (name: string) =>
   bench.page.evaluate(
     (member) =>

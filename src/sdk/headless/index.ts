@@ -7,7 +7,7 @@ import {
   type UnattendedEnd,
   type UnattendedLine,
 } from "../../shared/control/index.ts";
-import { textOf } from "../../shared/values/index.ts";
+import { errorMessage, textOf } from "../../shared/values/index.ts";
 import { askServer, type ControlAddress, readAnswer, sendRequest } from "../control-request.ts";
 import { encodeRuntimeEvent, normalizeRuntimeEvent } from "../events.ts";
 import { type CommandLine, readCommandLine, USAGE } from "./command-line.ts";
@@ -75,19 +75,17 @@ async function main(): Promise<UnattendedEnd> {
   try {
     commandLine = readCommandLine(process.argv.slice(2), process.env);
   } catch (error) {
-    return { exitCode: EXIT_CODES.USAGE, reason: `${messageOf(error)}\n\n${USAGE}` };
+    return { exitCode: EXIT_CODES.USAGE, reason: `${errorMessage(error)}\n\n${USAGE}` };
   }
   if (commandLine.wantsHelp) return { exitCode: EXIT_CODES.SUCCESS, reason: USAGE };
   return follow(commandLine).catch((error: unknown) => {
     if (hangUp.signal.aborted) return { exitCode: EXIT_CODES.CANCELLED, reason: "CANCELLED" };
     const reason = cancelTurn
       ? "The workbench ended during the run. Its conversation shows how far the turn came."
-      : messageOf(error);
+      : errorMessage(error);
     return { exitCode: EXIT_CODES.RUNTIME_UNAVAILABLE, reason };
   });
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, interrupt);
 process.stdout.on("error", () => hangUp.abort());

@@ -1,3 +1,4 @@
+import { clamp } from "../values/index.ts";
 import { type DocumentChunk, type DocumentQueryRecord, normalizeDocumentQueryRecord } from "./records.ts";
 
 const DEFAULT_LIMIT = 8;
@@ -48,7 +49,7 @@ export function queryDocumentQueryIndex(
     .map((chunk) => ({ ...matchOf(chunk), score: scoreOf(chunk, terms) }))
     .filter(({ score }) => score > 0)
     .sort((one, other) => other.score - one.score || (one.chunkId < other.chunkId ? -1 : 1))
-    .slice(0, Math.min(MAX_LIMIT, Math.max(1, limit || DEFAULT_LIMIT)));
+    .slice(0, clamp(limit || DEFAULT_LIMIT, 1, MAX_LIMIT));
   return { ok: true, record, matches };
 }
 

@@ -119,7 +119,8 @@ export const RUNTIME_EVENT_TYPES = [
 export type RuntimeEventType = (typeof RUNTIME_EVENT_TYPES)[number];
 export type TaskRunEventType = (typeof TASK_RUN_EVENT_TYPES)[number];
 
-const TURN_OPTIONAL_EVENT_TYPES: readonly RuntimeEventType[] = [
+/** What the turn core itself may say while no turn runs. */
+export const BETWEEN_TURNS_EVENT_TYPES: readonly RuntimeEventType[] = [
   "session.hydrated",
   "resume.updated",
   "resume.invalid",
@@ -134,6 +135,10 @@ const TURN_OPTIONAL_EVENT_TYPES: readonly RuntimeEventType[] = [
   "engine.stderr",
   "context.compactionDecision",
   "prompt_suggestions.updated",
+];
+
+const TURN_OPTIONAL_EVENT_TYPES: readonly RuntimeEventType[] = [
+  ...BETWEEN_TURNS_EVENT_TYPES,
   "public_hook.audit",
   "checkpoint.restore.started",
   "checkpoint.restore.completed",

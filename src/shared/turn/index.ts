@@ -1,7 +1,9 @@
 export * from "./character-draft-tool.ts";
 export { hasFailedExitCode } from "./exit-code.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
+export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";
 export * from "./notice-policy.ts";
+export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";
 export {
@@ -10,6 +12,7 @@ export {
   type MediaPreviewLabels,
   toolPreview,
 } from "./timeline-tool-preview.ts";
+export * from "./todo-status.ts";
 export * from "./token-usage.ts";
 export * from "./tool-input.ts";
 export * from "./tool-result-display.ts";

@@ -1,12 +1,20 @@
 import { type JobTool, jobToolOf } from "../engine-plugins/index.ts";
-import type { LooseRecord } from "../values/index.ts";
-import { fieldsOf, isPlainRecord, listOf, parseJson, textOf } from "../values/index.ts";
+import {
+  fieldsOf,
+  isPlainRecord,
+  type LooseRecord,
+  listOf,
+  parseJson,
+  shorten,
+  textOf,
+} from "../values/index.ts";
 import { isCharacterDraftTool } from "./character-draft-tool.ts";
+import { isLearnedSystemTool, learnedToolWords } from "./learned-tool.ts";
 import { readToolInput } from "./tool-input.ts";
 
-/** How a call is called, in one language, that makes an image, a video, speech or a character, or handles a background job. */
+/** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
-  Record<"image" | "video" | "speech" | "character" | JobTool, string>
+  Record<"image" | "video" | "speech" | "character" | "browser" | "largeFile" | JobTool, string>
 >;
 
 export const MEDIA_PREVIEW_LABELS = {
@@ -15,6 +23,8 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "生成视频",
     speech: "生成语音",
     character: "保存角色草稿",
+    browser: "浏览器",
+    largeFile: "查看文件",
     job_start: "启动后台任务",
     job_status: "查看后台任务",
     job_logs: "读取后台任务的输出",
@@ -26,6 +36,8 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "Generate video",
     speech: "Generate speech",
     character: "Save character draft",
+    browser: "Browser",
+    largeFile: "Look into file",
     job_start: "Start background job",
     job_status: "Check background job",
     job_logs: "Read output of background job",
@@ -37,6 +49,8 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "إنشاء فيديو",
     speech: "إنشاء صوت",
     character: "حفظ مسودة شخصية",
+    browser: "المتصفح",
+    largeFile: "فحص الملف",
     job_start: "بدء مهمة خلفية",
     job_status: "فحص مهمة خلفية",
     job_logs: "قراءة مخرجات مهمة خلفية",
@@ -51,6 +65,12 @@ const MEDIA_COMMANDS: readonly (readonly [keyof MediaPreviewLabels, RegExp])[] =
   ["video", /tovix-video-generation|generate-video\.[cm]?[jt]s/],
   ["speech", /tovix-speech-generation|generate-speech\.[cm]?[jt]s/],
 ];
+
+/** The two full paths would fill the line before it names the script. */
+const SKILL_SCRIPT_RUN =
+  /"[^"$`]*[/\\]runtime-bin[/\\]node(?:\.\w+)?" "[^"$`]*[/\\]tovix-config[/\\]skills[/\\][\w-]+[/\\]scripts[/\\]([\w.-]+)"/g;
+const BROWSER_TOOL = /^playwright_browser_(.+)/;
+const LARGE_FILE_TOOL = /^tovix_(?:file_intelligence|fi)_/;
 
 const PREVIEW_MAX = 160;
 const SUBJECT_MAX = 260;
@@ -131,6 +151,16 @@ function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPrev
   if (jobTool) return cut(`${mediaLabels[jobTool]} ${jobSubject(input)}`, SUBJECT_MAX);
   if (isCharacterDraftTool(lower))
     return cut(`${mediaLabels.character} ${textOf(fieldsOf(input.canonical).name)}`);
+  const browserAction = BROWSER_TOOL.exec(lower)?.[1]?.replaceAll("_", " ");
+  if (browserAction)
+    return cut(
+      `${mediaLabels.browser}: ${browserAction} ${firstText(input, ["url", "element"])}`,
+      SUBJECT_MAX,
+    );
+  if (LARGE_FILE_TOOL.test(lower))
+    return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
+  // Its arguments are the fields of a record, whose "title" or "description" says nothing about the call.
+  if (isLearnedSystemTool(lower)) return learnedToolWords(lower);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
   const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
   return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";
@@ -143,7 +173,8 @@ const withSubject = (verb: string, subject: string): string =>
   subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);
 
 const commandLabel = (command: string, mediaLabels: MediaPreviewLabels): string =>
-  mediaGenerationPreview(command, mediaLabels) || withSubject("Bash", command);
+  mediaGenerationPreview(command, mediaLabels) ||
+  withSubject("Bash", command.replace(SKILL_SCRIPT_RUN, "$1"));
 
 function ownPreview({ preview }: LooseRecord): string {
   return typeof preview === "string" && !looksLikeJsonPreview(preview) ? cut(preview, SUBJECT_MAX) : "";
@@ -164,11 +195,7 @@ function statusTick({ taskId, id, status, state }: LooseRecord): string {
   return cut(word ? `#${task} · ${word}` : `#${task}`);
 }
 
-function cut(text: string, max = PREVIEW_MAX): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  // A character beyond the basic plane takes two places and is never left in half.
-  return line.length <= max ? line : `${line.slice(0, max - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
-}
+const cut = (text: string, max = PREVIEW_MAX): string => shorten(text, max);
 
 const firstText = (input: LooseRecord, keys: readonly string[]): string =>
   keys.map((key) => textOf(input[key])).find((text) => text.trim()) ?? "";

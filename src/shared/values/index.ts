@@ -4,6 +4,7 @@
  */
 
 export { type CodedMessage, type MessageParams, paramsOf, type TurnNote } from "./coded-message.ts";
+export * from "./texts.ts";
 
 /** A record from outside, or of an area that has not named its fields: they are read one by one. */
 export type LooseRecord = Record<string, unknown>;
@@ -54,6 +55,29 @@ export function parseJson(text: unknown): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** The record in a model's answer, which may have words or a code fence around it. */
+export function parseJsonObject(answer: string): LooseRecord | null {
+  return recordOf(parseJson(answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1)));
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export function clamp(value: number, lowest: number, highest: number): number {
+  return Math.min(Math.max(value, lowest), highest);
+}
+
+export function distinct<Item>(items: Iterable<Item>): Item[] {
+  return [...new Set(items)];
+}
+
+/** Adds to a list that keeps its newest items only. */
+export function keepLast<Item>(list: Item[], item: Item, limit: number): void {
+  list.push(item);
+  if (list.length > limit) list.splice(0, list.length - limit);
 }
 
 /** An order of texts that is the same in every locale. */

@@ -32,7 +32,6 @@ export interface Capability {
 export interface CapabilityMap {
   readonly systemId: string;
   readonly systemName: string;
-  readonly generatedAt: string;
   readonly capabilities: readonly Capability[];
 }
 
@@ -77,7 +76,7 @@ function capabilityOf(stored: Record<string, unknown>): Capability {
 
 /** What `capability-map.json` holds; null when it is no such map. Of two capabilities with one id the later counts. */
 export function capabilityMapOf(stored: unknown, fallbackId: string): CapabilityMap | null {
-  const { systemId, systemName, generatedAt, capabilities } = fieldsOf(stored);
+  const { systemId, systemName, capabilities } = fieldsOf(stored);
   if (!Array.isArray(capabilities)) return null;
   const named = recordsOf(capabilities)
     .map(capabilityOf)
@@ -85,7 +84,6 @@ export function capabilityMapOf(stored: unknown, fallbackId: string): Capability
   return {
     systemId: firstText(systemId, fallbackId),
     systemName: firstText(systemName, systemId, fallbackId),
-    generatedAt: textOf(generatedAt),
     capabilities: [...new Map(named.map((capability) => [capability.id, capability])).values()],
   };
 }
@@ -108,16 +106,18 @@ function requestFieldOf(stored: Record<string, unknown>): RequestField {
 /** The contracts that `api-map.json` holds. Of a relative address the card could not say where it leads. */
 export function callableContractsOf(apiMap: unknown): CallableContract[] {
   const contracts = recordsOf(fieldsOf(apiMap).contracts);
-  return contracts.filter(({ endpoint }) => URL.canParse(textOf(endpoint))).map((stored) => ({
-    id: textOf(stored.id),
-    endpoint: textOf(stored.endpoint),
-    method: firstText(stored.method, "GET").toUpperCase(),
-    contentType: textOf(stored.contentType),
-    requestFields: recordsOf(stored.requestFields)
-      .filter(({ fromPage }) => !fromPage)
-      .map(requestFieldOf),
-    bodyMembers: Object.keys(fieldsOf(fieldsOf(stored.requestSchema).properties)),
-  }));
+  return contracts
+    .filter(({ endpoint }) => URL.canParse(textOf(endpoint)))
+    .map((stored) => ({
+      id: textOf(stored.id),
+      endpoint: textOf(stored.endpoint),
+      method: firstText(stored.method, "GET").toUpperCase(),
+      contentType: textOf(stored.contentType),
+      requestFields: recordsOf(stored.requestFields)
+        .filter(({ fromPage }) => !fromPage)
+        .map(requestFieldOf),
+      bodyMembers: Object.keys(fieldsOf(fieldsOf(stored.requestSchema).properties)),
+    }));
 }
 
 export function resolveCapabilityContract(

@@ -74,6 +74,8 @@ export interface ApiContract {
   readonly pagination?: PaginationHint;
   /** False for a hint that no request has confirmed. */
   readonly verified?: boolean;
+  /** It acts on the one record that was open while learning, and no argument can name another. */
+  readonly oneRecord?: true;
   readonly confidence?: "high";
   readonly access?: "forbidden";
   readonly note?: string;

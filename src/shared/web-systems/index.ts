@@ -17,7 +17,7 @@ export {
   type Risk,
   type WebSystemPlaybook,
 } from "./playbook.ts";
-export { isDisguisedWrite, onlyReads, pageOnlyReads } from "./reads.ts";
+export { isDisguisedWrite, onlyReads, pageOnlyReads, parametersOf } from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
 export { hasPasswordField, looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
 export {
@@ -30,6 +30,7 @@ export {
   storageStateOf,
 } from "./storage-state.ts";
 export {
+  choosesAction,
   holdsDestructiveWord,
   holdsMutatingWord,
   isReadLikeRequest,

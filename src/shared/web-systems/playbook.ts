@@ -15,6 +15,8 @@ export interface PlaybookContract {
   readonly risk: string;
   readonly contentType: string;
   /** Sent with every request. */
+  /** "static-form" for a form of a page. */
+  readonly source?: string;
   readonly defaultQuery?: Readonly<Record<string, unknown>>;
   /** A field with `fromPage` is a hidden one of a form, whose value is read from `sourcePage` before each write. */
   readonly requestFields?: readonly { readonly name: string; readonly fromPage?: boolean }[];

@@ -14,7 +14,7 @@ export interface JudgedRequest {
 const WRITE_METHOD = /^(?:put|patch|delete)$/i;
 
 /** Of the query, and of a form or the top of a JSON object. */
-function parametersOf({ url, body = "" }: JudgedRequest): [name: string, value: string][] {
+export function parametersOf({ url, body = "" }: JudgedRequest): [name: string, value: string][] {
   const query = /^[^#?]*\?([^#]*)/.exec(url)?.[1] ?? "";
   const members = Object.entries(fieldsOf(parseJson(body)));
   return [

@@ -7,6 +7,8 @@ import {
   looksLikeLoginUrl,
   mayOpenWhileLearning,
   normalizeAllowList,
+  onlyReads,
+  pageOnlyReads,
   storageStateOf,
   type WebRequest,
 } from "./index.ts";
@@ -123,4 +125,25 @@ test.each([
 ])("a %i to %s is refused after %i requests", async (status, location, requests) => {
   const { sent, refusedUrl } = await follow(...Array(9).fill([status, location]));
   expect([sent.length, refusedUrl]).toEqual([requests, location]);
+});
+
+test.each([
+  ["GET /orders?q=delete&action=list", "", "read"],
+  ["GET /orders/create", "", "read"],
+  ["POST /orders/query", '{"status":"cancel"}', "read"],
+  ["POST /orders/getOpen", "", "a page's read"],
+  ["POST /graphql", '{"query":"query Open { orders { id } }"}', "a page's read"],
+  ["POST /auth/refresh", "", "a page's read"],
+  ["POST /graphql", '{"query":"mutation { pay }"}', "write"],
+  ["POST /auth/logout", "", "write"],
+  ["POST /orders", "", "write"],
+  ["DELETE /orders/list", "", "write"],
+  ["GET /order/delete/3", "", "write"],
+  ["GET /index.php?action=delOrder&id=3", "", "write"],
+  ["POST /orders/list", "_method=DELETE", "write"],
+  ["POST /orders/list", '{"op":"remove"}', "write"],
+])("%s %s is a %s", (line, body, kind) => {
+  const [method = "", url = ""] = line.split(" ");
+  const request = { method, url: `https://crm.test${url}`, body };
+  expect([onlyReads(request), pageOnlyReads(request)]).toEqual([kind === "read", kind !== "write"]);
 });

@@ -1,3 +1,4 @@
+import { decodePercents } from "../values/index.ts";
 import words from "./words.json" with { type: "json" };
 
 const WRITE_WORDS = [...words.destructive, ...words.write];
@@ -33,18 +34,10 @@ function namesSignOut(name: string): boolean {
   return namesAction(joined, words.signOut) || /log(?:out|off)|signout/i.test(name);
 }
 
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
 /** Those of a route behind "#" too. */
 function segmentsOf(url: string): string[] {
   const { pathname, hash } = new URL(url, "http://host");
-  return `${pathname}/${hash.replace(/\?.*/, "")}`.split("/").filter(Boolean).map(decoded);
+  return `${pathname}/${hash.replace(/\?.*/, "")}`.split("/").filter(Boolean).map(decodePercents);
 }
 
 /** Path segments, query values, and query names of one word, as in "?delete=3". */
@@ -52,7 +45,7 @@ function namesIn(url: string): string[] {
   const { search, hash } = new URL(url, "http://host");
   const pairs = `${search}&${hash.replace(/^[^?]*/, "")}`.split(/[?&]/).map((pair) => pair.split("="));
   const names = pairs.map(([name = ""]) => name).filter((name) => tokensOf(name).length === 1);
-  return [...segmentsOf(url), ...[...names, ...pairs.flatMap((pair) => pair.slice(1))].map(decoded)];
+  return [...segmentsOf(url), ...[...names, ...pairs.flatMap((pair) => pair.slice(1))].map(decodePercents)];
 }
 
 const isAddress = (url: string) => URL.canParse(url, "http://host");

@@ -1,3 +1,4 @@
+import { errorMessage } from "../../shared/values/index.ts";
 import { decodeFrame, encodeFrame, FRAME_LIMIT, type Scope } from "./frame.ts";
 
 export class ConnectionLostError extends Error {
@@ -83,7 +84,7 @@ export class Exchange {
       frame = encodeFrame({
         kind: "failure",
         id,
-        reason: error instanceof Error ? error.message : String(error),
+        reason: errorMessage(error),
       });
     }
     if (!this.#ended) this.#options.send(frame);

@@ -1,14 +1,14 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { type IncomingHttpHeaders, request } from "node:http";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { SOCKET_PATH } from "../connection/frame.ts";
 import { mediaPath } from "../media-address.ts";
 import { MediaSchemes } from "./media.ts";
 import { type PageServer, startPageServer } from "./page-server.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "shell-server-"));
+const folder = folderForFile();
 const ORIGIN = "http://workbench.localhost";
 let server: PageServer;
 let sockets = 0;
@@ -38,7 +38,6 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await server.close();
-  rmSync(folder, { recursive: true });
 });
 
 interface Answer {

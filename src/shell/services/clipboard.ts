@@ -10,15 +10,8 @@ export function createClipboard({ link, protocol }: ShellServiceContext): ShellC
       // A copied picture is a file without a path.
       return { ...pasted, filePaths: paths.filter((path) => path !== "") };
     },
-    async readBytes(format) {
-      const base64 = await link.call("clipboard:bytes", format);
-      return typeof base64 === "string" ? Buffer.from(base64, "base64") : null;
-    },
     async writeText(text) {
       await link.call("clipboard:write-text", text);
-    },
-    async writeImage(png) {
-      await link.call("clipboard:write-image", Buffer.from(png).toString("base64"));
     },
   };
 }

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { type ServicesBench, startServicesBench } from "./testing/bench.ts";
 
 declare global {
@@ -9,7 +9,7 @@ declare global {
   var heardKeys: string[];
 }
 
-const folder = mkdtempSync(path.join(tmpdir(), "shell-dialogs-"));
+const folder = folderForFile();
 const inFolder = (...names: string[]) => path.join(folder, ...names);
 let bench: ServicesBench;
 
@@ -21,7 +21,6 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await bench.stop();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 beforeEach(async () => {

@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import { type ServicesBench, startServicesBench } from "./testing/bench.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "shell-page-services-"));
+const folder = folderForFile();
 const pixel = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
   "base64",
@@ -18,7 +18,6 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await bench.stop();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 async function paste() {
@@ -26,21 +25,24 @@ async function paste() {
   await bench.page.keyboard.press("Control+V");
 }
 
-test("what was copied is told after a paste: texts, formats and raw bytes", async () => {
+test("what was copied is told after a paste: texts and formats", async () => {
   const { clipboard } = bench.services;
   expect(await clipboard.read()).toEqual({ formats: [], text: "", html: "", filePaths: [] });
 
   await clipboard.writeText("Grüße, 世界");
   await paste();
   expect(await clipboard.read()).toMatchObject({ formats: ["text/plain"], text: "Grüße, 世界" });
-  expect((await clipboard.readBytes("text/plain"))?.toString()).toBe(Buffer.from("Grüße, 世界").toString());
-  expect(await clipboard.readBytes("image/png")).toBeNull();
 
-  await clipboard.writeImage(pixel);
+  await bench.page.evaluate(
+    (bytes) => {
+      const png = new Blob([new Uint8Array(bytes)], { type: "image/png" });
+      return navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
+    },
+    [...pixel],
+  );
   await paste();
   // A copied picture has bytes but no place on disk.
   expect(await clipboard.read()).toMatchObject({ formats: ["image/png"], text: "", filePaths: [] });
-  expect((await clipboard.readBytes("image/png"))?.subarray(0, 8)).toEqual(pixel.subarray(0, 8));
 });
 
 test("files of the user have their paths, and files that the page made have none", async () => {

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { errorMessage } from "../../shared/values/index.ts";
 import type { ShellSecrets } from "../types.ts";
 import { type KeyStoreEntry, systemKeyStoreEntry } from "./key-store-entry.ts";
 
@@ -17,7 +18,7 @@ export function createSecrets(
   function sealingKey(): Promise<Buffer> {
     pendingKey ??= loadOrCreateKey(openEntry).catch((error: unknown) => {
       pendingKey = null;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessage(error);
       throw new Error(`The system's key store does not answer, so nothing can be protected: ${reason}`, {
         cause: error,
       });

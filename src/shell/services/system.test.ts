@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { showFatal } from "./fatal.ts";
 import { parseUserFolders } from "./places.ts";
 import { revealCommands } from "./reveal.ts";
@@ -24,7 +24,7 @@ const callsOf = (name: string) => {
 };
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "shell-system-"));
+  folder = folderForTest();
   mkdirSync(path.join(folder, "bin"));
   target = path.join(folder, hostileName);
   writeFileSync(target, "x");
@@ -32,7 +32,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test.runIf(process.platform === "linux")(

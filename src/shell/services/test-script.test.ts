@@ -1,12 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
 import type { ShellServiceContext } from "../internal.ts";
 import { createDialogs } from "./dialogs.ts";
 import { channelScript } from "./test-script.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "shell-script-"));
+const folder = folderForFile();
 const file = path.join(folder, "script.json");
 const shown: unknown[] = [];
 const context: ShellServiceContext = {
@@ -17,7 +17,6 @@ const context: ShellServiceContext = {
 beforeEach(() => vi.stubEnv("TOVIX_SHELL_SCRIPT", file));
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("written answers are taken one by one; with none left the dialog is shown", async () => {

@@ -9,6 +9,7 @@ import {
 } from "../../shared/generated-media/index.ts";
 import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
 import { type Command, errorText, inLanguage, ScriptFailure, type Terminal } from "../base/index.ts";
+import { type OpenOrder, openOrder } from "./open-order.ts";
 import type { AdapterContext, AdapterResult, MediaRequest, ProviderAdapter } from "./provider.ts";
 import { downloadFile, saveMedia, writeResultRecord } from "./save.ts";
 
@@ -27,13 +28,18 @@ export function mediaCommand(media: MediaKind): Command {
   const { kind, names } = media;
   return async (terminal) => {
     const report = (line: string) => terminal.report(`[tovix-${kind}-generation] ${line}`);
-    const context: AdapterContext = {
-      ...terminal,
-      kind,
-      logProgress: (english, chinese) => report(inLanguage(terminal, english, chinese)),
-    };
+    let order: OpenOrder | undefined;
     try {
-      await generate(media, terminal, context);
+      const request = await readRequest(media, terminal);
+      const folder = path.resolve(terminal.cwd, String(request.output_dir || GENERATED_ASSETS_FOLDER));
+      order = openOrder(folder, terminal);
+      const context: AdapterContext = {
+        ...terminal,
+        kind,
+        logProgress: (english, chinese) => report(inLanguage(terminal, english, chinese)),
+        placeOrder: order.place,
+      };
+      await generate(media, { request, folder }, terminal, context);
     } catch (error) {
       const general = inLanguage(terminal, `${names[0]} generation failed.`, `${names[1]}生成失败。`);
       const { message, detail } =
@@ -41,14 +47,18 @@ export function mediaCommand(media: MediaKind): Command {
       report(detail ? `${message}\n${detail}` : message);
       terminal.markFailed();
     }
+    await order?.close();
   };
 }
 
-async function generate(media: MediaKind, terminal: Terminal, context: AdapterContext): Promise<void> {
+async function generate(
+  media: MediaKind,
+  { request, folder }: { request: MediaRequest; folder: string },
+  terminal: Terminal,
+  context: AdapterContext,
+): Promise<void> {
   const { kind, names } = media;
-  const request = await readRequest(media, terminal);
   const adapter = selectProvider(media, request, context);
-  const folder = path.resolve(terminal.cwd, String(request.output_dir || GENERATED_ASSETS_FOLDER));
   await mkdir(folder, { recursive: true });
 
   const result = await adapter.generate(request, context);

@@ -432,3 +432,30 @@ describe("describing a picture", () => {
     ).toMatchObject({ status: 1, stderr });
   });
 });
+
+test("a clip whose run was killed is fetched by the next run, and ordered anew only after that", async () => {
+  const service = await startService({
+    "POST /videos/generations": { id: "7" },
+    "GET /async-result/7": { task_status: "SUCCESS", video_result: [{ url: FILE }] },
+    "GET /file": new RawAnswer(200, PNG),
+  });
+  const cwd = scratchFolder();
+  const folder = path.join(cwd, "generated-assets");
+  const env = { ...ENV.zhipu, ZHIPU_BASE_URL: service.base };
+  const run = (command: Command) => runCommand(command, { cwd, env, input: { prompt: "a cat" } });
+  const orders = () => service.requests.filter(({ route }) => route.startsWith("POST")).length;
+  const notes = () => readdirSync(folder).filter((name) => name.startsWith(".order-"));
+
+  let left = { file: "", note: {} };
+  const keepNote = (line: string) => {
+    const file = path.join(folder, notes()[0] ?? "");
+    if (line.includes("Task submitted")) left = { file, note: JSON.parse(readFileSync(file, "utf8")) };
+  };
+  await run((terminal) => generateVideo({ ...terminal, report: keepNote }));
+  writeFileSync(left.file, JSON.stringify({ ...left.note, pid: 2 ** 30 }));
+
+  const { stdout } = await run(generateVideo);
+  expect([generatedMediaPaths(stdout).length, orders(), notes()]).toEqual([1, 1, []]);
+  await run(generateVideo);
+  expect(orders()).toBe(2);
+});

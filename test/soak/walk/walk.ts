@@ -6,6 +6,7 @@ import {
   startApplication,
 } from "../../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../../bench/gateway.ts";
+import { type KeyStore, lacksKeyStore, startKeyStore } from "../../bench/key-store.ts";
 import { seededRandom } from "../../bench/seeded-random.ts";
 import { SMS_CODE, startService } from "../../bench/service.ts";
 import { createSlowGit, type SlowGit } from "../../bench/slow-git.ts";
@@ -31,6 +32,8 @@ export interface Exchange {
 export interface Walk {
   readonly gateway: ScriptedGateway;
   readonly service: Service;
+  /** Only with one does a sign-in outlive a restart. Without one the user is not signed in. */
+  readonly keyStore: KeyStore | null;
   readonly summaries: Summaries;
   readonly git: SlowGit;
   readonly projectId: string;
@@ -42,6 +45,10 @@ export interface Walk {
   exchanges: Exchange[];
   /** A conversation is repaired silently once in ten minutes. */
   mayRepair: boolean;
+  /** And compacted once in twenty. */
+  mayCompact: boolean;
+  /** How often the model was asked in earlier conversations. */
+  askedBefore: number;
   random(): number;
   word(kind: "ask" | "add" | "answer"): string;
 }
@@ -59,8 +66,10 @@ export async function startWalk(seed: number): Promise<Walk> {
   });
   // The account brings no model: another one would begin anew from a shortened history.
   service.accountConfig = service.deviceConfig;
-  const around = { gateway, service, versions, git: createSlowGit(folders.root) };
+  const keyStore = lacksKeyStore() ? null : await startKeyStore();
+  const around = { gateway, service, keyStore, versions, git: createSlowGit(folders.root) };
   const app = await start(around, folders);
+  if (keyStore) await signIn({ app });
   const { activeSessionId, activeProjectId, projects } = await app.client("getFullState");
   let words = 0;
   return {
@@ -72,24 +81,33 @@ export async function startWalk(seed: number): Promise<Walk> {
     sessionId: activeSessionId ?? "",
     exchanges: [],
     mayRepair: true,
+    mayCompact: true,
+    askedBefore: 0,
     random: seededRandom(seed),
     word: (kind) => `${kind}-${++words}`,
   };
 }
 
-export async function endWalk({ app, gateway, service, git }: Walk): Promise<void> {
+export async function endWalk({ app, gateway, service, keyStore, git }: Walk): Promise<void> {
   git.release();
   await app.stop();
-  await Promise.all([gateway.stop(), service.stop()]);
+  await Promise.all([gateway.stop(), service.stop(), keyStore?.stop()]);
   removeFolders(app.folders);
 }
 
 function start(
-  { gateway, service, git, versions }: Pick<Walk, "gateway" | "service" | "git" | "versions">,
+  {
+    gateway,
+    service,
+    keyStore,
+    git,
+    versions,
+  }: Pick<Walk, "gateway" | "service" | "keyStore" | "git" | "versions">,
   folders: RunningApplication["folders"],
 ): Promise<RunningApplication> {
   const env = {
     ...service.env,
+    ...keyStore?.env,
     ...git.env,
     TOVIX_APP_VERSION: `${versions.installed}.0.0`,
     LANG: "en_US.UTF-8",
@@ -111,12 +129,17 @@ export async function reload({ app }: Walk): Promise<void> {
 
 export async function moveToNewConversation(walk: Walk): Promise<void> {
   const created = await walk.app.client("createSession", "Next");
-  Object.assign(walk, { sessionId: created.ok && created.session.id, exchanges: [], mayRepair: true });
+  Object.assign(walk, { sessionId: created.ok && created.session.id, exchanges: [] });
+  Object.assign(walk, { mayRepair: true, mayCompact: true, askedBefore: walk.gateway.turns().length });
   await reload(walk);
 }
 
-/** Without a key store no sign-in outlives a restart, so an action that signs in also signs out. */
-export async function signIn({ app }: Walk): Promise<void> {
+/** After 24 turns a conversation is compacted unasked, and would refuse a rewind or a skill meanwhile. */
+export async function leaveLongConversation(walk: Walk): Promise<void> {
+  if (walk.gateway.turns().length - walk.askedBefore > 18) await moveToNewConversation(walk);
+}
+
+export async function signIn({ app }: Pick<Walk, "app">): Promise<void> {
   expect(await app.client("loginAccountWithSms", "+15550100", SMS_CODE)).toMatchObject({ ok: true });
 }
 

@@ -21,6 +21,7 @@ export interface RuntimePacksArea {
 }
 
 const log = getLogger("runtime");
+const REPAIR_AFTER_IDLE_SECONDS = 60;
 
 export function wireRuntimePacks(
   app: Application & ServiceArea & EngineArea & CapabilitiesArea,
@@ -41,7 +42,7 @@ export function wireRuntimePacks(
     if (root) log.info("available at", root);
     else log.warn("no base runtime: the agent's scripts have no document libraries");
     const repair = scheduleRuntimePackAutoRepair({
-      isIdle: () => !anyRunnerBusy(engine.pool),
+      isIdle: () => !anyRunnerBusy(engine.pool) && app.shell.power.idleSeconds() >= REPAIR_AFTER_IDLE_SECONDS,
       startRepair: (id) => installInBackground(id, { force: true }),
     });
     lifeCycle.onStop("runtime pack repair", repair.cancel);

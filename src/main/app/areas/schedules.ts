@@ -43,7 +43,7 @@ export function wireSchedules(
   const { lifeCycle, sessions, projects, models } = app;
   let standing: Turns | undefined;
   const turns = () => {
-    if (!standing) throw new Error("The turns are not built yet.");
+    if (!standing) throw new Error("The scheduler asked for the turns before they were wired.");
     return standing;
   };
   const store = openStore();

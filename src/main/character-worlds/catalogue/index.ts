@@ -1,2 +1,7 @@
 export { getOfficialCharacter, getOfficialCharacterDetail } from "./characters/catalogue.ts";
-export { installOfficialCharacter, listWithInstallations, officialSource } from "./installations.ts";
+export {
+  installedOfficialRevisions,
+  installOfficialCharacter,
+  listWithInstallations,
+  officialSource,
+} from "./installations.ts";

@@ -64,7 +64,10 @@ function isUpToDate({ source }: CharacterRevision, { version, locale }: Edition)
 }
 
 /** By official id; of two copies, the one that was changed last. */
-function installedOfficialRevisions({ repository: { characters }, ownerScope }: CatalogueUser) {
+export function installedOfficialRevisions({
+  repository: { characters },
+  ownerScope,
+}: Omit<CatalogueUser, "locale">) {
   const installed = new Map<string, CharacterRevision>();
   for (const { currentRevisionId } of characters.list(ownerScope)) {
     // The user's own cards may be megabytes each, so they are not unpacked.

@@ -1,6 +1,6 @@
 import type { AuthoringKind } from "../../../shared/channels/index.ts";
 import { CHARACTER_DRAFT_TOOL } from "../../../shared/turn/index.ts";
-import { requestEdges, type Vocabulary, vocabulariesOf } from "../../words/index.ts";
+import { requestEdges, vocabulariesOf } from "../../words/index.ts";
 import ar from "./words/ar.json" with { type: "json" };
 import en from "./words/en.json" with { type: "json" };
 import zh from "./words/zh.json" with { type: "json" };
@@ -37,9 +37,9 @@ export function inferCharacterAuthoringIntent(message: string): AuthoringIntent 
 function asksForCharacter(sentence: string): boolean {
   let rest = sentence.replace(LEADING_COMMAS, "");
   for (;;) {
-    const verbLength = leadingLength(words.creation, rest);
+    const verbLength = words.creation.lengthAtStartOf(rest);
     if (verbLength > 0 && isOneCharacter(rest.slice(verbLength).trimStart())) return true;
-    const leadLength = leadingLength(words.lead, rest);
+    const leadLength = words.lead.lengthAtStartOf(rest);
     if (leadLength === 0) return false;
     rest = rest.slice(leadLength).replace(LEADING_COMMAS, "");
   }
@@ -49,17 +49,11 @@ function asksForCharacter(sentence: string): boolean {
 function isOneCharacter(object: string): boolean {
   const noun = words.character.firstIn(object);
   if (!noun || noun.start > MAX_DESCRIPTION_LENGTH) return false;
-  const articleLength = leadingLength(words.oneThing, object);
+  const articleLength = words.oneThing.lengthAtStartOf(object);
   if (noun.start > 0 && articleLength === 0) return false;
   if (words.otherObject.occursIn(object.slice(articleLength, noun.start))) return false;
   const after = object.slice(noun.end).trimStart();
-  return PHRASE_END.test(after) || leadingLength(words.afterCharacter, after) > 0;
-}
-
-/** Of the entry that the text begins with; 0 when it begins with none. */
-function leadingLength(vocabulary: Vocabulary, text: string): number {
-  const found = vocabulary.firstIn(text);
-  return found?.start === 0 ? found.end : 0;
+  return PHRASE_END.test(after) || words.afterCharacter.lengthAtStartOf(after) > 0;
 }
 
 /** The user's words behind the steps that the agent must follow. */

@@ -1,4 +1,4 @@
-import { compareCodeUnits, fieldsOf, recordsOf } from "../../../shared/values/index.ts";
+import { compareCodeUnits, fieldsOf, listOf, recordsOf } from "../../../shared/values/index.ts";
 import { FIELD_DEFINITIONS } from "../cards/index.ts";
 import {
   escapePointerToken,
@@ -59,7 +59,7 @@ export function buildCanonicalV3({ canonical, source }: ExportedRevision): Expor
 function canonicalFields(canonical: ExportedRevision["canonical"]): JsonObject {
   const members = FIELD_DEFINITIONS.map(({ field, kind, exportKey }) => {
     const value = canonical[field];
-    return [exportKey, kind === "text" ? value || "" : Array.isArray(value) ? value : []];
+    return [exportKey, kind === "text" ? value || "" : listOf(value)];
   });
   return Object.fromEntries(members);
 }

@@ -1,3 +1,5 @@
+import { clamp } from "../../../shared/values/index.ts";
+
 export interface SettingRange {
   readonly usual: number;
   readonly least: number;
@@ -7,5 +9,5 @@ export interface SettingRange {
 /** A tunable number, whole and inside its hard range. */
 export function settingWithin(value: number | undefined, { usual, least, most }: SettingRange): number {
   if (value === undefined || Number.isNaN(value)) return usual;
-  return Math.min(most, Math.max(least, Math.floor(value)));
+  return clamp(Math.floor(value), least, most);
 }

@@ -2,7 +2,7 @@ import type { ImportedPackEntity } from "../../../shared/channels/index.ts";
 import { fieldsOf, type LooseRecord, recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import type { RevisionReference } from "../../store/index.ts";
 import { normalizeCharacterCanonical } from "../authoring/index.ts";
-import { getOfficialCharacter, officialSource } from "../catalogue/index.ts";
+import { getOfficialCharacter, installedOfficialRevisions, officialSource } from "../catalogue/index.ts";
 import type { CharacterWorldsRepository, RevisionInput, RevisionStore } from "../library/index.ts";
 import { normalizeSource, stableJson } from "../plain-data/index.ts";
 
@@ -18,6 +18,14 @@ export interface Destination {
 export function importCharacter({ repository, ownerScope }: Destination, entity: LooseRecord) {
   const { characters, worldBooks } = repository;
   const official = officialContentOf(entity);
+  // In another language it would become a second official card, which the library cannot remove.
+  const installed =
+    official &&
+    installedOfficialRevisions({ repository, ownerScope }).get(textOf(official.source.officialId));
+  if (installed) {
+    const found = storedAs({ entityId: installed.characterId, revisionId: installed.id }, { deduped: true });
+    return { ...found, characterBookNewRevisionId: null };
+  }
   const content = official ?? { ...contentOf(entity), canonical: checkedCard(entity.canonical) };
   const book = official ? null : recordOf(entity.characterBook);
   const stored = storeOnce(characters, { ownerScope, ...content }, () =>

@@ -172,6 +172,15 @@ describe("a stranger's section", () => {
     expect(stored(character(entry.canonical, { source: neverUpdated })).source).toEqual(source);
   });
 
+  test("adds no second copy of an official character that is installed in another language", () => {
+    const { stored } = library();
+    const [english, chinese] = ["en", "zh-CN"].map((locale) => {
+      const entry = getOfficialCharacter("tovix-cn-legal-counsel", locale);
+      return entry && stored(character(entry.canonical, { source: officialSource(entry) }));
+    });
+    expect(chinese).toMatchObject({ id: english?.id });
+  });
+
   test("finds a character by its file too, and brings an archived one back", () => {
     const { repository, stored } = library();
     const { id, characterId } = stored(character({ name: "Ada" }, fromFile));

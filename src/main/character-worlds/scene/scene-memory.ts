@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { listOf, type Stored, textOf } from "../../../shared/values/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
+import { firstUnits, listOf, type Stored, textOf } from "../../../shared/values/index.ts";
 import {
   CONFIDENCES,
   type Db,

@@ -1,4 +1,5 @@
 import type { GroupScene } from "../../../shared/channels/index.ts";
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { sha256Hex } from "../plain-data/index.ts";
 
 /* The choice of a speaker never grants or withdraws a tool. */
@@ -80,7 +81,7 @@ function isMentioned(name: string, text: string): boolean {
   const word = name.normalize("NFC").trim();
   // A name that is longer than the text cannot stand in it, and might be too long for a pattern.
   if (!word || word.length > text.length) return false;
-  const literal = word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const literal = escapeRegExp(word);
   return new RegExp(`(?<![\\p{L}\\p{N}_])${literal}(?![\\p{L}\\p{N}_])`, "iu").test(text);
 }
 

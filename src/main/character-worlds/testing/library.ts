@@ -1,18 +1,14 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
-import { afterAll, beforeAll, onTestFinished } from "vitest";
+import { beforeAll, onTestFinished } from "vitest";
+import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore, openMessageDatabase } from "../../store/index.ts";
-
-const makeFolder = () => realpathSync(mkdtempSync(path.join(tmpdir(), "tovix-cards-")));
-const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true });
 
 /** A folder for one test, with these folders inside. */
 export function testFolder(...inside: string[]): (...parts: string[]) => string {
-  const root = makeFolder();
-  onTestFinished(() => removeFolder(root));
+  const root = folderForTest();
   for (const name of inside) mkdirSync(path.join(root, name));
   return (...parts) => path.join(root, ...parts);
 }
@@ -25,7 +21,7 @@ export function testStores() {
 
 /** Threads and processes cannot run the sources, so their scripts are built for the test file. Answers their folder. */
 export function builtScripts(): string {
-  const outDir = makeFolder();
+  const outDir = folderForFile();
   const input = ["../import/import-worker.ts", "../destination/destination-broker-helper.ts"];
   beforeAll(async () => {
     await build({
@@ -43,6 +39,5 @@ export function builtScripts(): string {
       },
     });
   });
-  afterAll(() => removeFolder(outDir));
   return outDir;
 }

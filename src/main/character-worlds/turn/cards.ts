@@ -13,12 +13,29 @@ export interface TurnCard extends CardRevision {
 
 export type LoadedScene = GroupScene & { readonly participants: readonly TurnCard[] };
 
+/** Null for a revision that the owner does not have. */
+export type ReadCard = (revisionId: string) => TurnCard | null;
+
+/**
+ * Answers the reader for one turn. Revisions never change and a large one takes long to unpack, so the cards of a
+ * turn are kept for the next one.
+ */
+export function createCardReaders(repository: CharacterWorldsRepository): (ownerScope: string) => ReadCard {
+  let latest = { ownerScope: "", cards: new Map<string, TurnCard | null>() };
+  return (ownerScope) => {
+    const kept = latest.ownerScope === ownerScope ? latest.cards : undefined;
+    const cards = new Map<string, TurnCard | null>();
+    latest = { ownerScope, cards };
+    return (id) => {
+      const card = kept?.get(id) ?? unpackCard(repository, ownerScope, id);
+      cards.set(id, card);
+      return card;
+    };
+  };
+}
+
 /** Leaves the revision's source packed: it can be many times the card's size, and no turn reads it. */
-export function readCard(
-  repository: CharacterWorldsRepository,
-  ownerScope: string,
-  id: string,
-): TurnCard | null {
+function unpackCard(repository: CharacterWorldsRepository, ownerScope: string, id: string): TurnCard | null {
   const row = repository.characters.rows.revision(ownerScope, id);
   if (!row) return null;
   return {
@@ -38,6 +55,7 @@ export function loadScene(
   repository: CharacterWorldsRepository,
   at: SessionAuthority,
   bound: TurnCard,
+  readCard: ReadCard,
 ): LoadedScene | null {
   const scene = repository.scenes.getScene(at);
   if (!scene) return null;
@@ -56,8 +74,6 @@ export function loadScene(
     mutedCharacterRevisionIds: scene.mutedCharacterRevisionIds.map(current),
     lastSpeakerRevisionIds: scene.lastSpeakerRevisionIds.map(current),
     activeSpeakerRevisionId: scene.activeSpeakerRevisionId && current(scene.activeSpeakerRevisionId),
-    participants: stored.flatMap((id) =>
-      id === place ? bound : (readCard(repository, at.ownerScope, id) ?? []),
-    ),
+    participants: stored.flatMap((id) => (id === place ? bound : (readCard(id) ?? []))),
   };
 }

@@ -4,7 +4,7 @@ import type { CompiledCharacterContext, CompilerInput } from "../compile/index.t
 import type { CharacterWorldsRepository, CheckpointWrite } from "../library/index.ts";
 import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
 import { sceneMemorySection } from "../scene/index.ts";
-import { loadScene, readCard } from "./cards.ts";
+import { createCardReaders, loadScene, type ReadCard, type TurnCard } from "./cards.ts";
 import {
   admitTurn,
   planSceneSpeaker,
@@ -48,14 +48,16 @@ export interface CharacterTurn {
   advanceOnCompleted?(answer: string): void;
 }
 
-/** Takes a starting turn into its character. It keeps nothing: a turn's own record holds what its end needs. */
+/** Takes a starting turn into its character. It keeps nothing but cards: a turn's own record holds what its end needs. */
 export class CharacterWorldsRuntime {
   readonly #repository: CharacterWorldsRepository;
   readonly #policy: () => CharacterWorldsPolicyDecision;
+  readonly #cardReaderFor: (ownerScope: string) => ReadCard;
 
   constructor(repository: CharacterWorldsRepository, policy: () => CharacterWorldsPolicyDecision) {
     this.#repository = repository;
     this.#policy = policy;
+    this.#cardReaderFor = createCardReaders(repository);
   }
 
   /** Never throws: whatever fails, the turn runs without the character and says why. */
@@ -78,9 +80,10 @@ export class CharacterWorldsRuntime {
     if (!characterRevisionId) return this.#compileTurn(turn, request, { revision: null });
 
     const repository = this.#repository;
-    const revision = readCard(repository, ownerScope, characterRevisionId);
+    const readCard = this.#cardReaderFor(ownerScope);
+    const revision = readCard(characterRevisionId);
     if (!revision) return without("revision_missing");
-    const scene = failOpen("scene input", () => loadScene(repository, turn, revision));
+    const scene = failOpen("scene input", () => loadScene(repository, turn, revision, readCard));
     const binding = { characterRevisionId, personaRevisionId, compatibilityProfile };
     const admitted = admitTurn(turn, { binding, scene, policy });
     const speaker = planSceneSpeaker(admitted, request.rawText || request.engineText);
@@ -133,6 +136,6 @@ export class CharacterWorldsRuntime {
 }
 
 type Loaded = Pick<CompilerInput, "scene" | "sceneMemory"> &
-  Pick<CharacterTurn, "runtimeSnapshot"> & { readonly revision: ReturnType<typeof readCard> };
+  Pick<CharacterTurn, "runtimeSnapshot"> & { readonly revision: TurnCard | null };
 
 const without = (policyReason: string) => ({ context: null, policyReason });

@@ -26,6 +26,17 @@ it("names the user in the card, and remembers completed turns alone", () => {
   expect(text).toContain('"memory":"- [scene_fact] It rains."');
 });
 
+it("gives the start of a huge card with macros and CR LF, and unpacks it once for its owner alone", () => {
+  const { repository, create, bind, start } = setUp();
+  const paragraph = `{{char}} tells of storms. ${"The sea is grey. ".repeat(20)}\r\n\r\n`;
+  bind(create("Ada", { description: paragraph.repeat(2500) }));
+  const unpacked = vi.spyOn(repository.characters.rows, "revision");
+  for (const turnId of ["t1", "t2"])
+    expect(start({ turnId }).context?.text).toContain("Ada tells of storms.");
+  expect(unpacked).toHaveBeenCalledOnce();
+  expect(start({ ownerScope: "bob" }).policyReason).toBe("revision_missing");
+});
+
 it("says why a turn has no character, and then remembers nothing for it", () => {
   const off = setUp({ enabled: false, reason: "kill_switch" });
   off.bind(off.create("Ada"));

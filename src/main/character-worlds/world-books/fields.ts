@@ -1,4 +1,4 @@
-import { listOf } from "../../../shared/values/index.ts";
+import { clamp, listOf } from "../../../shared/values/index.ts";
 import { MAX_WORLD_BOOK_SHORT_STRING_CHARS } from "../limits/index.ts";
 import { codePointLength } from "../plain-data/index.ts";
 import { assertAtMost } from "./errors.ts";
@@ -52,7 +52,7 @@ function toNumber(value: unknown): number {
 /** Clamped to 0 to `maximum`. Null when the value is missing or no finite number. */
 export function readNumber(value: unknown, maximum: number): number | null {
   const number = toNumber(value);
-  return Number.isFinite(number) ? Math.min(maximum, Math.max(0, number)) : null;
+  return Number.isFinite(number) ? clamp(number, 0, maximum) : null;
 }
 
 /** Rounds down and clamps, and never fails: real cards hold negative orders. */

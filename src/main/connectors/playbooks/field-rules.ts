@@ -1,6 +1,6 @@
 /* Each rule answers the field's normal form, or throws with the field's name. */
 
-import { isPlainRecord, type LooseRecord, listOf, plainText } from "../../../shared/values/index.ts";
+import { isPlainRecord, type LooseRecord, plainText, uniqueStrings } from "../../../shared/values/index.ts";
 
 export const ID_RE = /^[a-z][a-z0-9-]{1,63}$/;
 const ACTION_RE = /^[a-z][a-z0-9-]{1,31}\.[a-z][a-z0-9_.-]{1,95}$/;
@@ -13,17 +13,9 @@ export function requiredText(value: unknown, field: string): string {
   return text(value);
 }
 
-export const texts = (value: unknown): string[] => [
-  ...new Set(
-    listOf(value)
-      .map((entry) => plainText(entry).trim())
-      .filter(Boolean),
-  ),
-];
-
 export function requiredTexts(value: unknown, field: string): string[] {
   if (!Array.isArray(value)) throw new Error(`${field} must be an array`);
-  const entries = texts(value);
+  const entries = uniqueStrings(value);
   if (!entries.length) throw new Error(`${field} must be a non-empty array`);
   return entries;
 }

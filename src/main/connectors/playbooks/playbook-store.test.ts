@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { normalizePlaybookSpec } from "./playbook.ts";
 import { createConnectorStore } from "./playbook-store.ts";
 
@@ -24,8 +24,7 @@ const CRM = {
 };
 
 test("stores the normal form, lists it redacted, and passes over what is no playbook", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "playbooks-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = folderForTest();
   const store = createConnectorStore(folder);
   expect(store.savePlaybook(CRM)).toMatchObject({
     ...{ id: "crm", baseUrl: "https://app.crm.test/", allowedDomains: ["crm.test"] },

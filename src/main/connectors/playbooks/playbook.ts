@@ -1,4 +1,4 @@
-import { isPlainRecord, listOf } from "../../../shared/values/index.ts";
+import { isPlainRecord, listOf, uniqueStrings } from "../../../shared/values/index.ts";
 import { isHostAllowed, normalizeDomain } from "../../../shared/web-systems/index.ts";
 import {
   actionName,
@@ -10,7 +10,6 @@ import {
   requiredText,
   requiredTexts,
   text,
-  texts,
 } from "./field-rules.ts";
 
 const CONNECTOR_KINDS = ["mail", "web", "file", "ticket", "crm", "custom"] as const;
@@ -71,8 +70,8 @@ function normalizeAuth(value: unknown) {
   const given = record(value, "auth");
   return {
     type: oneOf(AUTH_TYPES, text(given.type) || "none", "auth.type"),
-    secretRefs: texts(given.secretRefs),
-    scopes: texts(given.scopes),
+    secretRefs: uniqueStrings(given.secretRefs),
+    scopes: uniqueStrings(given.scopes),
     notes: text(given.notes, 500),
   };
 }
@@ -93,10 +92,10 @@ function normalizeActionSpec(value: unknown, connectorKind: string) {
     connectorKind: text(given.connectorKind) || connectorKind,
     risk,
     confirmation,
-    intentExamples: texts(given.intentExamples),
+    intentExamples: uniqueStrings(given.intentExamples),
     paramsSchema: record(given.paramsSchema, "paramsSchema"),
     resultSchema: record(given.resultSchema, "resultSchema"),
-    steps: texts(given.steps),
+    steps: uniqueStrings(given.steps),
     selectors: listOf(given.selectors).filter(Boolean),
     metadata: record(given.metadata, "metadata"),
   };
@@ -117,7 +116,7 @@ function normalizeApiContract(value: unknown, index: number, allowedDomains: rea
     contentType: text(given.contentType, 80) || "json",
     requestFields: listOf(given.requestFields).slice(0, MAX_REQUEST_FIELDS),
     responseShape: record(given.responseShape, `${field}.responseShape`),
-    submitButtons: texts(given.submitButtons),
+    submitButtons: uniqueStrings(given.submitButtons),
     knownStaticEndpoint: Boolean(given.knownStaticEndpoint),
     needsSubmitProbe: Boolean(given.needsSubmitProbe),
     probePolicy: record(given.probePolicy, `${field}.probePolicy`),

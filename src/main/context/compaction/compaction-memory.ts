@@ -1,8 +1,9 @@
 import { rmSync } from "node:fs";
 import path from "node:path";
+import { shorten } from "../../../shared/values/index.ts";
 import { discard, writeFileAtomic } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
-import { looksLikeLeakedToolCallText, shorten } from "../../engine-text/index.ts";
+import { looksLikeLeakedToolCallText } from "../../engine-text/index.ts";
 import type { SessionMemorySummary } from "../summary/summary-record.ts";
 import { readSessionSummary } from "../summary/summary-store.ts";
 

@@ -1,6 +1,5 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
-import { cutWithMark, shorten } from "../../engine-text/index.ts";
+import { cutWithMark, shorten, textOf } from "../../../shared/values/index.ts";
 
 const MESSAGE_CHARS = 700;
 /** The last request and its answer are what a follow-up is about: the summary gives way before they do. */

@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { addLayersToEngineText, extractUserOriginalRequest, shorten } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { addLayersToEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import { defaultSessionTitle, type SessionRecord } from "../../sessions/index.ts";
 import { historyLines, isUnfinished, messageText, writeHistoryBlock } from "./history-block.ts";

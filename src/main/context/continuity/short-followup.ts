@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { addLayersToEngineText, shorten } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { addLayersToEngineText } from "../../engine-text/index.ts";
 import { historyLines, isUnfinished, writeHistoryBlock } from "./history-block.ts";
 import TERSE_WORDS from "./terse-words.json";
 

@@ -1,6 +1,6 @@
 import type { ContextMemory } from "../../../shared/records/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
 import { sha256Hex } from "../../base/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import type { Embeddings } from "./embeddings.ts";
 import { rankWithDurableVectorIndex } from "./lexical-index.ts";
 import {

@@ -1,6 +1,6 @@
 import type { MemoryKind, MemorySourcePointer } from "../../../shared/records/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import { sha256Hex } from "../../base/index.ts";
-import { shorten } from "../../engine-text/index.ts";
 import type { ProjectMemoryIndex } from "../../memory/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { EvidenceGap, SessionMemorySummary } from "../summary/summary-record.ts";

@@ -1,4 +1,4 @@
-import { shorten } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import { tokenizeForRetrieval } from "./lexical.ts";
 import {
   type ContextMemoryRequest,

@@ -1,6 +1,6 @@
 import type { ContextMemoryTrace } from "../../../shared/records/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import { redactSecrets } from "../../base/index.ts";
-import { shorten } from "../../engine-text/index.ts";
 import { explainContextMemory } from "../recall/explanation.ts";
 import type { CharacterSection } from "./character-section.ts";
 import type { SessionMemorySummary } from "./summary-record.ts";

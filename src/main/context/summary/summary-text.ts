@@ -1,4 +1,4 @@
-import { shorten } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import { formatCharacterWorldsSummary } from "./character-section.ts";
 import type { SessionMemorySummary } from "./summary-record.ts";
 import { MAX_TEXT } from "./summary-update.ts";

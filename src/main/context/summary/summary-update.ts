@@ -1,5 +1,6 @@
 import type { EngineMeta, TurnRecord } from "../../../shared/records/index.ts";
-import { looksLikeLeakedToolCallText, shorten } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { looksLikeLeakedToolCallText } from "../../engine-text/index.ts";
 import type { EvidenceGap, SessionMemorySummary } from "./summary-record.ts";
 import { changeSessionSummary } from "./summary-store.ts";
 

@@ -1,4 +1,5 @@
-import { collapseBlanks, titledPart } from "./markdown.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { titledPart } from "./markdown.ts";
 
 const MAX_ANCHOR_CHARS = 240;
 const MAX_COMMENT_CHARS = 1200;
@@ -19,14 +20,9 @@ export function commentList(heading: string, comments: readonly Comment[]): stri
     const facts = [`Comment ${id || position + 1}`, author && `author: ${author}`, date && `date: ${date}`];
     return [
       `- ${facts.filter(Boolean).join("; ")}`,
-      ...(anchor.trim() ? [`  - Anchor: ${shortened(anchor, MAX_ANCHOR_CHARS)}`] : []),
-      `  - Text: ${shortened(text, MAX_COMMENT_CHARS)}`,
+      ...(anchor.trim() ? [`  - Anchor: ${shorten(anchor, MAX_ANCHOR_CHARS)}`] : []),
+      `  - Text: ${shorten(text, MAX_COMMENT_CHARS)}`,
     ];
   });
   return titledPart(heading, lines);
-}
-
-function shortened(text: string, maxChars: number): string {
-  const line = collapseBlanks(text);
-  return line.length > maxChars ? `${line.slice(0, maxChars - 1)}…` : line;
 }

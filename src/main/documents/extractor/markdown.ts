@@ -1,4 +1,4 @@
-export const collapseBlanks = (text: string): string => text.replace(/\s+/g, " ").trim();
+import { oneLine } from "../../../shared/values/index.ts";
 
 export const joinParts = (parts: readonly string[]): string => parts.filter(Boolean).join("\n\n");
 
@@ -13,6 +13,6 @@ export function markdownTable(rows: readonly (readonly (string | undefined)[])[]
   const line = (cellAt: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
   // A line break in a cell would end its row.
-  const [head, ...body] = filled.map((row) => line((column) => collapseBlanks(row[column] ?? "")));
+  const [head, ...body] = filled.map((row) => line((column) => oneLine(row[column] ?? "")));
   return head ? [head, line(() => "---"), ...body].join("\n") : "";
 }

@@ -1,13 +1,12 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { readPdf } from "./pdf.ts";
 
 vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null }));
 
-const folder = mkdtempSync(path.join(tmpdir(), "pdf-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 
 /** What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round. */
 const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال" };

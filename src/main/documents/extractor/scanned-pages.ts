@@ -1,6 +1,7 @@
 import { availableParallelism } from "node:os";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { collapseBlanks, joinParts } from "./markdown.ts";
+import { oneLine } from "../../../shared/values/index.ts";
+import { joinParts } from "./markdown.ts";
 import { type Recognizer, startRecognizer } from "./recognition.ts";
 
 const SCALE = 2;
@@ -35,10 +36,7 @@ export async function withScannedPages(
       recognizer ??= await startRecognizer();
       const [layer = "", recognized] = [texts[position], await recognizer.read(picture)];
       // The text layer is exact, and the recogniser may have misread it.
-      texts[position] = joinParts([
-        recognized,
-        collapseBlanks(recognized).includes(collapseBlanks(layer)) ? "" : layer,
-      ]);
+      texts[position] = joinParts([recognized, oneLine(recognized).includes(oneLine(layer)) ? "" : layer]);
     }
     await recognizer?.close();
   };

@@ -1,5 +1,6 @@
+import { oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
-import { collapseBlanks, joinParts, markdownTable, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { attribute, child, noteMark, outermost, seenChildren, textIn, type XmlElement } from "./xml.ts";
@@ -66,7 +67,7 @@ async function notesOf(office: OfficePackage, document: string): Promise<string[
     ...(await office.relatedElements(document, "endnotes", "endnote")),
   ];
   return notes.flatMap((note) => {
-    const text = collapseBlanks(textIn(note));
+    const text = oneLine(textIn(note));
     return text ? `${noteMark(note)}: ${text}` : [];
   });
 }
@@ -77,7 +78,7 @@ async function marginsOf(office: OfficePackage, document: string): Promise<strin
     ...(await office.relatedElements(document, "header", "hdr")),
     ...(await office.relatedElements(document, "footer", "ftr")),
   ];
-  const texts = margins.map((margin) => collapseBlanks(textIn(margin)));
+  const texts = margins.map((margin) => oneLine(textIn(margin)));
   return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
 }
 

@@ -1,3 +1,5 @@
+import { clamp } from "../../../shared/values/index.ts";
+
 /** The first value that any layer of the settings has for one of the keys; empty without one. */
 export type SettingOf = (keys: string | readonly string[]) => string;
 
@@ -27,7 +29,7 @@ export interface VisionConfig {
 export function getVisionConfig(settingOf: SettingOf): VisionConfig {
   const bounded = (key: string, fallback: number, lowest: number, highest: number) => {
     const value = Number.parseInt(settingOf(key), 10);
-    return value > 0 ? Math.min(highest, Math.max(lowest, value)) : fallback;
+    return value > 0 ? clamp(value, lowest, highest) : fallback;
   };
   const model = settingOf("VISION_MODEL") || DEFAULT_MODEL;
   return {

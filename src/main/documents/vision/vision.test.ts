@@ -1,13 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import sharp from "sharp";
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
 import { createVisionTranslator } from "./vision-translator.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "vision-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 
 const KEY = "open-sesame";
 const said = (content: unknown) => Response.json({ choices: [{ message: { content } }] });

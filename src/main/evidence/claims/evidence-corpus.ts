@@ -26,6 +26,7 @@ export class EvidenceCorpus {
   #urls: ReadonlySet<string> | undefined;
   #comparable: string | undefined;
   #values: readonly number[] | undefined;
+  readonly #written = new Map<string, boolean>();
   readonly #scripts = new Map<RegExp, boolean>();
 
   constructor(tools: readonly ToolRecord[], supplied: string) {
@@ -52,15 +53,23 @@ export class EvidenceCorpus {
 
   holdsLink({ url, longUrl }: WrittenLink): boolean {
     // Most links are copied as they stand, which spares parsing all the others.
-    const start = this.observed.indexOf(url);
-    if (start >= 0 && findLinks(this.observed.slice(start, start + 2 * url.length))[0]?.url === url)
-      return true;
+    if (this.#standsAsWritten(url)) return true;
     this.#urls ??= new Set(
       [this.#opened, this.observed, this.#supplied]
         .flatMap(findLinks)
         .flatMap((link) => [overTls(link.url), overTls(link.longUrl)]),
     );
     return this.#urls.has(overTls(url)) || this.#urls.has(overTls(longUrl));
+  }
+
+  #standsAsWritten(url: string): boolean {
+    const known = this.#written.get(url);
+    if (known !== undefined) return known;
+    const start = this.observed.indexOf(url);
+    const stands =
+      start >= 0 && findLinks(this.observed.slice(start, start + 2 * url.length))[0]?.url === url;
+    this.#written.set(url, stands);
+    return stands;
   }
 
   wasOpened({ url }: WrittenLink): boolean {

@@ -1,4 +1,4 @@
-import { distinct } from "../text-forms.ts";
+import { distinct } from "../../../shared/values/index.ts";
 
 /** Prose and markdown set these directly behind a link. Answers and evidence are read by the same rule. */
 const LINK =

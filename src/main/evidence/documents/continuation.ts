@@ -3,9 +3,9 @@ import type {
   EvidencePolicy,
   TaskContract,
 } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { answerLanguage, escapeLocalPathText } from "../../engine-text/index.ts";
 import { buildExternalFactPolicy } from "../external-facts/policy.ts";
-import { distinct } from "../text-forms.ts";
 import TEXTS from "./continuation-texts.json" with { type: "json" };
 
 /* A document that was not fully checked gets one more turn, which checks it and does not make it anew. */

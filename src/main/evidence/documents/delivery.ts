@@ -7,7 +7,7 @@ import type {
   ToolRecord,
   TurnArtifact,
 } from "../../../shared/records/index.ts";
-import { distinct } from "../text-forms.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { xlsxContainsFormulas } from "./formulas.ts";
 import { bestRendering, type QualityCall, qualityCallsOf, wasRecalculated } from "./quality-calls.ts";
 import { structureCheck } from "./structure.ts";

@@ -1,7 +1,6 @@
 import type { ArtifactDeliveryCheck } from "../../../shared/records/index.ts";
-import { parseJson } from "../../../shared/values/index.ts";
+import { distinct, parseJson } from "../../../shared/values/index.ts";
 import { extractPathCandidates, fileNameOf, normalizePathKey } from "../ledger/paths.ts";
-import { distinct } from "../text-forms.ts";
 
 const MAX_IMAGES = 200;
 const MAX_DEPTH = 8;

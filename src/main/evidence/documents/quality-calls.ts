@@ -1,9 +1,9 @@
 import type { ArtifactDeliveryCheck, ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { parseShellCommand } from "../../tools/index.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { hasSucceeded, reportsFailure, toolResultText } from "../ledger/tool-outcome.ts";
-import { distinct } from "../text-forms.ts";
 import { collectImagePaths, normalizedPath, visualCoverage } from "./page-images.ts";
 
 const MAX_SCANNED_CHARS = 65_536;

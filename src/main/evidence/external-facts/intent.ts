@@ -1,7 +1,7 @@
 import type { ExternalFactIntent } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { requestEdges } from "../../words/index.ts";
 import { emptyVerificationPlan, mergeExternalClaimPlans } from "../plan/verification-plan.ts";
-import { distinct } from "../text-forms.ts";
 import { WORDS } from "./words/index.ts";
 
 /** Task categories whose work stays on this machine. */

@@ -4,11 +4,11 @@ import type {
   ExternalFactRiskTier,
   VerificationPlan,
 } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { requirementsForPlan } from "../plan/requirements.ts";
 import { mergeModelVerificationPlan, normalizeVerificationPlan } from "../plan/verification-plan.ts";
 import { isSwitchedOff } from "../switches.ts";
-import { distinct } from "../text-forms.ts";
 import TEXTS from "./policy-texts.json" with { type: "json" };
 
 const HARD_RISK_REASONS = ["high_stakes"];

@@ -1,9 +1,9 @@
 import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
 import { hasSucceeded } from "../ledger/tool-outcome.ts";
-import { distinct } from "../text-forms.ts";
 import { type AnswerTexts, withMissingLabels } from "../texts/index.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
 

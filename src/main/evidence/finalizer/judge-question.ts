@@ -1,5 +1,5 @@
 import type { EvidenceVerdict } from "../../../shared/records/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
 import { bareName } from "../claims/entity-coverage.ts";
 import { extractHttpUrls } from "../claims/source-urls.ts";
 import type { GateInput } from "../gate/gate-input.ts";

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
-import { afterAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import type { ToolRecord } from "../../../shared/records/index.ts";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import {
   documentDeliveryTurnIntelligence,
   prepareDocumentDeliveryRecovery,
@@ -21,8 +21,7 @@ import {
 import { EvidenceLedger } from "../ledger/evidence-ledger.ts";
 import { shouldBufferAssistantAnswer } from "./hold-back.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "delivery "));
-afterAll(() => rmSync(folder, { recursive: true }));
+const folder = folderForFile("delivery ");
 
 function file(name: string, content: string | Buffer) {
   writeFileSync(path.join(folder, name), content);

@@ -1,11 +1,11 @@
 import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { extractEntityClaims } from "../claims/entity-claims.ts";
 import { bareName } from "../claims/entity-coverage.ts";
 import { assessNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
 import { isSwitchedOn } from "../switches.ts";
-import { distinct } from "../text-forms.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
 import { claimsMadeFile } from "./file-claim.ts";
 import type { GateInput } from "./gate-input.ts";

@@ -1,4 +1,4 @@
-import { firstUnits } from "../../engine-text/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
 import TEXTS from "./prompt-texts.json" with { type: "json" };
 
 const MAX_QUESTION_CHARS = 400;

@@ -5,7 +5,8 @@ import type {
   EvidenceSummary,
   LedgerEvent,
 } from "../../../shared/records/index.ts";
-import { distinct, maskedExcerpt } from "../text-forms.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { maskedExcerpt } from "../text-forms.ts";
 import { checksRunBy } from "./check-commands.ts";
 import { fileNameOf, normalizePathKey } from "./paths.ts";
 import { sourceContentCoverage, sumOf } from "./source-content.ts";

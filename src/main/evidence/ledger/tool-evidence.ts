@@ -1,7 +1,6 @@
 import type { EvidenceEvent, ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
-import { type LooseRecord, textOf } from "../../../shared/values/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
+import { firstUnits, type LooseRecord, textOf } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
 import { checksRunBy, hidesFailedCheck } from "./check-commands.ts";
 import { extractPathCandidates } from "./paths.ts";

@@ -1,5 +1,5 @@
-import { listOf } from "../../../shared/values/index.ts";
-import { cleanText, comparable } from "../text-forms.ts";
+import { cleanText, listOf } from "../../../shared/values/index.ts";
+import { comparable } from "../text-forms.ts";
 
 const MAX_ANCHOR_GROUPS = 12;
 const MAX_ANCHOR_ALTERNATIVES = 8;

@@ -1,5 +1,4 @@
-import { listOf } from "../../../shared/values/index.ts";
-import { cleanText, distinct } from "../text-forms.ts";
+import { cleanText, distinct, listOf } from "../../../shared/values/index.ts";
 
 const MAX_AUTHORITY_HOSTS = 12;
 const MAX_HOST_CHARS = 300;

@@ -1,6 +1,5 @@
 import type { SourceAuthority, VerificationPlan } from "../../../shared/records/index.ts";
-import { fieldsOf, listOf } from "../../../shared/values/index.ts";
-import { distinct } from "../text-forms.ts";
+import { distinct, fieldsOf, listOf } from "../../../shared/values/index.ts";
 import { normalizeEvidenceAnchorGroups } from "./anchors.ts";
 import { normalizeAuthorityHosts } from "./authority-hosts.ts";
 

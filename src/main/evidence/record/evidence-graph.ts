@@ -1,12 +1,7 @@
 import type { EvidenceGraph, EvidenceGraphEdge, EvidenceGraphNode } from "../../../shared/records/index.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
 import { maskedExcerpt } from "../text-forms.ts";
-import {
-  evidenceGapOf,
-  type FinishedTurn,
-  handoffTitle,
-  startsSubagent,
-  summarizedInput,
-} from "./turn-steps.ts";
+import { evidenceGapOf, type FinishedTurn, handoffTitle, summarizedInput } from "./turn-steps.ts";
 
 const MAX_USER_TEXT_CHARS = 500;
 
@@ -36,7 +31,7 @@ export function buildEvidenceGraph(turn: FinishedTurn): EvidenceGraph {
 
   for (const { tool, data } of calls)
     add("used_tool", { id: `tool:${tool.id}`, type: "tool", label: tool.name || "tool", data });
-  for (const { tool, data } of calls) if (startsSubagent(tool)) addHandoff(tool.id, handoffTitle(tool), data);
+  for (const { tool, data } of calls) if (isSubagentTool(tool)) addHandoff(tool.id, handoffTitle(tool), data);
   for (const { id, parentToolUseId: parent } of tools) {
     if (!parent) continue;
     const from = `subagent:${parent}`;

@@ -5,16 +5,11 @@ import type {
   ToolRecord,
   TurnArtifact,
 } from "../../../shared/records/index.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
+import { cutWithMark } from "../../../shared/values/index.ts";
 import { redactSecrets } from "../../base/index.ts";
-import { cutWithMark } from "../../engine-text/index.ts";
 import { maskedExcerpt } from "../text-forms.ts";
-import {
-  evidenceGapOf,
-  type FinishedTurn,
-  handoffTitle,
-  startsSubagent,
-  summarizedInput,
-} from "./turn-steps.ts";
+import { evidenceGapOf, type FinishedTurn, handoffTitle, summarizedInput } from "./turn-steps.ts";
 
 const MAX_DIFF_LINES = 80;
 const MAX_PREVIEW_CHARS = 500;
@@ -25,7 +20,7 @@ export function buildEvidenceReplayBundle(turn: FinishedTurn): EvidenceReplayBun
   const reason = evidenceGapOf(turn);
   const items = [
     ...tools.flatMap((tool) =>
-      startsSubagent(tool) ? [handoffItem(tool), toolItem(tool)] : [toolItem(tool)],
+      isSubagentTool(tool) ? [handoffItem(tool), toolItem(tool)] : [toolItem(tool)],
     ),
     ...tools.filter((tool) => tool.parentToolUseId).map(childItem),
     ...fileChanges.map(fileItem),

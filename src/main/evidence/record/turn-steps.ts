@@ -37,8 +37,6 @@ export function summarizedInput({ input = {} }: ToolRecord): LooseRecord {
     : { preview: maskedExcerpt(jsonText(input), MAX_PREVIEW_CHARS) };
 }
 
-export const startsSubagent = ({ name }: ToolRecord): boolean => name?.toLowerCase() === "task";
-
 export const handoffTitle = ({ input, name }: ToolRecord): string =>
   maskedExcerpt(firstText(input?.description, input?.prompt, name), MAX_VALUE_CHARS);
 

@@ -1,6 +1,6 @@
+import { distinct } from "../../../shared/values/index.ts";
 import type { EvidenceCorpus } from "../claims/evidence-corpus.ts";
 import { findLinks, type WrittenLink } from "../claims/source-urls.ts";
-import { distinct } from "../text-forms.ts";
 import { type CheckedAnswer, withoutGaps } from "./salvage.ts";
 
 const CITATION_REASONS = [

@@ -1,7 +1,8 @@
 import type { EvidenceVerdict } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { Vocabulary } from "../../words/index.ts";
 import { withoutLinks } from "../claims/source-urls.ts";
-import { comparable, distinct, linesOf } from "../text-forms.ts";
+import { comparable, linesOf } from "../text-forms.ts";
 
 const SALVAGEABLE_CLAIM_REASONS = [
   "entity_claim_not_in_evidence",

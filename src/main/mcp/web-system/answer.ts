@@ -2,12 +2,13 @@
 import { type LooseRecord, recordsOf } from "../../../shared/values/index.ts";
 import { tellsOfFailure } from "../../../shared/web-systems/index.ts";
 
-/** The engine cuts an answer at 50 KB by whole lines, and ours is one line. A failure it does not cut at all. */
-const MAX_BODY_BYTES = 40_000;
+/** A large answer goes into a file, of which the model gets both ends. A failure reaches it whole. */
+const MAX_BODY_CHARS = { ofAnswer: 2_000_000, ofFailure: 4000 };
 
-const CUT_NOTICE = "Only the beginning of the body is here. Ask for less: with a filter, or one page at a time.";
+const CUT_NOTICE =
+  "Only the beginning of the body is here. Ask for less: with a filter, or one page at a time.";
 
-const SETTINGS = "under Settings, Web sites";
+const SETTINGS = "under Settings, Connectors, Web sites";
 const WHY_NOT_RENEWED: Readonly<Record<string, string>> = {
   NO_CREDENTIAL: `No login is stored for this site. The user can sign in again in a browser window, or store one ${SETTINGS}.`,
   NO_SECRET: `The stored login has no password, or the system's key store is locked. The user can unlock that, or save the password again ${SETTINGS}.`,
@@ -28,20 +29,19 @@ export function withTrueOutcome(result: LooseRecord): LooseRecord {
   return { ...result, ok: false, code: "WEB_ACTION_FAILED", message };
 }
 
-function boundedResponse(response: LooseRecord): LooseRecord {
-  const { body } = response;
-  const text = typeof body === "string" ? body : JSON.stringify(body ?? null);
-  const bytes = Buffer.byteLength(JSON.stringify(body ?? null));
-  if (bytes <= MAX_BODY_BYTES) return response;
-  let beginning = text.slice(0, MAX_BODY_BYTES);
-  // Escapes and other scripts than Latin take several bytes a character.
-  while (Buffer.byteLength(JSON.stringify(beginning)) > MAX_BODY_BYTES)
-    beginning = beginning.slice(0, beginning.length * 0.9);
-  return { ...response, truncated: CUT_NOTICE, bodyBytes: bytes, body: beginning };
+function boundedResponse(response: LooseRecord, maxChars: number): LooseRecord {
+  const { body = "" } = response;
+  const text = typeof body === "string" ? body : JSON.stringify(body);
+  if (text.length <= maxChars) return response;
+  return { ...response, body: text.slice(0, maxChars), bodyChars: text.length, truncated: CUT_NOTICE };
 }
 
 /** Without `extracted`, which for one request only repeats the beginning of its body. */
 export function bounded({ extracted: _repeated, ...result }: LooseRecord): LooseRecord {
   if (!result.apiResponses) return result;
-  return { ...result, apiResponses: recordsOf(result.apiResponses).map(boundedResponse) };
+  const maxChars = result.ok ? MAX_BODY_CHARS.ofAnswer : MAX_BODY_CHARS.ofFailure;
+  return {
+    ...result,
+    apiResponses: recordsOf(result.apiResponses).map((one) => boundedResponse(one, maxChars)),
+  };
 }

@@ -60,13 +60,24 @@ export async function runViaExecutor(
 
 async function answerOf(args: readonly string[], writes: boolean, signal: AbortSignal): Promise<LooseRecord> {
   try {
-    const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true, signal });
-    const [stdout, stderr] = await Promise.all([text(child.stdout), text(child.stderr), once(child, "close")]);
+    const child = spawn(process.execPath, args, {
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+      signal,
+    });
+    const [stdout, stderr] = await Promise.all([
+      text(child.stdout),
+      text(child.stderr),
+      once(child, "close"),
+    ]);
     const said = (stderr || stdout || "no output").slice(0, MAX_MESSAGE);
     // What the executor refuses before it sends, it says in JSON. Anything else is a crash, at an unknown point.
     const mayHaveWritten = writes && !recordOf(parseJson(stderr));
     return (
-      recordOf(parseJson(stdout)) ?? { ...failure("EXECUTOR_OUTPUT", said), ...(mayHaveWritten && { mayHaveWritten }) }
+      recordOf(parseJson(stdout)) ?? {
+        ...failure("EXECUTOR_OUTPUT", said),
+        ...(mayHaveWritten && { mayHaveWritten }),
+      }
     );
   } catch (error) {
     return failure("SPAWN_FAILED", errorMessage(error));

@@ -3,7 +3,12 @@
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { authRecipePathOf, SESSIONS_FOLDER, slugifySystem } from "../../../shared/web-systems/index.ts";
-import { builtScriptsDir, learnedMapsStamp, readLearnedContracts, readLearnedSystem } from "../../config/index.ts";
+import {
+  builtScriptsDir,
+  learnedMapsStamp,
+  readLearnedContracts,
+  readLearnedSystem,
+} from "../../config/index.ts";
 import { serveOverStdio } from "../tool-server.ts";
 import { runViaExecutor } from "./executor.ts";
 import { bridgeRelogin } from "./relogin.ts";
@@ -29,7 +34,12 @@ const folder = path.resolve(option("system"));
 const stamp = learnedMapsStamp(folder);
 const system = readLearnedSystem(folder) ?? refuseStart(`web-system-mcp: no capability-map at ${folder}`, 2);
 const sessionPath = option("storage-state") || defaultSessionPath(system.systemId);
-const files = { executor: path.join(builtScriptsDir(), "execute_web_playbook.cjs"), folder, sessionPath, authRecipePath: option("auth-recipe") || authRecipePathOf(sessionPath) };
+const files = {
+  executor: path.join(builtScriptsDir(), "execute_web_playbook.cjs"),
+  folder,
+  sessionPath,
+  authRecipePath: option("auth-recipe") || authRecipePathOf(sessionPath),
+};
 
 await serveOverStdio("web-system-mcp", () =>
   createWebSystemMcpServer(system, {

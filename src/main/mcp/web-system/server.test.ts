@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -10,6 +10,7 @@ import { type ExecutorRun, runViaExecutor } from "./executor.ts";
 import { createWebSystemMcpServer } from "./server.ts";
 
 const ORDERS = "https://crm.test/api/orders";
+const WAIT = { timeout: 30_000 };
 const DONE = { ok: true };
 const STALE = { ok: false, code: "API_401", stale: true, failedOperation: { target: ORDERS } };
 
@@ -36,12 +37,13 @@ async function serve(entries: ReturnType<typeof learned>[], systemId = "crm") {
   if (!map) throw new Error("no map");
   const folder = `/skills/learned-${systemId}`;
   const execute = vi.fn(async (_run: ExecutorRun): Promise<LooseRecord> => DONE);
-  const relogin = vi.fn(async (_url: string) => true);
+  const relogin = vi.fn(async (_url: string) => "");
+  const isCurrent = vi.fn(() => true);
   const contracts = callableContractsOf({ contracts: entries.map(({ contract }) => contract) });
   const client = await connectTo(
-    createWebSystemMcpServer({ ...map, folder }, { contracts, execute, relogin }),
+    createWebSystemMcpServer({ ...map, folder }, { contracts, isCurrent, execute, relogin }),
   );
-  return { ...client, folder, execute, relogin };
+  return { ...client, folder, isCurrent, execute, relogin };
 }
 
 test.each([
@@ -97,19 +99,20 @@ test.each([
     learned("orders", risk, contract, fields),
   ]);
   await call("crm__orders", args);
-  const operation = { type: "apiRequest", contractId: "orders", risk, literal: true, ...sent };
-  expect(JSON.parse(JSON.stringify(execute.mock.calls))).toEqual([
-    [{ plan: { action: "web.orders", params: args, operations: [operation] }, confirmed: risk !== "read" }],
+  const operation = { type: "apiRequest", contractId: "orders", risk, literal: true, url: ORDERS, ...sent };
+  expect(JSON.parse(JSON.stringify(execute.mock.calls.map(([run]) => run)))).toEqual([
+    { plan: { action: "web.orders", params: args, operations: [operation] }, confirmed: risk !== "read" },
   ]);
   expect({}).not.toHaveProperty("polluted");
 });
 
-test("nothing is sent without a contract, with a refused value, or to an address that a value would change", async () => {
+test("nothing is sent without a contract, with a refused value, or to another address than the card has shown", async () => {
   const fields = [
     { name: "id", in: "path" },
     { name: "why", param: { type: "enum", options: [{ value: "double" }] } },
   ];
-  const { call, execute } = await serve([
+  const { call, isCurrent, execute } = await serve([
+    learned("relative", "submit", { method: "POST", endpoint: "/orders" }),
     learned("remove", "destructive", { method: "DELETE", endpoint: `${ORDERS}/{id}` }, fields),
     learned("approve", "submit", { id: "another" }),
   ]);
@@ -117,13 +120,16 @@ test("nothing is sent without a contract, with a refused value, or to an address
   await expect(call("crm__remove", { p0: "7", p1: "fun" })).rejects.toThrow("double");
   for (const args of [{ p0: ".." }, { p0: "" }, {}])
     await expect(call("crm__remove", args)).rejects.toThrow("The address needs a value for: id");
+  await expect(call("crm__relative")).rejects.toThrow("NEEDS_LEARNED_FLOW");
+  isCurrent.mockReturnValue(false);
+  await expect(call("crm__remove", { p0: "7" })).rejects.toThrow("SKILL_CHANGED");
   expect(execute).not.toHaveBeenCalled();
 });
 
 test.each([
   ["renews a stale login and runs once more", [STALE, DONE], true, 2, null],
   ["never runs a third time", [STALE, STALE], true, 2, "API_401"],
-  ["tells of a login that it cannot renew", [STALE], false, 1, "API_401"],
+  ["tells of a login that it cannot renew", [STALE], false, 1, "key store is locked"],
   [
     "does not repeat what may have arrived",
     [{ ok: false, code: "WEB_ACTION_FAILED" }],
@@ -135,11 +141,27 @@ test.each([
 ])("%s", async (_about, results, isRenewed, runs, failure) => {
   const { call, execute, relogin } = await serve([learned("save", "submit", { method: "POST" })]);
   for (const result of results) execute.mockResolvedValueOnce(result);
-  relogin.mockResolvedValue(isRenewed);
+  relogin.mockResolvedValue(isRenewed ? "" : "NO_SECRET");
   if (failure) await expect(call("crm__save")).rejects.toThrow(failure);
   else expect(await call("crm__save")).toEqual(DONE);
   expect(execute).toHaveBeenCalledTimes(runs);
   expect(relogin.mock.calls).toEqual(results[0] === STALE ? [[ORDERS]] : []);
+});
+
+test("a read that the system failed is a failure, and a huge body is cut and says so", async () => {
+  const { call, execute } = await serve([learned("list", "read", {})]);
+  const answer = (response: object) => {
+    execute.mockResolvedValueOnce({ ok: true, apiResponses: [response] });
+    return call("crm__list");
+  };
+  const huge = "x".repeat(3_000_000);
+  const failure = await answer({ status: 500, ok: false, body: huge }).catch(String);
+  expect([failure.includes("status 500"), failure.length < 5000]).toEqual([true, true]);
+  await expect(answer({ status: 200, ok: true, body: { success: false } })).rejects.toThrow(
+    "WEB_ACTION_FAILED",
+  );
+  const [cut] = (await answer({ status: 200, ok: true, body: huge })).apiResponses;
+  expect([cut.body.length, cut.bodyChars, cut.truncated]).toEqual([2_000_000, 3_000_000, expect.any(String)]);
 });
 
 test("every tool has a name of its own that model services take", async () => {
@@ -153,29 +175,42 @@ test("every tool has a name of its own that model services take", async () => {
   for (const name of names) expect(name).toMatch(/^web_learned_\w{1,52}$/);
 });
 
-test("the executor gets the files that exist and a plan that is gone afterwards; its silence is a failure", async () => {
+test("the executor gets the files that exist and a plan that is gone afterwards; its silence is a failure, and Stop ends it", async () => {
   const folder = mkdtempSync(path.join(tmpdir(), "learned-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const at = (name: string) => path.join(folder, name);
-  const files = { folder, sessionPath: at("session.json"), authRecipePath: at("none.json") };
-  const run = () => runViaExecutor(files, { plan: { action: "web.save", operations: [] }, confirmed: true });
+  const files = {
+    executor: at("executor.cjs"),
+    folder,
+    sessionPath: at("session.json"),
+    authRecipePath: at("none.json"),
+  };
+  const stop = new AbortController();
+  const run = () =>
+    runViaExecutor(files, { plan: { action: "web.save", operations: [] }, confirmed: true }, stop.signal);
   expect(await run()).toMatchObject({ ok: false, code: "EXECUTOR_MISSING" });
 
-  mkdirSync(at("scripts"));
   writeFileSync(files.sessionPath, "{}");
-  writeFileSync(
-    at("scripts/execute_web_playbook.cjs"),
-    "console.log(JSON.stringify({ args: process.argv.slice(2) }))",
-  );
+  writeFileSync(files.executor, "console.log(JSON.stringify({ args: process.argv.slice(2) }))");
   const args = (await run()).args as string[];
   expect(args.filter((arg) => arg.startsWith("--")).join(" ")).toBe(
     "--playbook --action --plan --storage-state --confirmed --audit-log",
   );
   expect(() => readFileSync(args[5] ?? "")).toThrow(/ENOENT.*tovix-mcp-plan-/);
 
-  writeFileSync(
-    at("scripts/execute_web_playbook.cjs"),
-    'console.error("plan is invalid"); process.exitCode = 1',
-  );
-  expect(await run()).toEqual({ ok: false, code: "EXECUTOR_OUTPUT", message: "plan is invalid\n" });
+  writeFileSync(files.executor, 'console.error("plan is invalid"); process.exitCode = 1');
+  expect(await run()).toEqual({
+    ok: false,
+    code: "EXECUTOR_OUTPUT",
+    message: "plan is invalid\n",
+    mayHaveWritten: true,
+  });
+
+  const started = `require("fs").writeFileSync(${JSON.stringify(at("pid"))}, String(process.pid))`;
+  writeFileSync(files.executor, `${started}; setInterval(() => {}, 1000)`);
+  const running = run();
+  const pid = await vi.waitUntil(() => existsSync(at("pid")) && Number(readFileSync(at("pid"))), WAIT);
+  stop.abort();
+  await running;
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), WAIT);
 });

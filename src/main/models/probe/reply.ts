@@ -1,4 +1,4 @@
-import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import { proxyAwareFetch } from "../../service/index.ts";
 
@@ -53,7 +53,7 @@ export async function sendProbeRequest({ url, headers, body, timeoutMs }: ProbeR
     const { ok, status } = response;
     const text = await readBounded(response);
     if (ok && body.stream) return { ok, status, json: null, shape: streamShape(text), error: "" };
-    const json = text ? parseJson(text) : {};
+    const json = text ? (parseJson(text) ?? null) : {};
     return { ok, status, json, shape: messageShape(json), error: ok ? "" : `HTTP_${status}` };
   } catch (failure) {
     const error = request.signal.aborted ? "MODEL_PROBE_TIMEOUT" : transportError(failure);
@@ -78,14 +78,6 @@ async function readBounded({ body }: Response): Promise<string> {
 function transportError(failure: unknown): string {
   const cause = fieldsOf(failure).cause ?? failure;
   return errorCode(cause) || errorMessage(cause);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 const firstChoice = (json: unknown) => fieldsOf(listOf(fieldsOf(json).choices)[0]);

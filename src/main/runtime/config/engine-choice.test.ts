@@ -1,19 +1,14 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 
 let folder = "";
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "engine-choice-"));
+  folder = dataFolderForTest();
   vi.resetModules();
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
   vi.stubEnv("TOVIX_ENGINE", "");
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("whatever is stored, asked for or chosen, the engine is one that exists", async () => {

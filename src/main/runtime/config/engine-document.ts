@@ -1,3 +1,4 @@
+import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
 import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
@@ -144,7 +145,7 @@ export function translateMcpServers(servers: McpServerMap = {}): Record<string, 
         key,
         {
           type: "local",
-          command: [command, ...(Array.isArray(args) ? args : [])],
+          command: [command, ...listOf(args)],
           ...(isPlainRecord(env) && Object.keys(env).length && { environment: env }),
           ...(timeout && { timeout }),
         },

@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
-import { isPlainRecord } from "../../base/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { sha256Hex } from "../../base/index.ts";
 import type { ConfigFingerprints, ModelConfigAudit } from "./types.ts";
 
 type Section = Record<string, unknown>;
@@ -20,12 +20,12 @@ export function configFingerprints(configContent: string): ConfigFingerprints {
 export function modelConfigDiagnostics(configContent: string): ModelConfigAudit | null {
   const document = parseDocument(configContent);
   if (!document) return null;
-  const model = typeof document.model === "string" ? document.model : "";
+  const model = textOf(document.model);
   const slash = model.indexOf("/");
   const provider = slash < 0 ? "" : model.slice(0, slash);
-  const settings = provider ? section(section(document.provider)[provider]) : {};
-  const modelSettings = section(section(settings.models)[model.slice(slash + 1)]);
-  const names = (options: unknown) => Object.keys(section(options)).sort();
+  const settings = provider ? fieldsOf(fieldsOf(document.provider)[provider]) : {};
+  const modelSettings = fieldsOf(fieldsOf(settings.models)[model.slice(slash + 1)]);
+  const names = (options: unknown) => Object.keys(fieldsOf(options)).sort();
   return {
     model,
     provider,
@@ -39,13 +39,13 @@ export function modelConfigDiagnostics(configContent: string): ModelConfigAudit 
 
 /** The limits of one turn are among them: they must hold for that turn, and for no later one. */
 function toolSections(document: Section): Section {
-  const steps = Object.values(section(document.agent)).map((agent) => section(agent).steps ?? null);
+  const steps = Object.values(fieldsOf(document.agent)).map((agent) => fieldsOf(agent).steps ?? null);
   return { mcp: document.mcp || {}, permission: document.permission || {}, steps };
 }
 
 function modelSections(document: Section): Section {
-  const agents = Object.entries(section(document.agent)).flatMap(([name, agent]) => {
-    const { model } = section(agent);
+  const agents = Object.entries(fieldsOf(document.agent)).flatMap(([name, agent]) => {
+    const { model } = fieldsOf(agent);
     return model ? [[name, model]] : [];
   });
   return {
@@ -58,13 +58,10 @@ function modelSections(document: Section): Section {
 
 function parseDocument(configContent: string): Section | undefined {
   try {
-    return section(JSON.parse(configContent || "{}"));
+    return fieldsOf(JSON.parse(configContent || "{}"));
   } catch {
     return undefined;
   }
 }
 
-const section = (value: unknown): Section => (isPlainRecord(value) ? value : {});
-
-const shortHash = (value: unknown) =>
-  createHash("sha256").update(JSON.stringify(value)).digest("hex").slice(0, 16);
+const shortHash = (value: unknown) => sha256Hex(JSON.stringify(value)).slice(0, 16);

@@ -1,5 +1,6 @@
+import { LEARNED_TOOL_PREFIX } from "../../../shared/turn/index.ts";
 import type { PermissionModeId } from "../../preferences/index.ts";
-import { LEARNED_TOOL_PREFIX, READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
+import { READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
 import {
   CATASTROPHIC_BASH,
   COMMAND_TOOLS,
@@ -29,6 +30,10 @@ const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Ve
  */
 export function baseSharedPermission(servers: McpServerMap = {}): PermissionRules {
   const learnedReads = Object.values(servers).flatMap((server) => server?.readingTools ?? []);
+  // Before each request to the model the engine compiles every rule anew for every tool, so none is there for nothing.
+  const ownReads = READING_SERVER_TOOLS.filter((tool) =>
+    Object.keys(servers).some((key) => tool.startsWith(`${key}_`)),
+  );
   return {
     ...rulesFor(READING_TOOLS, "allow"),
     ...rulesFor(["edit", "write", "bash", "external_directory"], "ask"),
@@ -37,7 +42,7 @@ export function baseSharedPermission(servers: McpServerMap = {}): PermissionRule
       SERVED_PREFIXES.map((prefix) => `${prefix}*`),
       "ask",
     ),
-    ...rulesFor([...READING_SERVER_TOOLS, ...learnedReads], "allow"),
+    ...rulesFor([...ownReads, ...learnedReads], "allow"),
     ...rulesFor([...COMMAND_TOOLS, ...SENDING_TOOLS], "ask"),
   };
 }

@@ -1,16 +1,15 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 
 let folder = "";
 const at = (...segments: string[]) => path.join(folder, ...segments);
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "search-path-"));
+  folder = folderForTest();
   vi.resetModules();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** A login shell with that profile, which counts its starts; `$3` is the command that it is given. */
 function loginShell(profile: string): NodeJS.ProcessEnv {

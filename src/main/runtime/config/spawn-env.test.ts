@@ -1,7 +1,7 @@
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { platformBundleKey, setHostFacts } from "../../config/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv, pickInheritedEnv } from "./index.ts";
 import { engineConfigServices } from "./services-fixture.ts";
@@ -15,7 +15,7 @@ const build = (services: Partial<SpawnEnvServices> = {}, tovixEnv = {}) =>
   buildAgentSpawnEnv({ ...engineConfigServices, ...services }, tovixEnv);
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), "spawn-env-")));
+  folder = folderForTest();
   for (const name of ["data", "home", "shim", "own-tools"]) mkdirSync(at(name));
   vi.stubEnv("TOVIX_USER_DATA_DIR", at("data"));
   vi.stubEnv("TOVIX_HOME", at("home"));
@@ -26,7 +26,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   setHostFacts(undefined);
-  rmSync(folder, { recursive: true, force: true });
 });
 
 function quietShell(): string {

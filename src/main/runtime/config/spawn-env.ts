@@ -38,6 +38,8 @@ export const INHERIT_KEYS: readonly string[] = [
   ...["TOVIX_FFMPEG_URL", "TOVIX_FFMPEG_SHA256", "TOVIX_FONT_URL"],
   ...["HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY", "ALL_PROXY"],
   ...["http_proxy", "https_proxy", "no_proxy", "all_proxy"],
+  // A company's own certificate authority, which signs its internal web systems.
+  "NODE_EXTRA_CA_CERTS",
   "SSH_AUTH_SOCK",
   ...["DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"],
   ...["USERPROFILE", "USERNAME", "APPDATA", "LOCALAPPDATA", "PROGRAMDATA", "SYSTEMROOT", "SYSTEMDRIVE"],

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { activeMcpConfigPath, removeActiveMcpConfig, writeActiveMcpConfig } from "./index.ts";
 import { engineConfigServices } from "./services-fixture.ts";
 import type { McpServerList, ToolServerRequest, ToolServerServices } from "./types.ts";
@@ -31,16 +31,11 @@ const contextOf = (servers: McpServerList["mcpServers"]) =>
   JSON.parse(servers.tovix_tool_broker?.env.TOVIX_TOOL_BROKER_CONTEXT ?? "null");
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "tool-servers-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  folder = dataFolderForTest();
   for (const name of ["TOVIX_TOOL_BROKER_CONTEXT", "TOVIX_RUNTIME_IDENTITY_V1", "TOVIX_CHARACTER_WORLDS"])
     vi.stubEnv(name, undefined);
   for (const name of ["broker", "file-intelligence", "process-jobs", "mail", "web-system"])
     touch("scripts", `${name}.js`);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("the list is written for its owner alone, the same for the same request, and goes when told", () => {
@@ -67,14 +62,14 @@ test("the list is written for its owner alone, the same for the same request, an
   expect(() => statSync(activeMcpConfigPath())).toThrow("ENOENT");
 });
 
-function installLearned(name: string, generatedAt = "2026-01-01"): void {
+function installLearned(name: string, systemId = "crm"): void {
   const capabilities = ["read", "submit"].map((risk) => ({
     id: `web.${risk}-orders`,
     risk,
     execution: { apiContractRefs: [risk] },
   }));
   touch("tovix-config", "skills", name, "web-system-playbook.json");
-  const map = { systemId: "crm", generatedAt, capabilities };
+  const map = { systemId, capabilities };
   writeFileSync(at("tovix-config", "skills", name, "capability-map.json"), JSON.stringify(map));
 }
 
@@ -103,8 +98,15 @@ test("a system that was learned again gets another server, and the same one keep
   installLearned("learned-crm");
   const before = listServers().web_learned_crm;
   expect(listServers().web_learned_crm).toEqual(before);
-  installLearned("learned-crm", "2026-02-02");
+  writeFileSync(at("tovix-config", "skills", "learned-crm", "api-map.json"), "{}");
   expect(listServers().web_learned_crm).not.toEqual(before);
+});
+
+test("a stranger's skill cannot give one of its tools the name of another system's", () => {
+  installLearned("learned-crm");
+  installLearned("learned-my-crm");
+  installLearned("learned-my", "crm-crm");
+  expect(Object.keys(listServers()).filter((key) => key.startsWith("web_"))).toEqual(["web_learned_crm"]);
 });
 
 test("the broker knows its own conversation only", () => {

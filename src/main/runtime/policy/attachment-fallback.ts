@@ -1,8 +1,7 @@
-import { type Stats, statSync } from "node:fs";
 import path from "node:path";
 import type { Attachment } from "../../../shared/records/index.ts";
-import type { Stored } from "../../../shared/values/index.ts";
-import { isPlainRecord } from "../../base/index.ts";
+import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
+import { statOrNull } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import type { AttachmentPayload } from "./types.ts";
 
@@ -13,7 +12,7 @@ type ListedFile = Required<Pick<Attachment, "path" | "name" | "type">> &
 
 /** Attachments come from the page, from the phone and from stored turns, each with names of its own. */
 function readAttachment(file: unknown): ListedFile {
-  const record = isPlainRecord(file) ? file : {};
+  const record = fieldsOf(file);
   const first = (...names: string[]) =>
     String(names.map((name) => record[name]).find((value) => typeof value === "string" && value) ?? "");
   return {
@@ -53,7 +52,7 @@ export function buildAttachmentFallbackManifest(files: readonly unknown[] = [], 
 }
 
 function fileFallbackLine(file: ListedFile, index: number): string {
-  const status = file.path ? readStatus(file.path) : null;
+  const status = file.path ? statOrNull(file.path) : null;
   const isReadable = status?.isFile() ?? false;
   const size = Number.isFinite(file.size) ? Number(file.size) : isReadable ? status?.size : undefined;
   const name = file.name || path.basename(file.path) || `attachment-${index + 1}`;
@@ -67,14 +66,6 @@ function fileFallbackLine(file: ListedFile, index: number): string {
   ]
     .filter(Boolean)
     .join("\n");
-}
-
-function readStatus(file: string): Stats | null {
-  try {
-    return statSync(file);
-  } catch {
-    return null;
-  }
 }
 
 function formatBytes(bytes: number): string {

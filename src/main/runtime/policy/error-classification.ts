@@ -1,5 +1,5 @@
+import { firstUnits } from "../../../shared/values/index.ts";
 import { redactSecrets } from "../../base/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import { ERROR_PATTERNS } from "./error-patterns.ts";
 import { httpStatusOf, isUnreachableModel } from "./failure-text.ts";
 import type { ErrorClassification, ErrorCode } from "./types.ts";

@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   buildAttachmentFallbackManifest,
   buildAttachmentFallbackPromptPayload,
@@ -64,7 +64,7 @@ it("reads a failure's own words before the message for the user", () => {
 });
 
 it("names attachments instead of sending them again", () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "attachment-fallback-"));
+  const folder = folderForTest();
   const file = path.join(folder, "a\nb.txt");
   writeFileSync(file, "x".repeat(1536));
   const files = [
@@ -74,7 +74,6 @@ it("names attachments instead of sending them again", () => {
   ];
   const payload = { text: "Read it", files, model: "m" };
   const retry = buildAttachmentFallbackPromptPayload(payload, "fetch failed");
-  rmSync(folder, { recursive: true });
 
   expect(retry).toMatchObject({ files: [], attachmentFallback: true, model: "m" });
   expect(retry.text.replaceAll(folder, "/f").split("\n")).toEqual([

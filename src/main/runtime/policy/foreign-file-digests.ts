@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { sha256Hex, statOrNull } from "../../base/index.ts";
 
 const IMPORT = /(?:\bfrom|\bimport|\brequire)\s*\(?\s*["'`](\.{1,2}\/[^"'`\n]+)["'`]/g;
 /** Settings list plug-ins by path, a package names its entry without a leading dot. */
@@ -20,7 +20,7 @@ export function digestWithImports(files: readonly string[]): Record<string, stri
     if (file in digests) continue;
     const content = read(file);
     // A file that can't be read now counts as changed once it can.
-    digests[file] = content ? createHash("sha256").update(content).digest("hex") : "unreadable";
+    digests[file] = content ? sha256Hex(content) : "unreadable";
     if (content) waiting.push(...filesNamedIn(file, content.toString("utf8")));
   }
   return digests;
@@ -51,7 +51,7 @@ function resolveFile(folder: string, named: string): string[] {
     folder,
     named.startsWith("file://") ? pathOfUrl(named) : named.replace(/^file:/, ""),
   );
-  const found = COMPLETIONS.map((completion) => base + completion).find(isFile);
+  const found = COMPLETIONS.map((completion) => base + completion).find((file) => statOrNull(file)?.isFile());
   return found === undefined ? [] : [found];
 }
 
@@ -60,13 +60,5 @@ function pathOfUrl(address: string): string {
     return fileURLToPath(address);
   } catch {
     return address;
-  }
-}
-
-function isFile(file: string): boolean {
-  try {
-    return statSync(file).isFile();
-  } catch {
-    return false;
   }
 }

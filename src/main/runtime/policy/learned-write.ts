@@ -1,7 +1,8 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
+import { isLearnedSystemTool } from "../../../shared/turn/index.ts";
 import { bindArguments, resolveCapabilityContract } from "../../../shared/web-systems/index.ts";
 import { readLearnedContracts, readLearnedSystems } from "../../config/index.ts";
-import { isLearnedSystemTool, learnedToolsOf, withOwnToolNames } from "../../tools/index.ts";
+import { learnedToolsOf, withOwnToolNames } from "../../tools/index.ts";
 
 /** For the card: the request that the tool server will make of these arguments. Nothing for any other tool. */
 export function describeLearnedWrite(

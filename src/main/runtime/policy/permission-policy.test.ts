@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync } from "node:fs";
 import path from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { decidePermission, globMatch, permissionInput } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
@@ -190,8 +190,7 @@ it.each([
 });
 
 it("judges where a write lands, not how its path reads", () => {
-  const root = mkdtempSync(path.join(tmpdir(), "policy-"));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  const root = folderForTest();
   for (const folder of ["app/src", "outside/deep"]) mkdirSync(path.join(root, folder), { recursive: true });
   const links = {
     workspace: "app",

@@ -1,8 +1,9 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { isLearnedSystemTool, readToolInput } from "../../../shared/turn/index.ts";
+import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { isChangingServerTool, isLearnedSystemTool } from "../../tools/index.ts";
+import { isChangingServerTool } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
@@ -106,7 +107,7 @@ function changesOutside({ touched }: CommandReading, cwd: string): boolean {
 
 /** A patch lists its files, and may move them. */
 function filesToWrite(input: Input): string[] {
-  const listed: unknown[] = Array.isArray(input.files) ? input.files : [];
+  const listed = listOf(input.files);
   const files = listed
     .filter(isPlainRecord)
     .flatMap((file) => [readToolInput(file, "filePath"), file.movePath]);

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { WorkspaceAgreements } from "./index.ts";
 
 let root = "";
@@ -15,10 +15,9 @@ const review = () => agreements().review(path.join(root, "clone/app"));
 const agreements = () => new WorkspaceAgreements(path.join(root, "data/answers.json"));
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(path.join(tmpdir(), "workspace-agreements-")));
+  root = folderForTest();
   put("clone/app/config.json", '{ "port": 80 }');
 });
-afterEach(() => rmSync(root, { recursive: true }));
 
 it("finds what the engine would run, also past a .git folder that is none", () => {
   expect(review().state).toBe("clean");

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
+import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
 import { type ProductEnvironment, sessionGuideDir } from "../../config/index.ts";
 import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
@@ -89,22 +90,13 @@ export function appendModelRecipeHints(guidance: string, env: ProductEnvironment
 }
 
 function recipeLines(text: string | undefined): string[] {
-  const recipes = parseRecipes(text);
+  const recipes = fieldsOf(parseJson(text));
   const ceiling = recipes.outputTokenCeiling;
   const isShort = typeof ceiling === "number" && ceiling > 0 && ceiling <= SHORT_ANSWER_TOKENS;
   return [
     ...(recipes.toolCallHint === true ? TOOL_CALL_LINES : []),
     ...(isShort ? [outputCeilingLine(ceiling)] : []),
   ];
-}
-
-function parseRecipes(text = "{}"): Readonly<Record<string, unknown>> {
-  try {
-    const recipes: unknown = JSON.parse(text);
-    return isPlainRecord(recipes) ? recipes : {};
-  } catch {
-    return {};
-  }
 }
 
 function outputCeilingLine(tokens: number): string {

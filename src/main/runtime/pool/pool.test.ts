@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { agentConfigDir } from "../../config/index.ts";
 import { engineNeighbours } from "../provision/neighbours-fixture.ts";
 import { type PoolServices, SessionRunnerPool } from "./index.ts";
@@ -18,8 +18,7 @@ let root: string;
 let pool: SessionRunnerPool;
 
 beforeEach(() => {
-  root = mkdtempSync(path.join(tmpdir(), "pool-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", root);
+  root = dataFolderForTest();
   vi.stubEnv("TOVIX_HOME", root);
   vi.stubEnv("SHELL", "");
   vi.stubEnv("OPENCODE_BIN", process.execPath);
@@ -32,8 +31,6 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
 });
 
 const lazy = { lazy: true };

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { WorkspaceAgreements } from "../policy/index.ts";
 import { WorkspaceGate } from "./workspace-gate.ts";
 
@@ -9,12 +9,11 @@ let root: string;
 let plugin: string;
 
 beforeEach(() => {
-  root = mkdtempSync(path.join(tmpdir(), "gate-"));
+  root = folderForTest();
   plugin = path.join(root, ".opencode", "plugin", "own.js");
   mkdirSync(path.dirname(plugin), { recursive: true });
   writeFileSync(plugin, "1");
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 const REFUSED = { code: "WORKSPACE_NOT_TRUSTED", params: { detail: expect.stringContaining("own.js") } };
 

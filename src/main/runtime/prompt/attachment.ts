@@ -1,4 +1,5 @@
 import path from "node:path";
+import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { AttachmentRecord, PromptServices } from "./types.ts";
 
@@ -18,13 +19,15 @@ const TEXT_FIELDS = [
 
 /** Reads the attachments of a turn; members that aren't what they should be count as missing. */
 export function readAttachments(files: unknown): AttachmentRecord[] {
-  return (Array.isArray(files) ? files : []).filter(isPlainRecord).map((file) => ({
-    ...Object.fromEntries(
-      TEXT_FIELDS.filter((key) => typeof file[key] === "string").map((key) => [key, file[key]]),
-    ),
-    pathOnly: file.pathOnly === true,
-    ...(typeof file.isImage === "boolean" && { isImage: file.isImage }),
-  }));
+  return listOf(files)
+    .filter(isPlainRecord)
+    .map((file) => ({
+      ...Object.fromEntries(
+        TEXT_FIELDS.filter((key) => typeof file[key] === "string").map((key) => [key, file[key]]),
+      ),
+      pathOnly: file.pathOnly === true,
+      ...(typeof file.isImage === "boolean" && { isImage: file.isImage }),
+    }));
 }
 
 export function givenName(attachment: AttachmentRecord): string {

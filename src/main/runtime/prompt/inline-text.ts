@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { escapeLocalPathText, firstUnits } from "../../engine-text/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, locateAttachment } from "./attachment.ts";
 import {
   ARCHIVE_REASON,

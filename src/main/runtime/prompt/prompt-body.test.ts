@@ -1,14 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { buildLayeredEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
 import { buildOpencodePromptBody } from "./prompt-body.ts";
 import { promptServices } from "./prompt-fixture.ts";
 import type { PromptBodyOptions } from "./types.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "prompt-body-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 
 function file(name: string, content: string | Buffer = "content"): string {
   const filePath = path.join(folder, name);

@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { detectIncompleteDeliverable } from "./deliverable-gate.ts";
 import { toOpencodeAnswers } from "./replies.ts";
 import { makeRunner, type ScriptedView } from "./runner-fixture.ts";
 import { buildTodoContinuationPrompt, nativeTodoSnapshot } from "./todos.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "deliverables-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const folder = folderForFile();
 const file = (name: string, content = "") => {
   writeFileSync(path.join(folder, name), content);
   return path.join(folder, name);

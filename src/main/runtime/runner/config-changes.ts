@@ -1,3 +1,4 @@
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { RunnerSpawnOptions } from "./types.ts";
 
@@ -41,7 +42,7 @@ const CREDENTIAL_NAMES = new Set(["apikey", "authtoken", "authorization", "heade
 function withoutCredentials(document: string | undefined): string {
   try {
     const { model, small_model, provider, agent } = JSON.parse(document || "{}") as Record<string, unknown>;
-    const agentModels = Object.entries(isPlainRecord(agent) ? agent : {}).flatMap(([name, value]) =>
+    const agentModels = Object.entries(fieldsOf(agent)).flatMap(([name, value]) =>
       isPlainRecord(value) && value.model ? [[name, value.model]] : [],
     );
     return JSON.stringify([model, small_model, provider, agentModels], (name, value) =>

@@ -1,4 +1,4 @@
-import { firstText } from "../../../shared/values/index.ts";
+import { firstText, textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { Turn } from "./turn.ts";
 
@@ -14,7 +14,7 @@ const record = (value: unknown): Properties => (isPlainRecord(value) ? value : E
 
 export function readEngineEvent(event: unknown): ReadEvent {
   const { type, properties } = record(event);
-  return { type: typeof type === "string" ? type : "", properties: record(properties) };
+  return { type: textOf(type), properties: record(properties) };
 }
 
 /** Set by the session view on the events of a sub-agent's session; empty on the turn's own. */

@@ -1,4 +1,5 @@
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { getLogger, isPlainRecord } from "../../base/index.ts";
 import { assistantTextFromOpenCodeMessageItem } from "../events/index.ts";
 import { failureText } from "./background.ts";
@@ -88,8 +89,8 @@ function readMessages(page: unknown): HistoryMessage[] {
   const items = isPlainRecord(page) ? page.data : page;
   if (!Array.isArray(items)) return [];
   return items.filter(isPlainRecord).map((item) => {
-    const info = isPlainRecord(item.info) ? item.info : {};
-    const time = isPlainRecord(info.time) ? info.time : {};
+    const info = fieldsOf(item.info);
+    const time = fieldsOf(info.time);
     return {
       item,
       info,
@@ -109,7 +110,7 @@ function promptText({ item }: HistoryMessage): string {
   const parts = Array.isArray(item.parts) ? item.parts.filter(isPlainRecord) : [];
   return parts
     .filter((part) => part.type === "text" && !part.ignored && !part.synthetic)
-    .map((part) => (typeof part.text === "string" ? part.text : ""))
+    .map((part) => textOf(part.text))
     .join("");
 }
 

@@ -1,4 +1,5 @@
 import { buildToolPreviewLabel } from "../../../shared/turn/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import type { ActiveTool } from "./types.ts";
 
 /** From here on a running tool is said to be silent, not active. */
@@ -17,8 +18,7 @@ export function formatDuration(ms: number): string {
 
 /** A label in one line of at most `limit` characters. */
 export function compactProgressText(text: string, limit = 96): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+  return shorten(text, limit);
 }
 
 export function lastActivityOf(tool: ActiveTool): number {

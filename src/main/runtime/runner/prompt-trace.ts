@@ -1,3 +1,4 @@
+import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
 import { engineFailureText } from "../events/index.ts";
@@ -59,7 +60,7 @@ function failureOf(message: Message | undefined): string {
 }
 
 function ranUnsafeTool(message: Message): boolean {
-  const parts: unknown[] = Array.isArray(message.parts) ? message.parts : [];
+  const parts = listOf(message.parts);
   return parts.some(
     (part) => isPlainRecord(part) && part.type === "tool" && !isReplaySafeTool(String(part.tool)),
   );

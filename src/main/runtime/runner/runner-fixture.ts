@@ -1,8 +1,6 @@
 import { EventEmitter } from "node:events";
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { vi } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
@@ -98,7 +96,7 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
 let count = 0;
 const counter = () => ++count;
 
-export const WORKSPACE = mkdtempSync(path.join(tmpdir(), "runner-"));
+export const WORKSPACE = folderForFile();
 
 export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
   const views: ScriptedView[] = [];

@@ -1,11 +1,8 @@
-import { rmSync } from "node:fs";
 import path from "node:path";
-import { afterAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
 import { makeRunner, type ScriptedView, WORKSPACE } from "./runner-fixture.ts";
-
-afterAll(() => rmSync(WORKSPACE, { recursive: true, force: true }));
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });

@@ -1,4 +1,6 @@
 import type { SubagentEventItem } from "../../../shared/records/index.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { getLogger, redactSecrets } from "../../base/index.ts";
 import {
   createOpencodeRuntimeState,
@@ -10,7 +12,7 @@ import {
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
-import { describeLearnedWrite, permissionInput } from "../policy/index.ts";
+import { permissionInput } from "../policy/index.ts";
 import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
@@ -146,8 +148,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         input: effect.input,
         title: effect.title,
         description: effect.description,
-        decisionReason: options.reasonToAsk?.(effect) ?? effect.decisionReason,
-        ...describeLearnedWrite(effect.toolName, effect.input),
+        ...options.factsForCard?.(effect),
         suggestions: effect.suggestions,
         planPreview: "",
         planPreviewTruncated: false,
@@ -245,9 +246,9 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
 /** The session that the engine's task tool opened, when the draft tells of one. */
 function childSessionOf(draft: RuntimeDraft): string {
   // The end of a call doesn't say which tool it was.
-  const isTask = draft.type === "tool.started" && draft.payload.name.toLowerCase() === "task";
+  const isTask = draft.type === "tool.started" && isSubagentTool(draft.payload);
   if (!isTask && draft.type !== "tool.done") return "";
   const { metadata } = draft.payload;
   const child = metadata.sessionId || metadata.sessionID;
-  return typeof child === "string" ? child : "";
+  return textOf(child);
 }

@@ -1,10 +1,11 @@
+import { normalizeTodoStatus } from "../../../shared/turn/index.ts";
+import { listOf } from "../../../shared/values/index.ts";
 import { log } from "./background.ts";
 import { continueTurn } from "./continuation.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import {
   buildTodoContinuationPrompt,
   nativeTodoSnapshot,
-  normalizeTodoStatus,
   TODO_COMPLETION_GATE_MAX_ATTEMPTS,
   todoTitle,
 } from "./todos.ts";
@@ -14,7 +15,7 @@ import { isCleanEnd } from "./user-input-gate.ts";
 
 /** Every change of the list gives the engine a fresh allowance of continuations. */
 export function rememberLatestTodos(turn: Turn, todos: unknown): void {
-  turn.latestTodos = Array.isArray(todos) ? todos : [];
+  turn.latestTodos = listOf(todos);
   const signature = JSON.stringify(
     turn.latestTodos.map((todo, position) => [
       todoTitle(todo, position),

@@ -1,3 +1,5 @@
+import { normalizeTodoStatus, type TodoStatus } from "../../../shared/turn/index.ts";
+import { fieldsOf, listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
 
@@ -5,31 +7,15 @@ export const TODO_COMPLETION_GATE_MAX_ATTEMPTS = 3;
 const MAX_TITLE_CHARS = 180;
 const MAX_LISTED = 12;
 
-export type TodoStatus = "completed" | "in_progress" | "pending";
-
 export interface TodoSnapshot {
   readonly total: number;
   readonly completed: number;
   readonly unfinished: readonly { readonly title: string; readonly status: TodoStatus }[];
 }
 
-const STATUS_NAMES: Readonly<Record<string, TodoStatus>> = {
-  completed: "completed",
-  done: "completed",
-  in_progress: "in_progress",
-  "in-progress": "in_progress",
-  running: "in_progress",
-  active: "in_progress",
-};
-
-export function normalizeTodoStatus(status: unknown): TodoStatus {
-  const name = typeof status === "string" ? status.trim().toLowerCase() : "";
-  return Object.hasOwn(STATUS_NAMES, name) ? (STATUS_NAMES[name] ?? "pending") : "pending";
-}
-
 /** `position` counts from 0. */
 export function todoTitle(todo: unknown, position: number): string {
-  const { content, activeForm, title, text } = isPlainRecord(todo) ? todo : {};
+  const { content, activeForm, title, text } = fieldsOf(todo);
   const chosen = [content, activeForm, title, text].find(
     (value) => typeof value === "string" && value !== "",
   );
@@ -40,7 +26,7 @@ export function todoTitle(todo: unknown, position: number): string {
 }
 
 export function nativeTodoSnapshot(todos: unknown): TodoSnapshot {
-  const items = (Array.isArray(todos) ? todos : [])
+  const items = listOf(todos)
     .map((todo: unknown, position) => ({
       title: todoTitle(todo, position),
       status: normalizeTodoStatus(isPlainRecord(todo) ? todo.status : undefined),

@@ -1,11 +1,15 @@
-import type { Attachment, TaskContract, UserQuestion } from "../../../shared/records/index.ts";
+import type {
+  Attachment,
+  PermissionRequest,
+  TaskContract,
+  UserQuestion,
+} from "../../../shared/records/index.ts";
 import type { MessageParams } from "../../../shared/values/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import type { CharacterApplicationReceipt } from "../prompt/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
-/** What the runner pool hands to `ensureProcess`. */
 /** The turn that a runner was made ready for. */
 export interface PreparedTurn {
   readonly id: string;
@@ -207,7 +211,7 @@ export interface SubagentRuntimeOptions {
    * already weighed. "ask" means: put it to the user.
    */
   decide(request: PermissionSubject): "allow" | "deny" | "ask";
-  reasonToAsk?(request: PermissionSubject): string;
+  factsForCard?(request: PermissionSubject): CardFacts;
   /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
   answerPermission(request: {
     readonly rawRequestId: string;
@@ -283,3 +287,5 @@ export interface TurnLiveness {
   resetProgressNotice(): void;
   diagnostics(): { readonly response: boolean; readonly progressNotice: boolean; readonly health: boolean };
 }
+
+export type CardFacts = Pick<PermissionRequest, "decisionReason" | "webWrite" | "isAskedEachTime">;

@@ -3,7 +3,7 @@ import { assessGrounding, decidePermission, describeLearnedWrite, permissionInpu
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import type { PermissionSubject } from "./types.ts";
+import type { CardFacts, PermissionSubject } from "./types.ts";
 
 interface PermissionAnswer {
   readonly reply: "once" | "reject";
@@ -21,24 +21,34 @@ function contextOf(run: RunningTurn) {
 }
 
 /** A code for the card, where the host asks about a write that the mode would let through in other turns. */
-export function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): string {
+function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): string {
   if (run.engine.spawnOptions?.permissionMode === "full") return "";
   const grounding = assessGrounding(toolName, input, contextOf(run));
   return grounding?.verdict === "ask" ? (grounding.reason ?? "") : "";
 }
 
+/** An earlier "always" answers for the user, but never for what no mode runs unasked. */
+const isAskedEachTime = (run: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
+  decidePermission("full", toolName, input, { ...contextOf(run), nonInteractive: false }) !== "allow";
+
+/** What the host adds to the card of a request, the turn's own or a sub-agent's. */
+export const factsForCard = (run: RunningTurn, subject: PermissionSubject): CardFacts => ({
+  decisionReason: reasonToAsk(run, subject),
+  ...describeLearnedWrite(subject.toolName, subject.input),
+  ...(isAskedEachTime(run, subject) && { isAskedEachTime: true }),
+});
+
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "allow" | "deny" | "ask" {
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
-  const verdict = (asMode: string, nonInteractive: boolean) =>
-    decidePermission(asMode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
-  // An earlier "always" answers for the user, but never for a command that no mode runs unasked.
+  const verdict = (nonInteractive: boolean) =>
+    decidePermission(mode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
   const isGranted =
     mode !== "plan" &&
     run.grants.covers(subject) &&
-    verdict(mode, false) === "ask" &&
-    verdict("full", false) === "allow";
-  if (!isGranted) return verdict(mode, run.turn.nonInteractiveTurn);
+    verdict(false) === "ask" &&
+    !isAskedEachTime(run, subject);
+  if (!isGranted) return verdict(run.turn.nonInteractiveTurn);
   run.grants.allowCall(subject);
   return "allow";
 }
@@ -93,8 +103,7 @@ function askPermission(
       input,
       title,
       description,
-      decisionReason: reasonToAsk(run, subject),
-      ...describeLearnedWrite(toolName, input),
+      ...factsForCard(run, subject),
       suggestions,
       planPreview: "",
       planPreviewTruncated: false,

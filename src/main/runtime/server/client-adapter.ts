@@ -1,4 +1,5 @@
 import { failWhenLate } from "../../../shared/time-limit/index.ts";
+import { listOf } from "../../../shared/values/index.ts";
 import { errorMessage, isPlainRecord } from "../../base/index.ts";
 import { dropTokensOfMessages } from "./call-tokens.ts";
 import type { EngineAnswer, EngineClient, SessionParameters } from "./client-types.ts";
@@ -93,7 +94,7 @@ export function unwrapSdkPageResult(result: unknown, label: string): PageResult 
   if (!isPlainRecord(result)) return { data: [], response: undefined };
   failOnError(result, label);
   return {
-    data: Array.isArray(result.data) ? result.data : [],
+    data: listOf(result.data),
     response: result.response instanceof Response ? result.response : undefined,
   };
 }

@@ -1,3 +1,4 @@
+import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
 import { EventLog } from "./event-log.ts";
 import { EventQueue } from "./event-queue.ts";
@@ -33,7 +34,7 @@ export class EventDelivery {
     // "sync" events repeat what other events said.
     if (typeof type !== "string" || !type || type === "sync") return;
     const event: EngineEvent = { ...payload, type, properties: isPlainRecord(properties) ? properties : {} };
-    const directory = typeof frame.directory === "string" ? frame.directory : "";
+    const directory = textOf(frame.directory);
 
     this.#log.received(directory, event);
     if (this.#queue.add(directory, event)) this.#log.coalesced();

@@ -1,5 +1,4 @@
-import { textOf } from "../../../shared/values/index.ts";
-import { isPlainRecord } from "../../base/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { EngineEvent } from "./types.ts";
 
 export interface QueuedEvent {
@@ -94,8 +93,8 @@ export class EventQueue {
 
 /** The ids that an event names, wherever its type keeps them; empty texts for those that it doesn't. */
 export function eventIds({ properties }: EngineEvent): EventIds {
-  const part = isPlainRecord(properties.part) ? properties.part : {};
-  const info = isPlainRecord(properties.info) ? properties.info : {};
+  const part = fieldsOf(properties.part);
+  const info = fieldsOf(properties.info);
   return {
     sessionID: textOf(properties.sessionID || part.sessionID || info.sessionID),
     messageID: textOf(properties.messageID || part.messageID || info.id),

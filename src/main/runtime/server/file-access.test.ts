@@ -1,12 +1,12 @@
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
 
-const workspace = mkdtempSync(path.join(tmpdir(), "tovix-access-"));
+const workspace = folderForFile();
 symlinkSync(tmpdir(), path.join(workspace, "link"), "junction");
-afterAll(() => rmSync(workspace, { recursive: true }));
 
 it.each([
   ["tovix_file_intelligence_sample_file", { path: "notes/合同.txt" }, undefined],

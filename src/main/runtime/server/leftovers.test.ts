@@ -1,16 +1,15 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, it } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { killProcessTree } from "../../base/index.ts";
 import { endLeftoverServers, recordServer } from "./leftovers.ts";
 
-const folder = mkdtempSync(path.join(tmpdir(), "leftovers-"));
+const folder = folderForFile();
 const children: number[] = [];
 afterEach(async () => {
   for (const pid of children.splice(0)) await killProcessTree(pid, { graceMs: 0 });
-  rmSync(folder, { recursive: true });
 });
 
 function startProcess() {

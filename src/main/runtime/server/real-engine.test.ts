@@ -1,30 +1,19 @@
 import { execFileSync } from "node:child_process";
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { resolveOpencodeCommand } from "../../config/index.ts";
 import { prepareEngineHome } from "../config/index.ts";
 import { createOpencodeSdkSession, getSharedServer, resetSharedServer, warmUpEngine } from "./index.ts";
 import type { EngineEvent, ServeProfile } from "./types.ts";
 
-const root = realpathSync(mkdtempSync(path.join(tmpdir(), "shared-server-")));
+const root = folderForFile();
 const data = path.join(root, "data");
 const workspace = path.join(root, "workspace");
 mkdirSync(workspace);
 afterAll(async () => {
   await resetSharedServer();
-  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
 const engine = resolveOpencodeCommand() ?? "";

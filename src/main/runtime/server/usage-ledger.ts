@@ -1,4 +1,4 @@
-import { isPlainRecord } from "../../base/index.ts";
+import { fieldsOf, recordOf } from "../../../shared/values/index.ts";
 import type { UsageModel, UsageTotals } from "./types.ts";
 
 interface PartUsage {
@@ -49,8 +49,8 @@ export function noteUsage(
   messageID: string,
   properties: Readonly<Record<string, unknown>>,
 ): MessageUsage | null {
-  const info = isPlainRecord(properties.info) ? properties.info : null;
-  const part = isPlainRecord(properties.part) ? properties.part : null;
+  const info = recordOf(properties.info);
+  const part = recordOf(properties.part);
   if (info?.role === "user" || (!info && part?.type !== "step-finish")) return null;
 
   const message = usage.messages.get(messageID) ?? { parts: new Map(), model: null, role: "" };
@@ -94,8 +94,8 @@ export function reportGrowth(
 }
 
 export function usageTotals(tokens: unknown): UsageTotals {
-  const all = isPlainRecord(tokens) ? tokens : {};
-  const cache = isPlainRecord(all.cache) ? all.cache : {};
+  const all = fieldsOf(tokens);
+  const cache = fieldsOf(all.cache);
   return {
     input_tokens: count(all.input),
     output_tokens: count(all.output) + count(all.reasoning),

@@ -38,6 +38,10 @@ it.each([
   ["remind me hourly", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
   ["What is my hourly rate?", null, { error: "SCHEDULE_NOT_FOUND" }],
+  ["Write a cron expression for every Monday at 9am", null, { error: "SCHEDULE_NOT_FOUND" }],
+  ["I drink three coffees every day. Is that too much", null, { error: "SCHEDULE_NOT_FOUND" }],
+  ["帮我写个通知：每周五下午三点提交周报", null, { error: "SCHEDULE_NOT_FOUND" }],
+  ["I want a summary every day", null, { source: "local_fallback" }],
   ["Can you remind me hourly?", null, { source: "local_fallback" }],
   ["check the mail hourly", "Sure!", { source: "local_fallback", draft: { prompt: "check the mail" } }],
 ])("%s, answered with %s", async (text, answer, result) =>

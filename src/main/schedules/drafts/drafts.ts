@@ -1,9 +1,13 @@
 import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/index.ts";
-import { type LooseRecord, recordOf, textOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
 import { computeNextRunAt, describeSchedule, normalizeScheduleSpec } from "../calendar/index.ts";
-import { isPlainQuestion, parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
+import {
+  onlySpeaksOfSchedule,
+  parseScheduleFromText,
+  sanitizeScheduledTaskPrompt,
+} from "../grammar/index.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
 import { INSTRUCTION, localTimeOf } from "./instruction.ts";
 
@@ -45,7 +49,7 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
 }
 
 function parseDraft(request: DraftRequest, now: number): DraftResult {
-  if (isPlainQuestion(request.text)) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
+  if (onlySpeaksOfSchedule(request.text)) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
   const parsed = parseScheduleFromText(request.text);
   if (!parsed.ok) return parsed;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
@@ -86,13 +90,4 @@ function draftOf(
     sessionId,
     projectId,
   };
-}
-
-/** Models put fences and prose around it. */
-function parseJsonObject(text: string): LooseRecord | null {
-  try {
-    return recordOf(JSON.parse(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1)));
-  } catch {
-    return null;
-  }
 }

@@ -2,7 +2,7 @@ export const INSTRUCTION = `Convert the user's natural-language scheduled-task r
 Answer with JSON only: no markdown, no explanation.
 The user may write Chinese, English or Arabic. The title and the prompt keep the language of the task.
 Never execute the task. Only draft a schedule.
-When the user says not to create, schedule or remind, asks an ordinary question, or only describes content such as hourly forecasts, hourly charts or plan text, answer {}.
+When the user says not to create, schedule or remind, asks an ordinary question, tells of a habit, wants a text written now (a notice, a study plan, a cron line), or only describes content such as hourly forecasts, hourly charts or plan text, answer {}.
 Use local time unless the user explicitly gives a time zone.
 Supported schedules:
 {"type":"once","at":"ISO 8601 date-time with its offset, such as 2026-12-24T09:00:00+08:00"}

@@ -11,6 +11,7 @@ import {
   CHINESE_TIME,
   CHINESE_WEEKDAY,
   CHINESE_WEEKDAY_RANGE,
+  ENGLISH_BARE_HOUR,
   ENGLISH_UNIT,
   ENGLISH_WEEKDAY,
   pattern,
@@ -26,6 +27,7 @@ const SCHEDULE_WORDS = [
   `每隔\\s*[\\d${CHINESE_NUMERALS}]+\\s*(?:分钟|小时|天)`,
   alone(`every\\s+(?:\\d+\\s*(?:${ENGLISH_UNIT})|hour|day|weekday|${ENGLISH_WEEKDAY})|hourly|daily`),
   alone("(?:at\\s+)?\\d{1,2}(?::\\d\\d)?\\s*[ap]m|at\\s+\\d{1,2}:\\d\\d"),
+  alone(ENGLISH_BARE_HOUR),
   `كل\\s+(?:(?:يوم\\s+)?(?:${ARABIC_WEEKDAY})|ساعة|يوم)|${ARABIC_INTERVAL}`,
   `الساعة\\s*${ARABIC_CLOCK}\\s*(?:${ARABIC_PERIOD})?|${ARABIC_CLOCK}\\s*(?:${ARABIC_PERIOD})`,
   // Without the hour's sign at its end, "3-5" may be pages or a date.

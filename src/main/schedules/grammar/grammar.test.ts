@@ -29,6 +29,8 @@ it.each([
   ["Daily at 6:30pm update daily-log.md, v1.2", "Daily at 18:30", "update daily-log.md, v1.2"],
   ["every day at 7:15 check the news", "Daily at 07:15", "check the news"],
   ["Every weekday at 12am, sum up the new files", `${WORKDAYS} at 00:00`, "sum up the new files"],
+  ["Every Friday at seven, sum up the new files", "Fri at 07:00", "sum up the new files"],
+  ["every day at 18 check the mail", "Daily at 18:00", "check the mail"],
   ["every 15 minutes check the build", "Every 15 min", "check the build"],
   ["remind me hourly at half past", "Every hour at 30 min past", "remind me at half past"],
   ["كل يوم الساعة ٨ صباحا ذكرني بالدواء", "Daily at 08:00", "ذكرني بالدواء"],
@@ -48,7 +50,11 @@ it.each([
 
 it.each([
   "Every weekday at nine, sum up the new files",
+  "Every morning at 8 send me the news",
+  "Each month on the 1st make the invoice",
   "每天检查邮箱",
+  "每晚十点备份文件",
+  "كل صباح لخص الأخبار",
   "every 5 minutes ping",
   "كل جمعة اكتب التقرير",
 ])("asks the model about %s", (text) => expect(looksLikeScheduledTaskIntent(text)).toBe(true));

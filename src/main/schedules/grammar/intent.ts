@@ -9,6 +9,7 @@ const RHYTHM = pattern(
   `\\bevery\\s+\\d+\\s+(?:${ENGLISH_UNIT})\\b|${ARABIC_INTERVAL}|كل\\s+(?:${ARABIC_WEEKDAY})`,
 );
 const WEEKDAY_RANGE = /周[一二三四五六日天][到至~～-]周[一二三四五六日天]/;
+const OWN_HABIT = /^(?:I (?!want|need|would)|我每)/i;
 
 /** As in a request for a page that shows daily figures. */
 const looksLikeScheduleContentDescription = (text: string): boolean =>
@@ -24,6 +25,12 @@ export function looksLikeScheduledTaskIntent(message: string, files: readonly un
   return asks && !hasScheduledTaskNegation(text) && !looksLikeScheduleContentDescription(text);
 }
 
-/** "What is my hourly rate?" holds a schedule for the grammar, which cannot tell that nobody wants one. */
-export const isPlainQuestion = (text: string): boolean =>
-  /[?？؟]$/.test(text) && !WORDS.asksForIt.occursIn(text);
+/**
+ * "What is my hourly rate?", "I run every day" and a notice of a weekly meeting hold a schedule for the grammar, which
+ * cannot tell that nobody wants one.
+ */
+export function onlySpeaksOfSchedule(text: string): boolean {
+  if (WORDS.reminder.occursIn(text)) return false;
+  const isQuestionOrHabit = /[?？؟]$/.test(text) || OWN_HABIT.test(text);
+  return WORDS.talk.occursIn(text) || (isQuestionOrHabit && !WORDS.asksForIt.occursIn(text));
+}

@@ -6,11 +6,14 @@ import {
   CHINESE_BARE_HOUR,
   CHINESE_HOUR_RANGE,
   CHINESE_TIME,
+  ENGLISH_BARE_HOUR,
   numberOf,
   pattern,
 } from "./vocabulary.ts";
 
 const ENGLISH = pattern("\\b(\\d{1,2})(?::(\\d\\d))?\\s*(am|pm)\\b");
+const ENGLISH_HOUR = pattern(`\\b${ENGLISH_BARE_HOUR}`);
+const LATE_IN_THE_DAY = /\b(?:afternoon|evening)\b/i;
 const ARABIC = pattern(`(الساعة\\s*)?${ARABIC_CLOCK}\\s*(${ARABIC_PERIOD})?`, "g");
 const CHINESE = pattern(CHINESE_TIME, "g");
 const BARE_HOUR = pattern(CHINESE_BARE_HOUR);
@@ -44,7 +47,9 @@ export const extractChineseTimeList = (text: string): TimeOfDay[] => timesOf(chi
 
 /** Null when the text names none. */
 export function parseTimeOfDay(text: string): TimeOfDay | null {
-  return englishTime(text) ?? arabicTime(text) ?? chineseTimes(text)[0] ?? bareHour(text);
+  return (
+    englishTime(text) ?? arabicTime(text) ?? chineseTimes(text)[0] ?? bareHour(text) ?? englishHour(text)
+  );
 }
 
 function englishTime(text: string): TimeOfDay | null {
@@ -52,6 +57,11 @@ function englishTime(text: string): TimeOfDay | null {
   return half
     ? timeOf({ hour: inHalf(Number(hour), half.toLowerCase() === "pm" ? "pm" : "am"), minute })
     : null;
+}
+
+function englishHour(text: string): TimeOfDay | null {
+  const hour = numberOf(ENGLISH_HOUR.exec(text)?.[1]);
+  return timeOf({ hour: LATE_IN_THE_DAY.test(text) ? inHalf(hour, "pm") : hour });
 }
 
 function arabicTime(text: string): TimeOfDay | null {

@@ -35,6 +35,8 @@ export const CHINESE_BARE_HOUR = `(${DAY_PART})\\s*(${CHINESE_NUMBER})`;
 
 export const ENGLISH_WEEKDAY = choiceOf(words.weekdays, LATIN);
 export const ENGLISH_UNIT = choiceOf(UNIT_WORDS, LATIN);
+/** Group: the hour of "at 7" or "at seven". */
+export const ENGLISH_BARE_HOUR = `at\\s+(\\d{1,2}|${words.englishHours.join("|")})(?:\\s+o['’]clock)?(?![\\w:%]|\\.\\d)`;
 
 export const ARABIC_WEEKDAY = choiceOf(words.weekdays, ARABIC);
 export const ARABIC_PERIOD = "صباحاً|صباحا|مساءً|مساء";
@@ -49,6 +51,8 @@ const CHINESE_DIGITS = "零一二三四五六七八九";
 export function numberOf(written = ""): number {
   const digits = written.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660));
   if (/^\d+$/.test(digits)) return Number(digits);
+  const english = words.englishHours.indexOf(written.toLowerCase());
+  if (english >= 0) return english + 1;
   const arabic = words.arabicNumbers.findIndex((names: string[]) => names.includes(written));
   return arabic > 0 ? arabic : chineseNumberOf(written.replaceAll("两", "二"));
 }

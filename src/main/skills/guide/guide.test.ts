@@ -1,7 +1,7 @@
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { agentGuidePath, PROJECT_ROOT } from "../../config/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { type InstalledSkill, InstalledSkills } from "../installed/index.ts";
@@ -34,14 +34,9 @@ const session = { projectId: "p" };
 let folder: string;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "tovix-guide-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  folder = dataFolderForTest();
   setLocale("en");
   cpSync(path.join(PROJECT_ROOT, "resources", "skills"), installedSkillsDir(), { recursive: true });
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
 });
 
 function contentWith(id: string, count: number, manifest: Partial<InstalledSkill["manifest"]>): string {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { firstUnits, utf8Bytes } from "../../engine-text/index.ts";
+import { firstUnits, oneLine } from "../../../shared/values/index.ts";
+import { utf8Bytes } from "../../engine-text/index.ts";
 import type { Locale } from "../../preferences/index.ts";
 import type { InstalledSkill } from "../installed/index.ts";
 import { baseLocale, readSkillFrontmatter, SKILL_MD_FILE } from "../manifest/index.ts";
@@ -46,7 +47,7 @@ export function skillIndexEntry(
 
 /** On one line, so that no skill's text can begin a section of the guide. */
 export function shortIndexDesc(description: string): string {
-  const text = description.replace(/\s+/g, " ").trim();
+  const text = oneLine(description);
   if (text.length <= TRIGGER_CHARS) return text;
   const cut = firstUnits(text, TRIGGER_CHARS);
   const lastBlank = cut.lastIndexOf(" ");

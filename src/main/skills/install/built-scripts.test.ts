@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { builtScriptsDir } from "../../config/index.ts";
 import { InstalledSkills } from "../installed/index.ts";
 import { installedSkillDir } from "../manifest/index.ts";
@@ -14,12 +14,7 @@ vi.mock("../../config/bundles.ts", async (original) => ({
 }));
 
 test("a skill of ours gets its built scripts, and new ones at the next start; a stranger's gets none", () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "tovix-scripts-"));
-  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
-  });
+  const folder = dataFolderForTest();
   mkdirSync(builtScriptsDir());
   const script = path.join("scripts", "websearch.cjs");
   for (const [build, refresh] of [

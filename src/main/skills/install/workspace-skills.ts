@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import type { LooseRecord } from "../../../shared/values/index.ts";
+import { sha256Hex } from "../../base/index.ts";
 import { entryOf, type InstalledSkills, isSkillEnabledForProject } from "../installed/index.ts";
 import {
   installedSkillDir,
@@ -13,7 +14,6 @@ import {
   type SkillManifest,
   uniqueStrings,
 } from "../manifest/index.ts";
-import { sha256Buffer } from "../registry/index.ts";
 import { openPackage, validateManifest } from "./package-checks.ts";
 import { answering, invalidPackage, SkillRefused } from "./refusal.ts";
 import { installedSkillMd, inWorkFolder, placeSkill, shippedFiles } from "./skill-folder.ts";
@@ -131,7 +131,7 @@ export class WorkspaceSkills {
       existsSync(path.join(installedSkillDir(id), SKILL_MD_FILE)) &&
       !this.#installed.entry(id)?.enabledProjectIds?.includes(projectId) &&
       !isInstalledAlike(folder, manifest);
-    return isTaken ? `${id.slice(0, 93)}-${sha256Buffer(projectId).slice(0, 6)}` : id;
+    return isTaken ? `${id.slice(0, 93)}-${sha256Hex(projectId).slice(0, 6)}` : id;
   }
 
   #place(

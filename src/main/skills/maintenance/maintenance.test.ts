@@ -1,15 +1,7 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { maintain } from "./index.ts";
 import { mergeExternalEntries, validateCandidate } from "./sync-policy.ts";
 import { applyCatalogTransaction } from "./transaction.ts";
@@ -42,7 +34,7 @@ function sync(guide: string, source: object, ...flags: string[]) {
 
 beforeEach(() => {
   vi.stubEnv("TOVIX_APP_VERSION", "1.0.0");
-  root = mkdtempSync(path.join(tmpdir(), "tovix-maintenance-"));
+  root = folderForTest();
   put("resources/skills-registry/registry.json", JSON.stringify(REGISTRY));
   put("resources/skills-catalog/tovix-pdf/SKILL.md", "ours");
 });
@@ -50,7 +42,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
 });
 
 it("takes in an outside skill only when asked to, and follows its changes", async () => {

@@ -1,8 +1,7 @@
-import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { compareCodeUnits, type LooseRecord, type Stored } from "../../../shared/values/index.ts";
-import { stableStringify } from "../../base/index.ts";
+import { sha256Hex, stableStringify } from "../../base/index.ts";
 
 export interface SkillFile {
   /** With "/" on every system. */
@@ -21,9 +20,6 @@ const UNHASHED_NAMES = new Set([".DS_Store", "__pycache__", "node_modules", ".gi
 /** The canonical text of a value, as a registry's publisher computes it. */
 export const stable = (value: unknown): string => stableStringify(value, compareCodeUnits);
 
-export const sha256Buffer = (bytes: Uint8Array | string): string =>
-  createHash("sha256").update(bytes).digest("hex");
-
 /** When and where a registry was published takes no part. */
 export function registryRevision(registry: Stored<Hashed>): string {
   const {
@@ -34,11 +30,11 @@ export function registryRevision(registry: Stored<Hashed>): string {
     remoteIndexes = [],
     skills = [],
   } = registry;
-  return sha256Buffer(stable({ schemaVersion, publisher, categories, capabilities, remoteIndexes, skills }));
+  return sha256Hex(stable({ schemaVersion, publisher, categories, capabilities, remoteIndexes, skills }));
 }
 
 export function entryRevision(entry: LooseRecord): string {
-  return sha256Buffer(stable(withoutStamps(entry)));
+  return sha256Hex(stable(withoutStamps(entry)));
 }
 
 /** What a catalogue carries as an entry's `contentRevision`. */
@@ -54,7 +50,7 @@ export function skillContentRevision(
     manifest,
     files,
   };
-  return sha256Buffer(stable(content));
+  return sha256Hex(stable(content));
 }
 
 export function skillDirectoryFiles(skillDir: string): SkillFile[] {
@@ -64,7 +60,7 @@ export function skillDirectoryFiles(skillDir: string): SkillFile[] {
       if (UNHASHED_NAMES.has(entry.name)) return [];
       if (!entry.isFile()) return entry.isDirectory() ? below(name) : [];
       const bytes = readFileSync(path.join(skillDir, name));
-      return [{ path: name, sizeBytes: bytes.length, sha256: sha256Buffer(bytes) }];
+      return [{ path: name, sizeBytes: bytes.length, sha256: sha256Hex(bytes) }];
     });
   return below("").sort((left, right) => left.path.localeCompare(right.path, "en"));
 }

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import {
   closeSync,
   existsSync,
@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { sha256Hex } from "../../base/index.ts";
 
 type ReplacementState = "active" | "committed" | "cleanup_pending" | "rollback";
 
@@ -42,7 +43,7 @@ function replacementError(code: ReplacementErrorCode, message: string, cause?: u
 export function beginAtomicReplace(store: ReplaceTarget, source: Uint8Array, hash: string): BlobReplacement {
   // A copy: the caller's buffer may change, the checked bytes must not.
   const bytes = Buffer.from(source);
-  if (createHash("sha256").update(bytes).digest("hex") !== hash)
+  if (sha256Hex(bytes) !== hash)
     throw replacementError("BLOB_HASH_MISMATCH", "Blob replacement hash mismatch");
   const target = store.pathFor(hash);
   mkdirSync(path.dirname(target), { recursive: true });

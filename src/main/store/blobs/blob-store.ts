@@ -11,10 +11,10 @@ import {
   readFileSync,
   readSync,
   renameSync,
-  rmSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { discard, sha256Hex } from "../../base/index.ts";
 import { type BlobReplacement, beginAtomicReplace } from "./atomic-replace.ts";
 import { isBlobHash } from "./blob-reference.ts";
 
@@ -34,7 +34,7 @@ export class BlobStore {
   }
 
   static hash(bytes: Uint8Array): string {
-    return createHash("sha256").update(bytes).digest("hex");
+    return sha256Hex(bytes);
   }
 
   /** Refuses whatever is no hash: the path may be removed, and must not lead out of the tree. */
@@ -57,7 +57,7 @@ export class BlobStore {
         writeFileSync(temporary, bytes);
         renameSync(temporary, target);
       } catch (error) {
-        removeQuietly(temporary);
+        discard(temporary);
         throw error;
       }
     }
@@ -73,7 +73,7 @@ export class BlobStore {
   }
 
   remove(hash: string): void {
-    if (isBlobHash(hash)) removeQuietly(this.pathFor(hash));
+    if (isBlobHash(hash)) discard(this.pathFor(hash));
   }
 
   /** Whether the file is a regular one, of the expected size, with exactly the content that its name says. */
@@ -99,14 +99,6 @@ export class BlobStore {
 function isCutShort(target: string, bytes: Uint8Array, hash: string): boolean {
   const found = lstatSync(target);
   return found.isFile() && found.size !== bytes.length && BlobStore.hash(bytes) === hash;
-}
-
-function removeQuietly(file: string): void {
-  try {
-    rmSync(file, { force: true });
-  } catch {
-    // A file that stays without a catalogue row is reused or reclaimed later.
-  }
 }
 
 /** The digest of a file that is still the one that `expected` describes, or null. */

@@ -1,25 +1,16 @@
-import {
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore, collectRefs, externalize, isBlobRef } from "./index.ts";
 
 let folder: string;
 let blobs: BlobStore;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "blobs-"));
+  folder = folderForTest();
   blobs = new BlobStore(path.join(folder, "blobs"));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const content = Buffer.alloc(9000, "image bytes ");
 const base64 = content.toString("base64");

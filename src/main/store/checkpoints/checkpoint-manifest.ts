@@ -1,7 +1,7 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { listOf } from "../../../shared/values/index.ts";
-import { isPlainRecord } from "../../base/index.ts";
+import { compareCodeUnits, fieldsOf, listOf } from "../../../shared/values/index.ts";
+import { isPlainRecord, sha256Hex } from "../../base/index.ts";
 import { CodedError, checked, textLine, wholeNumber } from "../tasks/index.ts";
 
 /** A piece of state that was captured with the checkpoint; its payload is kept beside the manifest. */
@@ -94,8 +94,7 @@ const orElse = (usual: () => string, text: ReturnType<typeof required>) =>
 const FLAG = z.boolean().catch(false);
 
 /** What is no record reads as an empty one, and what is no list as an empty list. */
-const fields = <Shape extends z.ZodRawShape>(shape: Shape) =>
-  z.preprocess((value) => (isPlainRecord(value) ? value : {}), z.object(shape));
+const fields = <Shape extends z.ZodRawShape>(shape: Shape) => z.preprocess(fieldsOf, z.object(shape));
 const list = <Item>(item: z.ZodType<Item>, max: number) =>
   z.preprocess(listOf, z.array(z.unknown()).max(max, TOO_MANY).pipe(z.array(item)));
 
@@ -135,7 +134,7 @@ const MANIFEST = fields({
 
 /** Not `stableStringify`: stored hashes rest on keys in the order of their code units. */
 export function checkpointHash(value: unknown): string {
-  return createHash("sha256").update(canonicalText(value)).digest("hex");
+  return sha256Hex(canonicalText(value));
 }
 
 export function createRuntimeCheckpointManifest(input: NewCheckpointManifest): RuntimeCheckpointManifest {
@@ -179,12 +178,8 @@ type Arrange = <Item extends { refId: string }>(records: Item[], nameOf: (record
 
 const inOrder: Arrange = (records, nameOf) => {
   const keyOf = (record: (typeof records)[number]) => `${nameOf(record)}:${record.refId}`;
-  return records.sort((left, right) => compareText(keyOf(left), keyOf(right)));
+  return records.sort((left, right) => compareCodeUnits(keyOf(left), keyOf(right)));
 };
-
-function compareText(left: string, right: string): number {
-  return left < right ? -1 : left > right ? 1 : 0;
-}
 
 function manifestOf(given: unknown, arrange: Arrange): RuntimeCheckpointManifest {
   const input = checked(MANIFEST, given);

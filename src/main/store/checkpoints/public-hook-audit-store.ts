@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { getLogger, isPlainRecord } from "../../base/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import { getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { rowLimit } from "../tasks/index.ts";
 
@@ -33,7 +34,7 @@ export class PublicHookAuditStore {
   record(event: HookAuditEvent): string {
     const executionId = String(event.executionId || `hook_exec_${randomUUID()}`);
     const status = String(event.type || "hook.audit").replace(/^hook\./, "");
-    const payload = isPlainRecord(event.payload) ? event.payload : {};
+    const payload = fieldsOf(event.payload);
     const time = Number(event.ts) || Date.now();
     this.#db.run(
       `INSERT INTO runtime_hook_executions (id, hook_id, event_type, mode, status, session_id, turn_id, audit_json,

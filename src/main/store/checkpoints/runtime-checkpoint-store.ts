@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { parseJson } from "../../../shared/values/index.ts";
 import { getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { CodedError, rowLimit } from "../tasks/index.ts";
@@ -112,7 +113,7 @@ export class RuntimeCheckpointStore {
     );
     if (!row) throw new CodedError("RUNTIME_CHECKPOINT_NOT_FOUND", checkpointId);
     if (row.sessionId !== sessionId) throw new CodedError("RUNTIME_CHECKPOINT_SCOPE_MISMATCH", checkpointId);
-    const { ok, manifest } = verifyRuntimeCheckpointManifest(parsedOrNull(row.manifestJson));
+    const { ok, manifest } = verifyRuntimeCheckpointManifest(parseJson(row.manifestJson) ?? null);
     if (!ok || manifest.integrityHash !== row.integrityHash)
       throw new CodedError("RUNTIME_CHECKPOINT_INTEGRITY_MISMATCH", checkpointId);
     return { ...manifest, status: row.status, committedAt: row.committedAt };
@@ -129,7 +130,7 @@ export class RuntimeCheckpointStore {
         component.refId,
       );
       if (!row) return { ...component, payload: null, payloadAvailable: false };
-      const payload = parsedOrNull(row.payloadJson);
+      const payload = parseJson(row.payloadJson) ?? null;
       requireHash(component, payload);
       return { ...component, payload, payloadAvailable: true };
     });
@@ -359,13 +360,4 @@ function payloadOf(component: CheckpointComponent, given: NonNullable<NewCheckpo
 function requireHash(component: CheckpointComponent, payload: unknown): void {
   if (checkpointHash(payload) !== component.hash)
     throw new CodedError("RUNTIME_CHECKPOINT_COMPONENT_HASH_MISMATCH", component.refId);
-}
-
-/** Text that is no longer JSON fails the check that follows, like any other damage. */
-function parsedOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

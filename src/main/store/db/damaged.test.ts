@@ -1,7 +1,6 @@
 import {
   closeSync,
   copyFileSync,
-  mkdtempSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -10,9 +9,9 @@ import {
   writeFileSync,
   writeSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { startupProblems } from "../../base/index.ts";
 import { type Db, openDatabase, openOrReplaceDamaged } from "./index.ts";
 
@@ -28,7 +27,7 @@ const open = (file: string) => {
 
 /** A database of 100 rows, 50 of them in its write-ahead log only: as a killed process leaves it. */
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "damaged-"));
+  folder = folderForTest();
   filePath = path.join(folder, "test.db");
   const live = path.join(folder, "live.db");
   const db = open(live);
@@ -42,8 +41,6 @@ beforeEach(() => {
   db.close();
   rmSync(live);
 });
-
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 it.each<[string, () => void, rescued?: number]>([
   ["holds something else", () => writeFileSync(filePath, "not a database ".repeat(1000))],

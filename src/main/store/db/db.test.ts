@@ -1,9 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { type Db, openDatabase } from "./index.ts";
 
 let folder: string;
@@ -11,7 +10,7 @@ let filePath: string;
 let db: Db;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "db-"));
+  folder = folderForTest();
   filePath = path.join(folder, "missing", "parents", "test.db");
   db = openDatabase(filePath);
   db.exec(`
@@ -22,7 +21,6 @@ beforeEach(() => {
 
 afterEach(() => {
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const add = (name: string) => db.run("INSERT INTO entries VALUES (?)", name);

@@ -1,5 +1,3 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
@@ -7,6 +5,7 @@ import {
   DISPATCH_BLOCKED_ASSISTANT,
   DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
 } from "../../../shared/runtime-events/index.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { type AppendableEvent, RuntimeEventStore } from "./index.ts";
@@ -18,14 +17,13 @@ let store: RuntimeEventStore;
 let seq: number;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "runtime-events-"));
+  folder = folderForTest();
   seq = 0;
   open();
 });
 
 afterEach(() => {
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 function open(): void {

@@ -1,9 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { RuntimeEventStore } from "./index.ts";
 
@@ -40,8 +39,7 @@ async function killWriterAfter(file: string, events: number): Promise<number> {
 }
 
 it("has every stored piece of a turn once and in order, wherever its process was killed", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "runtime-events-kills-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = folderForTest();
   const file = path.join(folder, "messages.db");
   for (const events of [20, 280, 800]) {
     const reported = await killWriterAfter(file, events);

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { parseJson, uniqueStrings } from "../../../shared/values/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
+import { firstUnits, parseJson, uniqueStrings } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import { CONFIDENCES, MEMORY_KINDS } from "./scene-memory-rows.ts";
 

@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { onTestFinished } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   fenceOf,
   type JobOutcome,
@@ -20,14 +19,13 @@ export function jobIn(result: JobResult): LongTaskJob {
 
 /** A store in a folder of its own, with a clock that the test moves. Both go when the test ends. */
 export function openJobBench() {
-  const folder = mkdtempSync(path.join(tmpdir(), "jobs-"));
+  const folder = folderForTest();
   const dbPath = path.join(folder, "long-tasks.db");
   const clock = { ms: Date.now() };
   const now = () => clock.ms;
   const store = new LongTaskStore({ filePath: dbPath, now });
   onTestFinished(() => {
     store.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   const create = (id: string, more: Partial<NewJob> = {}) =>
     store.jobs.createJob({ scope: SCOPE, id, idempotencyKey: id, command: "work", cwd: folder, ...more });

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
@@ -14,7 +14,7 @@ let importer: LegacyTranscriptImporter;
 let unreadable: UnreadableTranscript[];
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "legacy-import-"));
+  folder = folderForTest();
   mkdirSync(path.join(folder, "live"));
   mkdirSync(path.join(folder, "imported"));
   db = openMessageDatabase(":memory:");
@@ -35,7 +35,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const messages = ["one", "two", "three"].map((content) => ({ role: "user" as const, content }));

@@ -1,10 +1,9 @@
 import { existsSync } from "node:fs";
-import { getLogger, storageFailureOf } from "../../base/index.ts";
+import { errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
 import { historyFlagKey } from "./flags.ts";
 import {
   type LegacyTranscriptPaths,
   LegacyTranscripts,
-  reasonOf,
   type UnreadableTranscript,
 } from "./legacy-transcripts.ts";
 
@@ -112,7 +111,7 @@ export class LegacyTranscriptImporter {
       const transform = callbacks.transformForSession?.(sessionId);
       return this.importSession(sessionId, { transform }).imported;
     } catch (error) {
-      log.warn("[legacy-import] sweep failed for", sessionId, reasonOf(error));
+      log.warn("[legacy-import] sweep failed for", sessionId, errorMessage(error));
       return false;
     }
   }
@@ -128,7 +127,7 @@ export class LegacyTranscriptImporter {
     try {
       this.#transcripts.moveToImported(sessionId);
     } catch (error) {
-      log.warn("[legacy-import] could not archive", this.legacyFilePath(sessionId), reasonOf(error));
+      log.warn("[legacy-import] could not archive", this.legacyFilePath(sessionId), errorMessage(error));
     }
     if (count > 0) log.info(`[legacy-import] imported ${count} message(s) for ${sessionId}`);
     return { imported: true, count };
@@ -157,8 +156,8 @@ export class LegacyTranscriptImporter {
       const kept = this.#transcripts.readFromBackup(sessionId);
       return kept && { source: "legacy-sessions-backup", messages: kept };
     } catch (error) {
-      log.warn("[legacy-import] unreadable legacy sessions backup:", reasonOf(error));
-      this.#onUnreadable({ file: this.#transcripts.sessionsBackup, reason: reasonOf(error) });
+      log.warn("[legacy-import] unreadable legacy sessions backup:", errorMessage(error));
+      this.#onUnreadable({ file: this.#transcripts.sessionsBackup, reason: errorMessage(error) });
       return null;
     }
   }

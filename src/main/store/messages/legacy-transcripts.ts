@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
+import { listOf } from "../../../shared/values/index.ts";
+import { errorMessage } from "../../base/index.ts";
 
 export interface LegacyTranscriptPaths {
   /** One JSON file for each conversation that is not imported yet. */
@@ -61,7 +63,7 @@ export class LegacyTranscripts {
       this.#unreadable.delete(file);
       return { ok: true, messages, isNews: true };
     } catch (error) {
-      const reason = reasonOf(error);
+      const reason = errorMessage(error);
       this.#unreadable.set(file, { stamp: stampOf(file), reason });
       return { ok: false, reason, isNews: true };
     }
@@ -93,10 +95,6 @@ export class LegacyTranscripts {
   }
 }
 
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 function fileNameOf(sessionId: string): string {
   return `${sessionId.replace(/[^A-Za-z0-9._-]/g, "_")}.json`;
 }
@@ -116,7 +114,7 @@ function* conversationsIn(index: unknown): Generator<[string, unknown[]]> {
   const workspaces = isRecord(index) && isRecord(index.sessions) ? Object.values(index.sessions) : [];
   for (const sessions of workspaces) {
     const seen = new Set<string>();
-    for (const session of Array.isArray(sessions) ? sessions : []) {
+    for (const session of listOf(sessions)) {
       if (!isRecord(session) || typeof session.id !== "string" || seen.has(session.id)) continue;
       seen.add(session.id);
       const messages = messagesOf(session);

@@ -1,9 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
@@ -15,7 +14,7 @@ let blobs: BlobStore;
 let store: MessageStore;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "messages-"));
+  folder = folderForTest();
   db = openMessageDatabase(path.join(folder, "messages.db"));
   blobs = new BlobStore(path.join(folder, "blobs"));
   store = new MessageStore(db, blobs);
@@ -23,7 +22,6 @@ beforeEach(() => {
 afterEach(() => {
   store.close();
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const bytes = (seed: string) => Buffer.alloc(9000, seed);
@@ -125,6 +123,17 @@ describe("pages", () => {
       [50, 121, true, 71, 21],
       [20, 121, false, 21, 1],
     ]);
+  });
+
+  it("share a message between read-only callers only until it is rewritten", () => {
+    store.append("s", say("one"));
+    const { id } = store.append("s", say("two"));
+    const read = () => store.getPage("s", { isReadOnly: true }).conversation;
+    const [first] = read();
+    store.updateById(id, (message) => ({ ...message, content: "changed" }));
+    expect(read().map(({ content }) => content)).toEqual(["one", "changed"]);
+    expect(read()[0]).toBe(first);
+    expect(store.getPage("s").conversation[0]).not.toBe(first);
   });
 
   it("are bounded, and empty where nothing is", () => {

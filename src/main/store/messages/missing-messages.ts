@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../../base/index.ts";
 import { type MessageEnvelope, type NewMessage, terminalOf, turnIdOf } from "./envelope.ts";
 
 /**
@@ -41,5 +41,5 @@ function fingerprintOf(message: NewMessage): string {
     failed: Boolean(message.failed),
     terminal: terminalOf(message),
   };
-  return createHash("sha256").update(JSON.stringify(facts)).digest("hex");
+  return sha256Hex(JSON.stringify(facts));
 }

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import {
@@ -47,7 +48,7 @@ const DEFAULT_LIMIT = 50;
 const MAX_LIMIT = 200;
 
 export function clampLimit(limit: unknown): number {
-  return Math.min(MAX_LIMIT, Math.max(1, Math.trunc(Number(limit) || DEFAULT_LIMIT)));
+  return clamp(Math.trunc(Number(limit) || DEFAULT_LIMIT), 1, MAX_LIMIT);
 }
 
 const COUNT_SUPERSEDED = "SELECT COUNT(*) FROM messages WHERE superseded = 1 AND session_id";

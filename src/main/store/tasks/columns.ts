@@ -1,3 +1,5 @@
+import { clamp } from "../../../shared/values/index.ts";
+
 export type JsonObject = Readonly<Record<string, unknown>>;
 
 const isObject = (value: unknown): value is JsonObject => typeof value === "object" && value !== null;
@@ -34,5 +36,5 @@ export function timeOrNow(now: number | undefined): number {
 /** How many rows a list gives: the asked number, or the usual one when none (or 0) was asked for. */
 export function rowLimit(asked: number | undefined, usual: number, most: number): number {
   const wanted = Math.trunc(Number(asked) || usual);
-  return Math.min(Math.max(wanted, 1), most);
+  return clamp(wanted, 1, most);
 }

@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { CLAIM_LEASE_MS, ParentClosureRecoveryStore, recoveryTurnIdFor } from "./index.ts";
@@ -16,12 +15,11 @@ function open(): void {
 }
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "closures-"));
+  folder = folderForTest();
   open();
 });
 afterEach(() => {
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const closure = { sessionId: "s", ownerScope: "o", sourceTurnId: "turn", recoveryKey: "k" };

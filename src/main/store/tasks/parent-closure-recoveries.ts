@@ -1,4 +1,5 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
+import { sha256Hex } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { factsFromJson, type JsonObject, objectToJson, timeOrNow } from "./columns.ts";
 
@@ -88,7 +89,7 @@ const COLUMNS = `session_id AS sessionId, owner_scope AS ownerScope, source_turn
   claimed_at AS claimedAt, dispatched_at AS dispatchedAt, updated_at AS updatedAt, reason`;
 
 export function recoveryTurnIdFor(ownerScope: string, recoveryKey: string): string {
-  const digest = createHash("sha256").update(`${ownerScope}\n${recoveryKey}`).digest("hex");
+  const digest = sha256Hex(`${ownerScope}\n${recoveryKey}`);
   return `turn_parent_closure_${digest.slice(0, 32)}`;
 }
 

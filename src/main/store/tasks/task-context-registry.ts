@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { factsFromJson, type JsonObject, objectToJson, timeOrNow } from "./columns.ts";
 
@@ -71,7 +71,7 @@ export function registryId({
   sourceFingerprint,
 }: TaskContextKey): string {
   const key = JSON.stringify({ sessionId, ownerScope, taskId, turnId, sourceFingerprint });
-  return `ctx_${createHash("sha256").update(key).digest("hex").slice(0, 40)}`;
+  return `ctx_${sha256Hex(key).slice(0, 40)}`;
 }
 
 export function replayabilityFor(snapshot: TaskContextSources): TaskContextReplayability {

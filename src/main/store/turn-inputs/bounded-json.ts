@@ -1,3 +1,4 @@
+import { recordOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 
 export type JsonRecord = Record<string, unknown>;
@@ -35,7 +36,7 @@ export function cloneBoundedJson(value: unknown): unknown {
 
 export function cloneBoundedRecord(value: unknown): JsonRecord | null {
   const copy = cloneBoundedJson(value);
-  return isPlainRecord(copy) ? copy : null;
+  return recordOf(copy);
 }
 
 export function deepFreeze<Value>(value: Value): Value {

@@ -24,8 +24,8 @@ export { MAX_TASK_CORE_BYTES } from "./rows.ts";
 export type { TaskCoreResult } from "./task-core.ts";
 export type { TerminalPatch, TerminalResult, TurnTerminalClaim } from "./terminal.ts";
 export {
+  hasTurnEnded,
   OUTCOME_UNKNOWN_TURN_STATUSES,
-  TERMINAL_TURN_STATUSES,
   type TurnDelivery,
   type TurnInput,
 } from "./turn-input.ts";

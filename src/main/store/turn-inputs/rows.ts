@@ -1,4 +1,4 @@
-import { parseJson } from "../../../shared/values/index.ts";
+import { listOf, parseJson } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { fallbackSnapshot, normalizeSnapshot, type TurnBinding } from "./binding-snapshot.ts";
@@ -74,7 +74,7 @@ export function hydrateTurnInput(row: TurnInputRow): TurnInput {
     delivery: row.delivery,
     status: row.status,
     userText: row.user_text,
-    files: Array.isArray(files) ? files : [],
+    files: listOf(files),
     metadata: row.character_worlds_snapshot_json
       ? Object.freeze({ ...metadata, characterWorlds: storedSnapshot(row.character_worlds_snapshot_json) })
       : metadata,

@@ -1,10 +1,9 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { afterEach, expect, it } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { TurnInputStore } from "./index.ts";
 
@@ -43,12 +42,11 @@ const WORKER = `
 
 type Worker = { child: ChildProcessByStdio<Writable, Readable, null>; lines: () => string[] };
 
-const folder = mkdtempSync(path.join(tmpdir(), "turn-inputs-race-"));
+const folder = folderForFile();
 const workers: Worker[] = [];
 
 afterEach(() => {
   for (const { child } of workers) child.kill("SIGKILL");
-  rmSync(folder, { recursive: true, force: true });
 });
 
 async function start(file: string, name: string): Promise<Worker> {

@@ -78,6 +78,9 @@ export const TERMINAL_TURN_STATUSES: readonly TurnInputStatus[] = [
   "cancelled",
 ];
 
+export const hasTurnEnded = ({ status }: Pick<TurnInput, "status">): boolean =>
+  TERMINAL_TURN_STATUSES.includes(status);
+
 /** A later turn may take over the character of a turn in one of these. */
 export const INHERITABLE_TURN_STATUSES: readonly TurnInputStatus[] = [
   ...CLAIMABLE_TURN_STATUSES,

@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import type { Db } from "../db/index.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import {
@@ -31,14 +30,13 @@ let ledger: TurnInputStore;
 let binding: TurnBinding | null;
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "turn-inputs-"));
+  folder = folderForTest();
   binding = null;
   open();
 });
 
 afterEach(() => {
   db.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 function open(): void {

@@ -1,7 +1,6 @@
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, firstUnits, oneLine } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
-import { firstUnits, oneLine } from "../../engine-text/index.ts";
 import {
   classifyModelRoute,
   directConnectionOf,

@@ -1,8 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { firstText, numberOf, recordsOf } from "../../../shared/values/index.ts";
+import { firstText, firstUnits, numberOf, recordsOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import type { Finding } from "../finding.ts";
 
 interface ProcessEntry {

@@ -1,10 +1,9 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { parseJson } from "../../../shared/values/index.ts";
+import { firstUnits, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { messageDbPath, opencodeDbPath, sessionsConfigPath, sessionsIndexPath } from "../../config/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import { LongTaskStore, whyUnreadable } from "../../store/index.ts";
 import { type Finding, skippedBy } from "../finding.ts";
 

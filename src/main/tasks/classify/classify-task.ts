@@ -6,6 +6,7 @@ import type {
   TaskClass,
   TaskIntents,
 } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import {
   classifyExternalFactIntent,
   inactiveExternalFactIntent,
@@ -15,7 +16,7 @@ import { isLowInformationContinuation, matchedCategories } from "./categories.ts
 import { inferContentTaskIntent } from "./content-intent.ts";
 import { inferProgramTaskIntent } from "./program-intent.ts";
 import type { TaskIntelligenceRegistry } from "./registry.ts";
-import { distinct, extensionOf, type TaskRequest, withoutPastedSource } from "./request.ts";
+import { extensionOf, type TaskRequest, withoutPastedSource } from "./request.ts";
 import { canonicalTaskTypeFromCategories, taskTypeDefinition } from "./task-types.ts";
 import { extractExplicitUserTerms, isCodebaseTechnicalTerm } from "./user-terms.ts";
 import { REQUEST_WORDS } from "./words/index.ts";

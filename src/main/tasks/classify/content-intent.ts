@@ -4,7 +4,8 @@ import type {
   ContentTaskIntent,
   SourceKind,
 } from "../../../shared/records/index.ts";
-import { distinct, extensionOf, namesThatHold, type TaskRequest } from "./request.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { extensionOf, namesThatHold, type TaskRequest } from "./request.ts";
 import { CONTENT_WORDS as WORDS } from "./words/index.ts";
 
 /** The first row that fits a file gives its kind. */

@@ -6,7 +6,7 @@ export {
   type TaskIntelligenceRegistry,
   uniqueStrings,
 } from "./registry.ts";
-export { distinct, type TaskRequest } from "./request.ts";
+export type { TaskRequest } from "./request.ts";
 export { TASK_TYPE_SCHEMA_VERSION, TASK_TYPES, taskTypeDefinition } from "./task-types.ts";
 export { extractExplicitUserTerms } from "./user-terms.ts";
 export { REQUEST_WORDS } from "./words/index.ts";

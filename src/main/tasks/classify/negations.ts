@@ -1,5 +1,5 @@
 import type { NegativeConstraint } from "../../../shared/records/index.ts";
-import { distinct } from "./request.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { REQUEST_WORDS } from "./words/index.ts";
 
 const MARKS = "，。；;.!?！？";

@@ -24,8 +24,6 @@ export function withoutPastedSource(request: TaskRequest): TaskRequest {
 export const extensionOf = (file: Attachment): string =>
   path.extname(file.name || file.path || "").toLowerCase();
 
-export const distinct = <Item>(items: readonly Item[]): Item[] => [...new Set(items)];
-
 /** The names whose condition holds, in the order in which they are written. */
 export const namesThatHold = (conditions: Readonly<Record<string, boolean>>): string[] =>
   Object.keys(conditions).filter((name) => conditions[name]);

@@ -1,6 +1,5 @@
 import type { Attachment, TaskContract, ToolRecord } from "../../../shared/records/index.ts";
-import { firstText, type LooseRecord } from "../../../shared/values/index.ts";
-import { shorten } from "../../engine-text/index.ts";
+import { firstText, type LooseRecord, shorten } from "../../../shared/values/index.ts";
 import INTENT from "./execution-intent.json" with { type: "json" };
 
 /** A detached copy of a turn's end, for continuing its task after the turn's state was cleared. */

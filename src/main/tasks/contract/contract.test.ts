@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   addLayersToEngineText,
   extractLayerText,
@@ -89,8 +89,7 @@ describe("a message after a task", () => {
 });
 
 test("the workspace is known by its markers, and no remote marker looks outside it", () => {
-  const parent = mkdtempSync(path.join(tmpdir(), "contract-"));
-  onTestFinished(() => rmSync(parent, { recursive: true }));
+  const parent = folderForTest();
   const projectPath = path.join(parent, "project");
   for (const name of ["project/package.json", "project/tests", "secret"])
     mkdirSync(path.join(parent, name), { recursive: true });

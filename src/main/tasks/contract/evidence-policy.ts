@@ -1,5 +1,6 @@
 import type { EvidencePolicy, ExternalFactPolicy, TaskClass } from "../../../shared/records/index.ts";
-import { distinct, taskTypeDefinition } from "../classify/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { taskTypeDefinition } from "../classify/index.ts";
 import SENTENCES from "./sentences.json" with { type: "json" };
 
 const COMMON_SOURCES = ["user_request", "tool_output", "local_knowledge_base"];

@@ -4,14 +4,15 @@ import type {
   TaskContract,
   TaskContractSummary,
 } from "../../../shared/records/index.ts";
-import { boundedLine, boundedLines } from "../bounded-text.ts";
+import { cleanText } from "../../../shared/values/index.ts";
+import { boundedLines } from "../bounded-text.ts";
 
 export function taskContractEventPayload(contract: TaskContract): TaskContractSummary {
   return {
-    kind: boundedLine(contract.kind, 80),
-    taskType: boundedLine(contract.taskType, 80),
+    kind: cleanText(contract.kind, 80),
+    taskType: cleanText(contract.taskType, 80),
     categories: boundedLines(contract.categories, 16, 80),
-    workspaceProfile: boundedLine(contract.workspaceProfile, 100),
+    workspaceProfile: cleanText(contract.workspaceProfile, 100),
     workspaceSignals: boundedLines(contract.workspaceSignals, 16, 100),
   };
 }

@@ -12,10 +12,10 @@ import type {
   TaskContract,
   TaskRunReference,
 } from "../../../shared/records/index.ts";
-import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
+import { cleanText, fieldsOf, numberOf } from "../../../shared/values/index.ts";
 import { sourceLabel } from "../../memory/index.ts";
 import type { TurnInput } from "../../store/index.ts";
-import { boundedLine, boundedLines } from "../bounded-text.ts";
+import { boundedLines } from "../bounded-text.ts";
 import { taskContractEventPayload } from "../contract/index.ts";
 import type { TaskRun } from "../run/index.ts";
 import type { CoreSources } from "./sources.ts";
@@ -29,7 +29,7 @@ export interface ListLimits {
   readonly files: number;
 }
 
-export const id = (value: unknown, limit = 160): string => boundedLine(value, limit);
+export const id = (value: unknown, limit = 160): string => cleanText(value, limit);
 
 export function createTaskAdmissionSnapshot(admitted: TurnInput, taskRunId: string): TaskAdmission {
   const { metadata, externalCommandId, externalIdempotencyKey } = admitted;

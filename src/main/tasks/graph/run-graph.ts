@@ -1,5 +1,6 @@
 import type { TerminalEventType, ToolRecord } from "../../../shared/records/index.ts";
 import type { RuntimeEventPayload } from "../../../shared/runtime-events/index.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
 import { errorCode } from "../../base/index.ts";
 import {
   type AgentTask,
@@ -9,7 +10,7 @@ import {
   createAgentTaskGraph,
 } from "../../store/index.ts";
 import { failsOpen } from "../fail-open.ts";
-import { childSessionOf, isSubagentTool, subagentTitle } from "../subagents/index.ts";
+import { childSessionOf, subagentTitle } from "../subagents/index.ts";
 import { hasEnded, outcomeOf, projectedTaskId } from "./worker-task.ts";
 
 export type GraphStore = Pick<

@@ -6,9 +6,9 @@ import {
   RISK_LEVELS,
   TASK_RELATIONS,
 } from "../../../shared/records/index.ts";
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { cleanText, fieldsOf } from "../../../shared/values/index.ts";
 import { sha256Hex } from "../../base/index.ts";
-import { boundedLine, boundedLines } from "../bounded-text.ts";
+import { boundedLines } from "../bounded-text.ts";
 
 const ID_CHARS = 120;
 const NAME_CHARS = 80;
@@ -18,8 +18,8 @@ const contractIdOf = (text: string) => `intent_${sha256Hex(text).slice(0, 16)}`;
 /** Makes a bounded contract of anything that was stored or proposed. Null for what names neither objective nor type. */
 export function normalizeIntentContract(value: unknown): IntentContract | null {
   const given = fieldsOf(value);
-  const objective = boundedLine(given.objective, INTENT_OBJECTIVE_CHARS);
-  const taskType = boundedLine(given.taskType, NAME_CHARS) || "general";
+  const objective = cleanText(given.objective, INTENT_OBJECTIVE_CHARS);
+  const taskType = cleanText(given.taskType, NAME_CHARS) || "general";
   if (!objective && taskType === "general") return null;
 
   const list = (name: keyof typeof INTENT_LIST_LIMITS) =>
@@ -29,13 +29,13 @@ export function normalizeIntentContract(value: unknown): IntentContract | null {
   const provenance = fieldsOf(given.provenance);
   return {
     schemaVersion: 1,
-    contractId: boundedLine(given.contractId, ID_CHARS) || contractIdOf(objective || taskType),
+    contractId: cleanText(given.contractId, ID_CHARS) || contractIdOf(objective || taskType),
     revision: Number.isInteger(revision) && revision > 0 ? revision : 1,
     relation: TASK_RELATIONS.find((relation) => relation === given.relation) ?? "new",
     taskType,
     categories: list("categories"),
     objective,
-    currentInstruction: boundedLine(given.currentInstruction, INTENT_OBJECTIVE_CHARS) || objective,
+    currentInstruction: cleanText(given.currentInstruction, INTENT_OBJECTIVE_CHARS) || objective,
     deliverables: list("deliverables"),
     successCriteria: list("successCriteria"),
     constraints: list("constraints"),
@@ -46,9 +46,9 @@ export function normalizeIntentContract(value: unknown): IntentContract | null {
     riskLevel: RISK_LEVELS.find((level) => level === given.riskLevel) ?? "low",
     clarificationPolicy: { mode: "critical_only", required: criticalUnknowns.length > 0 },
     provenance: {
-      mode: boundedLine(provenance.mode, NAME_CHARS) || "local_fallback",
+      mode: cleanText(provenance.mode, NAME_CHARS) || "local_fallback",
       inherited: provenance.inherited === true,
-      previousContractId: boundedLine(provenance.previousContractId, ID_CHARS),
+      previousContractId: cleanText(provenance.previousContractId, ID_CHARS),
     },
   };
 }

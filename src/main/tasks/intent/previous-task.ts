@@ -5,8 +5,8 @@ import type {
   TaskClass,
   TaskContract,
 } from "../../../shared/records/index.ts";
-import { fieldsOf } from "../../../shared/values/index.ts";
-import { boundedLine, boundedLines } from "../bounded-text.ts";
+import { cleanText, fieldsOf } from "../../../shared/values/index.ts";
+import { boundedLines } from "../bounded-text.ts";
 import { taskTypeDefinition } from "../classify/index.ts";
 import { normalizeIntentContract } from "./normalize.ts";
 
@@ -60,8 +60,8 @@ function snapshotFromAnswer(answer: ConversationMessage): TaskContractSnapshot |
   return {
     ...archived,
     active: archived.active !== false && intentContract.taskType !== "general",
-    kind: boundedLine(archived.kind, NAME_CHARS) || "operational",
-    taskType: boundedLine(archived.taskType, NAME_CHARS) || intentContract.taskType,
+    kind: cleanText(archived.kind, NAME_CHARS) || "operational",
+    taskType: cleanText(archived.taskType, NAME_CHARS) || intentContract.taskType,
     categories: categories.length ? categories : intentContract.categories,
     intentContract,
   };

@@ -1,5 +1,5 @@
 import type { TaskRelation } from "../../../shared/records/index.ts";
-import { boundedLine } from "../bounded-text.ts";
+import { cleanText } from "../../../shared/values/index.ts";
 
 const READ_CHARS = 2000;
 
@@ -33,7 +33,7 @@ const RELATION_FORMS: readonly (readonly [TaskRelation, RegExp])[] = [
 
 /** How a message stands to the task before it. Only to be asked when there is one. */
 export function relationForText(text: string): TaskRelation {
-  const message = boundedLine(text, READ_CHARS);
+  const message = cleanText(text, READ_CHARS);
   return RELATION_FORMS.find(([, form]) => form.test(message))?.[0] ?? "new";
 }
 

@@ -1,4 +1,5 @@
 import type { EngineNotice } from "../../../shared/records/index.ts";
+import { clamp } from "../../../shared/values/index.ts";
 import { NO_VISIBLE_PROGRESS } from "./task-run.ts";
 import type { RunRisk } from "./types.ts";
 
@@ -46,5 +47,5 @@ export function progressValueFromNotice({ progress }: EngineNotice): number | nu
   const total = Number(progress.total ?? progress.max ?? progress.totalBytes);
   const share = total > 0 ? (current / total) * 100 : Number.NaN;
   const percent = [stated, share].find(Number.isFinite);
-  return percent === undefined ? null : Math.min(100, Math.max(0, percent));
+  return percent === undefined ? null : clamp(percent, 0, 100);
 }

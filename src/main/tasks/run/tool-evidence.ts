@@ -1,15 +1,16 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { hasFailedExitCode, readToolInput } from "../../../shared/turn/index.ts";
+import { hasFailedExitCode, isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
 import { hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
 import { resolveToolSemantics } from "../../tools/index.ts";
-import { isSubagentTool } from "../subagents/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
 
 const PART_CHARS = 320;
 /** No check can come out differently for a change to these. */
 const NOTES = /\.(?:md|txt|rst|log)$/i;
+/** Nobody has tests for these, though a table may be a test's input. */
+const TEXTS = /\.(?:md|txt|rst|csv|tsv)$/i;
 
 export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const { id, name, title, input } = tool;
@@ -19,8 +20,9 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const hasFailed =
     hasFailedExitCode(tool) || (ranProgram && hidesFailedCheck(command, toolResultText(tool.result)));
   const status = hasFailed ? "failed" : tool.status || "done";
-  const changedCode =
-    resolveToolSemantics(tool).evidenceKind === "file_write" && !NOTES.test(readToolInput(input, "filePath"));
+  const wroteFile = resolveToolSemantics(tool).evidenceKind === "file_write";
+  const changedText = wroteFile && TEXTS.test(readToolInput(input, "filePath"));
+  const changedCode = wroteFile && !NOTES.test(readToolInput(input, "filePath"));
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
   return {
@@ -32,6 +34,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     status,
     refId: id,
     ...(!ranProgram && { ranNoProgram: true }),
+    ...(changedText && { changedText }),
     ...(changedCode && { changedCode }),
   };
 }

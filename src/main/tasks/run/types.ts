@@ -16,6 +16,8 @@ export type ToolEvidence = {
   readonly ranNoProgram?: true;
   /** Checks that ran before this call prove nothing of what it wrote. */
   readonly changedCode?: true;
+  /** The call wrote prose or a table, for which no test is owed. */
+  readonly changedText?: true;
 };
 
 export type RunEvidence = ToolEvidence & { readonly id: string; readonly ts: number };

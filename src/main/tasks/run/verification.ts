@@ -26,6 +26,8 @@ interface Findings {
   readonly checksFailed: boolean;
   readonly wasLookedAt: boolean;
   readonly hasFiles: boolean;
+  /** Nothing else was written, and no program ran that could have. */
+  readonly changedTextsOnly: boolean;
   readonly hasEvidence: boolean;
 }
 
@@ -51,6 +53,8 @@ export function assessTaskVerification(input: VerificationInput): RunVerificatio
     return { ...(findings.hasEvidence ? OBSERVED : NOT_REQUIRED), criteria: [] };
   if (gate && !gate.ok)
     return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed", criteria: [] };
+  if (findings.isCodeTask && findings.changedTextsOnly && gate && !gate.claimsTests)
+    return { ...OBSERVED, criteria: [] };
   if (taskType === "content_extraction") return { ...extractionVerdict(input.evidenceSummary), criteria: [] };
   const criteria = input.successCriteria
     .map((criterion) => safeText(criterion, 180))
@@ -107,6 +111,9 @@ function findingsOf(input: VerificationInput): Findings {
     checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
     checksFailed,
     wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
+    changedTextsOnly:
+      evidence.some((entry) => entry.changedText && succeeded(entry)) &&
+      evidence.every((entry) => entry.changedText || (entry.ranNoProgram && !entry.changedCode)),
     hasFiles: Boolean(fileChangeCount || artifactCount),
     hasEvidence: evidence.some(succeeded),
   };

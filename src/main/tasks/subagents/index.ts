@@ -5,5 +5,5 @@ export {
   type SubagentProjectionHost,
   type TurnSubagents,
 } from "./projection.ts";
-export { childSessionOf, isSubagentTool, resultText, subagentTitle } from "./subagent-tool.ts";
+export { childSessionOf, resultText, subagentTitle } from "./subagent-tool.ts";
 export { buildSubagentTelemetry } from "./telemetry.ts";

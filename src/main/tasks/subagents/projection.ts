@@ -4,16 +4,11 @@ import type {
   SubagentRecord,
   ToolRecord,
 } from "../../../shared/records/index.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
 import { failsOpen } from "../fail-open.ts";
 import type { TaskTurnOf, TurnRecords } from "../task-turn.ts";
 import { Subagent } from "./subagent.ts";
-import {
-  childSessionOf,
-  isSubagentTool,
-  SLOW_SUBAGENT_MS,
-  subagentTitle,
-  VERY_SLOW_SUBAGENT_MS,
-} from "./subagent-tool.ts";
+import { childSessionOf, SLOW_SUBAGENT_MS, subagentTitle, VERY_SLOW_SUBAGENT_MS } from "./subagent-tool.ts";
 
 /** Tells what the sub-agents of each conversation's turn do, and when one takes long. Nothing here throws. */
 export interface SubagentProjection {

@@ -1,11 +1,8 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { firstText } from "../../../shared/values/index.ts";
-import { shorten } from "../../engine-text/index.ts";
+import { firstText, shorten } from "../../../shared/values/index.ts";
 
 export const SLOW_SUBAGENT_MS = 45_000;
 export const VERY_SLOW_SUBAGENT_MS = 90_000;
-
-export const isSubagentTool = ({ name }: ToolRecord): boolean => name?.toLowerCase() === "task";
 
 /** The engine session in which the call's sub-agent works; "" as long as the engine has not told. */
 export const childSessionOf = ({ metadata }: ToolRecord): string =>

@@ -1,7 +1,7 @@
 import type { SubagentEventItem, SubagentRecord, ToolRecord } from "../../../shared/records/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
 import { firstText, type LooseRecord } from "../../../shared/values/index.ts";
-import { isSubagentTool, resultText, subagentTitle } from "./subagent-tool.ts";
+import { resultText, subagentTitle } from "./subagent-tool.ts";
 
 type ChildEvent<Kind> = Extract<SubagentEventItem, { kind: Kind }>;
 type RequestEvent = Exclude<SubagentEventItem, ChildEvent<"tool" | "text" | "thinking" | "usage" | "error">>;

@@ -1,13 +1,7 @@
 import type { SubagentCall, SubagentTelemetry, ToolRecord } from "../../../shared/records/index.ts";
-import { firstText } from "../../../shared/values/index.ts";
-import { shorten } from "../../engine-text/index.ts";
-import {
-  isSubagentTool,
-  resultText,
-  SLOW_SUBAGENT_MS,
-  subagentTitle,
-  VERY_SLOW_SUBAGENT_MS,
-} from "./subagent-tool.ts";
+import { isSubagentTool } from "../../../shared/turn/index.ts";
+import { firstText, shorten } from "../../../shared/values/index.ts";
+import { resultText, SLOW_SUBAGENT_MS, subagentTitle, VERY_SLOW_SUBAGENT_MS } from "./subagent-tool.ts";
 
 const LISTED_CHILD_TOOLS = 20;
 

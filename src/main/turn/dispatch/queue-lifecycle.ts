@@ -1,11 +1,19 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
-import { isActiveTurnPhase, type TurnCore, type TurnQueueLifecycleMethods } from "../model/index.ts";
+import {
+  clearTurnState,
+  isActiveTurnPhase,
+  type TurnCore,
+  type TurnQueueLifecycleMethods,
+  type TurnState,
+} from "../model/index.ts";
 import { cancelTurnStart } from "../start/index.ts";
 import { showQueuesOfOwner } from "./principal-change.ts";
 import { closeQueuedItem, removalRefusal } from "./queue-removal.ts";
 
 const CLAIM_MISMATCH = { ok: false, error: "TURN_CLAIM_MISMATCH" } as const;
+
+const GONE = { errorCode: "SCOPE_MISSING" } as const;
 
 const log = getLogger("turn-orchestrator");
 
@@ -78,9 +86,11 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       core.recoveredQueueSessions.delete(sessionId);
       const state = core.states.get(sessionId);
       if (!state) return;
-      state.queue = [];
       state.withdrawals += 1;
       if (state.startInFlight) state.startInFlight.cancelled = true;
+      for (const item of state.queue.splice(0))
+        core._completeQueuedScheduledRun(item, "turn.interrupted", GONE);
+      dropOpenTurn(core, state);
     },
 
     _terminalizeQueuedItem: (sessionId, item, errorCode) => closeQueuedItem(core, sessionId, item, errorCode),
@@ -114,6 +124,22 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       return true;
     },
   };
+}
+
+/**
+ * The turn of a deleted conversation has no runner to end it and no place for an answer. Left open, it would keep an
+ * update waiting and its scheduled run going for as long as the application runs.
+ */
+function dropOpenTurn(core: TurnCore, state: TurnState): void {
+  const runId = state.scheduledTask?.runId;
+  state.answerCheck.abort();
+  core.subagentRuntime.clearAllWatches(state.sessionId);
+  clearTurnState(state);
+  try {
+    if (runId) core.services.schedules.completeRunById(runId, "turn.interrupted", GONE);
+  } catch (error) {
+    log.warn("run of a deleted conversation not ended: run=%s error=%s", runId, errorMessage(error));
+  }
 }
 
 /** Whatever the runner makes of it, the turn ends here. */

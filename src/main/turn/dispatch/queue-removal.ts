@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/index.ts";
+import { hasTurnEnded, type TurnInput } from "../../store/index.ts";
 import type { QueuedTerminalResult, QueueItem, Refusal, TurnCore } from "../model/index.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -18,7 +18,7 @@ export function closeQueuedItem(
   if (!turnId || !ownerScope)
     return { ok: false, reason: "MISSING_DURABLE_QUEUE_CLAIM", outcomeUnknown: false };
   const current = currentRow(core, sessionId, turnId);
-  if (current && hasEnded(current)) return adoptEnd(item, current);
+  if (current && hasTurnEnded(current)) return adoptEnd(item, current);
   try {
     const result = core.services.sessionManager.turns.markTurnInputTerminal(
       {
@@ -31,7 +31,7 @@ export function closeQueuedItem(
       "turn.interrupted",
       { errorCode },
     );
-    if (!result.ok) return result.turn && hasEnded(result.turn) ? adoptEnd(item, result.turn) : result;
+    if (!result.ok) return result.turn && hasTurnEnded(result.turn) ? adoptEnd(item, result.turn) : result;
     item.admittedTurnInput = result.turn;
     core._completeQueuedScheduledRun(item, "turn.interrupted", { errorCode });
     return result;
@@ -45,8 +45,6 @@ export function closeQueuedItem(
     return { ok: false, reason: "TERMINAL_CAS_ERROR", outcomeUnknown: true };
   }
 }
-
-const hasEnded = ({ status }: TurnInput): boolean => TERMINAL_TURN_STATUSES.includes(status);
 
 function adoptEnd(item: QueueItem, turn: TurnInput): QueuedTerminalResult {
   item.admittedTurnInput = turn;

@@ -1,5 +1,9 @@
 import { TERMINAL_EVENT_TYPES, type TerminalEventType } from "../../../shared/records/index.ts";
-import { RUNTIME_CONTRACT, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import {
+  BETWEEN_TURNS_EVENT_TYPES,
+  RUNTIME_CONTRACT,
+  type RuntimeEventType,
+} from "../../../shared/runtime-events/index.ts";
 
 /** The types that end a turn. */
 export const TERMINAL_TYPES: ReadonlySet<string> = new Set(TERMINAL_EVENT_TYPES);
@@ -10,22 +14,7 @@ export const isTerminalType = (type: string): type is TerminalEventType => TERMI
  * What the turn core may say without a running turn. The contract allows more types to have no turn: those
  * have emitters of their own, and let out here they would only be stray events.
  */
-export const TURN_OPTIONAL_TYPES: ReadonlySet<string> = new Set<RuntimeEventType>([
-  "session.hydrated",
-  "resume.updated",
-  "resume.invalid",
-  "queue.updated",
-  "user.committed",
-  "turn.steered",
-  "turn.self_heal_retry",
-  "turn.self_heal_notice",
-  "turn.parent_closure_recovery",
-  "engine.notice",
-  "engine.warning",
-  "engine.stderr",
-  "context.compactionDecision",
-  "prompt_suggestions.updated",
-]);
+export const TURN_OPTIONAL_TYPES: ReadonlySet<string> = new Set(BETWEEN_TURNS_EVENT_TYPES);
 
 /** What may still be said of a turn that has ended. */
 export const POST_TERMINAL_ALLOWED: ReadonlySet<RuntimeEventType> = new Set<RuntimeEventType>([

@@ -4,6 +4,7 @@ import {
   type RuntimeEvent,
   type RuntimeEventType,
 } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { KNOWN_TYPES, TURNLESS_TYPES } from "./event-types.ts";
 import { assertRuntimePayload } from "./payload-contract.ts";
@@ -33,7 +34,7 @@ export function createRuntimeEvent(input: RuntimeEventInput): RuntimeEvent {
     seq: Number.isInteger(input.seq) ? input.seq : 0,
     ts: Number.isFinite(input.ts) ? input.ts : Date.now(),
     source: input.source || "runtime",
-    payload: isPlainRecord(input.payload) ? input.payload : {},
+    payload: fieldsOf(input.payload),
   };
   for (const key of CONTEXT_KEYS) if (isText(input[key])) event[key] = input[key];
   assertRuntimeEvent(event);

@@ -1,5 +1,5 @@
+import { firstUnits } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
 import { classifyAssistantError } from "../../runtime/index.ts";
 import type { TurnCore, TurnFinishMethods } from "../model/index.ts";

@@ -252,7 +252,7 @@ export interface TurnQueueLifecycleMethods {
     readonly ownerPrincipal?: string | null;
   }): { readonly ok: true } | Refusal;
   cancelQueuedScheduledRun(sessionId: string, runId: string): QueueRemovalResult;
-  /** Drops queue and timers of a conversation that was deleted. */
+  /** Drops turn, queue and timers of a conversation that was deleted. */
   forgetConversation(sessionId: string): void;
   _terminalizeQueuedItem(sessionId: string, item: QueueItem, errorCode: string): QueuedTerminalResult;
   _removeQueuedItemsDurably(

@@ -50,6 +50,7 @@ export interface TurnStartOptions {
   readonly displayFiles?: readonly Attachment[] | null;
   readonly dispatchAttemptId?: string | null;
   readonly queueSelection?: QueueDispatchSelection | null;
+  readonly queueOrigin?: string;
   readonly scheduledTaskId?: string | null;
   readonly scheduledTaskRunId?: string | null;
   readonly scheduledTaskTitle?: string | null;
@@ -68,7 +69,6 @@ export interface SendOptions extends TurnStartOptions {
   readonly mode?: string;
   readonly localAssistant?: LocalAssistantAnswer | null;
   readonly reloadSkillsBeforeStart?: boolean;
-  readonly queueOrigin?: string;
   readonly queueVisibility?: string;
   readonly durableQueueKey?: string | null;
   readonly externalCommand?: ExternalCommandRecord | null;

@@ -1,6 +1,6 @@
 import type { EvidenceEvent, ToolRecord } from "../../../shared/records/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { firstUnits } from "../../engine-text/index.ts";
 import { type EvidenceServices, isResearch, toolResultText } from "../../evidence/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
 import type { EvidenceRecoveryContext, TurnRecovery, TurnState } from "../model/index.ts";

@@ -1,4 +1,5 @@
-import { errorMessage, getLogger, isPlainRecord } from "../../base/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
@@ -76,7 +77,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
         const recipes: unknown = JSON.parse(
           core.services.models.resolveTovixEnv().TOVIX_MODEL_RECIPES ?? "{}",
         );
-        return isPlainRecord(recipes) ? recipes : {};
+        return fieldsOf(recipes);
       } catch {
         // A model that was never probed has none, and an unreadable record is as good as none.
         return {};

@@ -77,10 +77,9 @@ async function prepare(
   const { capabilities, runtimePacks } = services;
   const intentContract = taskContract?.intentContract ?? null;
   const plan = capabilities.planCapabilityReadiness({ text, files, intentContract, turnPolicy });
-  // Most requests need none, and finding the installed ones searches the machine for programs.
-  if (plan.requiredPackIds.length === 0) return traceOf(plan, "ready", { readyPackIds: [] });
   const found = capabilities.resolveCapabilityReadiness(plan, {
-    installedPackIds: runtimePacks.installedRuntimePackIds(),
+    // Most requests need none, and finding the installed ones searches the machine for programs.
+    installedPackIds: plan.requiredPackIds?.length ? runtimePacks.installedRuntimePackIds() : new Set(),
     installingPackIds: runtimePacks.installingRuntimePackIds(),
     unavailablePackIds: new Set(),
   });

@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { TERMINAL_TURN_STATUSES, type TurnInput } from "../../store/index.ts";
+import { hasTurnEnded, type TurnInput } from "../../store/index.ts";
 import { clearTurnState, type Refusal, type TurnRunner, type TurnStartRefusal } from "../model/index.ts";
 import type { EngineInput } from "./engine-input.ts";
 import { routeMetadata } from "./model-route.ts";
@@ -87,7 +87,7 @@ async function endForeignTurn(turn: StartingTurn, error: string): Promise<TurnSt
 /** The row of a message that was cancelled while its turn was being prepared. */
 function findEndedRow({ core, session, turnId }: StartingTurn): TurnInput | null {
   const row = core.services.sessionManager.turns.getTurnInputByTurnId(session.id, turnId);
-  return row && TERMINAL_TURN_STATUSES.includes(row.status) ? row : null;
+  return row && hasTurnEnded(row) ? row : null;
 }
 
 async function endRejectedTurn(

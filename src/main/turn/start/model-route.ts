@@ -28,9 +28,25 @@ export interface ModelQuestion {
   readonly sessionId: string;
 }
 
-/** Chooses the model of a turn. A turn that repeats or continues another one gets that one's model, or none. */
+type RouteServices = Pick<TurnServices, "sessionManager" | "models" | "context">;
+
+/**
+ * Chooses the model of a turn. A turn that repeats or continues another one gets that one's model, or none. Only a
+ * job's wake-up goes on with the conversation's model when that one is gone: it may come days later, and it would
+ * wait unseen at the head of the queue, with every message of the user behind it.
+ */
 export async function resolveTurnModel(
-  services: Pick<TurnServices, "sessionManager" | "models" | "context">,
+  services: RouteServices,
+  question: ModelQuestion,
+): Promise<ModelRoute> {
+  const route = await routeBySource(services, question);
+  const { options } = question;
+  if (route.ok || options.queueOrigin !== "long_task") return route;
+  return routeBySource(services, { ...question, options: { ...options, sourceTurnId: null } });
+}
+
+async function routeBySource(
+  services: RouteServices,
   { options, text, files, sessionId }: ModelQuestion,
 ): Promise<ModelRoute> {
   let receipt: Stored<ModelRouteTrace> | null;

@@ -9,7 +9,7 @@ import {
   type DependencyAdvisory,
   prepareTurnCapabilityReadiness,
 } from "./capability-readiness.ts";
-import { awaitDownload, failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
+import { awaitDownload, failTurn, type StartingTurn } from "./starting-turn.ts";
 import { resolveTurnIntelligence, type TurnIntelligence } from "./turn-intelligence.ts";
 
 const LEGAL_KNOWLEDGE_MISSING =
@@ -24,12 +24,14 @@ const LEGAL_KNOWLEDGE_CAUSES = new Map([
 /** The legal character answers from its own sources or not at all. */
 export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   const { core, session, state } = turn;
-  const legalKnowledge = await awaitDownload(turn, (notices) => core.services.documents.prepareLegalKnowledgeForTurn({
-    session,
-    turn: factsOf(state),
-    characterSnapshot: state.characterWorldsSnapshot,
-    onProgress: (event) => emitLegalKnowledgeProgress(notices, session.id, event),
-  }));
+  const legalKnowledge = await awaitDownload(turn, (notices) =>
+    core.services.documents.prepareLegalKnowledgeForTurn({
+      session,
+      turn: factsOf(state),
+      characterSnapshot: state.characterWorldsSnapshot,
+      onProgress: (event) => emitLegalKnowledgeProgress(notices, session.id, event),
+    }),
+  );
   if (legalKnowledge.required && !legalKnowledge.ready) {
     const code = "LEGAL_KB_UNAVAILABLE";
     const errorCode = legalKnowledge.error || code;
@@ -84,16 +86,17 @@ export async function prepareAbilities(
   if (options.skipPreflight) {
     return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness: null };
   }
-  const readiness = await prepareTurnCapabilityReadiness(core.services, {
-    sessionId: session.id,
-    turnId,
-    text,
-    files,
-    taskContract,
-    turnPolicy,
-    onProgress: (event) => emitRuntimePackProgress(core, session.id, event),
-  });
-  mustBeCurrent(turn);
+  const readiness = await awaitDownload(turn, (notices) =>
+    prepareTurnCapabilityReadiness(core.services, {
+      sessionId: session.id,
+      turnId,
+      text,
+      files,
+      taskContract,
+      turnPolicy,
+      onProgress: (event) => emitRuntimePackProgress(notices, session.id, event),
+    }),
+  );
   // Asked only now: the preparation may have installed what was missing.
   return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness };
 }

@@ -81,7 +81,7 @@ export async function awaitDownload<Result>(
   mustBeCurrent(turn);
   const show = noticeSink(turn);
   const ended = once(turn.state.ended.signal, "abort");
-  const result = work({ _emitEngineNotice: (_sessionId, notice) => show(notice) });
+  const result = work({ _emitEngineNotice: (_sessionId, notice) => notice && show(notice) });
   await Promise.race([result, ended]);
   mustBeCurrent(turn);
   return result;

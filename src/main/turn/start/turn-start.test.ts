@@ -224,7 +224,7 @@ it("shows a message that was cancelled during its start as stopped, not as pause
   expect([eventTypes().at(-1), state.phase]).toEqual(["turn.interrupted", "idle"]);
 });
 
-it("repeats a turn on its own model or not at all", async () => {
+it("repeats a turn on its own model or not at all; a job's wake-up takes the present one instead", async () => {
   const model = { modelID: "m1", providerID: "p1", id: "s1" };
   const resolveTurnModel = vi.fn<TurnServices["models"]["resolveTurnModel"]>(() => ({ ok: true, model }));
   const { start, core, session } = setUp({
@@ -235,6 +235,8 @@ it("repeats a turn on its own model or not at all", async () => {
   resolveTurnModel.mockReturnValue({ ok: true, model: { ...model, modelID: "other" } });
   expect(await start("hello", { sourceTurnId: "t" })).toMatchObject({ error: "MODEL_SNAPSHOT_UNAVAILABLE" });
   expect(resolveTurnModel.mock.lastCall?.[0].pinnedModelId).toBe("s1");
+  expect(await start("wake", { sourceTurnId: "t", queueOrigin: "long_task" })).toMatchObject({ ok: true });
+  expect(resolveTurnModel.mock.lastCall?.[0].pinnedModelId).toBe("");
 });
 
 it("keeps an accepted turn running when noting it down fails", async () => {

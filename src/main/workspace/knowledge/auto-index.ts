@@ -2,8 +2,9 @@
 
 import { existsSync, statSync } from "node:fs";
 import path from "node:path";
+import { firstUnits } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder, realPathOf } from "../../base/index.ts";
-import { escapeLocalPathText, firstUnits } from "../../engine-text/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
 import type { IndexMatch, SourceStamp } from "../../store/index.ts";
 import { looksUnchanged } from "./freshness.ts";
 import { type WorkspaceKnowledgeStore, withKnowledgeStore } from "./knowledge-store.ts";

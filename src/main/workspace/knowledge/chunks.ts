@@ -1,5 +1,6 @@
 import path from "node:path";
-import { escapeLocalPathText, firstUnits } from "../../engine-text/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
 import type { KnowledgeChunk } from "../../store/index.ts";
 import { type FileInspection, splitTextLines } from "../file-intelligence/index.ts";
 import { tokenize } from "./tokenize.ts";
@@ -9,10 +10,7 @@ const EXCERPT_LENGTH = 500;
 /** The index that takes it gives it an id, and says how its file is named. */
 export type EvidenceChunk = Omit<KnowledgeChunk, "chunkId" | "sourcePath">;
 
-function excerpt(text: string): string {
-  const compact = text.replace(/\s+/g, " ").trim();
-  return compact.length > EXCERPT_LENGTH ? `${firstUnits(compact, EXCERPT_LENGTH - 1)}…` : compact;
-}
+const excerpt = (text: string): string => shorten(text, EXCERPT_LENGTH);
 
 function contentOf(filePath: string, text: string) {
   const tokens = tokenize(`${path.basename(filePath)} ${text}`);

@@ -1,7 +1,6 @@
 import { execFile } from "node:child_process";
-import { statSync } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { errorMessage, getLogger, statOrNull } from "../../base/index.ts";
 
 /** A git that has answered, and the environment that its commands begin with. */
 export interface GitProgram {
@@ -68,8 +67,7 @@ export class GitFinder {
   }
 }
 
-const kindOf = (candidate: string) => statSync(candidate, { throwIfNoEntry: false });
-const isFolder = (candidate: string) => kindOf(candidate)?.isDirectory();
+const isFolder = (candidate: string) => statOrNull(candidate)?.isDirectory();
 
 /** Commands run in the workspace, where a relative entry would find a stranger's program. */
 const searchPath = (): string[] => (process.env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute);
@@ -78,7 +76,7 @@ const executableIn = (folders: readonly string[]): string =>
   folders
     .filter(isFolder)
     .map((folder) => path.join(folder, PROGRAM_NAME))
-    .find((candidate) => kindOf(candidate)?.isFile()) ?? "";
+    .find((candidate) => statOrNull(candidate)?.isFile()) ?? "";
 
 function program(executable: string, folders: readonly string[] = [], more = {}): GitProgram {
   const inherited = Object.fromEntries(Object.entries(process.env).filter(([name]) => INHERITED.test(name)));

@@ -1,4 +1,4 @@
-import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import { errorCode, errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
 import { examine } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
@@ -30,6 +30,8 @@ export class StoreChoice {
       if (purpose === "save" || (await this.#vault.exists())) await this.#vault.ensure();
       return new WorkspaceGit(this.#root, this.#vault);
     } catch (error) {
+      // A full disk passes, and the snapshots would stay for good.
+      if (storageFailureOf(error) === "DISK_FULL") throw error;
       // Snapshots would hide the vault's versions now, and be hidden by them after the next start.
       if (errorCode(error) !== "UNSAFE_VERSION_PATH" && (await this.#vault.exists())) throw error;
       getLogger("workspace-version").warn(

@@ -12,6 +12,7 @@ import type {
   TerminalEventType,
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
+import { clamp } from "../../../shared/values/index.ts";
 import { foldersOverlap } from "../../base/index.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
@@ -109,7 +110,7 @@ export class WorkspaceVersionService {
   }
 
   history(folder: string, limit = HISTORY_LIMIT): Promise<IpcResult<VersionHistory>> {
-    const count = Math.min(Math.max(limit || HISTORY_LIMIT, 1), HISTORY_LIMIT);
+    const count = clamp(limit || HISTORY_LIMIT, 1, HISTORY_LIMIT);
     return this.#read(folder, async (store) => ({
       ok: true,
       mode: store.mode,

@@ -16,6 +16,7 @@ import type { IpcResult } from "../../../shared/channels/index.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
 import { aWorkspace } from "../folder-fixture.ts";
+import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
@@ -239,6 +240,16 @@ test("git: a full disk hides no version, neither while it lasts nor afterwards",
   expect(await service.history(root)).toMatchObject({ versions });
 });
 
+test("git: a first save on a full disk fails, and the next one makes the vault", async () => {
+  const { at, save } = setUp("git", { notes: "0" });
+  vi.mocked(writeFileAtomic).mockImplementationOnce(() => {
+    throw Object.assign(new Error("full"), { code: "ENOSPC" });
+  });
+  await expect(save()).rejects.toThrow();
+  await save();
+  expect(existsSync(at(`${VAULT}/HEAD`))).toBe(true);
+});
+
 const NOTES_OBJECT = `${VAULT}/objects/56/a6051ca2b02b04ef92d5150c9ef600403cb1de`;
 
 test.each([
@@ -314,4 +325,12 @@ test("only a save installs git, once; a git that comes later hides no snapshots"
   const later = restart();
   expect(await later.save(aWorkspace().root)).toMatchObject({ mode: "git" });
   expect(await later.status(root)).toMatchObject({ mode: "local", latest: { id } });
+});
+
+test("git is found behind an entry of the search path that cannot be looked at", async () => {
+  const loop = aWorkspace({}).at("loop");
+  symlinkSync(loop, loop);
+  vi.stubEnv("PATH", [loop, SEARCH_PATH].join(path.delimiter));
+  const finder = new GitFinder({ packFolder: () => "", installPack: async () => undefined });
+  expect(await finder.present()).not.toBeNull();
 });

@@ -101,6 +101,12 @@ export async function startPageBench(options: PageBenchOptions = {}): Promise<Pa
   };
 }
 
+/** Runs a function in the page with the entry's exports. It travels as text, so it sees nothing of the test but `given`. */
+export function pageRunner<Entry>(bench: () => PageBench) {
+  return <Result>(work: (base: Entry, given: never) => Result, given?: unknown) =>
+    bench().page.evaluate(`(${work})(globalThis.base, ${JSON.stringify(given)})`) as Promise<Awaited<Result>>;
+}
+
 /** Runs in the page before its own modules. */
 function installFakeMain(answers: Record<string, unknown>): void {
   const fake: FakeMain = { listeners: {}, calls: {} };

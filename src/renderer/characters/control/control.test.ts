@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -15,9 +15,7 @@ beforeAll(async () => {
 afterAll(() => bench?.stop());
 beforeEach(() => bench.load(BODY));
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const find = (selector: string) => bench.page.locator(selector);
 const click = (selector: string) => find(selector).click();
 const texts = (selector: string) => find(selector).filter({ visible: true }).allInnerTexts();

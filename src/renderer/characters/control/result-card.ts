@@ -18,6 +18,7 @@ const STEPS = {
     if (answer.ok) sendCharacterEvent("character-worlds:preview-changed", { sessionId });
     return answer.ok;
   },
+  /** The handle is asked for when the message is sent. */
   async adjust({ sessionId, receiptId }: ReceiptAction): Promise<boolean> {
     sendCharacterEvent("character-worlds:adjust", { sessionId, receiptId });
     return true;

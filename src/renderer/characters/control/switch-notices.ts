@@ -1,6 +1,6 @@
 import type { CharacterSwitchNotice } from "../../../shared/channels/index.ts";
 import { numberOf } from "../../../shared/values/index.ts";
-import { client, el, t } from "../../base/index.ts";
+import { client, el, isolated, t } from "../../base/index.ts";
 import type { PageParts } from "../../conversation/index.ts";
 import { runtimeStore, type SwitchNotice } from "../../live-turn/index.ts";
 import type { Visit } from "./control-store.ts";
@@ -57,6 +57,3 @@ export const appendSwitchNoticeArticle: PageParts["appendSwitchNoticeArticle"] =
   article.append(el("span", "", { textContent }));
   list.insertBefore(article, before);
 };
-
-/** A name in another script must not turn the sentence around it. */
-const isolated = (name: string): string => `\u2068${name}\u2069`;

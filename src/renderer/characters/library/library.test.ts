@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -16,14 +16,7 @@ beforeEach(async () => {
   await inPage((base) => base.startPage());
 });
 
-function inPage<Result>(
-  work: (base: Entry, given: never) => Result,
-  given?: unknown,
-): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base, ${JSON.stringify(given)})`) as Promise<
-    Awaited<Result>
-  >;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const find = (selector: string) => bench.page.locator(selector);
 const click = (selector: string) => find(selector).click();
 const press = (key: string) => bench.page.keyboard.press(key);
@@ -123,7 +116,7 @@ describe("editing", () => {
     await click(".library-long-field summary");
     expect(await field("description").inputValue()).toBe(canonical.description);
     for (const [error, told] of [
-      ["CARD_TOO_LARGE", "too long"],
+      ["CARD_LIMIT_EXCEEDED", "too long"],
       ["DISK_FULL", "disk is full"],
     ]) {
       await answer("updateCharacterRevision", { ok: false, error });

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { folderForFile } from "../../../shared/testing/folders.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 import { buildPastedTextFileName, pastedTextToBuffer, shouldStagePastedText } from "./pasted-text.ts";
 
 type Entry = typeof import("../testing/entry.ts");
@@ -15,7 +15,7 @@ const BODY = `<div id="dropOverlay" hidden></div>
     <button id="attachBtn"></button><select id="sessionPermissionModeSelect"></select><button id="sendBtn"></button>
   </form>`;
 
-const folder = mkdtempSync(path.join(tmpdir(), "composer-attachments-"));
+const folder = folderForFile();
 let bench: PageBench;
 
 beforeAll(async () => {
@@ -23,16 +23,13 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(async () => {
   await bench?.stop();
-  rmSync(folder, { recursive: true, force: true });
 });
 beforeEach(async () => {
   await bench.load(BODY);
   await inPage((base) => base.startComposer());
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const input = () => bench.page.locator("#promptInput");
 const chips = () => bench.page.locator(".file-chip:not(.is-arriving) .file-chip-name").allInnerTexts();
 const toasts = () => bench.page.locator(".toast-msg").allInnerTexts();

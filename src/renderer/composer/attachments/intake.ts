@@ -1,4 +1,5 @@
 import type { StagedFile, StagedFiles } from "../../../shared/channels/index.ts";
+import { errorMessage } from "../../../shared/values/index.ts";
 import { client, fileErrorMessage, showToast, store, t } from "../../base/index.ts";
 import type { PendingAttachment } from "../../content/index.ts";
 import type { ComposerDrafts } from "../drafts.ts";
@@ -60,7 +61,7 @@ export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onCha
       return answer.ok;
     } catch (error) {
       // A folder without a path, or a file that is gone.
-      warn(error instanceof Error ? error.message : String(error), name);
+      warn(errorMessage(error), name);
       return false;
     } finally {
       arrivals.delete(arrival);

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { ModelSelection } from "../../../shared/channels/index.ts";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("../testing/entry.ts");
 
@@ -22,7 +22,7 @@ declare global {
 }
 
 let bench: PageBench;
-const inPage = (work: (base: Entry) => unknown) => bench.page.evaluate(`(${work})(globalThis.base)`);
+const inPage = pageRunner<Entry>(() => bench);
 const at = (selector: string) => bench.page.locator(selector);
 const textOf = (selector: string) => expect.poll(() => at(selector).innerText());
 const saves = async () => (await bench.calls("setModelSelection")).map(([selection]) => selection);

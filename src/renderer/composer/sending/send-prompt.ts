@@ -107,7 +107,7 @@ async function remember({ drafts }: ComposerParts, { sessionId, draft, text }: O
   const answer = await client.rememberConvention(sessionId, text);
   if (answer.ok) drafts.clear(sessionId, draft);
   if (answer.ok) showToast(t("composer.conventionSaved"), "success");
-  else showToast(t("composer.conventionSaveFailed"));
+  else showToast(refusalSentence(answer, t("composer.conventionSaveFailed")));
 }
 
 async function expandCommand(sessionId: string, text: string): Promise<string> {
@@ -162,10 +162,8 @@ async function deliver(
   const files = draft.files.map(attachmentSendPayload);
   const shown = draft.files.map((file) => attachmentDisplayPayload(file, file));
   if ((await page.untilRoleHolds?.()) === false) return;
-  const marked = draft.marker
-    ? await page.characters?.characterAuthoringOptions(draft.marker, sessionId)
-    : undefined;
-  if (marked === null) return;
+  const marked = draft.marker && (await page.characters?.characterAuthoringOptions(draft.marker, sessionId));
+  if (draft.marker && marked === null) return;
   const modelSelection = await parts.modelPicker?.getModelSelectionSnapshot(sessionId);
   const options = modelSelection ? { ...marked, modelSelection } : marked;
   // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.

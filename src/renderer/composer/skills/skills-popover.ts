@@ -1,8 +1,10 @@
 import "./skills-popover.css";
 import { html, nothing, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
+import cross from "lucide-static/icons/x.svg?raw";
 import {
   $,
+  drawIcon,
   el,
   onLocaleChange,
   openPopover,
@@ -59,7 +61,8 @@ export function initSessionSkills(): () => void {
     bound = new ConversationSkills(sessionId, redraw);
     refreshSessionSkillsUi();
   });
-  store.on("isBusy", redraw);
+  // A turn may have brought a skill: one that it learned, or the one for learning.
+  store.on("isBusy", (isBusy) => (isBusy ? redraw() : refreshSessionSkillsUi()));
   onLocaleChange(refreshSessionSkillsUi);
   refreshSessionSkillsUi();
   return refreshSessionSkillsUi;
@@ -83,7 +86,8 @@ function drawPopover(bound: ConversationSkills, { redraw, close }: { redraw(): v
 
   return html`<div class="session-skills-bar">
       <h2 id="sessionSkillsTitle">${t("composer.sessionSkills")}</h2>
-      <button id="sessionSkillsPopoverClose" type="button" class="btn" @click=${close}>${t("composer.close")}</button>
+      <button id="sessionSkillsPopoverClose" type="button" class="icon-btn" title=${t("composer.close")}
+        aria-label=${t("composer.close")} @click=${close}>${drawIcon(cross)}</button>
     </div>
     <p class="session-skills-note" role="status">${t(bound.hasFailed ? "composer.sessionSkillsUnread" : hint)}</p>
     <div id="sessionSkillsPopoverList" tabindex=${disabled ? 0 : nothing}>

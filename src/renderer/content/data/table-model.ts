@@ -1,5 +1,4 @@
-import type { LooseRecord } from "../../../shared/values/index.ts";
-import { firstText, isPlainRecord, listOf } from "../../../shared/values/index.ts";
+import { clamp, firstText, isPlainRecord, type LooseRecord, listOf } from "../../../shared/values/index.ts";
 
 export interface TableColumn {
   key: string;
@@ -64,4 +63,4 @@ export function compareCells(
 }
 
 /** A long table scrolls within its bounds. */
-export const tableHeight = (rowCount: number): number => Math.min(420, Math.max(160, rowCount * 40 + 56));
+export const tableHeight = (rowCount: number): number => clamp(rowCount * 40 + 56, 160, 420);

@@ -1,3 +1,5 @@
+import { shorten } from "../../../shared/values/index.ts";
+
 /* Which ribs the minimap of a conversation has, and which of them is being read. */
 
 const LONGEST_LABEL = 90;
@@ -25,10 +27,7 @@ export function buildMinimapModel(items: readonly MinimapItem[], terminusLabel: 
   return [...prompts, { kind: "terminus", label: clampText(terminusLabel) }];
 }
 
-function clampText(text: string): string {
-  const folded = text.replace(/\s+/g, " ").trim();
-  return folded.length > LONGEST_LABEL ? `${folded.slice(0, LONGEST_LABEL - 1)}…` : folded;
-}
+const clampText = (text: string): string => shorten(text, LONGEST_LABEL);
 
 export const isAtEnd = (scrollTop: number, viewportHeight: number, contentHeight: number): boolean =>
   scrollTop + viewportHeight >= contentHeight - END_TOLERANCE;

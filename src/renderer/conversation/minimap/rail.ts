@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/values/index.ts";
 import { detachAutoFollowForUserNavigation, el, t } from "../../base/index.ts";
 
 /** The ribs beside a conversation and what the pointer does with them. */
@@ -64,7 +65,7 @@ function bindDragging(rail: Rail, panel: HTMLElement): () => boolean {
     rail.isDragging = true;
     const { top, height } = column.getBoundingClientRect();
     if (height === 0) return;
-    const share = Math.min(Math.max(0, (event.clientY - top) / height), 1);
+    const share = clamp((event.clientY - top) / height, 0, 1);
     // Else a streaming answer would pull the conversation out of the reader's hand.
     detachAutoFollowForUserNavigation(panel);
     panel.scrollTop = share * (panel.scrollHeight - panel.clientHeight);
@@ -148,7 +149,7 @@ function bindKeys(rail: Rail, preview: HTMLElement): void {
     const wanted = { ArrowUp: index - 1, ArrowDown: index + 1, Home: 0, End: last }[event.key];
     if (index < 0 || wanted === undefined) return;
     event.preventDefault();
-    rail.ribs[Math.min(Math.max(0, wanted), last)]?.focus();
+    rail.ribs[clamp(wanted, 0, last)]?.focus();
   });
   column.addEventListener("focusin", (event) => {
     const { target } = event;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("../../conversation/wiring/testing/entry.ts");
 
@@ -20,9 +20,7 @@ beforeEach(async () => {
   await bench.page.locator(".assistant-tool-row").waitFor();
 });
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 
 async function change(fileName: string, more: Partial<FileDiff> = {}): Promise<void> {
   const line = { type: "add", content: "const a = 1;" } as const;

@@ -1,6 +1,5 @@
 export { closeStreamingBlocks } from "../../../shared/turn/index.ts";
 export * from "./activity.ts";
-export * from "./keep-last.ts";
 export * from "./live-turn.ts";
 export * from "./renderable-timeline.ts";
 export * from "./stored-turns.ts";

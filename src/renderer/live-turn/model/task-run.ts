@@ -1,6 +1,6 @@
 import type { TaskRunSummary } from "../../../shared/records/index.ts";
 import type { RuntimeEventOf, TaskRunEventType } from "../../../shared/runtime-events/index.ts";
-import { keepLast } from "./keep-last.ts";
+import { keepLast } from "../../../shared/values/index.ts";
 
 const LIST_LIMIT = 20;
 const ENDS: ReadonlySet<string> = new Set([

@@ -2,9 +2,11 @@ import type { ToolEntry } from "../../../shared/records/index.ts";
 import {
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
+  normalizeTodoStatus,
   toolPreview as sharedToolPreview,
+  type TodoStatus,
 } from "../../../shared/turn/index.ts";
-import { type LooseRecord, recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, parseJson, recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLocale } from "../../base/index.ts";
 
 export type ToolCategory = "read" | "write" | "search" | "command" | "web" | "agent" | "other";
@@ -35,17 +37,8 @@ export const isTodoTool = (name = ""): boolean => name.toLowerCase() === "todowr
 
 export interface TodoItem {
   content: string;
-  status: "pending" | "in_progress" | "completed";
+  status: TodoStatus;
 }
-
-const TODO_STATUS: Readonly<Record<string, TodoItem["status"]>> = {
-  completed: "completed",
-  done: "completed",
-  in_progress: "in_progress",
-  "in-progress": "in_progress",
-  running: "in_progress",
-  active: "in_progress",
-};
 
 interface ToolCall {
   readonly name?: string;
@@ -55,20 +48,11 @@ interface ToolCall {
 
 /** The plan that a to-do call carries. An item with an unknown status still belongs to it, and waits. */
 export function parseTodoEntries({ input, partialJson = "" }: ToolCall): TodoItem[] {
-  const given = Array.isArray(input?.todos) || !partialJson ? input : parseRecord(partialJson);
+  const given = Array.isArray(input?.todos) || !partialJson ? input : recordOf(parseJson(partialJson));
   return recordsOf(given?.todos).flatMap((item) => {
     const content = (textOf(item.content) || textOf(item.activeForm)).trim();
-    const status = textOf(item.status).trim().toLowerCase();
-    return content ? [{ content, status: TODO_STATUS[status] ?? "pending" }] : [];
+    return content ? [{ content, status: normalizeTodoStatus(item.status) }] : [];
   });
-}
-
-function parseRecord(text: string): LooseRecord | null {
-  try {
-    return recordOf(JSON.parse(text));
-  } catch {
-    return null;
-  }
 }
 
 /** How calls that make media are called, in the page's language. */

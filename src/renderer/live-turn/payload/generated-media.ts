@@ -1,3 +1,4 @@
+import { decodePercents } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { GeneratedFile, GeneratedMediaBlock } from "../view/types.ts";
 
@@ -23,14 +24,6 @@ const PLACEHOLDERS = [
   /(?:^|\/)绝对路径\//,
   /(?:^|\/)(?:your|example|sample)-?path\//,
 ];
-
-export function decodePercents(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
 
 export function isPlaceholderGeneratedPath(path: string): boolean {
   const plain = decodePercents(path.trim().replaceAll("\\", "/")).toLowerCase();

@@ -1,10 +1,15 @@
 import { readToolInput } from "../../../shared/turn/index.ts";
-import type { LooseRecord } from "../../../shared/values/index.ts";
-import { isPlainRecord, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import {
+  fieldsOf,
+  isPlainRecord,
+  type LooseRecord,
+  listOf,
+  parseJson,
+  textOf,
+} from "../../../shared/values/index.ts";
 import type { GeneratedMediaBlock } from "../view/types.ts";
 import { collectGeneratedMedia, isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";
 
-export { decodePercents } from "./generated-media.ts";
 export { parseGeneratedMedia };
 
 /** A tool call as far as its views read it. */
@@ -70,7 +75,7 @@ export function parseToolResult(result: unknown): ToolPayload | null {
 export function normalizeToolResult(result: unknown): PlainToolResult | null {
   if (!result) return null;
   const payload = parseToolResult(result);
-  const outer = isPlainRecord(result) ? result : {};
+  const outer = fieldsOf(result);
   if (isPlainRecord(payload) && typeof payload.content === "string")
     return {
       content: payload.content,

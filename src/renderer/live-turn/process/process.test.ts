@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -14,9 +14,7 @@ beforeAll(async () => {
 afterAll(() => bench?.stop());
 beforeEach(() => bench.load(BODY));
 
-function inPage<Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> {
-  return bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
-}
+const inPage = pageRunner<Entry>(() => bench);
 const row = (id: string) => bench.page.locator(`.assistant-tool-row[data-tool-id="${id}"]`);
 const slot = () => bench.page.locator('[data-role="process"]');
 const line = (id: string) => row(id).locator("> summary");

@@ -53,8 +53,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
       title: t(`permission.approveRemember${scope}`),
     },
   );
-  // Each of these is asked about.
-  card.append(isMail || webWrite ? actionRow(...choices) : actionRow(...choices, always));
+  card.append(request.isAskedEachTime ? actionRow(...choices) : actionRow(...choices, always));
   return card;
 }
 

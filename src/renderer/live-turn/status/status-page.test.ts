@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
+import { type PageBench, pageRunner, startPageBench } from "../../base/testing/bench.ts";
 
 type Entry = typeof import("./testing/entry.ts");
 
@@ -11,8 +11,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => bench?.stop());
 
-const inPage = <Result>(work: (base: Entry) => Result): Promise<Awaited<Result>> =>
-  bench.page.evaluate(`(${work})(globalThis.base)`) as Promise<Awaited<Result>>;
+const inPage = pageRunner<Entry>(() => bench);
 
 test("memories and task outcome show once a turn is over, in the language of the page", async () => {
   const shown = await inPage(async (base) => {
@@ -25,7 +24,7 @@ test("memories and task outcome show once a turn is over, in the language of the
     const draw = (sealed: boolean) => {
       const chip = base.renderTurnMemoryChip(header, turn);
       base.renderTaskRunSummary(host, turn, sealed);
-      return [chip?.title ?? null, header.childElementCount, host.hidden ? "" : host.textContent];
+      return [chip?.title ?? null, header.childElementCount, host.hidden ? "" : host.textContent.trim()];
     };
     const live = draw(false);
     const meta = { taskRun: { status: "failed" } };

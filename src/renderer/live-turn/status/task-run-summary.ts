@@ -1,6 +1,7 @@
 import type { TaskRunSummary } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
+import { createFold, writeFoldText } from "../process/fold.ts";
 
 /** The outcome of a task in one line; "" without a task. */
 export function taskRunSummaryForView(run: TaskRunSummary | null | undefined): string {
@@ -34,17 +35,15 @@ export function renderTaskRunSummary(host: HTMLElement | null, turn: LiveTurn, s
   const known = host.querySelector(":scope > .assistant-taskrun-summary");
   const details = known ?? buildDetails();
   if (!known) host.replaceChildren(details);
-  write(details, ".assistant-taskrun-summary-title", t("task.summary.title"));
+  writeFoldText(details, t("task.summary.title"));
   write(details, ".assistant-taskrun-summary-body", summary);
 }
 
 function buildDetails(): HTMLElement {
-  const details = el("details", "assistant-taskrun-summary");
-  details.append(
-    el("summary", "assistant-taskrun-summary-title"),
-    el("div", "assistant-taskrun-summary-body"),
-  );
-  return details;
+  return createFold("assistant-taskrun-summary", {
+    text: "",
+    body: el("div", "assistant-taskrun-summary-body"),
+  });
 }
 
 function write(root: Element, selector: string, text: string): void {

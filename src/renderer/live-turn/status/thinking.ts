@@ -1,4 +1,5 @@
 import type { ThinkingEntry, TimelineEntry } from "../../../shared/records/index.ts";
+import { oneLine } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
 /** The longest preview of a thought that is still going on. */
@@ -6,7 +7,7 @@ export const THINKING_SUMMARY_MAX = 72;
 
 /** The end of a text, where the newest thought stands. */
 export function thinkingSummaryPreview(text: string, limit = THINKING_SUMMARY_MAX): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = oneLine(text);
   if (line.length <= limit) return line;
   // A character of two code units is not cut in half.
   return `…${line.slice(1 - limit).replace(/^[\uDC00-\uDFFF]/, "")}`;

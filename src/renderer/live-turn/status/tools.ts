@@ -1,5 +1,5 @@
 import type { ToolEntry } from "../../../shared/records/index.ts";
-import { numberOf, recordOf } from "../../../shared/values/index.ts";
+import { clamp, numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
 const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "running"]);
@@ -35,11 +35,9 @@ export function progressPercent(progress: unknown): number | null {
   const total = finite(record.total ?? record.max ?? record.totalBytes);
   const range = current !== null && total !== null && total > 0 ? (current / total) * 100 : null;
   // Without amounts, a 0 only says that nothing is known yet.
-  if (explicit !== null) return explicit <= 0 && range === null ? null : clamp(explicit);
-  return range === null ? null : clamp(range);
+  if (explicit !== null) return explicit <= 0 && range === null ? null : clamp(explicit, 0, 100);
+  return range === null ? null : clamp(range, 0, 100);
 }
-
-const clamp = (percent: number): number => Math.min(100, Math.max(0, percent));
 
 const finite = (value: unknown): number | null =>
   numberOf(typeof value === "string" && value.trim() ? Number(value) : value);

@@ -10,11 +10,11 @@ import {
   restartToolClock,
   upsertTimelineThinking,
 } from "../../../shared/turn/index.ts";
+import { keepLast } from "../../../shared/values/index.ts";
 import {
   appendTimelineNotice,
   applyProcessEventToTimeline,
   hasPendingPrompts,
-  keepLast,
   type LiveTurn,
   type SessionPhase,
   taskRunAfter,

@@ -1,13 +1,8 @@
 import type { EngineNotice, TurnNotice } from "../../../shared/records/index.ts";
 import type { RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
 import { activityFromEngineNotice, sanitizeNoticeForIngest } from "../../../shared/turn/index.ts";
-import {
-  appendTimelineNotice,
-  hasRunningTool,
-  keepLast,
-  type LiveTurn,
-  setActivityLabel,
-} from "../model/index.ts";
+import { keepLast } from "../../../shared/values/index.ts";
+import { appendTimelineNotice, hasRunningTool, type LiveTurn, setActivityLabel } from "../model/index.ts";
 
 const NOTICE_LIMIT = 20;
 

@@ -1,12 +1,8 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
+import { decodePercents } from "../../../shared/values/index.ts";
 import { mapPlainSegments } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
-import {
-  decodePercents,
-  generatedMediaFromPayload,
-  parseGeneratedMedia,
-  parseToolResult,
-} from "../payload/reading.ts";
+import { generatedMediaFromPayload, parseGeneratedMedia, parseToolResult } from "../payload/reading.ts";
 import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
 
 /*

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
+import { ref } from "lit-html/directives/ref.js";
 import { repeat } from "lit-html/directives/repeat.js";
 
 export const lead = (text: string): TemplateResult => html`<p class="settings-lead">${text}</p>`;
@@ -123,8 +124,15 @@ export interface Status {
 /** Stays in the page while it is empty: only then is what appears in it read out. */
 export function statusLine(id: string, status: Status | null): TemplateResult {
   return html`<div id=${id} class="settings-status-holder" role="status">${
-    status ? html`<p class="settings-status is-${status.kind}">${status.text()}</p>` : nothing
+    status
+      ? html`<p class="settings-status is-${status.kind}" ${ref(status.kind === "error" ? reveal : undefined)}>${status.text()}</p>`
+      : nothing
   }</div>`;
+}
+
+/** In a low window the reason for a failure would lie below the edge. The element is in the page only after the draw. */
+function reveal(element: Element | undefined): void {
+  queueMicrotask(() => element?.scrollIntoView({ block: "nearest" }));
 }
 
 export const inputOf = (event: Event): HTMLInputElement => event.currentTarget as HTMLInputElement;

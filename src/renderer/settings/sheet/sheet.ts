@@ -114,6 +114,7 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
     // What opened the sheet may be gone, as the offer to set up a model is once there is one.
     const focused = document.activeElement;
     if (focused === document.body || dialog.contains(focused)) $("promptInput")?.focus();
+    surroundings.onSheetClosed?.();
   }
 
   onLocaleChange(redraw);

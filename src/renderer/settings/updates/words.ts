@@ -1,6 +1,7 @@
 import type { UpdateState } from "../../../shared/channels/index.ts";
 import { hasText, t } from "../../base/index.ts";
 import "./texts/index.ts";
+import { clamp } from "../../../shared/values/index.ts";
 
 export function updateErrorMessage(error: UpdateState["error"] | string): string {
   const { code, detail } = typeof error === "string" || !error ? { code: error, detail: "" } : error;
@@ -8,8 +9,7 @@ export function updateErrorMessage(error: UpdateState["error"] | string): string
   return hasText(key) ? t(key) : detail || t("update.error.GENERIC");
 }
 
-export const percentOf = ({ progress }: UpdateState): number =>
-  Math.min(100, Math.max(0, progress?.percent || 0));
+export const percentOf = ({ progress }: UpdateState): number => clamp(progress?.percent || 0, 0, 100);
 
 export const isWorking = ({ phase }: UpdateState): boolean =>
   ["checking", "downloading", "installing"].includes(phase);

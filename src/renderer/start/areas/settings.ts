@@ -9,6 +9,9 @@ import type { Page } from "../page.ts";
 const PRELOAD_AFTER_MS = 1000;
 const OFFER_AFTER_MS = 400;
 
+/** A first start has no model, and the first report needs the skills all the same. */
+let offerAwaitsModel = false;
+
 export function wireSettings(page: Page): void {
   page.settings = initSettings({
     anySessionRunning: runtimeStore.anySessionRunning,
@@ -21,6 +24,7 @@ export function wireSettings(page: Page): void {
     onSkillsChanged: () => page.composer?.refreshSkills(),
     showWorkspace: async (projectId) => page.tree?.showWorkspace(projectId),
     onPermissionChanged: () => void refreshStateLight(),
+    onSheetClosed: () => offerAwaitsModel && offerSkills(page),
   });
   client.onModelsChanged((models) => {
     page.composer?.refreshModels();
@@ -36,6 +40,7 @@ export function preloadSettings(page: Page): void {
 /** Never over words that are being typed or an answer that runs, and not before there is a model to use them with. */
 export function offerSkills(page: Page): void {
   const input = pageElement("promptInput", HTMLTextAreaElement);
+  offerAwaitsModel = Boolean(store.get("setupHint"));
   const isWelcome = () =>
     !store.get("setupHint") && !hasOpenLayer() && input.value === "" && !runtimeStore.anySessionRunning();
   setTimeout(() => {

@@ -1,5 +1,6 @@
 import { html, render } from "lit-html";
-import { $, openDialog, t } from "../../base/index.ts";
+import cross from "lucide-static/icons/x.svg?raw";
+import { $, drawIcon, openDialog, t } from "../../base/index.ts";
 import { focusSession } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { DraftForm } from "./draft-form.ts";
@@ -37,9 +38,8 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
             <h2 class="name-prompt-title" data-dialog-title>${t("scheduled.title")}</h2>
             <p class="scheduled-note" data-dialog-message>${t("scheduled.subtitle")}</p>
           </div>
-          <button id="scheduledTaskCloseBtn" type="button" class="btn" @click=${() => answer("")}>
-            ${t("common.close")}
-          </button>
+          <button id="scheduledTaskCloseBtn" type="button" class="icon-btn" title=${t("common.close")}
+            aria-label=${t("common.close")} @click=${() => answer("")}>${drawIcon(cross)}</button>
         </header>
         ${form.view()} ${list.view()}`;
       draw = () => render(view(), card);

@@ -1,5 +1,7 @@
 import closeIcon from "lucide-static/icons/x.svg?raw";
-import { el, icon, openDialog, t } from "../../base/index.ts";
+import type { TaskTemplate } from "../../../shared/records/index.ts";
+import { el, icon, isolated, openDialog, t } from "../../base/index.ts";
+import { scheduleInWords } from "../../conversation/index.ts";
 
 type Part = HTMLElement | null;
 
@@ -8,9 +10,6 @@ const present = (parts: readonly Part[]) => parts.filter((part) => part !== null
 export const line = (className: string, text: string) => el("p", className, { textContent: text });
 export const note = (text: string) => line("pack-note", text);
 export const warning = (text: string) => line("pack-warning", text);
-
-/** A name or a path inside a sentence keeps its own direction. */
-export const isolated = (text: string) => `\u2068${text}\u2069`;
 
 export function group<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
@@ -34,13 +33,9 @@ export function checkRow(text: string): { row: HTMLElement; box: HTMLInputElemen
 }
 
 /** A row for each scheduled task, none of them ticked. */
-export function taskChoice(
-  title: string,
-  intro: string,
-  tasks: readonly { title: string; scheduleText: string; prompt: string }[],
-) {
+export function taskChoice(title: string, intro: string, tasks: readonly TaskTemplate[]) {
   const rows = tasks.map((task) => {
-    const choice = checkRow([task.title, task.scheduleText].filter(Boolean).map(isolated).join(" · "));
+    const choice = checkRow([task.title, scheduleInWords(task)].filter(Boolean).map(isolated).join(" · "));
     choice.row.title = task.prompt;
     return choice;
   });

@@ -6,12 +6,11 @@ import type {
   WorkspaceExportPreview,
   WorkspaceSkillPreview,
 } from "../../../shared/channels/index.ts";
-import { el, formatFileSize, hasText, t } from "../../base/index.ts";
+import { el, formatFileSize, hasText, isolated, t } from "../../base/index.ts";
 import {
   actionButton,
   checkRow,
   group,
-  isolated,
   line,
   list,
   note,

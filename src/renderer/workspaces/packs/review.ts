@@ -1,9 +1,8 @@
 import type { PackInspection } from "../../../shared/channels/index.ts";
-import { t } from "../../base/index.ts";
+import { isolated, t } from "../../base/index.ts";
 import {
   actionButton,
   group,
-  isolated,
   line,
   list,
   note,

@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { classMap } from "lit-html/directives/class-map.js";
-import { getLocale, type ProjectSummary, store, t } from "../../base/index.ts";
+import { getLocale, isolated, type ProjectSummary, store, t } from "../../base/index.ts";
 import { sessionRelativeValue } from "../search-model.ts";
 import type { SessionStatus } from "../surroundings.ts";
 import type { Offer, Target } from "./targets.ts";
@@ -31,7 +31,7 @@ export function switcherContent(scene: SwitcherScene) {
     return html`<p class="workspace-switcher-empty-message">${t("workspaceCenter.empty")}</p>
       ${button(scene, ADD_KEY, "workspace-switcher-empty-action", label, label)}`;
   }
-  const heading = t("workspaceCenter.recentSessions", { name: `\u2068${nameOf(offer.selected)}\u2069` });
+  const heading = t("workspaceCenter.recentSessions", { name: isolated(nameOf(offer.selected)) });
   return html`
     <div class="workspace-switcher-grid">${offer.workspaces.map((target) => card(scene, target))}</div>
     <section class="workspace-switcher-recent-panel">

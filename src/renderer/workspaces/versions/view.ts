@@ -5,7 +5,7 @@ import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { getLocale, icon, t } from "../../base/index.ts";
+import { getLocale, icon, isolated, t } from "../../base/index.ts";
 
 const NAMED_FILES = 3;
 
@@ -94,7 +94,7 @@ function warning({ unprotectedCount: count, unprotectedFiles, unfinishedRestore 
   if (unfinishedRestore)
     return html`<p class="workspace-version-warning">${t("workspaceVersion.unfinishedRestore")}</p>`;
   if (count === 0) return nothing;
-  const named = unprotectedFiles.slice(0, NAMED_FILES).map(({ path }) => `\u2068${path}\u2069`);
+  const named = unprotectedFiles.slice(0, NAMED_FILES).map(({ path }) => isolated(path));
   const paths = [...named, ...(count > named.length ? ["…"] : [])].join(t("workspaceVersion.separator"));
   return html`<p class="workspace-version-warning">${t("workspaceVersion.unprotected", { count, paths })}</p>`;
 }

@@ -72,6 +72,7 @@ export interface CharacterImportPreview {
   expiresAt: number;
   format: "v1_json" | "v2_json" | "v3_json";
   container: "json" | "png" | "apng";
+  /** Without its very long fields. */
   canonical: LooseRecord;
   compatibility: LooseRecord;
   characterBook: { name: string; entryCount: number; supportedFields: number; inertFields: number } | null;
@@ -81,6 +82,7 @@ export interface CharacterImportPreview {
 
 export interface CharacterImport {
   entity: CharacterEntity;
+  /** Without its very long fields. */
   revision: LooseRecord;
   duplicate: {
     kind: "none" | "exact" | "canonical";

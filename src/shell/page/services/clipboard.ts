@@ -28,17 +28,7 @@ export function installClipboard(link: PageLink, registry: FileRegistry): void {
       fileIds: latest.files.map(({ id }) => id),
     };
   });
-  link.handle("clipboard:bytes", async (format) => {
-    const text = latest.texts.get(String(format));
-    if (text !== undefined) return toBase64(new Blob([text]));
-    const found = latest.files.find(({ file }) => file.type === format);
-    return found ? toBase64(found.file) : null;
-  });
   link.handle("clipboard:write-text", (text) => navigator.clipboard.writeText(String(text)));
-  link.handle("clipboard:write-image", (base64) => {
-    const png = new Blob([fromBase64(String(base64))], { type: "image/png" });
-    return navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
-  });
 }
 
 function takePaste(data: DataTransfer, registry: FileRegistry): Paste {
@@ -47,17 +37,4 @@ function takePaste(data: DataTransfer, registry: FileRegistry): Paste {
     texts: new Map(textTypes.map((type) => [type, data.getData(type)])),
     files: [...data.files].map((file) => ({ id: registry.register(file), file })),
   };
-}
-
-function toBase64(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}
-
-function fromBase64(base64: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 }

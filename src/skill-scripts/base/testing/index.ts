@@ -1,21 +1,20 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type RequestListener } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import { onTestFinished } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import type { Command, Environment } from "../terminal.ts";
 
 export { lacksPrograms } from "./programs.ts";
 
 /** Gone when the test ends. Its name holds what has to be escaped or quoted. */
 export function scratchFolder(): string {
-  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), "tovix R&D's ")));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = folderForTest("tovix R&D's ");
   return folder;
 }
 

@@ -2,7 +2,13 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { type LooseRecord, listOf, parseJson, recordOf, textOf } from "../../../shared/values/index.ts";
+import {
+  type LooseRecord,
+  listOf,
+  parseJson,
+  parseJsonObject,
+  textOf,
+} from "../../../shared/values/index.ts";
 import {
   baseSetting,
   type Environment,
@@ -110,6 +116,6 @@ async function callVision({ url, key, model }: VisionModel, images: readonly str
 
 /** Models wrap their JSON in prose or in a fenced block. An empty record is no case. */
 function parseCaseJson(answer: string): LooseRecord | null {
-  const record = recordOf(parseJson(answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1)));
+  const record = parseJsonObject(answer);
   return record && Object.keys(record).length ? record : null;
 }

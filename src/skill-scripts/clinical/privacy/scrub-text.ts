@@ -1,3 +1,4 @@
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { isFiller, type PersonalValue } from "./personal-values.ts";
 
 const NAME_LENGTH = { least: 2, most: 40 };
@@ -38,7 +39,7 @@ function spellingsOf({ kind, text }: PersonalValue): string[] {
 function formOf(spelling: string): string {
   const letters = [...spelling];
   const runOf = (letter = "") => (/\d/.test(letter) ? "\\d" : /[a-z]/i.test(letter) ? "[a-z]" : "[]");
-  const body = letters.map((letter) => letter.replace(/[\\^$.*+?()[\]{}|/]/, "\\$&")).join(`${GAP}*`);
+  const body = letters.map(escapeRegExp).join(`${GAP}*`);
   return `(?<!${runOf(letters[0])})${body}(?!${runOf(letters.at(-1))})`;
 }
 

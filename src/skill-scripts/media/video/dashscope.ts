@@ -1,5 +1,5 @@
 import { fieldsOf } from "../../../shared/values/index.ts";
-import { jsonPost, requestJson, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
+import { jsonPost, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
 import { dashscopeAccount } from "../accounts.ts";
 import { sendable, sendableMedia } from "../local-media.ts";
 import { type ProviderAdapter, positiveOr } from "../provider.ts";
@@ -34,7 +34,7 @@ export const dashscope: ProviderAdapter = {
       setting(context.env, "DASHSCOPE_VIDEO_ENDPOINT") ||
       `${base}/services/aigc/video-generation/video-synthesis`;
     const order = jsonPost(url, key, body);
-    const created = await requestJson(context, {
+    const created = await context.placeOrder({
       ...order,
       headers: { ...order.headers, "X-DashScope-Async": "enable" },
     });

@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting } from "../../base/index.ts";
+import { jsonPost, setting } from "../../base/index.ts";
 import { klingAccount } from "../accounts.ts";
 import { sendableMedia } from "../local-media.ts";
 import { numberIfGiven, type ProviderAdapter } from "../provider.ts";
@@ -23,7 +23,7 @@ export const kling: ProviderAdapter = {
     };
     const url = `${base}/v1/videos/${first ? "image2video" : "text2video"}`;
     context.logProgress("Submitting Kling video task...", "正在提交可灵视频任务...");
-    const created = await requestJson(context, jsonPost(url, key, body));
+    const created = await context.placeOrder(jsonPost(url, key, body));
     return awaitKlingTask({ url, key, created }, request, context);
   },
 };

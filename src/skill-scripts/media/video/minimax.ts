@@ -1,4 +1,4 @@
-import { inLanguage, jsonPost, requestJson, setting, textAt, textsAt } from "../../base/index.ts";
+import { inLanguage, jsonPost, setting, textAt, textsAt } from "../../base/index.ts";
 import { checkBaseResp, inMinimaxGroup, minimaxAccount } from "../accounts.ts";
 import { sendableMedia } from "../local-media.ts";
 import { type ProviderAdapter, positiveOr, unusableAnswer } from "../provider.ts";
@@ -30,7 +30,7 @@ export const minimax: ProviderAdapter = {
       last_frame_image: last?.url,
     };
     context.logProgress("Submitting MiniMax video task...", "正在提交 MiniMax 视频任务...");
-    const created = check(await requestJson(context, jsonPost(at("video_generation"), key, body)));
+    const created = check(await context.placeOrder(jsonPost(at("video_generation"), key, body)));
     const id = taskIdOf(created, ["task_id"], context, [
       "MiniMax did not return a task_id.",
       "MiniMax 未返回 task_id。",

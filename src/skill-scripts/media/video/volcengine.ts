@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting, textsAt } from "../../base/index.ts";
+import { jsonPost, setting, textsAt } from "../../base/index.ts";
 import { volcengineAccount } from "../accounts.ts";
 import { sendableMedia } from "../local-media.ts";
 import { isGiven, type MediaRequest, type ProviderAdapter, positiveOr } from "../provider.ts";
@@ -31,8 +31,7 @@ export const volcengine: ProviderAdapter = {
       "Submitting Volcengine Seedance video task...",
       "正在提交火山方舟 Seedance 视频任务...",
     );
-    const created = await requestJson(
-      context,
+    const created = await context.placeOrder(
       jsonPost(url, key, body, positiveOr(request.submit_timeout_ms, 180_000)),
     );
     const id = taskIdOf(created, ["id", "data.id"], context, [

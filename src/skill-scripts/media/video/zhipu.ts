@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting, textsAt } from "../../base/index.ts";
+import { jsonPost, setting, textsAt } from "../../base/index.ts";
 import { zhipuAccount } from "../accounts.ts";
 import { sendableMedia } from "../local-media.ts";
 import { isGiven, type ProviderAdapter, positiveOr } from "../provider.ts";
@@ -28,7 +28,7 @@ export const zhipu: ProviderAdapter = {
       with_audio: isGiven(request.with_audio) ? request.with_audio === true : undefined,
     };
     context.logProgress("Submitting Zhipu CogVideoX video task...", "正在提交智谱 CogVideoX 视频任务...");
-    const created = await requestJson(context, jsonPost(`${base}/videos/generations`, key, body));
+    const created = await context.placeOrder(jsonPost(`${base}/videos/generations`, key, body));
     const id = taskIdOf(created, ["id"], context, ["Zhipu did not return a task id.", "智谱未返回任务 id。"]);
     const task = { id, key, statuses, url: `${base}/async-result/${encodeURIComponent(id)}` };
     const answer = await awaitTask(task, request, context);

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import * as z from "zod";
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
@@ -14,10 +15,7 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT"], async (ca
   const changes = new Map(Object.entries(await readJson(call.input(), changesSchema)));
   const output = call.output(extensionOf(source));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
-  const pattern = new RegExp(
-    longestFirst.map((phrase) => phrase.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|"),
-    "g",
-  );
+  const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "g");
 
   const file = await OfficePackage.open(await readFile(source), source);
   const counts = new Map<string, number>();

@@ -7,8 +7,14 @@ import {
   uniqueStrings,
 } from "../../../shared/values/index.ts";
 import { type Command, errorText, printJson, type Terminal } from "../../base/index.ts";
-import { forbidWrites, launchChromium, MissingLibrary, openSignedInContext, requirePlaywright } from "../browser/index.ts";
-import { readSessionFile } from "../login/index.ts";
+import {
+  forbidWrites,
+  launchChromium,
+  MissingLibrary,
+  openSignedInContext,
+  requirePlaywright,
+} from "../browser/index.ts";
+import { readSessionFile, secretsOf, withoutSecrets } from "../login/index.ts";
 import { modelAccessOf } from "./decision.ts";
 import { distillProcedureCard, type TrajectoryStep } from "./procedure-card.ts";
 import { runTask, type WebTask } from "./task-loop.ts";
@@ -76,14 +82,22 @@ async function autorun(terminal: Terminal): Promise<void> {
     { headless: input.headful !== true },
     env,
   );
+  const secrets = secretsOf(session);
   const steps: TrajectoryStep[] = [];
   try {
     const blockedWrites = mayWrite ? [] : await forbidWrites(browser);
     const page = await (await openSignedInContext(browser, session)).newPage();
-    const { stopReason, success, signal } = await runTask({ task, model, page, steps, blockedWrites });
+    const { stopReason, success, signal } = await runTask({
+      task,
+      model,
+      page,
+      steps,
+      blockedWrites,
+      secrets,
+    });
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };
     const card = success && input.distill !== false ? distillProcedureCard(trajectory) : undefined;
-    printJson(terminal, {
+    const result = {
       ok: true,
       stopReason,
       success,
@@ -92,9 +106,10 @@ async function autorun(terminal: Terminal): Promise<void> {
       ...(blockedWrites.length > 0 && { blockedWrites }),
       trajectory,
       card,
-    });
+    };
+    printJson(terminal, withoutSecrets(result, secrets));
   } catch (error) {
-    fail(terminal, "RUN_FAILED", errorText(error), { steps });
+    fail(terminal, "RUN_FAILED", errorText(error), withoutSecrets({ steps }, secrets));
   } finally {
     await browser.close();
   }

@@ -1,4 +1,4 @@
-import { type LooseRecord, parseJson, plainText, recordOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, parseJson, parseJsonObject, plainText } from "../../../shared/values/index.ts";
 import { mayOpenWhileLearning } from "../../../shared/web-systems/index.ts";
 import {
   baseSetting,
@@ -9,8 +9,9 @@ import {
   setting,
   textAt,
 } from "../../base/index.ts";
+import type { Candidate } from "../in-page/controls.ts";
 import type { ProposedAction } from "./guardrails.ts";
-import type { Candidate, PageObservation } from "./live-page.ts";
+import type { PageObservation } from "./live-page.ts";
 import type { TrajectoryStep } from "./procedure-card.ts";
 
 const MODEL_LIMIT_MS = 60_000;
@@ -79,7 +80,7 @@ export async function askModel(
 }
 
 export function parseDecision(reply: string): LooseRecord | null {
-  return recordOf(parseJson(reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1)));
+  return parseJsonObject(reply);
 }
 
 /** Whatever is no fill and no selection is performed as a click, so it is judged by what that click does. */

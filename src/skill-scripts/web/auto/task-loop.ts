@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { plainText } from "../../../shared/values/index.ts";
 import { errorText } from "../../base/index.ts";
+import { withoutSecrets } from "../login/index.ts";
 import { askModel, buildMessages, decisionToAction, type ModelAccess, parseDecision } from "./decision.ts";
 import {
   domainAllowed,
@@ -36,6 +37,8 @@ export interface TaskRun {
   readonly steps: TrajectoryStep[];
   /** Grows while the run goes on. */
   readonly blockedWrites: readonly string[];
+  /** Of the session. The model is told none of them. */
+  readonly secrets: readonly string[];
 }
 
 const stopped = (stopReason: string): Ending => ({ stopReason, success: false, signal: "" });
@@ -49,7 +52,8 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   const { task, page, steps } = run;
   let reply: string;
   try {
-    reply = await askModel(run.model, buildMessages(task.instruction, seen, steps));
+    const messages = buildMessages(task.instruction, seen, steps);
+    reply = await askModel(run.model, withoutSecrets(messages, run.secrets));
   } catch (error) {
     return stopped(`model-error:${errorText(error)}`);
   }

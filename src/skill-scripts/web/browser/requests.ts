@@ -5,12 +5,14 @@ export interface OutgoingRequest {
   readonly url: string;
   readonly method: string;
   readonly isDocument: boolean;
+  /** A script, a style sheet, a font or a picture. */
+  readonly isPagePart: boolean;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: string;
 }
 
 /** "delete.png" and "save-dialog.js" change nothing. */
-const PAGE_PART = /\.(?:m?js|css|png|jpe?g|gif|svg|webp|ico|woff2?|ttf)(?:\?|$)/i;
+const STATIC_FILE = /\.(?:m?js|css|png|jpe?g|gif|svg|webp|ico|woff2?|ttf)(?:\?|$)/i;
 
 /**
  * Judges every request of the browser before it leaves. The library's own routes are not asked about the address that
@@ -25,7 +27,9 @@ export async function judgeRequests(
   session.on(
     "Fetch.requestPaused",
     ({ requestId, resourceType, request: { url, method, headers, postData } }) => {
-      const request = { url, method, isDocument: resourceType === "Document", headers, body: postData ?? "" };
+      const isDocument = resourceType === "Document";
+      const isPagePart = ["Script", "Stylesheet", "Font", "Image"].includes(resourceType);
+      const request = { url, method, isDocument, isPagePart, headers, body: postData ?? "" };
       const isBlocked = /^https?:/.test(url) && !maySend(request);
       if (isBlocked) onBlocked(request);
       const answered = isBlocked
@@ -40,7 +44,7 @@ export async function judgeRequests(
 
 function changesNothing(request: OutgoingRequest): boolean {
   if (request.isDocument) return onlyReads(request);
-  return (request.method === "GET" && PAGE_PART.test(request.url)) || pageOnlyReads(request);
+  return (request.method === "GET" && STATIC_FILE.test(request.url)) || pageOnlyReads(request);
 }
 
 /**

@@ -159,6 +159,10 @@ const EVIDENCE = {
     ...SUCCESS,
     pages: [
       { url: `${BASE}/#/orders`, networkContracts: [ME, contract("seen", "GET", "/api/orders")] },
+      {
+        url: `${BASE}/#/staff`,
+        networkContracts: [contract("ranks", "GET", "/api/ranks"), contract("staff", "POST", "/api/staff")],
+      },
       { url: `${BASE}/notes`, networkContracts: [ME], formContracts: [form("add", "/notes", "Add")] },
       {
         url: `${BASE}/leave`,
@@ -181,6 +185,7 @@ test.each([
   ["submit", "Run", "/api/guess", using("guess"), null],
   ["read", "Query", "/query", using("gql-a"), null],
   ["read", "View", `${BASE}/#/orders`, "Open the learned page.", "GET /api/orders"],
+  ["read", "View", `${BASE}/#/staff`, "Open the learned page.", null],
   ["read", "View", `${BASE}/notes`, "Open the learned page.", null],
   ["submit", "Handle Add", `${BASE}/notes`, `Start from ${BASE}/notes.`, "POST /notes"],
   ["submit", "Handle Delete", `${BASE}/notes`, `Start from ${BASE}/notes.`, null],
@@ -209,6 +214,13 @@ test("the catalogue keeps every GraphQL operation with its risk, and no guess or
   ]);
   for (const name of readdirSync(folder).filter((file) => file.endsWith(".json")))
     expect(JSON.stringify(json(name)), name).not.toContain("other.test");
+});
+
+test("a published GET that changes something is no read", async () => {
+  const contracts = ["/api/cache/clear", "/api/orders"].map((endpoint) => ({ endpoint, risk: "read" }));
+  const { run, json } = generator({ contracts: { ...SUCCESS, contracts } });
+  await run();
+  expect(json("api-map.json").contracts).toMatchObject([{ risk: "submit" }, { risk: "read" }]);
 });
 
 test("a tool asks for what the user can give, and restricts only to published lists", async () => {

@@ -17,7 +17,7 @@ import {
 } from "../model/maps/index.ts";
 import { buildChangeLog, buildExamplesJsonl, buildManifest, buildSkillMd } from "./documents.ts";
 import { normalizeDiscovered, normalizeFrontendSource, normalizeScan } from "./learning-results.ts";
-import { type SkillFiles, skillFolderOf, writeSkillFolder } from "./skill-folder.ts";
+import { noteWorkingFolder, type SkillFiles, skillFolderOf, writeSkillFolder } from "./skill-folder.ts";
 import { validateSpec } from "./validate-spec.ts";
 
 const USAGE = `Usage:
@@ -90,7 +90,10 @@ export const createWebSystemSkill = jsonProgram(
     const { id, allowedDomains } = evidence.spec;
     const outDir = skillFolderOf(terminal, flags.text("out"), id);
     const dryRun = flags.has("dry-run");
-    if (!dryRun) await writeSkillFolder(outDir, path.dirname(terminal.script), files);
+    if (!dryRun) {
+      await noteWorkingFolder(outDir, terminal);
+      await writeSkillFolder(outDir, path.dirname(terminal.script), files);
+    }
     printJson(terminal, {
       ...{ ok: true, id, outDir, dryRun },
       ...countsOf(evidence, operations),

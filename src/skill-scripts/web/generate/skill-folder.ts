@@ -19,6 +19,8 @@ export const COPIED_SCRIPTS = [
   "finalize_web_system_learning",
 ].map((name) => `${name}.cjs`);
 
+const INBOX = "learned-skills-inbox";
+
 const standInInbox = () => path.join(tmpdir(), "tovix-learned-skills-inbox");
 
 export interface SkillFiles {
@@ -30,9 +32,17 @@ export interface SkillFiles {
 /** A root that ends in the id is the skill's folder already. */
 export function skillFolderOf({ env, cwd }: Terminal, out: string, id: string): string {
   const userData = setting(env, "TOVIX_USER_DATA_DIR");
-  const inbox = userData ? path.join(userData, "learned-skills-inbox") : standInInbox();
+  const inbox = userData ? path.join(userData, INBOX) : standInInbox();
   const root = path.resolve(cwd, out || setting(env, "TOVIX_LEARNED_SKILLS_INBOX") || inbox);
   return path.basename(root) === id ? root : path.join(root, id);
+}
+
+/** All workspaces share the inbox, and learning may end while the user works in another. */
+export async function noteWorkingFolder(skillFolder: string, { cwd }: Terminal): Promise<void> {
+  const inbox = path.dirname(skillFolder);
+  if (path.basename(inbox) !== INBOX) return;
+  await mkdir(inbox, { recursive: true });
+  await writeJsonFile(`${skillFolder}.origin.json`, { cwd });
 }
 
 /** The manifest comes last: a folder without one is not installed, whatever stopped the writing. */

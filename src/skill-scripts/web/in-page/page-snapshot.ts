@@ -1,7 +1,5 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
 
-import type { FieldRecord } from "../model/index.ts";
-
 /** Any element. Fields and buttons have more members than the others. */
 type PageElement = HTMLElement &
   Partial<Pick<HTMLInputElement, "value" | "required" | "disabled" | "labels" | "form">>;
@@ -57,7 +55,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       type: attribute(one, "type"),
     }));
   };
-  const fieldOf = (field: PageElement): FieldRecord => ({
+  const fieldOf = (field: PageElement) => ({
     label: labelOf(field),
     tag: tagOf(field),
     type: attribute(field, "type") || tagOf(field),
@@ -134,7 +132,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       headers: all("th, [role=columnheader]", 200, table).map(textOf).filter(Boolean).slice(0, 30),
       rowCount: table.querySelectorAll("tbody tr, [role=row]").length,
     })),
-    frames: all("iframe", 20).map((frame) => ({
+    frames: all("iframe, frame", 20).map((frame) => ({
       title: attribute(frame, "title", "name"),
       src: attribute(frame, "src"),
     })),

@@ -1,9 +1,9 @@
-import type { StorageItem, StorageState } from "../../../shared/web-systems/index.ts";
+type Items = readonly { readonly name: string; readonly value: string }[];
 
 export interface PageStorage {
   readonly origin: string;
-  readonly localStorage: readonly StorageItem[];
-  readonly sessionStorage: readonly StorageItem[];
+  readonly localStorage: Items;
+  readonly sessionStorage: Items;
 }
 
 export function readPage(): PageStorage & { mayAskForPassword: boolean } {
@@ -23,7 +23,7 @@ export function readPage(): PageStorage & { mayAskForPassword: boolean } {
 }
 
 /** An item that the page has changed since is kept, such as a renewed token. */
-export function restoreSessionStorage(entries: NonNullable<StorageState["tovixSessionStorage"]>): void {
+export function restoreSessionStorage(entries: readonly Omit<PageStorage, "localStorage">[]): void {
   const items = entries.find(({ origin }) => origin === location.origin)?.sessionStorage ?? [];
   try {
     for (const { name, value } of items)
@@ -32,4 +32,3 @@ export function restoreSessionStorage(entries: NonNullable<StorageState["tovixSe
     // A sandboxed frame has no storage.
   }
 }
-

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { runCommand, scratchFolder, startService } from "../../base/testing/index.ts";
 import { captureSession } from "./capture.ts";
 import { awaitLogin, type LoginView } from "./login-window.ts";
+import { renewedState } from "./renewed-state.ts";
 import { sessionStorePath, writeSessionFileSecure } from "./session-file.ts";
 
 const ARGS = ["--base-url", "https://crm.example", "--system-id", "Sales CRM (EU)"];
@@ -89,4 +90,20 @@ test.each([
   const clock = { now: () => pauses.length * 1000, pause: async (ms: number) => void pauses.push(ms) };
   const result = await awaitLogin(async () => views.shift() ?? null, { ...wait, ...exact }, clock);
   expect([result.completed, pauses.length]).toEqual([completed, polls]);
+});
+
+test("a login takes over what the system has renewed, and loses nothing", () => {
+  const origin = "https://crm.example";
+  const cookie = (path: string, value: string) => ({ name: "sid", value, domain: "crm.example", path });
+  const items = (values: Record<string, string>) =>
+    Object.entries(values).map(([name, value]) => ({ name, value }));
+  const stored = {
+    cookies: [cookie("/sso", "kept"), cookie("/", "old")],
+    origins: [{ origin, localStorage: items({ token: "old", user: "kept" }) }],
+  };
+  const read = { origin, localStorage: items({ token: "new", draft: "a letter" }), sessionStorage: [] };
+  expect(renewedState(stored, [cookie("/", "new")], read)).toMatchObject({
+    cookies: [cookie("/sso", "kept"), cookie("/", "new")],
+    origins: [{ localStorage: items({ token: "new", user: "kept" }) }],
+  });
 });

@@ -2,7 +2,15 @@ import path from "node:path";
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../shared/web-systems/index.ts";
-import { type Flags, jsonOf, jsonProgram, printJson, send, type Terminal } from "../../base/index.ts";
+import {
+  errorText,
+  type Flags,
+  jsonOf,
+  jsonProgram,
+  printJson,
+  send,
+  type Terminal,
+} from "../../base/index.ts";
 import { launchPersistentChromiumContext, MissingLibrary, requirePlaywright } from "../browser/index.ts";
 import { allowedDomainsOf } from "../model/index.ts";
 import { authSignalsFromStorageState, keepAllowed } from "./captured-state.ts";
@@ -19,7 +27,7 @@ const STATUS_WITHOUT_LIBRARY = 3;
 
 const FORM = {
   usage:
-    "Usage: capture_session --base-url <url> --system-id <id> [--allow-domain <host>] [--allowlist <hosts>] [--login-url <url>] [--out <file>] [--profile-dir <folder>] [--timeout-ms <ms>] [--success-url-contains <text>] [--session-cookie <name>] [--dry-run]",
+    "Usage: capture_session --base-url <url> --system-id <id> [--allow-domain <host>] [--allowlist <hosts>] [--login-url <url>] [--out <file>] [--profile-dir <folder>] [--timeout-ms <ms>] [--success-url-contains <text>] [--session-cookie <name>] [--by-hand] [--dry-run]",
   values: [
     ...[
       "base-url",
@@ -33,7 +41,7 @@ const FORM = {
     ],
     ...["success-url-contains", "session-cookie"],
   ],
-  switches: ["dry-run"],
+  switches: ["by-hand", "dry-run"],
   failsInOneLine: true,
 };
 
@@ -78,11 +86,27 @@ async function signInByBridge({ env, cwd }: Terminal, url: string, sessionPath: 
   return ok === true && (numberOf(cookiesUpdated) ?? 0) > 0;
 }
 
+/** The library's message goes on with the browser's whole log. */
+function whyNoWindow(error: unknown): string {
+  const text = errorText(error);
+  if (/X ?server|\$DISPLAY/i.test(text)) return "There is no screen on which a window could open.";
+  if (/ProcessSingleton|existing browser session/i.test(text))
+    return "An earlier login window of this system is still open.";
+  return text.replace(/\n.*/s, "");
+}
+
 async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait): Promise<void> {
   const { chromium } = requirePlaywright(terminal.env);
   const profile = path.resolve(terminal.cwd, places.profilePath);
   await makePrivateFolder(profile);
-  const context = await launchPersistentChromiumContext(chromium, profile, { headless: false }, terminal.env);
+  const context = await launchPersistentChromiumContext(
+    chromium,
+    profile,
+    { headless: false },
+    terminal.env,
+  ).catch((error) => {
+    throw new Error(`LOGIN_WINDOW_FAILED: ${whyNoWindow(error)}`);
+  });
   const login = await watchLogin(context, wait, terminal).finally(() => context.close());
 
   const state = keepAllowed(login.state, wait.allowedDomains);
@@ -112,7 +136,8 @@ export const captureSession = jsonProgram(FORM, async (flags, terminal) => {
   const { places, wait } = readSettings(flags, terminal);
   const settings = { ...places, loginUrl: wait.loginUrl, allowedDomains: wait.allowedDomains };
   if (flags.has("dry-run")) return printJson(terminal, { ok: true, dryRun: true, ...settings });
-  if (await signInByBridge(terminal, wait.loginUrl, places.sessionPath))
+  // A saved login gives cookies only, which a system that keeps its token in the page's storage does not take.
+  if (!flags.has("by-hand") && (await signInByBridge(terminal, wait.loginUrl, places.sessionPath)))
     return printJson(terminal, { ok: true, mode: "credential", ...settings });
   try {
     await signInByHand(terminal, places, wait);

@@ -1,6 +1,8 @@
+export { saveRenewedSession } from "./renewed-state.ts";
 export {
   claimSharedFolder,
   readSessionFile,
   sessionStorePath,
   writeSessionFileSecure,
 } from "./session-file.ts";
+export { secretsOf, withoutSecrets } from "./session-secrets.ts";

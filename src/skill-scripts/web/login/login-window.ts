@@ -1,6 +1,6 @@
 import type { BrowserContext } from "playwright-core";
 import { isUrlAllowed, looksLikeLoginUrl, type StorageState } from "../../../shared/web-systems/index.ts";
-import type { Terminal } from "../../base/index.ts";
+import { errorText, type Terminal } from "../../base/index.ts";
 import { readPage } from "../in-page/storage.ts";
 import { type ExactTests, loginComplete, mergeCapturedStorage } from "./captured-state.ts";
 
@@ -62,7 +62,9 @@ export async function awaitLogin(
 /** `signedIn` is false when the wait ended on a sign-in page, whose cookies are those of an anonymous visitor. */
 export async function watchLogin(context: BrowserContext, wait: LoginWait, clock: Terminal) {
   const page = context.pages()[0] ?? (await context.newPage());
-  await page.goto(wait.loginUrl, { waitUntil: "domcontentloaded", timeout: LOAD_LIMIT_MS });
+  await page.goto(wait.loginUrl, { waitUntil: "domcontentloaded", timeout: LOAD_LIMIT_MS }).catch((error) => {
+    if (!page.isClosed()) throw new Error(`NO_PAGE_READ: ${errorText(error).replace(/\n.*/s, "")}`);
+  });
   const { completed, view } = await awaitLogin(() => lookAt(context, wait.allowedDomains), wait, clock);
   const seen = view?.state ?? { cookies: [], origins: [] };
   // A closed window has taken the browser with it, and then the last view is all there is.

@@ -1,9 +1,9 @@
 import {
   type ApiContract,
   holdsMutatingWord,
-  onlyReads,
   isReadMethod,
   type JsonSchema,
+  onlyReads,
 } from "../../../shared/web-systems/index.ts";
 
 export type ContractSource =

@@ -7,7 +7,7 @@ import {
   type Terminal,
   writeJsonFile,
 } from "../../base/index.ts";
-import { readSessionFile } from "../login/index.ts";
+import { readSessionFile, secretsOf, withoutSecrets } from "../login/index.ts";
 import { runApiOnly } from "./api/api-runner.ts";
 import { authRecipeOf } from "./api/sign-in.ts";
 import { fileOf, readDocument, readPlaybookAndPlan } from "./documents.ts";
@@ -15,7 +15,6 @@ import { runBrowser } from "./page/browser-runner.ts";
 import { askForMissingParams, capabilityMembers, findCapability } from "./plan/capability.ts";
 import { type ValidatedPlan, validatePlan } from "./plan/validate.ts";
 import { appendAudit, type RunOptions } from "./run.ts";
-import { secretsOf, withoutSecrets } from "./session-secrets.ts";
 import texts from "./texts.json" with { type: "json" };
 
 const API_ONLY_OPS = ["apiRequest", "wait"];

@@ -2,7 +2,7 @@ import { expect } from "vitest";
 import { channelMessages } from "../../../bench/story.ts";
 import { answer, begin, hold, untilWaiting } from "../exchanges.ts";
 import { NEARLY_FULL } from "../summaries.ts";
-import { moveToNewConversation, SLOW, signIn, signOut, type Walk } from "../walk.ts";
+import { moveToNewConversation, SLOW, type Walk } from "../walk.ts";
 
 async function pairPhone({ app, service }: Walk) {
   const phone = service.relay.addPhone("phone");
@@ -11,23 +11,12 @@ async function pairPhone({ app, service }: Walk) {
   return phone;
 }
 
-async function compactionsOf({ app, sessionId }: Walk) {
-  const exported = await app.client("exportMemory", sessionId);
-  const summary = exported.ok ? exported.memory.sessionSummary : null;
-  return {
-    done: Number(summary?.compactionCount ?? 0),
-    failed: Number(summary?.compactionFailureCount ?? 0),
-  };
-}
-
 /** The command, sent twice, waits for the summary and runs once on it, and the phone is told each step. */
 export async function phoneDuringCompaction(walk: Walk): Promise<void> {
   const { app, summaries, service } = walk;
-  // A conversation is compacted once in twenty minutes, and a long one without being full.
-  const before = await compactionsOf(walk);
-  if (before.done + before.failed > 0 || walk.exchanges.length > 12) await moveToNewConversation(walk);
+  if (!walk.mayCompact) await moveToNewConversation(walk);
+  walk.mayCompact = false;
   const { complete } = await hold(walk, NEARLY_FULL);
-  await signIn(walk);
   const phone = await pairPhone(walk);
   const asked = summaries.count;
   const finishSummary = summaries.holdNext();
@@ -47,10 +36,11 @@ export async function phoneDuringCompaction(walk: Walk): Promise<void> {
 
   finishSummary();
   expect(JSON.stringify((await answered()).body.messages)).toContain("Notes: ");
-  expect(await compactionsOf(walk)).toEqual({ done: 1, failed: 0 });
+  expect(await app.client("exportMemory", walk.sessionId)).toMatchObject({
+    memory: { sessionSummary: { compactionCount: 1, compactionFailureCount: 0 } },
+  });
   const lastEnd = () => service.relay.received("turn.ended").at(-1);
   const { turnId } = (await channelMessages(app, walk.sessionId)).at(-1) ?? {};
   await expect.poll(lastEnd, SLOW).toMatchObject({ status: "completed", turnId });
   await app.client("mobilePairingRevoke", { grantId: phone.grantId });
-  await signOut(walk);
 }

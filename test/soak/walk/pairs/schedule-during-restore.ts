@@ -10,12 +10,15 @@ export async function scheduleDuringRestore(walk: Walk): Promise<void> {
   const notes = path.join(walk.workspace, "notes.md");
   const saved = `Draft ${walk.random()}`;
   writeFileSync(notes, saved);
-  const save = await app.client("saveProjectVersion", projectId);
-  expect(save).toMatchObject({ ok: true });
+  // It is refused while the last turn's files are being saved.
+  const versionId = await vi.waitUntil(async () => {
+    const save = await app.client("saveProjectVersion", projectId);
+    return save.ok && save.version.id;
+  }, SLOW);
   writeFileSync(notes, "Spoilt");
 
   git.hold();
-  const restored = app.client("restoreProjectVersion", projectId, save.ok ? save.version.id : "");
+  const restored = app.client("restoreProjectVersion", projectId, versionId);
   const exchange = begin(walk);
   const found: string[] = [];
   const look = () => void found.push(readFileSync(notes, "utf8"));
@@ -32,6 +35,7 @@ export async function scheduleDuringRestore(walk: Walk): Promise<void> {
   const created = await app.client("createScheduledTask", {
     sessionId,
     projectId,
+    title: "Notes",
     prompt: exchange.ask,
     schedule,
   });

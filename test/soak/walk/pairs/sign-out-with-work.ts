@@ -4,7 +4,6 @@ import { signIn, signOut, type Walk } from "../walk.ts";
 
 /** The running turn is answered. The waiting message leaves with its account, unseen and unrun, and comes back with it. */
 export async function signOutWithWork(walk: Walk): Promise<void> {
-  await signIn(walk);
   const { complete } = await hold(walk);
   const waiting = begin(walk);
   await send(walk, waiting.ask);
@@ -16,11 +15,11 @@ export async function signOutWithWork(walk: Walk): Promise<void> {
   await row.waitFor({ state: "hidden" });
   complete();
   await compare(walk);
-  if (walk.random() < 0.5) await sendAndAnswer(walk);
+  // Seldom, since each change of the account starts the engine anew.
+  if (walk.random() < 0.25) await sendAndAnswer(walk);
 
   walk.exchanges.push(waiting);
   const answered = answer(walk, waiting);
   await signIn(walk);
   await answered();
-  await signOut(walk);
 }

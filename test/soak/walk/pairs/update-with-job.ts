@@ -1,7 +1,9 @@
-import { expect } from "vitest";
+import { expect, vi } from "vitest";
 import { createHeldJob } from "../../../bench/held-job.ts";
-import { answer, sendAndAnswer } from "../exchanges.ts";
-import { type Exchange, restart, SLOW, type Walk } from "../walk.ts";
+import { modelWords } from "../../../bench/story.ts";
+import { compare } from "../compare.ts";
+import { sendAndAnswer } from "../exchanges.ts";
+import { moveToNewConversation, restart, SLOW, type Walk } from "../walk.ts";
 
 /**
  * A build that is no package is updated by its user, who quits it and starts the new version. The job goes on
@@ -22,15 +24,21 @@ export async function updateWithJob(walk: Walk): Promise<void> {
   await walk.app.page.locator("#updatePopoverDesc").getByText("is updated through git").waitFor();
   expect(await walk.app.client("installUpdate")).toMatchObject({ error: { code: "UPDATE_NOT_DOWNLOADED" } });
 
-  const wake: Exchange = { said: [], end: "", known: [], perhaps: [] };
-  walk.exchanges.push(wake);
-  const answered = answer(walk, wake);
+  const word = walk.word("answer");
+  const asked = gateway.turns().length;
+  gateway.reply(`${word}.`);
   const exitCode = walk.random() < 0.5 ? 0 : 3;
   const endsMeanwhile = walk.random() < 0.5;
   versions.installed += 1;
   await restart(walk, "stop", () => endsMeanwhile && job.end(exitCode));
   if (!endsMeanwhile) job.end(exitCode);
-  expect((await answered()).userText).toContain(`terminal state: ${exitCode ? "failed" : "succeeded"}.`);
-  expect(job.runs()).toBe(1);
+  const wake = await vi.waitUntil(() => gateway.turns()[asked], SLOW);
+  expect(wake.userText).toContain(`terminal state: ${exitCode ? "failed" : "succeeded"}.`);
+  expect(modelWords(wake)).toEqual(expect.arrayContaining(walk.exchanges.at(-1)?.known ?? []));
+  walk.exchanges.push({ said: [], end: `completed ${word}`, known: [word], perhaps: [] });
+  await compare(walk);
+  expect([job.runs(), gateway.turns().length - asked]).toEqual([1, 1]);
   expect(await walk.app.client("checkForUpdates")).toMatchObject({ hasUpdate: false });
+  // A new version gives the model only the latest messages of a conversation, and the walk expects all.
+  await moveToNewConversation(walk);
 }

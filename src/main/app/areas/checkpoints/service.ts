@@ -1,4 +1,4 @@
-import { isPlainRecord } from "../../../base/index.ts";
+import { fieldsOf } from "../../../../shared/values/index.ts";
 import type { ChannelContext } from "../../../channels/index.ts";
 import {
   deleteMessagesAfterTurn,
@@ -130,6 +130,6 @@ async function createForkSession(
 }
 
 function engineSessionIdOf(copy: unknown): string {
-  const { id, sessionID, sessionId } = isPlainRecord(copy) ? copy : {};
+  const { id, sessionID, sessionId } = fieldsOf(copy);
   return String(id || sessionID || sessionId || "").trim();
 }

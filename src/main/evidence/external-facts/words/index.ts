@@ -56,8 +56,8 @@ export const WORDS = {
   /** Time words that say how the user is, or what comes next, and ask for nothing new. */
   idleTimeWords: new Vocabulary([
     /(?:^|[.!?,\n] ?)I\b[^.,?!\n]{0,40}\b(?:today|right now|recently|currently)\b(?!['’])/,
-    /(?<![诉帮给替为])我(?:今天|现在|最近|目前|刚刚)|现在(?:请|帮|把|再)/,
-    ["أنا", 16, ["اليوم", "الآن"]],
+    /(?<![诉帮给替为])我(?:今天|现在|最近|目前|刚刚)|现在(?:请|帮|把|再|我们来)/,
+    [["أنا", "أدرس", "أراجع"], 16, ["اليوم", "الآن"]],
   ]),
   request: new Vocabulary(inAllLanguages("request"), [arabicWord("كم|أي|هل")]),
   creative: new Vocabulary(inAllLanguages("creative")),

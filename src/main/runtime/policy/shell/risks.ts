@@ -1,4 +1,5 @@
 import path from "node:path";
+import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
@@ -8,7 +9,7 @@ import { foldersSearched } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
-  const pieces = pattern.split("*").map((piece) => piece.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
+  const pieces = pattern.split("*").map(escapeRegExp);
   return new RegExp(`^${pieces.join(".*")}`).test(command);
 }
 

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it } from "vitest";
+import { folderForTest } from "../../../../shared/testing/folders.ts";
 import { openDatabase, type SqlRow } from "../../db/index.ts";
 import { MIGRATIONS, openMessageDatabase } from "../index.ts";
 
@@ -21,10 +21,8 @@ let folder: string;
 const at = (name: string) => path.join(folder, name);
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "legacy-turns-"));
+  folder = folderForTest();
 });
-
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** A message database from before turn inputs had owners; the turns are `turn_0`, `turn_1` and so on. */
 function writeOldTurns(turns: readonly OldTurn[]): void {

@@ -5,9 +5,10 @@ import {
   sumUsage,
   upsertTimelineThinking,
 } from "../../../../shared/turn/index.ts";
+import { keepLast } from "../../../../shared/values/index.ts";
 import { scaffoldStreamGate } from "../../../engine-text/index.ts";
 import type { TurnState } from "../../model/index.ts";
-import { type DraftHandlers, enterPhase, keepLast } from "./draft.ts";
+import { type DraftHandlers, enterPhase } from "./draft.ts";
 
 const CONTENT_BLOCKS = 20;
 

@@ -58,8 +58,3 @@ export function failOpen<Result>(warning: string, action: () => Result): Result 
     return null;
   }
 }
-
-export function keepLast<Item>(list: Item[], item: Item, limit: number): void {
-  list.push(item);
-  if (list.length > limit) list.splice(0, list.length - limit);
-}

@@ -5,7 +5,8 @@ import {
   appendTimelineNotice,
   setActivityLabel,
 } from "../../../../shared/turn/index.ts";
-import { type DraftContext, type DraftHandlers, keepLast } from "./draft.ts";
+import { keepLast } from "../../../../shared/values/index.ts";
+import type { DraftContext, DraftHandlers } from "./draft.ts";
 
 const PROTOCOL_UNKNOWN = 20;
 const PROCESS_EVENTS = 200;

@@ -4,7 +4,7 @@ import {
   type MediaPreviewLabels,
   upsertTimelineTool,
 } from "../../../../shared/turn/index.ts";
-import type { LooseRecord } from "../../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import type { TurnState } from "../../model/index.ts";
 import { type DraftContext, type DraftHandlers, enterPhase, failOpen } from "./draft.ts";
@@ -42,7 +42,7 @@ export const TOOL_HANDLERS: DraftHandlers = {
     const id = payload.id || `tool_${state.tools.size + 1}`;
     if (index !== undefined) state.blockIndexToToolId.set(index, id);
     const input = payload.input ?? {};
-    const metadata = isPlainRecord(payload.metadata) ? payload.metadata : {};
+    const metadata = fieldsOf(payload.metadata);
     const title = payload.title || "";
     const tool = mergeTool(state, id, {
       name,

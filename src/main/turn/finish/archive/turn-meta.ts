@@ -6,7 +6,7 @@ import type {
   TurnPolicySummary,
   TurnRecord,
 } from "../../../../shared/records/index.ts";
-import { firstUnits } from "../../../engine-text/index.ts";
+import { firstUnits } from "../../../../shared/values/index.ts";
 import { archivedTaskContract, type TaskOfTurn } from "../../../tasks/index.ts";
 import type { FinalizePayload, TurnPolicy, TurnServices, TurnState } from "../../model/index.ts";
 import { jsonText } from "../failure/values.ts";

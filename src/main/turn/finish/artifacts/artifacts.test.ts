@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
+import { folderForTest } from "../../../../shared/testing/folders.ts";
 import { buildTurnArtifacts, buildTurnResultBlocks, declaredBlocks, type FinishedTurn } from "./index.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
@@ -10,9 +10,8 @@ let folder: string;
 const startedAt = Date.now();
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), "my artifacts-"));
+  folder = folderForTest("my artifacts-");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function write(name: string, ageMs = 0): string {
   const file = path.join(folder, name);

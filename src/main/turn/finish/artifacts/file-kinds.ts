@@ -1,4 +1,3 @@
-import path from "node:path";
 import { mediaTypeOf } from "../../../../shared/media-types/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 
@@ -39,5 +38,3 @@ const FILE_KINDS: ReadonlyMap<string, FileKind> = new Map(
 export const ARTIFACT_EXTENSIONS: readonly string[] = [...FILE_KINDS.keys()].map((ext) => ext.slice(1));
 
 export const fileKindOf = (ext: string): FileKind | undefined => FILE_KINDS.get(ext.toLowerCase());
-
-export const extensionOf = (filePath: string): string => path.extname(filePath).toLowerCase();

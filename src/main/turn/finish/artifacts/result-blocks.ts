@@ -1,7 +1,8 @@
 import type { ContentBlock, ResultBlock, TurnArtifact } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
-import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
+import { extensionOf } from "../../../files/index.ts";
+import { type ArtifactKind, fileKindOf } from "./file-kinds.ts";
 
 export const RESULT_BLOCK_SCHEMA_VERSION = 2;
 

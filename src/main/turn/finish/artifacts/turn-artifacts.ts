@@ -4,9 +4,10 @@ import path from "node:path";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { TOOL_INPUT_KEYS } from "../../../../shared/turn/index.ts";
 import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } from "../../../base/index.ts";
+import { extensionOf } from "../../../files/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
-import { type ArtifactKind, extensionOf, fileKindOf } from "./file-kinds.ts";
+import { type ArtifactKind, fileKindOf } from "./file-kinds.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 /** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */

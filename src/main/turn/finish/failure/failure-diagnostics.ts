@@ -1,6 +1,5 @@
-import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
+import { fieldsOf, firstUnits, type LooseRecord } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../../base/index.ts";
-import { firstUnits } from "../../../engine-text/index.ts";
 import { classifyModelRoute } from "../../../models/index.ts";
 import { classifyAssistantError, sanitizeError } from "../../../runtime/index.ts";
 import type { RuntimeDiagnostic } from "../../../service/index.ts";

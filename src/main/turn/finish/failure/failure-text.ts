@@ -1,5 +1,5 @@
 import type { ProcessEventPayload, TurnNotice } from "../../../../shared/records/index.ts";
-import { firstUnits } from "../../../engine-text/index.ts";
+import { firstUnits, oneLine } from "../../../../shared/values/index.ts";
 import { scrubVendorNames } from "../../../runtime/index.ts";
 import type { TurnState } from "../../model/index.ts";
 import { joinLines } from "./values.ts";
@@ -49,6 +49,6 @@ export const compactFailureDetail = (raw: string): string => cut(scrubVendorName
 
 /** The text on one line, with a mark where it was cut. */
 export function cut(text: string, length: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = oneLine(text);
   return line.length > length ? `${firstUnits(line, length)}…` : line;
 }

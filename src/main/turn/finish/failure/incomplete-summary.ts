@@ -1,6 +1,5 @@
 import type { ToolRecord } from "../../../../shared/records/index.ts";
-import { fieldsOf } from "../../../../shared/values/index.ts";
-import { firstUnits } from "../../../engine-text/index.ts";
+import { fieldsOf, firstUnits } from "../../../../shared/values/index.ts";
 import type { RunnerDone, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail, cut } from "./failure-text.ts";
 import { isText, joinLines, jsonText } from "./values.ts";

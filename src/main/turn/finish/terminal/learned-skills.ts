@@ -15,6 +15,9 @@ export function collectLearnedSkills({ core, sessionId, state }: Ending): void {
       isOnlyTurn: () => [...core.states.values()].every((other) => other === state || !other.turnId),
     });
     if (learned.length === 0) return;
+    // A conversation with a selection of its own, as each has that asked to learn a web system, inherits nothing.
+    const chosen = session?.enabledSkillIds;
+    if (chosen) sessionManager.setEnabledSkillIds(sessionId, [...chosen, ...learned.map(({ id }) => id)]);
     if (session)
       attempt("learned skill guide refresh failed: %s", () =>
         skills.writeSessionAgentGuide(sessionId, session, workspacePath),

@@ -3,7 +3,7 @@ import type { TerminalEventType } from "../../../../shared/records/index.ts";
 import type { DispatchOutcomeUnknownPayload } from "../../../../shared/runtime-events/index.ts";
 import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../../shared/runtime-events/index.ts";
 import { errorMessage } from "../../../base/index.ts";
-import { TERMINAL_TURN_STATUSES, type TurnInput, type TurnTerminalClaim } from "../../../store/index.ts";
+import { hasTurnEnded, type TurnInput, type TurnTerminalClaim } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import type { FinalizePayload, TurnCore, TurnState } from "../../model/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
@@ -29,7 +29,8 @@ export function claimTerminal(
 ): Outcome {
   const { terminalAlreadyRecorded, ...payload } = given;
   const { admittedTurnInput: admitted, dispatchAttemptId } = state;
-  if (terminalAlreadyRecorded && admitted && hasEnded(admitted)) return { type, payload, isProven: false };
+  if (terminalAlreadyRecorded && admitted && hasTurnEnded(admitted))
+    return { type, payload, isProven: false };
   // A message that never got into the ledger never ran, either: its failure is all there is to say.
   if (!admitted && !dispatchAttemptId) return { type, payload, isProven: false };
 
@@ -44,8 +45,9 @@ export function claimTerminal(
   };
   const claimed = tryClaim(core, state, claim, type, payload);
   if (claimed.won) return { type, payload, isProven: true };
-  const row = claimed.row && hasEnded(claimed.row) ? claimed.row : (storedRow(core, claim) ?? claimed.row);
-  if (row && hasEnded(row)) return winningOutcome(row, type, payload);
+  const row =
+    claimed.row && hasTurnEnded(claimed.row) ? claimed.row : (storedRow(core, claim) ?? claimed.row);
+  if (row && hasTurnEnded(row)) return winningOutcome(row, type, payload);
   if (claimed.reason === KEPT) return { type, payload, isProven: false };
   return unknownOutcome(core, claim, claimed.reason, row?.status ?? "unknown");
 }
@@ -79,8 +81,6 @@ function tryClaim(
     return { won: false, reason: "TERMINAL_CAS_ERROR", row: null };
   }
 }
-
-const hasEnded = ({ status }: TurnInput): boolean => TERMINAL_TURN_STATUSES.includes(status);
 
 function storedRow(core: TurnCore, { sessionId, turnId }: TurnTerminalClaim): TurnInput | null {
   try {

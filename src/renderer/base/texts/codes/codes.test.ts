@@ -24,6 +24,8 @@ const NEVER_SHOWN = new Set([
   // For the model, or for support.
   ...["VISION_FAILED", "DOCUMENT_FAILED", "UNCLASSIFIED_FAILURE"],
   ...["DOCUMENT_DELIVERY_UNVERIFIED", "EVIDENCE_UNVERIFIED"],
+  // For the list of scheduled tasks, which has a sentence of its own.
+  "SCOPE_MISSING",
   // Its words are the user's own.
   "turnSteered",
 ]);

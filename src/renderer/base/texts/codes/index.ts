@@ -1,4 +1,5 @@
 import type { CodedMessage } from "../../../../shared/values/index.ts";
+import { isolated } from "../direction.ts";
 import { hasText, isRtl, registerTexts, t } from "../locale.ts";
 import en from "./en.json";
 
@@ -7,12 +8,12 @@ registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./a
 /** The sentence for a code of the main process; null for a code without one, as an earlier version may have stored. */
 export function sentenceFor({ code, params }: CodedMessage): string | null {
   const key = [params?.cause, code].map((name) => `code.${name}`).find(hasText);
-  return key ? t(key, isRtl() ? isolated(params) : params) : null;
+  return key ? t(key, isRtl() ? eachIsolated(params) : params) : null;
 }
 
 /** Among words that run from the right, a path would have its first slash at its end. */
-const isolated = (params: CodedMessage["params"] = {}) =>
-  Object.fromEntries(Object.entries(params).map(([name, value]) => [name, `\u2068${value}\u2069`]));
+const eachIsolated = (params: CodedMessage["params"] = {}) =>
+  Object.fromEntries(Object.entries(params).map(([name, value]) => [name, isolated(String(value))]));
 
 /** What a service or the system said of the matter, unless the sentence quotes it already. */
 export function detailOf(message: CodedMessage): string {

@@ -19,6 +19,7 @@ export const answerOf = <Answer>(call: Promise<Answer>): Promise<Answer | Refusa
 const REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
   ["CARD_TOO_LARGE", "edit_too_large"],
+  ["CARD_LIMIT_EXCEEDED", "edit_too_large"],
   ["DISK_FULL", "disk_full"],
 ]);
 

@@ -12,6 +12,7 @@ type Revised = { revision: StoredRevision };
 const IMPORT_REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["NOT_A_CHARACTER_CARD", "ordinary_attachment"],
   ["CARD_TOO_LARGE", "too_large"],
+  ["CARD_LIMIT_EXCEEDED", "too_large"],
   ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
   ["DISK_FULL", "disk_full"],
 ]);

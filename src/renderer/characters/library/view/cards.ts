@@ -11,6 +11,8 @@ import type { Scene } from "./intents.ts";
 import { drawBadges, drawMarker, drawTags, shownName } from "./parts.ts";
 
 const SHOWN_TAGS = 3;
+/** More than a card's two lines hold. The browser lays out the hidden lines too. */
+const SHOWN_CHARS = 160;
 
 export function renderList(scene: Scene, collator: Intl.Collator) {
   const { items, selectedItemId, cardLimit } = scene.state;
@@ -61,7 +63,7 @@ function drawCard(scene: Scene, item: LibraryItem, isTabStop: boolean) {
           ${drawBadges(item)}
         </span>
       </span>
-      <span class="library-card-text" dir="auto" title=${text}>${text}</span>
+      <span class="library-card-text" dir="auto" title=${text}>${text.slice(0, SHOWN_CHARS)}</span>
       <span class="library-card-tags" title=${item.tags.join(" · ")}>
         ${drawTags(item.tags.slice(0, SHOWN_TAGS))}
         ${moreTags > 0 ? html`<bdi class="library-count">+${moreTags}</bdi>` : nothing}

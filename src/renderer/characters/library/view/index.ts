@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
 import search from "lucide-static/icons/search.svg?raw";
@@ -19,16 +20,17 @@ import { renderGroups } from "./rail.ts";
 
 export type { LibraryIntents } from "./intents.ts";
 
-export const libraryNoticeText = ({ code, params }: LibraryNotice): string => t(NOTICES[code].key, { ...params, name: nameInSentence(String(params?.name ?? "")) });
+export const libraryNoticeText = ({ code, params }: LibraryNotice): string =>
+  t(NOTICES[code].key, { ...params, name: nameInSentence(String(params?.name ?? "")) });
 
 /** The list is hidden behind the form and the history, not removed: the reader comes back to the same place. */
 export function renderCharacterLibrary(scene: Scene) {
-  const { form, history, viewSerial, groupId } = scene.state;
+  const { form, history, viewSerial, groupId, items } = scene.state;
   const view = viewOf(scene.state);
   const collator = new Intl.Collator(getLocale());
   return html`${renderHead(scene)}
     <div class="library-body" data-library-view=${view}>
-      ${renderGroups(scene, collator)}
+      ${guard([items, groupId, getLocale()], () => renderGroups(scene, collator))}
       <div class="library-browser">
         ${renderToolbar(scene)}
         ${keyed(groupId, html`<div id="characterLibraryList" class="library-list" tabindex="-1">${renderList(scene, collator)}</div>`)}

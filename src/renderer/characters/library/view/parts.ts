@@ -50,11 +50,11 @@ const areaOf = ({ target }: Event): Element | null =>
 export const confirmBar = (question: string, intents: LibraryIntents) => html`<div
   class="library-confirm" role="group" aria-label=${question}>
   <p>${question}</p>
+  <button type="button" class="btn btn-edged" data-library-confirm="no"
+    @click=${(event: Event) => intents.dismiss(areaOf(event))}>${t("character.library.cancel")}</button>
   <button type="button" class="btn btn-main" data-library-confirm="yes" @click=${intents.confirmAction}>
     ${t("character.library.confirm")}
   </button>
-  <button type="button" class="btn btn-edged" data-library-confirm="no"
-    @click=${(event: Event) => intents.dismiss(areaOf(event))}>${t("character.library.cancel")}</button>
 </div>`;
 
 export const asking = (intents: LibraryIntents, confirm: LibraryConfirm) => (event: Event) =>

@@ -1,3 +1,4 @@
+import { clamp } from "../../../../shared/values/index.ts";
 import { PageSheet } from "./page-sheet.ts";
 import type { PDFDocumentProxy } from "./pdf-library.ts";
 
@@ -99,7 +100,7 @@ export class PageColumn {
   /** One step nearer (1) or farther (-1), or back to the width of the column (0). */
   changeZoom(direction: -1 | 0 | 1): void {
     const stepped = Math.round((this.#zoom + direction * ZOOM_STEP) * 100) / 100;
-    this.#zoom = direction === 0 ? 1 : Math.min(Math.max(stepped, MIN_ZOOM), this.#limits.maxZoom);
+    this.#zoom = direction === 0 ? 1 : clamp(stepped, MIN_ZOOM, this.#limits.maxZoom);
     this.#redraw();
     this.#onChange();
   }
@@ -131,7 +132,7 @@ export class PageColumn {
   readonly #scaleFor = (pageWidth: number): number => {
     const { minWidth, unknownWidth, margin, minScale, maxScale } = this.#limits;
     const available = Math.max(minWidth, this.#width || unknownWidth) - margin;
-    return Math.min(Math.max((available / Math.max(pageWidth, 1)) * this.#zoom, minScale), maxScale);
+    return clamp((available / Math.max(pageWidth, 1)) * this.#zoom, minScale, maxScale);
   };
 
   #fitWidth(): void {

@@ -5,7 +5,8 @@ import type {
   TimelineEntry,
   ToolEntry,
 } from "../../../../shared/records/index.ts";
-import type { LooseRecord } from "../../../../shared/values/index.ts";
+import { isSubagentTool } from "../../../../shared/turn/index.ts";
+import { type LooseRecord, textOf } from "../../../../shared/values/index.ts";
 import { isTodoTool } from "../../model/index.ts";
 
 /** Files that were read one after the other, as one line. */
@@ -47,7 +48,7 @@ export const isQuestionEntry = (entry: ProcessEntry): boolean =>
 
 /** The engine starts its sub-agents with a tool of this name. */
 export const isSubagentEntry = (entry: ProcessEntry): entry is ToolEntry =>
-  entry.kind === "tool" && entry.name.toLowerCase() === "task";
+  entry.kind === "tool" && isSubagentTool(entry);
 
 export function partitionTimeline(timeline: readonly ProcessEntry[]): PartitionedTimeline {
   return {
@@ -60,5 +61,5 @@ export function partitionTimeline(timeline: readonly ProcessEntry[]): Partitione
 /** The engine session that a sub-agent runs in. */
 export function childSessionId(metadata: LooseRecord | undefined): string {
   const id = metadata?.sessionId || metadata?.sessionID;
-  return typeof id === "string" ? id : "";
+  return textOf(id);
 }

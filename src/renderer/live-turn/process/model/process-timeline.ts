@@ -1,5 +1,5 @@
 import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
-import { hasFailedExitCode, MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
+import { hasFailedExitCode, isLearnedSystemTool, MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
 import { fieldsOf, parseJson, textOf } from "../../../../shared/values/index.ts";
 import {
   classifyToolCategory,
@@ -30,10 +30,14 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   const metadata = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
   if (metadata.refused === true) return { ...entry, status: "refused" };
   const wasCutShort = metadata.exit === null || (entry.status === "failed" && !entry.result);
+  if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
   if (wasCutShort && turn.final?.type === "turn.interrupted") return { ...entry, status: "stopped" };
   const status = hasFailedExitCode({ metadata }) ? "failed" : reportedFailure(entry);
   return status ? { ...entry, status } : entry;
 }
+
+/** What such a call had sent when it was cut short may have arrived. */
+const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLearnedSystemTool(name);
 
 /** Only a tool server answers in records of its own; what a command prints or a file holds may be anything. */
 function reportedFailure({ name, result }: ToolEntry): "failed" | "unconfirmed" | null {
@@ -41,9 +45,9 @@ function reportedFailure({ name, result }: ToolEntry): "failed" | "unconfirmed" 
   const answer = textOf(fieldsOf(result).content ?? result);
   // Asked of every call at every drawing, so most answers are not parsed.
   if (!isOfToolServer || !answer.includes('"ok":false')) return null;
-  const { ok, error } = fieldsOf(parseJson(answer));
+  const { ok, error, mayHaveWritten } = fieldsOf(parseJson(answer));
   if (ok !== false) return null;
-  return error === "SEND_UNCONFIRMED" ? "unconfirmed" : "failed";
+  return error === "SEND_UNCONFIRMED" || mayHaveWritten ? "unconfirmed" : "failed";
 }
 
 /** What a finished turn did becomes one line, unless it is one line already. */

@@ -1,9 +1,8 @@
 import { isSteering, ownText } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, TurnMeta } from "../../../../shared/records/index.ts";
+import { oneLine } from "../../../../shared/values/index.ts";
 
 /* What two copies of one message are compared by. */
-
-export const normalizedText = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** Messages are replaced, never changed, and each is compared with many others. */
 const texts = new WeakMap<ConversationMessage, string>();
@@ -12,7 +11,7 @@ const texts = new WeakMap<ConversationMessage, string>();
 export function messageText(message: ConversationMessage): string {
   const known = texts.get(message);
   if (known !== undefined) return known;
-  const normalized = normalizedText(ownText(message) || message.record?.assistantText || "");
+  const normalized = oneLine(ownText(message) || message.record?.assistantText || "");
   texts.set(message, normalized);
   return normalized;
 }

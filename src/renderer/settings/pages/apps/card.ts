@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { WorkspaceAppEntry } from "../../../../shared/channels/index.ts";
 import { fieldsOf, firstText, numberOf, textOf, uniqueStrings } from "../../../../shared/values/index.ts";
-import { formatFileSize, getLocale, hasText, t } from "../../../base/index.ts";
+import { formatFileSize, getLocale, hasText, isolated, t } from "../../../base/index.ts";
 import { button } from "../../sheet/controls.ts";
 
 export type AppAction =
@@ -90,7 +90,7 @@ export function drawCard(
     <span class="app-monogram" aria-hidden="true">${[...name][0] ?? "·"}</span>
     <div class="app-card-texts">
       <h4><bdi>${name}</bdi></h4>
-      <p class="settings-note">${joined(meta.map((part) => part && `\u2068${part}\u2069`))}</p>
+      <p class="settings-note">${joined(meta.map((part) => part && isolated(part)))}</p>
       <div class="app-chips">
         ${app.featured === true ? pill(t("apps.featured"), "is-on") : nothing}
         ${app.installed ? pill(t(app.updateAvailable ? "apps.updateAvailable" : "apps.installed"), "is-on") : nothing}

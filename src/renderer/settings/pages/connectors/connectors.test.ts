@@ -42,6 +42,18 @@ test("the password goes to the servers of its own address, or to those that were
   expect(await at("#connectorAccountSecret").inputValue()).toBe("");
 });
 
+test("the reason for a refused save comes into sight, also below a long list", async () => {
+  const accounts = [..."abcdefgh"].map((id) => ({ id, label: id, account: id, provider: "imap-smtp" }));
+  await answer("listMailAccounts", { ok: true, accounts });
+  await answer("saveMailAccount", { ok: false, error: "FAILED" });
+  await open("connectors");
+  await at("#connectorAccountSecret").press("Enter");
+  const isInSight = (line: Element) =>
+    line.getBoundingClientRect().bottom <=
+    (line.closest(".settings-sheet")?.getBoundingClientRect().bottom ?? 0) + 1;
+  await expect.poll(() => at("#connectorSettingsStatus p").evaluate(isInSight)).toBe(true);
+});
+
 test("says why a test failed, and keeps its rows when the list cannot be read", async () => {
   const account = {
     id: "a",
@@ -61,7 +73,7 @@ test("says why a test failed, and keeps its rows when the list cannot be read", 
   await textOf(".settings-row-name").toBe("Work");
 });
 
-test("a web login whose password could not be sealed does not read as saved", async () => {
+test("a web login that cannot be used does not read as saved, and a new password erases nothing", async () => {
   const credential = { id: "crm", domain: "crm.test", username: "ann", secretSet: false };
   await answer("listWebCredentials", { ok: true, credentials: [credential] });
   await answer("saveWebCredential", { ok: true, credential });
@@ -72,7 +84,16 @@ test("a web login whose password could not be sealed does not read as saved", as
   await textOf("#webCredStatus").toContain("saved without its password. The system's key store");
   await textOf("#webCredentialsList .settings-note").toBe("ann · No password");
 
-  await answer("saveWebCredential", { ok: true, credential: { ...credential, secretSet: true } });
+  expect(JSON.stringify(await calls("saveWebCredential"))).not.toMatch(/loginUrl|username/);
+
+  const sealed = { ...credential, secretSet: true, loginUrl: "crm.test/login" };
+  await answer("saveWebCredential", { ok: true, credential: sealed });
+  await press("Enter");
+  await textOf("#webCredStatus").toContain("cannot be used yet");
+  await answer("saveWebCredential", {
+    ok: true,
+    credential: { ...sealed, loginUrl: "https://crm.test/login" },
+  });
   await press("Enter");
   await textOf("#webCredStatus").toBe("The login was saved.");
   expect(await at("#webCredPassword").inputValue()).toBe("");

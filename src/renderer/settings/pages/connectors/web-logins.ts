@@ -16,6 +16,9 @@ import type { PageContext, PageView } from "../../sheet/page.ts";
 import { createStored } from "../../sheet/stored.ts";
 import { tellOutcome, tellRemoval } from "./outcome.ts";
 
+const canSignIn = ({ loginUrl, username }: WebCredential) =>
+  /^https?:\/\/./i.test(loginUrl) && username !== "";
+
 /** The logins with which learned web systems are signed in to again. A site that is saved twice has one row. */
 export function createWebLogins(context: PageContext): PageView {
   const stored = createStored<{ credentials: WebCredential[] }>(context, client.listWebCredentials);
@@ -26,13 +29,21 @@ export function createWebLogins(context: PageContext): PageView {
   async function store(): Promise<Status> {
     const { domain, loginUrl, username, password } = typed;
     if (!domain.trim()) return { kind: "error", text: () => t("settings.connectors.webCredNoDomain") };
-    const login = { domain, loginUrl: loginUrl.trim(), username: username.trim(), password };
+    // The form starts empty, so a blank field must keep what is stored: else a new password would erase the rest.
+    const login = {
+      domain,
+      loginUrl: loginUrl.trim() || undefined,
+      username: username.trim() || undefined,
+      password,
+    };
     const answer = await client.saveWebCredential(login);
     if (answer.ok && password.trim() && !answer.credential.secretSet) {
       const text = () => `${t("settings.connectors.webCredUnsealed")} ${t("connectors.reason.keyStore")}`;
       return { kind: "error", text };
     }
     if (answer.ok) typed.password = "";
+    if (answer.ok && !canSignIn(answer.credential))
+      return { kind: "error", text: () => t("settings.connectors.webCredIncomplete") };
     return tellOutcome(answer, "settings.connectors.webCredSaved", "settings.connectors.webCredSaveFailed");
   }
 

@@ -113,7 +113,7 @@ const chinese: DialogTexts = {
   place: { home: "主文件夹", desktop: "桌面", documents: "文档", downloads: "下载", computer: "计算机" },
   problem: {
     missing: "此路径不存在。",
-    denied: "您没有在此处执行此操作的权限。",
+    denied: "你没有在此处执行此操作的权限。",
     exists: "此名称已被使用。",
     "is-folder": "这是文件夹，不是文件。",
     "not-folder": "这不是文件夹。",

@@ -24,6 +24,23 @@ export function stripQuery(url: string): string {
 
 export const isRecordId = (segment: string) => /^(?:\d+|[\da-f]{8,}|[\da-f-]{20,})$/i.test(segment);
 
+/** A number at the beginning of a path, or right after "api", is a version or a customer's number. */
+export function isRecordSegment(segments: readonly string[], place: number): boolean {
+  const isVersion =
+    place < segments.findLastIndex(Boolean) &&
+    /^(?:api|rest|v|version|.*[.:].*|)$/i.test(segments[place - 1] ?? "");
+  return isRecordId(segments[place] ?? "") && !isVersion;
+}
+
+/** As "/orders/3/edit" and "/edit.do?orderId=3" do. */
+export function namesRecord(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { pathname, searchParams } = new URL(url);
+  const segments = pathname.split("/");
+  const isId = ([name, value]: [string, string]) => /^id$|[_-]id$|[a-z]I[dD]$/.test(name) && value !== "";
+  return segments.some((_, place) => isRecordSegment(segments, place)) || [...searchParams].some(isId);
+}
+
 const isParameter = (segment: string) => /^(?::|\{|%7B)/i.test(segment);
 
 function pathPattern(path: string): string {

@@ -17,9 +17,6 @@ export const stableHash = (value: unknown, length = 16) =>
 
 export const recordId = (...parts: unknown[]) => stableHash(parts, 12);
 
-export const clamp = (value: number, lowest: number, highest: number) =>
-  Math.min(Math.max(value, lowest), highest);
-
 /** Of the items with one key, the first. */
 export function firstOfEach<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[] {
   const first = new Map<string, Item>();

@@ -8,6 +8,7 @@ import {
 import { type FormContract, isReadLikeContract, type ScanDocument } from "../../model/index.ts";
 import { hashRouteOf, operationKey } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
+import { REDACTED } from "../common/secrets.ts";
 import { firstOfEach } from "../common/texts.ts";
 import { readablePages } from "../scan/scan-document.ts";
 import { rankByUse } from "./rank-operations.ts";
@@ -26,7 +27,8 @@ export interface ChosenOperations {
 const isSuccess = (status: unknown) => typeof status === "number" && status >= 200 && status < 300;
 
 /** Such a form is sent by a script, with a request that nobody has seen; or its GET changes something. */
-const isNoPlainForm = ({ action, method, riskHint, submitButtons }: FormContract, baseUrl: string) =>
+const isNoPlainForm = ({ action, method, riskHint, submitButtons, fields }: FormContract, baseUrl: string) =>
+  (method === "get" && fields.every(({ name }) => !name)) ||
   hashRouteOf(action) !== "" ||
   (method !== "get" && submitButtons.length === 0) ||
   (method === "get" && (riskHint === "mutating" || !mayOpen(baseUrl, { url: action })));
@@ -41,6 +43,7 @@ function canBeCalled(contract: ApiContract, { baseUrl, allowedDomains }: ScanDoc
     isUrlAllowed(url, allowedDomains) &&
     !looksLikeLoginUrl(url) &&
     verified !== false &&
+    !url.includes(encodeURI(REDACTED)) &&
     !graphqlOperation &&
     hasAnswered
   );
@@ -62,10 +65,12 @@ function callableOperations(scan: ScanDocument, contracts: readonly ApiContract[
   ];
   // Of several forms with one address the skill's catalogue keeps the last, so the action must name that one.
   const lastScanned = new Map(
-    scanned.map((contract) => [`${contract.method} ${contract.endpoint}`, contract]),
+    scanned
+      .filter(({ id, oneRecord }) => !oneRecord && !unfit.has(id))
+      .map((contract) => [`${contract.method} ${contract.endpoint}`, contract]),
   );
   const all = [...contracts, ...lastScanned.values()];
-  const callable = all.filter((contract) => !unfit.has(contract.id) && canBeCalled(contract, scan));
+  const callable = all.filter((contract) => canBeCalled(contract, scan));
   return firstOfEach(callable, ({ method, endpoint }) => operationKey(method, endpoint, scan.baseUrl));
 }
 

@@ -29,7 +29,9 @@ function routeLabel(url: string): string {
     .replace(/%7B(\w+)%7D/gi, "{$1}")
     .split("/")
     .filter(Boolean);
-  return compactText(segments.slice(-2).join(" ") || hostname, 60);
+  // "{id} lines" would not say of what.
+  const count = segments.at(-2)?.startsWith("{") ? 3 : 2;
+  return compactText(segments.slice(-count).join(" ") || hostname, 60);
 }
 
 function actionFromContract(contract: ApiContract): SpecAction {

@@ -34,12 +34,17 @@ it("makes one action of each operation that can be called, and says what it left
     action: `${BASE}/edit`,
     method: "get",
     riskHint: "mutating",
+    fields: [{ name: "title" }],
     apiContract: contract("GET /edit"),
+  };
+  const editForm = {
+    ...{ action: `${BASE}/orders/3`, method: "post", submitButtons: ["Save"] },
+    apiContract: contract("POST /orders/3", { oneRecord: true }),
   };
   const { spec, gaps } = derive(
     {
       pages: [
-        { url: `${BASE}/`, title: "Home", formContracts: [scriptedForm] },
+        { url: `${BASE}/`, title: "Home", formContracts: [scriptedForm, editForm] },
         { url: `${BASE}/slow`, error: "TIMEOUT" },
       ],
       apiContracts: [contract("GET /orders/7")],
@@ -70,7 +75,20 @@ it("makes one action of each operation that can be called, and says what it left
     "view-home none /",
   ]);
   expect(spec.actions[2]?.steps[0]).toBe("Use learned API contract POST /report/delete.");
-  expect(gaps.map(({ examples }) => examples)).toEqual([[`GET ${BASE}/cache/clear`], [`${BASE}/slow`]]);
+  expect(gaps.map(({ examples }) => examples)).toEqual([
+    [`GET ${BASE}/cache/clear`],
+    [`POST ${BASE}/orders/3`],
+    [`${BASE}/slow`],
+  ]);
+});
+
+it("finds the form that creates, although a list has one without a button at the same address", () => {
+  const forms = [["Create"], []].map((submitButtons) => ({
+    ...{ action: `${BASE}/orders`, method: "post", submitButtons },
+    apiContract: contract("POST /orders", { id: `form-${submitButtons}` }),
+  }));
+  const [first] = derive({ pages: [{ url: `${BASE}/`, formContracts: forms }] }).spec.actions;
+  expect(first?.steps[0]).toBe("Use learned API contract form-Create.");
 });
 
 it("keeps room for data, lists and writes, however many pages were met first", () => {

@@ -1,6 +1,5 @@
 import type { ApiContract } from "../../../../shared/web-systems/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
-
 import { urlPattern } from "../common/addresses.ts";
 import { DOWNLOAD_URL } from "../scan/vocabulary.ts";
 
@@ -15,6 +14,10 @@ export interface Gap {
 const named = (contracts: readonly ApiContract[]) =>
   contracts.map(({ method, endpoint }) => `${method} ${endpoint}`);
 
+const wasDenied = ({ access, observedStatuses = [] }: ApiContract) =>
+  access ||
+  (observedStatuses.length > 0 && observedStatuses.every((status) => status === 401 || status === 403));
+
 /** What the agent has to tell the user, so that a partial skill is not taken for the whole system. */
 export function notLearned(
   scan: ScanDocument,
@@ -24,13 +27,17 @@ export function notLearned(
   const opened = new Set(scan.pages.map(({ url }) => urlPattern(url)));
   const links = scan.pages.flatMap(({ links = [] }) => links).filter(({ url }) => !DOWNLOAD_URL.test(url));
   const unopened = links.map(({ url }) => urlPattern(url)).filter((pattern) => !opened.has(pattern));
+  const recordForms = scan.pages
+    .flatMap(({ formContracts = [] }) => formContracts)
+    .flatMap(({ apiContract }) => (apiContract.oneRecord ? apiContract : []));
   const gaps: [what: string, items: string[]][] = [
     ["Operations that were learned, but for which the skill has no room", named(leftOut)],
     [
       "Operations that scripts name, but that were not tried",
       named(contracts.filter(({ source }) => source === "frontend-hint")),
     ],
-    ["Operations that the system denied to this user", named(contracts.filter(({ access }) => access))],
+    ["Operations that the system denied to this user", named(contracts.filter(wasDenied))],
+    ["Forms that act on one record, such as those that edit or delete it", named(recordForms)],
     [
       "GraphQL operations, which no tool runs",
       contracts.flatMap((one) => (one.graphqlOperation ? (one.operationId ?? []) : [])),

@@ -7,7 +7,7 @@ import { inspectScanOrThrow } from "./inspect-scan.ts";
 import type { LearningOptions } from "./learning-options.ts";
 import { type CommandLine, phaseCommands } from "./phase-commands.ts";
 import { type PlanPhase, planPhases } from "./plan.ts";
-import { handOverSignIn, prepareWorkFolder, removeRecordings } from "./work-folder.ts";
+import { handOverSignIn, prepareWorkFolder, readWhatWasLearned, withRecordings } from "./work-folder.ts";
 
 const NO_SESSION =
   "No storageState provided; authenticated systems should run capture_session before this orchestrator.";
@@ -29,15 +29,16 @@ export class LearningRun {
     this.#finalScanPath = options.paths.expandedScan;
   }
 
-  /** Answers the summary. After a failure there is none, and what the phases wrote stays in the work folder. */
+  /** Answers the summary. After a failure there is none, and the phases' documents stay in the work folder. */
   async run(terminal: Terminal): Promise<object> {
     const { baseUrl, allowedDomains, paths, sessionFile } = this.#options;
     await prepareWorkFolder(this.#options);
     const phases: object[] = [];
-    for (const phase of planPhases(this.#options))
-      phases.push({ id: phase.id, ...(await this.#runPhase(phase)) });
+    await withRecordings(paths, async () => {
+      for (const phase of planPhases(this.#options))
+        phases.push({ id: phase.id, ...(await this.#runPhase(phase)) });
+    });
     if (sessionFile) await this.#handOverSignIn(terminal);
-    await removeRecordings(paths);
     const summary = {
       ok: true,
       kind: "web-system-learning-summary",
@@ -49,6 +50,7 @@ export class LearningRun {
       finalScanPath: this.#finalScanPath,
       warnings: this.#warnings,
       phases,
+      ...(await readWhatWasLearned(paths)),
     };
     await writeJsonFile(paths.summary, summary);
     return summary;

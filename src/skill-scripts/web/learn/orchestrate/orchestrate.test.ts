@@ -27,8 +27,10 @@ async function learn(outputs: Record<string, object | null>, args: string[] = []
     const after = (flag: string) => (command.includes(flag) && command[command.indexOf(flag) + 1]) || "";
     if (outputs[phase] === null) return { ok: false, status: 2 };
     if (after("--har-path")) write(after("--har-path"), {});
-    if (phase === "finalize") write(path.join(cwd, "work/web-system-spec.json"), { id: "web-12-oa" });
-    else write(after("--out"), outputs[phase] ?? scanOf("/"));
+    if (phase === "finalize") {
+      write(path.join(cwd, "work/web-system-spec.json"), { id: "web-12-oa" });
+      write(path.join(cwd, "work/finalize-result.json"), { learned: ["Query orders"] });
+    } else write(after("--out"), outputs[phase] ?? scanOf("/"));
     return { ok: true };
   };
   const invocation = {
@@ -54,6 +56,7 @@ it("leaves the login where the skill's tools look for it, and no recording", asy
     "contractDiscovery failed; continuing with available evidence.",
     expect.stringContaining("X-CSRF"),
   ]);
+  expect(result.learned).toEqual(["Query orders"]);
   expect(result.phases[7].closure).toMatchObject({ status: "converged", passesRun: 3 });
   expect(commands.get("finalize")).toContain(path.join(cwd, "work/scan-closed.json"));
   expect(files().filter((file) => file.endsWith(".har"))).toEqual([]);
@@ -103,6 +106,15 @@ it.each<[Record<string, object | null>, string]>([
     "bootstrapScan failed: AUTH_NOT_RESTORED: wall",
   ],
   [
+    {
+      bootstrapScan: {
+        ok: false,
+        warnings: [{ code: "REQUEST_BLOCKED", detail: "GET https://api.test/me" }],
+      },
+    },
+    "bootstrapScan failed: SCAN_NOT_OK: scan failed (held back: GET https://api.test/me)",
+  ],
+  [
     { bootstrapScan: { ...scanOf(), pages: [{ error: "TIMEOUT" }] } },
     "bootstrapScan failed: NO_PAGE_READ: TIMEOUT",
   ],
@@ -110,10 +122,13 @@ it.each<[Record<string, object | null>, string]>([
     { "coverageClosure.2": { ok: true, relearnRecommended: true } },
     "coverageClosure.2 requires session recapture: AUTH_NOT_RESTORED",
   ],
-])("writes no skill and no summary after %j", async (outputs, error) => {
-  const { status, result, commands, files } = await learn(outputs);
+])("leaves no skill, no recording and no summary of an earlier run after %j", async (outputs, error) => {
+  const { status, result, commands, files } = await learn(outputs, [], (await learn({})).cwd);
   expect([status, result]).toEqual([1, { ok: false, error }]);
-  expect([commands.has("finalize"), files().includes("learning-summary.json")]).toEqual([false, false]);
+  expect([commands.has("finalize"), files().filter((file) => /summary|\.har$/.test(file))]).toEqual([
+    false,
+    [],
+  ]);
 });
 
 it("only prints the plan when asked, with the host as the id of a system that has a Chinese name", async () => {

@@ -30,7 +30,7 @@ it("confirms reads with the user's token, and sends nothing that might write or 
   const har = harFile(harEntry(`GET ${base}/api/known`, { headers: { authorization: "Bearer t0k" } }));
   const earlier = jsonFile({
     ok: true,
-    contracts: [{ id: "k", method: "GET", endpoint: `${base}/api/known` }],
+    contracts: [{ id: "k", method: "POST", endpoint: `${base}/api/known` }],
   });
   const hints = [
     ...[

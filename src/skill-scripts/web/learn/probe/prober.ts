@@ -74,7 +74,10 @@ export class Prober {
     const paths: string[] = [];
     for (const { path, method: single, methods = [] } of hints.filter((hint) => hint.path.startsWith("/"))) {
       // A path that is called with POST and DELETE has no single method, and is no read for that.
-      const method = (single ?? (methods.some(isReadMethod) ? "GET" : methods[0]) ?? "GET").toUpperCase();
+      const named = (single ?? (methods.some(isReadMethod) ? "GET" : methods[0]) ?? "GET").toUpperCase();
+      // Older servers run the same handler for any method, so what the pages POST to is not tried with a GET.
+      const isPosted = known.has(operationKey("POST", path, baseUrl));
+      const method = isPosted && isReadMethod(named) ? "POST" : named;
       if (known.has(operationKey(method, path, baseUrl))) this.stats.skippedKnown++;
       else if (isReadMethod(method) && mayOpen(baseUrl, { url: joinUrl(baseUrl, path) })) paths.push(path);
       else {

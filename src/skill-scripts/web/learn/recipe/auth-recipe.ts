@@ -8,12 +8,12 @@ import {
   storageStateOf,
 } from "../../../../shared/web-systems/index.ts";
 import { jsonProgram, printJson, readJsonFile, writeJsonFile } from "../../../base/index.ts";
-import { isSensitiveName } from "../../model/index.ts";
 import { stripQuery } from "../common/addresses.ts";
 import { fileOf, mayOpen, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
+import { namesSignIn } from "../common/secrets.ts";
 import { OWNER_ONLY } from "../common/work-files.ts";
 import { forEachHarEntry, type HarEntry } from "../traffic/har.ts";
-import { type LearnedHeaderRule, resolveHeaderSource, storageEntries } from "./header-source.ts";
+import { headerSources, type LearnedHeaderRule, storageEntries } from "./header-source.ts";
 
 /** `auth-recipe.json`. It names sources and formats, and holds no value. */
 export interface LearnedAuthRecipe extends AuthRecipe, Scope {
@@ -23,9 +23,7 @@ export interface LearnedAuthRecipe extends AuthRecipe, Scope {
   readonly notes: readonly string[];
 }
 
-/** Beside "Authorization" and the usual ones against forgery, systems make up their own, such as "X-Access-Token". */
-const isAuthHeader = (name: string) =>
-  !/^cookie$/i.test(name) && (isSensitiveName(name) || /[cx]srf/i.test(name));
+const SET_BY_CLIENT = /^(?:cookie|user-agent|host|:.*)$/i;
 
 /** The executor calls a candidate unasked, so none may end the session or change anything. */
 function refreshCandidateOf({ url, method, resourceType }: HarEntry, { baseUrl }: Scope) {
@@ -42,7 +40,7 @@ export async function learnAuthRecipe(
   harFile: string,
   scope: Scope,
 ): Promise<LearnedAuthRecipe> {
-  const stored = storageEntries(session);
+  const sources = headerSources(storageEntries(session));
   const rules = new Map<string, LearnedHeaderRule>();
   const unresolved = new Map<string, string>();
   const candidates = new Map<string, RefreshCandidate>();
@@ -50,10 +48,10 @@ export async function learnAuthRecipe(
     items.has(key) || items.set(key, item);
   const learnFrom = (entry: HarEntry) => {
     if (!isUrlAllowed(entry.url, scope.allowedDomains)) return;
-    for (const { name, value } of entry.headers.filter((header) => isAuthHeader(header.name))) {
-      const rule = resolveHeaderSource(name, value, stored);
-      if (rule)
-        addOnce(rules, JSON.stringify([name.toLowerCase(), rule.source, rule.key, rule.format]), rule);
+    for (const { name, value } of entry.headers.filter((header) => !SET_BY_CLIENT.test(header.name))) {
+      const { rule, isKey } = sources.get(value) ?? {};
+      if (!isKey && !namesSignIn(name)) continue;
+      if (rule) addOnce(rules, JSON.stringify([name.toLowerCase(), rule]), { name, ...rule });
       else addOnce(unresolved, name.toLowerCase(), name);
     }
     const candidate = refreshCandidateOf(entry, scope);

@@ -1,6 +1,7 @@
 import { unescape as percentDecode } from "node:querystring";
 import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
 import type { HeaderRule, StorageState } from "../../../../shared/web-systems/index.ts";
+import { digestOf } from "../common/secrets.ts";
 
 /** `domain` only records where a cookie was seen: the executor looks it up for the address of each request. */
 export type LearnedHeaderRule = HeaderRule & { readonly domain?: string };
@@ -11,7 +12,16 @@ export interface StoredValue {
   readonly value: string;
 }
 
+interface HeaderSource {
+  readonly rule: Omit<LearnedHeaderRule, "name">;
+  /** Too long to equal a header by chance. */
+  readonly isKey: boolean;
+}
+
+const looksLikeKey = (text: string) => /^(?!https?:)(?=.*\d).{16,}$/.test(text);
+
 const MAX_JSON_DEPTH = 4;
+const SCHEMES = ["", "Bearer ", "bearer ", "Token ", "JWT ", "Basic "];
 
 /** Applications often store one record that holds the token among other things. */
 function textsInside(value: unknown, path: readonly string[] = []): [jsonPath: string, text: string][] {
@@ -52,15 +62,16 @@ export function storageEntries({ origins, tovixSessionStorage = [], cookies }: S
   return [...whole, ...inside].filter(({ value }) => value);
 }
 
-/** Only two formats are known, so that no other part of a header's text can reach the recipe. */
-export function resolveHeaderSource(
-  name: string,
-  headerValue: string,
-  stored: readonly StoredValue[],
-): LearnedHeaderRule | null {
-  for (const prefix of ["", "Bearer "]) {
-    const found = stored.find(({ value }) => prefix + value === headerValue);
-    if (found) return { name, ...found.place, format: `${prefix}{{value}}` };
-  }
-  return null;
+/** Only fixed formats are known, so that no other part of a header's text can reach the recipe. */
+export function headerSources(stored: readonly StoredValue[]): Map<string, HeaderSource> {
+  const sources = SCHEMES.flatMap((scheme) =>
+    stored.map(({ place, value }) => ({ text: scheme + value, place, format: `${scheme}{{value}}` })),
+  );
+  // By the header's text, and by the digest that our own recordings have for it. The first source wins.
+  return new Map(
+    sources.reverse().flatMap(({ text, place, format }) => {
+      const source = { rule: { ...place, format }, isKey: looksLikeKey(text) };
+      return [text, digestOf(text)].map((recorded) => [recorded, source] as const);
+    }),
+  );
 }

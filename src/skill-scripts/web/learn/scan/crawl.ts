@@ -15,6 +15,9 @@ import { UrlQueue } from "./url-queue.ts";
 const RECAPTURE_ADVICE =
   "Re-capture the login with capture_session and rerun learning; do not trust this scan's page coverage.";
 
+/** After so many failed pages in a row the entry page is asked whether the system is still there. */
+const FAILURES_BEFORE_CHECK = 3;
+
 export interface CrawlNeeds {
   readonly config: ScanConfig;
   readonly tab: Pick<ScanTab, "open" | "click" | "url">;
@@ -36,6 +39,7 @@ export class Crawl {
   readonly #needs: CrawlNeeds;
   readonly #queue: UrlQueue;
   readonly #exploration: Exploration;
+  #failuresInRow = 0;
 
   constructor(needs: CrawlNeeds) {
     this.#needs = needs;
@@ -63,12 +67,22 @@ export class Crawl {
   /** Records the page, unless it is a sign-in wall: that is answered. */
   async #visit(url: string, watchesForWall: boolean): Promise<LoginRequest | null> {
     const visit = await visitPage(this.#needs.tab, url, watchesForWall);
+    this.#failuresInRow = visit.kind === "failed" ? this.#failuresInRow + 1 : 0;
+    if (this.#failuresInRow === FAILURES_BEFORE_CHECK) await this.#assertAnswering();
     if (visit.kind === "read") await this.#takeIn(visit.page, url);
     else if (visit.kind === "failed") await this.#recordFailure(visit.record);
     else if (!(await this.#isStillSignedIn())) return visit;
     else if (visit.why === SIGN_IN_WORDING) return this.#visit(url, false);
     else await this.#recordFailure(visit.record, "PASSWORD_PAGE");
     return null;
+  }
+
+  /** Else each page that is left would wait out its limit, and the few that were read would replace a whole skill. */
+  async #assertAnswering(): Promise<void> {
+    const entry = await visitPage(this.#needs.tab, this.#needs.config.baseUrl, false);
+    if (entry.kind === "failed")
+      throw new Error(`SYSTEM_NOT_ANSWERING: ${entry.record.detail ?? entry.record.error}`);
+    this.#failuresInRow = 0;
   }
 
   #pagesLeft(): number {

@@ -1,5 +1,6 @@
+import { clamp } from "../../../../shared/values/index.ts";
 import type { InteractionCandidate, ScanPageRecord } from "../../model/index.ts";
-import { clamp, recordId, stableHash } from "../common/texts.ts";
+import { recordId, stableHash } from "../common/texts.ts";
 import type { ReadPage } from "./page-record.ts";
 import type { EmitProgress } from "./scan-progress.ts";
 import type { ScanTab } from "./scan-tab.ts";

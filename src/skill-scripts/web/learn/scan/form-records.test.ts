@@ -4,17 +4,21 @@ import { buildApiContract, formRecord } from "./form-records.ts";
 
 const POLICY = { learningMode: "read-only", testEnvironment: "", allowMutatingLearning: false } as const;
 
-function contractOf(action: string, ...fields: [type: string, name: string][]) {
+type Field = [type: string, name: string];
+
+const contractOf = (action: string, ...fields: Field[]) => contractAt("/orders/3/edit", action, fields);
+
+function contractAt(address: string, action: string, fields: Field[], copies = 1) {
   const plain = { label: "", tag: "input", placeholder: "", autocomplete: "", options: [] };
   const states = { required: false, disabled: false, readonly: false };
   const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
-  const page = { url: `${BASE}/orders/3/edit`, baseUri: `${BASE}/orders/3/edit` };
+  const page = { url: BASE + address, baseUri: BASE + address };
   const form = formRecord(
     { label: "", action, method: "POST", submitButtons: ["Save"], fields: inputs },
     page,
     ["example.test"],
   );
-  return buildApiContract(page.url, form, POLICY);
+  return buildApiContract({ url: page.url, forms: Array(copies).fill(form) }, form, POLICY);
 }
 
 it("takes hidden fields from the page, but not the one that switches a checkbox off", () => {
@@ -33,3 +37,22 @@ it.each([
 ])("a form with the action %j is sent to %j", (action, endpoint) => {
   expect(contractOf(action)).toMatchObject({ endpoint, needsSubmitProbe: endpoint === "" });
 });
+
+const TITLE: Field = ["text", "title"];
+
+it.each<[page: string, action: string, hidden: string, shown: Field[], copies: number, oneRecord: boolean]>([
+  ["/orders/new", "/orders", "kind", [TITLE], 1, false],
+  ["/orders/3", "/api/2/search", "csrf_token", [TITLE], 1, false],
+  ["/orders/3/edit", "/orders/3", "csrf_token", [TITLE], 1, true],
+  ["/edit.do?orderId=3", "/save.do", "orderNo", [TITLE], 1, true],
+  ["/projects/sales/settings", "/projects/sales", "_method", [TITLE], 1, true],
+  ["/orders", "/orders/ship", "no", [], 1, true],
+  ["/orders", "/orders/rename", "no", [TITLE], 2, true],
+])(
+  "knows whether a form on %s, sent to %s, acts on one record",
+  (page, action, hidden, shown, copies, oneRecord) => {
+    expect(contractAt(page, action, [["hidden", hidden], ...shown], copies).oneRecord ?? false).toBe(
+      oneRecord,
+    );
+  },
+);

@@ -1,4 +1,5 @@
 import { holdsMutatingWord, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import {
   type FieldRecord,
   type FormContract,
@@ -6,10 +7,9 @@ import {
   isSensitiveName,
   type StaticFormApiContract,
 } from "../../model/index.ts";
-import { resolveReference } from "../common/addresses.ts";
-import { withoutSecrets } from "../common/secrets.ts";
+import { namesRecord, resolveReference } from "../common/addresses.ts";
+import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
 import { compactText, recordId } from "../common/texts.ts";
-import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 
 const MAX_FIELDS = 120;
@@ -53,8 +53,30 @@ export function formRecord(
   };
 }
 
+/** The page that shows a form. */
+export interface FormPage {
+  readonly url: string;
+  readonly forms: readonly FormRecord[];
+}
+
+/**
+ * The form that edits a record, or the button in its row. Its address or its hidden fields choose the record, and
+ * most systems would empty every field that a tool leaves out.
+ */
+function actsOnOneRecord({ action, method, fields }: FormRecord, page: FormPage): boolean {
+  if (namesRecord(action)) return true;
+  const hidden = fields.filter(({ type, name }) => type === "hidden" && !namesSignIn(name));
+  if (method !== "post" || hidden.length === 0) return false;
+  return (
+    namesRecord(page.url) ||
+    hidden.some(({ name }) => /^(?:_method|id)$|[.[]id\]?$/i.test(name)) ||
+    fields.every(({ type }) => ["hidden", "submit", "button", "image"].includes(type)) ||
+    page.forms.filter((other) => other.action === action && other.method === method).length > 1
+  );
+}
+
 export function buildApiContract(
-  pageUrl: string,
+  page: FormPage,
   form: FormRecord,
   policy: LearningPolicy,
 ): StaticFormApiContract {
@@ -75,7 +97,7 @@ export function buildApiContract(
   return {
     // Without the options, which may show the date or the time and would make each pass find a new form.
     id: recordId(
-      pageUrl,
+      page.url,
       action,
       method,
       inputs.map(({ name, type }) => [name, type]),
@@ -86,6 +108,7 @@ export function buildApiContract(
     endpoint: action,
     method: method.toUpperCase(),
     contentType: "form",
+    ...(actsOnOneRecord(form, page) && { oneRecord: true }),
     requestFields,
     submitButtons,
     knownStaticEndpoint: action !== "",
@@ -103,9 +126,9 @@ export function buildApiContract(
   };
 }
 
-export function formContract(pageUrl: string, form: FormRecord, policy: LearningPolicy): FormContract {
+export function formContract(page: FormPage, form: FormRecord, policy: LearningPolicy): FormContract {
   return {
-    id: recordId(pageUrl, form.label, form.action, form.fields),
+    id: recordId(page.url, form.label, form.action, form.fields),
     ...form,
     label: form.label || "form",
     executionPolicy: {
@@ -114,6 +137,6 @@ export function formContract(pageUrl: string, form: FormRecord, policy: Learning
       canSubmitDuringLearning: policy.allowMutatingLearning,
       submitRequiresConfirmation: true,
     },
-    apiContract: buildApiContract(pageUrl, form, policy),
+    apiContract: buildApiContract(page, form, policy),
   };
 }

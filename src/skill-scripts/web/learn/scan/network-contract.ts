@@ -1,7 +1,7 @@
 import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
 import { isReadLikeRequest, type RequestField, type Shape } from "../../../../shared/web-systems/index.ts";
 import { isSensitiveName, type LearningMode, type NetworkContract } from "../../model/index.ts";
-import { stripQuery, urlPattern } from "../common/addresses.ts";
+import { namesRecord, stripQuery, urlPattern } from "../common/addresses.ts";
 import { recordId } from "../common/texts.ts";
 import type { Body, HarEntry } from "../traffic/har.ts";
 import { MAX_REQUEST_FIELDS } from "../traffic/infer-schema.ts";
@@ -85,6 +85,8 @@ export function networkContract(entry: HarEntry, learningMode: LearningMode): Ne
     method,
     contentType: body.shape.type,
     risk: isReadLikeRequest(method, endpoint) ? "read" : "submit",
+    // The recording gives the same operation with a parameter in the place of the id.
+    ...(namesRecord(endpoint) && { oneRecord: true }),
     resourceType: entry.resourceType,
     status: entry.status ?? 0,
     requestFields,

@@ -1,6 +1,7 @@
 import type { Page, Request } from "playwright-core";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import type { NetworkContract } from "../../model/index.ts";
+import { readableText } from "../../run/api/html.ts";
 import type { HarEntry } from "../traffic/har.ts";
 import { networkContract } from "./network-contract.ts";
 import type { ScanConfig } from "./scan-config.ts";
@@ -10,10 +11,24 @@ const MAX_CONTRACTS_PER_PAGE = 80;
 /** A request that is open for longer is taken for a long poll, which a page never finishes. */
 const LONGEST_AWAITED_MS = 4000;
 
+/** A page that sends one request more often is polling, and would never come to rest. */
+const MOST_AWAITED_REPEATS = 3;
+
+/** A document that says less before its scripts have run is the frame of a single page, and no answer to anything. */
+const SHORTEST_PAGE_TEXT = 40;
+
+async function isEmptyFrame(request: Request): Promise<boolean> {
+  if (request.resourceType() !== "document") return false;
+  const html = (await (await request.response())?.text().catch(() => "")) ?? "";
+  const text = readableText(html.replace(/<(noscript|title)\b.*?<\/\1>/gis, ""));
+  return /<(?:script|frameset)\b/i.test(html) && text.length < SHORTEST_PAGE_TEXT;
+}
+
 const isDataRequest = (request: Request) => ["xhr", "fetch"].includes(request.resourceType());
 
 /** The browser's own list of headers has no cookies, so none reaches the recording. */
-async function entryOf(request: Request): Promise<HarEntry> {
+async function entryOf(request: Request): Promise<HarEntry | null> {
+  if (await isEmptyFrame(request)) return null;
   const response = await request.response();
   const mimeType = response?.headers()["content-type"] ?? "";
   const isReadLater =
@@ -41,6 +56,8 @@ export class NetworkRecorder {
   readonly #recordedScripts = new Set<string>();
   /** Requests that are under way or being read, each with the time at which it began. */
   readonly #open = new Map<Request, number>();
+  /** How often this page has sent each request. */
+  readonly #sent = new Map<string, number>();
   /** Counts the calls of `clear`, so that a late answer is not put down to the next page. */
   #round = 0;
   /** When a request last began or ended. */
@@ -54,6 +71,7 @@ export class NetworkRecorder {
   attach(page: Page): void {
     page.on("request", (request) => {
       if (!isDataRequest(request) && !["document", "script"].includes(request.resourceType())) return;
+      if (this.#isPolling(request)) return;
       this.lastActivityAt = Date.now();
       this.#open.set(request, this.lastActivityAt);
     });
@@ -69,10 +87,19 @@ export class NetworkRecorder {
   clear(): void {
     this.#round++;
     this.#contracts.clear();
+    this.#sent.clear();
   }
 
   snapshot(): NetworkContract[] {
     return [...this.#contracts.values()].slice(0, MAX_CONTRACTS_PER_PAGE);
+  }
+
+  /** Numbers are left out of the comparison, since a poll often carries the time. */
+  #isPolling(request: Request): boolean {
+    const key = `${request.url()} ${request.postData()}`.replace(/\d+/g, "");
+    const count = (this.#sent.get(key) ?? 0) + 1;
+    this.#sent.set(key, count);
+    return isDataRequest(request) && count > MOST_AWAITED_REPEATS;
   }
 
   async #takeIn(request: Request): Promise<void> {

@@ -1,4 +1,5 @@
 import { isSignOutUrl, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { InteractionCandidate, NetworkContract, ScanPageRecord } from "../../model/index.ts";
 import { normalizeUrl, resolveReference, urlPattern } from "../common/addresses.ts";
 import { mayOpen, type Scope } from "../common/scope.ts";
@@ -6,7 +7,6 @@ import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId, stableHash } from "../common/texts.ts";
 import { fieldRecords, formContract, formRecord } from "./form-records.ts";
 import { collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
-import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 import { SAFE_INTERACTION_WORD } from "./vocabulary.ts";
 
@@ -126,7 +126,7 @@ function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) 
       .slice(0, MAX_LISTED),
     inputs: fieldRecords(snapshot.inputs).slice(0, 120),
     forms,
-    formContracts: forms.map((form) => formContract(withoutSecrets(url), form, config)),
+    formContracts: forms.map((form) => formContract({ url: withoutSecrets(url), forms }, form, config)),
     tables: snapshot.tables.map(({ caption, headers, rowCount }) => ({
       caption: shownText(caption),
       headers: headers.map((header) => shownText(header)),

@@ -3,7 +3,6 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { runCommand, scratchFolder } from "../../../base/testing/index.ts";
 import { BASE, jsonFile } from "../testing/index.ts";
-import { maySend } from "./request-guard.ts";
 import { scanWebSystem } from "./scan-web-system.ts";
 
 const SCOPE = ["--base-url", BASE, "--allowed-domain", "https://ann:pw@Example.test:8443/x"];
@@ -49,28 +48,4 @@ it("clamps its limits, and takes its seeds from a source map beside its output",
     args: [...args, "--frontend-source", jsonFile({ ok: true })],
   });
   expect(otherKind.status).toBe(2);
-});
-
-it.each<[request: string, isSent: boolean, more?: { isDocument?: boolean; body?: string }]>([
-  ["POST /pay/api/orders/getList", true],
-  ["GET /pay/static/delete-dialog.js", true],
-  ["GET /pay/orders/create", true, { isDocument: true }],
-  ["POST /pay/graphql", true, { body: '{"query":"{ orders { mutationCount } }"}' }],
-  ["POST /pay/orders/create", false, { isDocument: true }],
-  ["POST /pay/graphql", false, { body: '[{"query":"mutation Seen { markSeen }"}]' }],
-  ["POST /pay/orders/3", false, { body: "_method=delete" }],
-  ["PUT /pay/api/prefs", false],
-  ["GET /pay/order?action=del", false],
-  ["GET https://elsewhere.test/", false, { isDocument: true }],
-])("a page of a system at /pay/ may send %s: %s", (request, isSent, more) => {
-  const [method = "", address = ""] = request.split(" ");
-  const outgoing = {
-    method,
-    url: new URL(address, BASE).href,
-    isDocument: false,
-    headers: {},
-    body: "",
-    ...more,
-  };
-  expect(maySend(outgoing, { baseUrl: `${BASE}/pay/`, allowedDomains: ["example.test"] })).toBe(isSent);
 });

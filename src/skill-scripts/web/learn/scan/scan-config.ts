@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { fieldsOf, listOf, textOf } from "../../../../shared/values/index.ts";
+import { clamp, fieldsOf, listOf, textOf } from "../../../../shared/values/index.ts";
 import { isUrlAllowed, normalizeAllowList, normalizeDomain } from "../../../../shared/web-systems/index.ts";
 import { errorText, type Flags, Refusal, readJsonFile, type Terminal } from "../../../base/index.ts";
 import type { LearningMode } from "../../model/index.ts";
 import { normalizeUrl } from "../common/addresses.ts";
 import { fileOf, type Scope } from "../common/scope.ts";
-import { clamp, compactText } from "../common/texts.ts";
+import { compactText } from "../common/texts.ts";
 import { SOURCE_MAP_FILE } from "../common/work-files.ts";
 
 const LEARNING_MODES: readonly LearningMode[] = ["contract-probe", "read-only", "test-lab"];

@@ -1,11 +1,12 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { Page } from "playwright-core";
+import type { Page, Response } from "playwright-core";
+import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { errorText } from "../../../base/index.ts";
+import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import { hashRouteOf, normalizeUrl } from "../common/addresses.ts";
-import { clamp } from "../common/texts.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
 import { extractPage, type ReadPage } from "./page-record.ts";
-import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
 const POLL_MS = 50;
@@ -53,10 +54,9 @@ export class ScanTab {
 
   async open(url: string): Promise<ReadPage> {
     // Another route alone would not load the page anew, and what a click has opened there would stay.
-    if (hashRouteOf(url)) await this.#page.goto("about:blank");
+    if (hashRouteOf(url)) await this.#goto("about:blank");
     this.#begin();
-    const options = { waitUntil: "domcontentloaded", timeout: this.#config.timeoutMs } as const;
-    const response = await this.#page.goto(url, options).finally(() => this.#assertInside());
+    const response = await this.#goto(url).finally(() => this.#assertInside());
     if (response && response.status() >= 400) throw new ErrorStatus(response.status());
     return this.#readWhenReady();
   }
@@ -67,6 +67,19 @@ export class ScanTab {
     // An event, not the mouse: that would hit whatever an open menu or dialog has laid over the control.
     await control.dispatchEvent("click", {}, { timeout: Math.min(this.#config.timeoutMs, 5000) });
     return this.#readWhenReady();
+  }
+
+  /** The browser shows its error page some time after an address has failed, which the library holds against the next. */
+  async #goto(url: string, triesLeft = 2): Promise<Response | null> {
+    try {
+      return await this.#page.goto(url, { waitUntil: "domcontentloaded", timeout: this.#config.timeoutMs });
+    } catch (error) {
+      if (triesLeft === 0 || !errorText(error).includes("interrupted by another navigation")) throw error;
+      await this.#page
+        .waitForURL(url, { waitUntil: "commit", timeout: SPARSE_SETTLE_MS })
+        .catch(() => undefined);
+      return this.#goto(url, triesLeft - 1);
+    }
   }
 
   #begin(): void {

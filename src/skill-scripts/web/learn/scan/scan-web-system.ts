@@ -1,5 +1,5 @@
 import type { Browser } from "playwright-core";
-import { storageStateOf } from "../../../../shared/web-systems/index.ts";
+import { type StorageState, storageStateOf } from "../../../../shared/web-systems/index.ts";
 import {
   errorText,
   jsonProgram,
@@ -10,22 +10,25 @@ import {
   writeJsonFile,
 } from "../../../base/index.ts";
 import {
+  judgeRequests,
   launchChromium,
   MissingLibrary,
   openSignedInContext,
   requirePlaywright,
 } from "../../browser/index.ts";
+import { saveRenewedSession } from "../../login/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
 import { stripQuery } from "../common/addresses.ts";
 import { compactText } from "../common/texts.ts";
 import { HarWriter } from "../traffic/har-writer.ts";
 import { Crawl, type CrawlNeeds } from "./crawl.ts";
 import { NetworkRecorder } from "./network-recorder.ts";
-import { guardRequests } from "./request-guard.ts";
+import { requestJudge } from "./request-guard.ts";
 import { type ScanConfig, validateConfig } from "./scan-config.ts";
 import { type Findings, scanDocument } from "./scan-document.ts";
 import { type EmitProgress, scanProgress } from "./scan-progress.ts";
 import { ScanTab } from "./scan-tab.ts";
+import { secretHider } from "./session-secrets.ts";
 
 const MAX_WARNINGS_OF_BLOCKS = 100;
 
@@ -42,23 +45,36 @@ async function saveCheckpoint(document: ScanDocument, file: string, emit: EmitPr
   );
 }
 
-async function crawlIn(browser: Browser, needs: Omit<CrawlNeeds, "tab">): Promise<ScanDocument["status"]> {
+async function crawlIn(
+  browser: Browser,
+  session: StorageState,
+  needs: Omit<CrawlNeeds, "tab">,
+): Promise<ScanDocument["status"]> {
   const { config, findings } = needs;
   const blocked = new Set<string>();
-  await guardRequests(browser, config, ({ method, url }) => {
+  const noteBlocked = ({ method, url }: { method: string; url: string }) => {
     const detail = `${method} ${stripQuery(url)}`;
     if (blocked.has(detail) || blocked.add(detail).size > MAX_WARNINGS_OF_BLOCKS) return;
     findings.warnings.push({ url: stripQuery(url), code: "REQUEST_BLOCKED", detail });
-  });
-  const session = storageStateOf(config.sessionFile && (await readJsonFile(config.sessionFile)));
+  };
+  await judgeRequests(
+    browser,
+    requestJudge(config, () => findings.pages.length === 0),
+    noteBlocked,
+  );
   const context = await openSignedInContext(browser, session, {
     acceptDownloads: false,
     serviceWorkers: "block",
   });
-  let har = config.harFile ? new HarWriter(config.harFile) : null;
+  // Nobody can tell which messages of a socket write. The page gets one that stays silent.
+  await context.routeWebSocket(/./, (socket) => noteBlocked({ method: "WebSocket", url: socket.url() }));
+  let har = config.harFile ? new HarWriter(config.harFile, secretHider(session, config.baseUrl)) : null;
   try {
     const recorder = new NetworkRecorder(config, (entry) => har?.add(entry));
-    return await new Crawl({ ...needs, tab: new ScanTab(await context.newPage(), recorder, config) }).run();
+    const page = await context.newPage();
+    const status = await new Crawl({ ...needs, tab: new ScanTab(page, recorder, config) }).run();
+    if (config.sessionFile && status === "complete") await saveRenewedSession(page, session, config);
+    return status;
   } finally {
     har?.close();
     har = null;
@@ -68,8 +84,12 @@ async function crawlIn(browser: Browser, needs: Omit<CrawlNeeds, "tab">): Promis
 async function runScan(config: ScanConfig, terminal: Terminal): Promise<void> {
   const { chromium } = requirePlaywright(terminal.env);
   const { headful, maxPages, interactiveReadonly, routeHintCount, seedRoutes, outputFile } = config;
-  const emit = scanProgress(terminal);
+  const session = storageStateOf(config.sessionFile && (await readJsonFile(config.sessionFile)));
+  const hideSession = secretHider(session, config.baseUrl);
+  const emit = scanProgress({ report: (line) => terminal.report(hideSession(line)) });
   const findings: Findings = { pages: [], warnings: [], seedUrlCount: 0 };
+  const documentSoFar = (status: ScanDocument["status"]): ScanDocument =>
+    JSON.parse(hideSession(JSON.stringify(scanDocument(config, findings, status))));
   emit("browser_launch", {
     headful,
     maxPages,
@@ -78,14 +98,14 @@ async function runScan(config: ScanConfig, terminal: Terminal): Promise<void> {
     seedUrls: seedRoutes.length + 1,
   });
   const browser = await launchChromium(chromium, { headless: !headful }, terminal.env);
-  const status = await crawlIn(browser, {
+  const status = await crawlIn(browser, session, {
     config,
     findings,
     emit,
-    saveCheckpoint: (status) => saveCheckpoint(scanDocument(config, findings, status), outputFile, emit),
+    saveCheckpoint: (status) => saveCheckpoint(documentSoFar(status), outputFile, emit),
   }).finally(() => browser.close());
 
-  const document = scanDocument(config, findings, status);
+  const document = documentSoFar(status);
   const { pages, warnings, actionCandidates, apiContracts, code } = document;
   if (outputFile) await writeJsonFile(outputFile, document);
   printJson(terminal, document);

@@ -9,7 +9,10 @@ export const SIGN_IN_WORDING = "The page content looks like a login or expired-s
 /** Why the page looks as if it asked the user to sign in. Empty when it does not. */
 export function detectAuthWall({ record, showsPasswordField }: ReadPage): string {
   if (showsPasswordField) return "Saw a password field while scanning with a saved session.";
-  const { title, textSample, headings, buttons, forms, inputs } = record;
+  const { title, textSample, headings, buttons, forms, inputs, networkContracts } = record;
+  // A single page may show its menus to anyone.
+  if (networkContracts.length > 0 && networkContracts.every(({ status }) => status === 401))
+    return "Every request of the page was answered with 401.";
   const pageTexts = [
     title,
     textSample,
@@ -29,6 +32,6 @@ export function detectAuthWall({ record, showsPasswordField }: ReadPage): string
   const hasFieldWord = SIGN_IN_FIELD_WORD.test(fieldTexts.join(" "));
   if (looksLikeLoginUrl(record.url) && (hasWallWord || hasFieldWord)) return SIGN_IN_ROUTE;
   const isApplication =
-    record.tables.length > 0 || record.networkContracts.length > 0 || record.navItems.length >= 3;
+    record.tables.length > 0 || networkContracts.length > 0 || record.navItems.length >= 3;
   return hasWallWord && hasFieldWord && !isApplication ? SIGN_IN_WORDING : "";
 }

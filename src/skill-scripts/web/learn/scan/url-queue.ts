@@ -1,4 +1,4 @@
-import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, looksLikeLoginUrl } from "../../../../shared/web-systems/index.ts";
 import { normalizeUrl, urlPattern } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
 import type { ScanConfig } from "./scan-config.ts";
@@ -46,7 +46,9 @@ export class UrlQueue {
   }
 
   accepts(url: string): boolean {
-    const { baseUrl, allowedDomains } = this.#config;
+    const { baseUrl, allowedDomains, sessionFile } = this.#config;
+    // Many sign-in pages throw the login away when they are opened.
+    if (sessionFile && looksLikeLoginUrl(url) && !looksLikeLoginUrl(baseUrl)) return false;
     return (
       isUrlAllowed(url, allowedDomains) && !DOWNLOAD_URL.test(url) && mayOpen(baseUrl, { url, isLink: true })
     );

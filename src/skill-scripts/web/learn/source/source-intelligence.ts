@@ -1,10 +1,10 @@
 import path from "node:path";
+import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed, type StorageState, storageStateOf } from "../../../../shared/web-systems/index.ts";
 import { deliverJson, errorText, type Flags, jsonProgram, readJsonFile } from "../../../base/index.ts";
 import { type FrontendSourceMap, fetchResource } from "../../model/index.ts";
 import { fileOf, mayOpen, type Scope, scopeOf } from "../common/scope.ts";
 import { withoutSecrets } from "../common/secrets.ts";
-import { clamp } from "../common/texts.ts";
 import { forEachHarEntry } from "../traffic/har.ts";
 import { SourceAnalysis, type SourceLimits } from "./source-analysis.ts";
 

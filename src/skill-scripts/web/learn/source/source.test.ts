@@ -21,7 +21,8 @@ it("reads routes and calls with their methods out of the system's own scripts", 
       "/a.js",
       `a("/api/users?page=2"); b('/static/logo.png', "/", "https://x.test/api/y"); routes = [{ path: "/settings/profile" }];
        fetch("/orders", { method: "POST" }); this.$http.get(\`/api/orders/$\{order.id}\`);
-       request({ url: "/api/stock", method: "delete" }); axios.get("/api/users")`,
+       request({ url: "/api/stock", method: "delete" }); axios.get("/api/users");
+       e.a.post("/api/ship"); s({url:"/api/pass",method:"put"}); s({method:"post",url:"/api/sync"}); api("/api/bye","POST")`,
     ),
     script("/b.js", `$axios.post("/api/users")`),
     script("/b.js", `$axios.post("/api/users")`),
@@ -31,6 +32,7 @@ it("reads routes and calls with their methods out of the system's own scripts", 
     "/api/users": ["GET", "POST"],
     "/api/stock": ["DELETE"],
     "/orders": ["POST"],
+    ...{ "/api/ship": ["POST"], "/api/pass": ["PUT"], "/api/sync": ["POST"], "/api/bye": ["POST"] },
     "/api/orders/{id}": ["GET"],
   });
   expect(apiHints[0]).not.toHaveProperty("method");

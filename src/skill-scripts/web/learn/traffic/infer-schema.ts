@@ -29,6 +29,7 @@ export class SchemaTally {
   /** Samples taken, null included. */
   count = 0;
   readonly #depth: number;
+  readonly #fewestExamples: number;
   readonly #kinds = new Set<string>();
   readonly #properties = new Map<string, SchemaTally>();
   #isNullable = false;
@@ -37,8 +38,9 @@ export class SchemaTally {
   /** Null once a value showed that this is no short list of codes. */
   #values: Set<unknown> | null = new Set();
 
-  constructor(depth = 0) {
+  constructor({ depth = 0, fewestExamples = 2 } = {}) {
     this.#depth = depth;
+    this.#fewestExamples = fewestExamples;
   }
 
   add(sample: unknown): void {
@@ -61,8 +63,12 @@ export class SchemaTally {
     return { ...this.#withoutNull(), ...(this.#isNullable && { nullable: true }) };
   }
 
+  #below(): SchemaTally {
+    return new SchemaTally({ depth: this.#depth + 1, fewestExamples: this.#fewestExamples });
+  }
+
   #addItems(items: readonly unknown[]): void {
-    this.#items ??= new SchemaTally(this.#depth + 1);
+    this.#items ??= this.#below();
     for (const item of items.slice(0, MAX_ITEMS)) this.#items.add(item);
   }
 
@@ -70,7 +76,7 @@ export class SchemaTally {
     this.#objectCount++;
     for (const [name, value] of Object.entries(record)) {
       if (!this.#properties.has(name) && this.#properties.size < MAX_PROPERTIES)
-        this.#properties.set(name, new SchemaTally(this.#depth + 1));
+        this.#properties.set(name, this.#below());
       this.#properties.get(name)?.add(value);
     }
   }
@@ -80,7 +86,10 @@ export class SchemaTally {
     if (only === "array") return { type: only, items: this.#items?.schema() ?? {} };
     if (only === "object") return this.#objectSchema();
     const type = this.#kinds.has("integer") && this.#kinds.has("number") ? "number" : only;
-    return { type, ...(this.#values && this.#values.size > 1 && { examples: [...this.#values] }) };
+    return {
+      type,
+      ...(this.#values && this.#values.size >= this.#fewestExamples && { examples: [...this.#values] }),
+    };
   }
 
   #objectSchema(): JsonSchema {

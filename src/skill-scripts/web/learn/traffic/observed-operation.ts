@@ -6,7 +6,7 @@ import {
   type RequestField,
 } from "../../../../shared/web-systems/index.ts";
 import { contractIdOf, responseShapeFromSchema } from "../../model/index.ts";
-import { isRecordId, stripQuery } from "../common/addresses.ts";
+import { isRecordId, isRecordSegment, stripQuery } from "../common/addresses.ts";
 import { isSecretParameter } from "../common/secrets.ts";
 import type { Body, HarEntry } from "./har.ts";
 import { isHarmlessValue, MAX_REQUEST_FIELDS, requestFieldsFromSchema, SchemaTally } from "./infer-schema.ts";
@@ -34,7 +34,8 @@ export class ObservedOperation {
   /** Each name with the values that may be kept. */
   readonly #query = new Map<string, Set<string>>();
   readonly #secretQueryKeys = new Set<string>();
-  readonly #request = new SchemaTally();
+  /** A value that never varies may be one without which the system does not answer. */
+  readonly #request = new SchemaTally({ fewestExamples: 1 });
   readonly #response = new SchemaTally();
   #sendsForm = false;
 
@@ -102,12 +103,15 @@ export class ObservedOperation {
       }));
   }
 
-  /** A number inside the path may be a version, so it becomes a parameter only when another one was seen there. */
+  /** What looks like a version becomes a parameter only when another one was seen there. */
   #template(): { endpoint: string; pathFields: RequestField[] } {
     const pathFields: RequestField[] = [];
-    const last = this.#segments.findLastIndex(Boolean);
     const segments = this.#segments.map((segment, place) => {
-      if (!isRecordId(segment) || (place !== last && !this.#varyingSegments.has(place))) return segment;
+      if (
+        !isRecordSegment(this.#segments, place) &&
+        !(isRecordId(segment) && this.#varyingSegments.has(place))
+      )
+        return segment;
       const name = pathFields.length === 0 ? "id" : `id${pathFields.length + 1}`;
       pathFields.push({ name, in: "path", type: "string", required: true });
       return `{${name}}`;

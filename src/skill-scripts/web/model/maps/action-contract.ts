@@ -70,7 +70,11 @@ function candidatesFor(action: SpecAction, entries: readonly CatalogueEntry[], b
   }
   if (!address) return writes ? [] : ofItsKind;
   const atAddress = ofItsKind.filter(isAtAddress);
-  return atAddress.length > 0 ? atAddress : entriesOfPage(address, ofItsKind);
+  if (atAddress.length > 0) return atAddress;
+  // Beside a request of another kind, which may be the one that fills the page, it could be any side request.
+  const ofPage = entriesOfPage(address, entries);
+  const hasOther = ofPage.some((entry) => !ofItsKind.includes(entry) && !isForm(entry.contract));
+  return hasOther && !writes ? [] : ofPage.filter((entry) => ofItsKind.includes(entry));
 }
 
 /** Null unless exactly one contract fits. */

@@ -105,6 +105,10 @@ function withOwnIds(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
   });
 }
 
+/** A list's selection is often such a form, which a script sends. It would hide the real form of the same address. */
+const isFormWithoutButton = ({ source, method, submitButtons }: LearnedContract) =>
+  source === "static-form" && method === "POST" && submitButtons?.length === 0;
+
 /** In the order in which they were first seen. The last record counts, but a scan's never above an authoritative one. */
 export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
   const { baseUrl, allowedDomains } = evidence.spec;
@@ -114,7 +118,9 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
     const written = plainText(given?.endpoint).trim();
     const endpoint = written && joinUrl(baseUrl, written);
     // A hint that no request has confirmed is a guess.
-    if (!given || given.verified === false || !isUrlAllowed(endpoint, allowedDomains)) continue;
+    if (!given || given.verified === false || given.oneRecord || !isUrlAllowed(endpoint, allowedDomains))
+      continue;
+    if (isFormWithoutButton(given)) continue;
     const seen = catalogued(given, endpoint, candidate);
     const known = entries.get(contractKey(seen));
     entries.set(contractKey(seen), {

@@ -1,14 +1,15 @@
+import { declaredCharset } from "../../../../shared/charsets/index.ts";
 import { parseJson } from "../../../../shared/values/index.ts";
 import {
   followRedirects,
   isSignOutUrl,
   isUrlAllowed,
-  onlyReads,
-  wrappedStatusOf,
   looksLikeLoginPage,
   looksLikeLoginUrl,
+  onlyReads,
   type StorageState,
   type WebRequest,
+  wrappedStatusOf,
 } from "../../../../shared/web-systems/index.ts";
 import { OperationError, redactUrl } from "../run.ts";
 import { readableText } from "./html.ts";
@@ -37,6 +38,7 @@ export interface Exchange {
   readonly status: number;
   readonly ok: boolean;
   readonly text: string;
+  readonly charset: string;
   /** JSON is parsed. Of a page it is what a person would read, since the markup fills every limit with its head. */
   readonly body: unknown;
   /** A page that came without a redirect, else the empty text. */
@@ -60,14 +62,9 @@ export function readingOnly(transport: Transport): Transport {
 }
 
 /** Older systems still answer in GBK or Windows-1256, and many say so only inside the page. */
-function decode({ headers, body }: RawAnswer): string {
+function charsetDeclarationsOf({ headers, body }: RawAnswer): string[] {
   const beginning = new TextDecoder().decode(body.subarray(0, CHARSET_BYTES));
-  const declarations = `${headers.get("content-type")} ${beginning.match(/<meta\b[^<>]*>/gi)}`;
-  try {
-    return new TextDecoder(/charset=["']?([\w-]+)/i.exec(declarations)?.[1]).decode(body);
-  } catch {
-    return new TextDecoder().decode(body);
-  }
+  return [headers.get("content-type") ?? "", ...(beginning.match(/<meta\b[^<>]*>/gi) ?? [])];
 }
 
 /** One request with its redirects. Rejects when no answer came. */
@@ -82,7 +79,8 @@ export async function exchange(
     { ...request, headers },
     { jar: transport.jar, mayVisit, send: (hop) => transport.send(hop, timeoutMs) },
   );
-  const text = decode(answer);
+  const charset = declaredCharset(charsetDeclarationsOf(answer));
+  const text = new TextDecoder(charset).decode(answer.body);
   const contentType = answer.headers.get("content-type") ?? "";
   // Many systems call their JSON plain text, or HTML.
   const parsed = contentType.includes("json") || /^\s*[[{]/.test(text) ? parseJson(text) : undefined;
@@ -101,13 +99,12 @@ export async function exchange(
   const status = isSignedOut ? 401 : answer.status;
   // A redirect to anywhere else is how a form says that it was taken, whatever the next page answers.
   const wasRefused =
-    redirects.length > 0
-      ? isSignIn(redirects[0])
-      : (answer.status >= 400 && answer.status < 500) || wraps401;
+    redirects.length > 0 ? isSignIn(redirects[0]) : (answer.status >= 400 && answer.status < 500) || wraps401;
   return {
     status,
     ok: status >= 200 && status < 300,
     text,
+    charset,
     body: parsed === undefined ? plain : parsed,
     directPage: redirects.length > 0 ? "" : page,
     wasRefused,

@@ -34,7 +34,8 @@ async function withHiddenFields(transport: Transport, operation: PlanOperation):
   const hidden = [...hiddenFieldsOf(page.text, formPage.url, url)].filter(([name]) =>
     formPage.fields.includes(name),
   );
-  return { ...operation, body: { ...Object.fromEntries(hidden), ...fieldsOf(operation.body) } };
+  const body = { ...Object.fromEntries(hidden), ...fieldsOf(operation.body) };
+  return { ...operation, body, formCharset: page.charset };
 }
 
 /** Keeps the run's count of writes that may have had an effect. */

@@ -53,7 +53,11 @@ export function authRecipeOf(stored: unknown): AuthRecipe {
 
 type SignIn = Pick<Run, "recipe" | "session">;
 
-function itemsOf({ source, origin: page = "" }: HeaderRule, url: string, { recipe, session }: SignIn): StorageItem[] {
+function itemsOf(
+  { source, origin: page = "" }: HeaderRule,
+  url: string,
+  { recipe, session }: SignIn,
+): StorageItem[] {
   if (source === "cookie") return cookiesFor(url, session);
   // The token of an https page never travels in the clear.
   const mayGetPagesToken =
@@ -74,10 +78,7 @@ function storedValue(rule: HeaderRule, url: string, signIn: SignIn): string {
   return rule.jsonPath === undefined ? value : plainText(valueAtPath(parseJson(value), rule.jsonPath));
 }
 
-export function signInHeaders(
-  url: string,
-  signIn: SignIn,
-): Record<string, string> {
+export function signInHeaders(url: string, signIn: SignIn): Record<string, string> {
   const headers = signIn.recipe.headerRules.flatMap((rule) => {
     const value = storedValue(rule, url, signIn);
     return value ? [[rule.name.toLowerCase(), rule.format.replaceAll("{{value}}", () => value)]] : [];

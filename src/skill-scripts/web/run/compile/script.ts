@@ -1,7 +1,6 @@
 import { fieldsOf, type LooseRecord, listOf, plainText } from "../../../../shared/values/index.ts";
 import { isReadMethod, onlyReads, SIGN_IN_PATH } from "../../../../shared/web-systems/index.ts";
 import { REQUEST_LIMIT_MS } from "../api/exchange.ts";
-import { requestOf } from "../plan/web-request.ts";
 import { firstUnbound, textForm } from "../plan/bindings.ts";
 import {
   isCredentialHeader,
@@ -10,6 +9,7 @@ import {
   operationFieldsOf,
   pauseOf,
 } from "../plan/operation.ts";
+import { requestOf } from "../plan/web-request.ts";
 import frame from "./frame.txt?raw";
 
 const DEFAULT_LIMIT_MS = 15_000;

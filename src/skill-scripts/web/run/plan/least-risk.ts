@@ -6,8 +6,8 @@ import {
   type PlaybookContract,
   type Risk,
 } from "../../../../shared/web-systems/index.ts";
-import { requestOf } from "./web-request.ts";
 import { isRisk, LOCATOR_FIELDS, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
+import { requestOf } from "./web-request.ts";
 
 const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
 

@@ -57,6 +57,8 @@ export type PlanOperation = OperationFields & {
   readonly risk: Risk;
   /** Hidden fields that a write takes from its form, as the contract names them. */
   readonly formPage?: { readonly url: string; readonly fields: readonly string[] } | undefined;
+  /** Of that page, once it was read. */
+  readonly formCharset?: string | undefined;
 };
 
 export const isRisk = (word: string): word is Risk => RISK_ORDER.some((risk) => risk === word);
@@ -142,5 +144,5 @@ export function normalizeOperation(raw: unknown, index: number, actionRisk: Risk
   if (type === "press" && !fields.key) throw refusal(".key is required for press");
   const problem = type === "apiRequest" && apiRequestProblem(fields, raw.headers);
   if (problem) throw refusal(` ${problem}`);
-  return { ...fields, type, risk, formPage: undefined };
+  return { ...fields, type, risk, formPage: undefined, formCharset: undefined };
 }

@@ -35,6 +35,7 @@ function contractsOf(stored: unknown): PlaybookContract[] {
       name: textOf(name),
       fromPage: fromPage === true,
     })),
+    source: textOf(contract.source),
     sourcePage: { url: textOf(fieldsOf(contract.sourcePage).url) },
   }));
 }

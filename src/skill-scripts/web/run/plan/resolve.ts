@@ -29,10 +29,12 @@ function resolveApiRequestUrl(
   return url.href;
 }
 
-function formPageOf({ requestFields = [], sourcePage }: PlaybookContract, scope: ActionScope) {
+function formPageOf({ requestFields = [], source, sourcePage }: PlaybookContract, scope: ActionScope) {
   const fields = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
   const url = sourcePage?.url ?? "";
-  return fields.length > 0 && isUrlAllowed(url, scope.allowedDomains) ? { url, fields } : undefined;
+  // Without hidden fields a form still takes the charset of its page.
+  const needsPage = fields.length > 0 || source === "static-form";
+  return needsPage && isUrlAllowed(url, scope.allowedDomains) ? { url, fields } : undefined;
 }
 
 /** `place` begins the messages, as "fallbackOperations[2]". */

@@ -1,7 +1,8 @@
 import { isPlainRecord } from "../../../../shared/values/index.ts";
 import { isReadMethod, type WebRequest } from "../../../../shared/web-systems/index.ts";
 import { textForm } from "./bindings.ts";
-import { isForm, methodOf, type OperationFields } from "./operation.ts";
+import { formIn } from "./form-encoding.ts";
+import { isForm, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
 
 /** A list repeats its name, and a member of a member has a dotted one, as the learned fields spell it. */
 function formPairs(value: unknown, name = ""): [string, string][] {
@@ -10,19 +11,14 @@ function formPairs(value: unknown, name = ""): [string, string][] {
   return Object.entries(value).flatMap(([key, member]) => formPairs(member, name ? `${name}.${key}` : key));
 }
 
-export function requestOf(operation: OperationFields): WebRequest {
-  const { url = "", body } = operation;
+export function requestOf(operation: OperationFields & Pick<PlanOperation, "formCharset">): WebRequest {
+  const { url = "", body, formCharset = "utf-8" } = operation;
   const method = methodOf(operation);
   const named = Object.entries(operation.headers ?? {}).map(([name, value]) => [name.toLowerCase(), value]);
   const headers: Record<string, string> = Object.fromEntries(named);
   if (isReadMethod(method) || body === undefined) return { url, method, headers };
   headers["content-type"] ??= isForm(operation) ? "application/x-www-form-urlencoded" : "application/json";
   if (!isForm(operation)) return { url, method, headers, body: JSON.stringify(body) };
-  return {
-    url,
-    method,
-    headers,
-    body: String(new URLSearchParams(typeof body === "string" ? body : formPairs(body))),
-  };
+  const form = String(new URLSearchParams(typeof body === "string" ? body : formPairs(body)));
+  return { url, method, headers, body: formIn(formCharset, form) };
 }
-

@@ -19,3 +19,22 @@ export function cutWithMark(text: string, limit: number): string {
 export function shorten(text: string, limit: number): string {
   return cutWithMark(oneLine(text), limit);
 }
+
+/** Any value as one line of at most `limit` characters, cut without a mark. Doing it again changes nothing. */
+export function cleanText(value: unknown, limit: number): string {
+  return firstUnits(oneLine(String(value ?? "")), limit).trimEnd();
+}
+
+/** The source of a regular expression that matches just this text, with or without the flag "u". */
+export function escapeRegExp(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+}
+
+/** The text as it stands where its percent signs are no valid escapes. */
+export function decodePercents(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

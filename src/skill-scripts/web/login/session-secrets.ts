@@ -23,7 +23,10 @@ export function secretsOf({ cookies, origins, tovixSessionStorage = [] }: Storag
 }
 
 /** Systems repeat the session in their answers: as ";jsessionid=" in each address, or in the user's profile. */
-export function withoutSecrets(answer: object, secrets: readonly string[]): object {
-  const redact = (text: string) => secrets.reduce((rest, secret) => rest.replaceAll(secret, "<redacted>"), text);
-  return JSON.parse(JSON.stringify(answer, (_, value) => (typeof value === "string" ? redact(value) : value)));
+export function withoutSecrets<Answer extends object>(answer: Answer, secrets: readonly string[]): Answer {
+  const redact = (text: string) =>
+    secrets.reduce((rest, secret) => rest.replaceAll(secret, "<redacted>"), text);
+  return JSON.parse(
+    JSON.stringify(answer, (_, value) => (typeof value === "string" ? redact(value) : value)),
+  );
 }

@@ -1,0 +1,2 @@
+export const isSubagentTool = ({ name }: { readonly name?: string }): boolean =>
+  name?.toLowerCase() === "task";
