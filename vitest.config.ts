@@ -5,9 +5,9 @@ const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
 
 const SMALL = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
 
-/** Each of these brings a browser and an engine of its own, so they run after the others, four at a time. */
+/** Each of these brings a browser and an engine of its own, so they run after the others, five at a time. */
 const LARGE = {
-  maxWorkers: 4,
+  maxWorkers: 5,
   sequence: { groupOrder: 1 },
   hookTimeout: 90_000,
   setupFiles: ["test/bench/each-file.ts"],

@@ -61,7 +61,7 @@ const TEST_NEEDS = [
   {
     what: "a web system for its tests to learn",
     packages: ["redmine", "redmine-sqlite", "ruby-webrick"],
-    has: () => process.platform !== "linux" || existsSync("/var/lib/dbconfig-common/sqlite3/redmine"),
+    has: () => process.platform !== "linux" || existsSync("/usr/share/redmine/bin/rails"),
     advice: "Install redmine and redmine-sqlite.",
   },
 ];

@@ -46,13 +46,7 @@ import { wireWorkspaces } from "./areas/workspaces.ts";
 export async function runReadySequence(app: Application, openWindow: () => Promise<void>): Promise<void> {
   wireAreas(app);
   const window = app.isWindowless() ? null : openWindow();
-  await Promise.all([window, getToWork(app)]);
-}
-
-/** Does not wait for the window: while the browser starts this process is idle, and afterwards the page needs it. */
-async function getToWork(app: Application): Promise<void> {
-  await app.lifeCycle.reach("wired");
-  openChannels(app);
+  await Promise.all([window, app.lifeCycle.reach("wired").then(() => openChannels(app))]);
   await app.lifeCycle.reach("working");
 }
 
