@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { bindRuntimePaths, findBundledOpencodeBinary } from "../src/main/config/index.ts";
 import type { ApplicationFolders, RunningApplication } from "../test/bench/application.ts";
 import { DirectEngine } from "../test/bench/direct-engine.ts";
@@ -20,6 +21,8 @@ export function run(): Promise<Figure[]> {
     await untilEngineRests(app);
     const requests: number[] = [];
     while (requests.length < MESSAGES) requests.push(await enterToRequest(app, gateway));
+    const arrivals = gateway.turns().map(({ at }) => at);
+    const paceMs = median(arrivals.slice(1).map((at, index) => at - (arrivals[index] ?? at)));
     const chunks = await chunksToScreen(app, gateway);
     const memory = [
       { name: "memory of the main process, MB", value: memoryOf(pid) },
@@ -29,7 +32,7 @@ export function run(): Promise<Figure[]> {
       },
       { name: "memory of the browser, MB", value: sumOverChildren(pid, BROWSER, memoryOf) },
     ];
-    const direct = await driveDirectly(app.folders, gateway);
+    const direct = await driveDirectly(app.folders, gateway, paceMs);
     return rounded([
       {
         name: "first Enter to the model request, after the warm-up, ms (goal: at most 200)",
@@ -38,9 +41,10 @@ export function run(): Promise<Figure[]> {
       { name: "the same with the engine driven directly, started with the prompt, ms", value: direct.first },
       { name: "later Enter to the model request, median, ms", value: median(requests.slice(1)) },
       {
-        name: "the same with the engine driven directly, median, ms (goal: at most 30 less)",
+        name: "the same with the engine driven directly at the same pace, median, ms (goal: at most 30 less)",
         value: direct.later,
       },
+      { name: "the same, driven directly without a rest between turns, median, ms", value: direct.restless },
       { name: "model chunk to its text on the screen, median, ms (goal: under 100)", value: median(chunks) },
       { name: "the same, slowest, ms (goal: under 100)", value: Math.max(...chunks) },
       ...memory,
@@ -75,10 +79,12 @@ async function chunksToScreen(app: RunningApplication, gateway: ScriptedGateway)
   return sent.map((at, index) => (seen[`<${String(index).padStart(3, "0")}>`] ?? Number.NaN) - at);
 }
 
+/** An engine that has rested is slower than one that has just answered, so it is asked at both paces. */
 async function driveDirectly(
   folders: ApplicationFolders,
   gateway: ScriptedGateway,
-): Promise<{ first: number; later: number }> {
+  paceMs: number,
+): Promise<{ first: number; later: number; restless: number }> {
   const directory = path.join(folders.root, "direct");
   mkdirSync(directory);
   bindRuntimePaths({ userData: directory, home: folders.home, documents: folders.documents });
@@ -99,7 +105,7 @@ async function driveDirectly(
   engine.onEvent = ({ type }) => type === "session.idle" && idle();
   try {
     let sessionID = "";
-    for (let count = 0; count < MESSAGES; count += 1) {
+    for (let count = 0; count < 2 * MESSAGES; count += 1) {
       const request = gateway.nextTurn();
       const ended = new Promise((resolve) => {
         idle = () => resolve(null);
@@ -114,9 +120,14 @@ async function driveDirectly(
       });
       waits.push(performance.timeOrigin + (await request).at - pressed);
       await ended;
+      if (count < MESSAGES - 1) await pause(Math.max(0, pressed + paceMs - now()));
     }
   } finally {
     engine.stop();
   }
-  return { first: waits[0] ?? Number.NaN, later: median(waits.slice(1)) };
+  return {
+    first: waits[0] ?? Number.NaN,
+    later: median(waits.slice(1, MESSAGES)),
+    restless: median(waits.slice(MESSAGES)),
+  };
 }
