@@ -4,22 +4,37 @@ const TONE_GAP_S = 0.13;
 /** An exponential ramp can't reach 0. */
 const SILENT = 0.0001;
 const LOUD = 0.16;
+const SAMPLE_RATE = 44_100;
+const CHIME_S = 0.37;
 
-let output: AudioContext | undefined;
-
-/** Two short tones. Without an audio output there is no sound, and no failure. */
+/**
+ * Two short tones. Without an audio output there is no sound, and no failure. They are made off line and played as a
+ * file, since opening an `AudioContext` holds the page still until the device has answered.
+ */
 export async function playChime(form: keyof typeof TONES): Promise<void> {
   try {
-    output ??= new AudioContext();
-    if (output.state === "suspended") await output.resume();
-    for (const [index, frequency] of TONES[form].entries())
-      playTone(output, frequency, output.currentTime + TONE_GAP_S * index);
+    const studio = new OfflineAudioContext(1, Math.ceil(CHIME_S * SAMPLE_RATE), SAMPLE_RATE);
+    for (const [index, frequency] of TONES[form].entries()) addTone(studio, frequency, TONE_GAP_S * index);
+    const address = URL.createObjectURL(waveFile((await studio.startRendering()).getChannelData(0)));
+    const sound = new Audio(address);
+    sound.onended = sound.onerror = () => URL.revokeObjectURL(address);
+    await sound.play();
   } catch (error) {
     console.warn("[tasks] no chime:", error);
   }
 }
 
-function playTone(audio: AudioContext, frequency: number, start: number): void {
+/** One channel of 32-bit floats. */
+function waveFile(samples: Float32Array<ArrayBuffer>): Blob {
+  const long = (...values: number[]) => Uint32Array.from(values);
+  const short = (...values: number[]) => Uint16Array.from(values);
+  const format = ["fmt ", long(16), short(3, 1), long(SAMPLE_RATE, SAMPLE_RATE * 4), short(4, 32)];
+  const { byteLength } = samples;
+  const parts = ["RIFF", long(36 + byteLength), "WAVE", ...format, "data", long(byteLength), samples];
+  return new Blob(parts, { type: "audio/wav" });
+}
+
+function addTone(audio: OfflineAudioContext, frequency: number, start: number): void {
   const tone = new OscillatorNode(audio, { type: "sine", frequency });
   const volume = new GainNode(audio);
   volume.gain

@@ -108,7 +108,6 @@ test("only an end that the user would miss makes a sound and a notification", as
     Date.now = () => now;
     document.hasFocus = () => true;
     const tones: number[] = [];
-    Object.defineProperty(AudioContext.prototype, "state", { value: "running" });
     OscillatorNode.prototype.start = function () {
       tones.push(Math.round(this.frequency.value));
     };

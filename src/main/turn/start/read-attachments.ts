@@ -1,4 +1,3 @@
-import { setImmediate as nextRound } from "node:timers/promises";
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { appendExtractedContext } from "../../engine-text/index.ts";
@@ -20,13 +19,6 @@ export async function readAttachments(turn: StartingTurn): Promise<ReadableMessa
   if (!options.skipVision) message = keep(turn, await readImages(turn, message));
   if (!options.skipDocument) message = keep(turn, await readDocuments(turn, message));
   return message;
-}
-
-/** Each later step of the start goes through the whole text of the documents: in one round they would hold up the page. */
-export async function pauseForAttachments(turn: StartingTurn): Promise<void> {
-  if (turn.files.length === 0) return;
-  await nextRound();
-  mustBeCurrent(turn);
 }
 
 function keep({ state }: StartingTurn, message: ReadableMessage): ReadableMessage {

@@ -6,10 +6,11 @@ import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
+import { giveWay } from "./give-way.ts";
 import { commitUserMessage, openTurn } from "./open-turn.ts";
 import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
 import { prepareRunner } from "./prepare-runner.ts";
-import { findWorkspaceCandidates, pauseForAttachments, readAttachments } from "./read-attachments.ts";
+import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
 import { StartEnded } from "./starting-turn.ts";
 import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
 import { captureWorkspaceBaseline } from "./workspace-versions.ts";
@@ -48,16 +49,17 @@ async function startTurn(
   );
   const intelligence = planTurn(turn, sourceTaskCore);
   const abilities = await prepareAbilities(turn, intelligence);
+  await giveWay(turn);
   const ensured = await prepareRunner(turn);
 
   const message = await readAttachments(turn);
   await findWorkspaceCandidates(turn, intelligence.turnPolicy);
-  await pauseForAttachments(turn);
+  await giveWay(turn);
   const input = await buildEngineInput(turn, { message, intelligence, abilities, ensured });
-  await pauseForAttachments(turn);
+  await giveWay(turn);
   captureTaskCore(turn, { message, abilities, input, sourceTaskCore });
   await compactBeforeTurn(turn, ensured.runner, input.payload);
-  await pauseForAttachments(turn);
+  await giveWay(turn);
 
   announceTurn(turn, input.payload);
   const textChanged = input.payload.text !== turn.rawText;

@@ -38,7 +38,7 @@ export interface TurnServices {
   readonly runnerPool: TurnRunnerPool;
   readonly eventBus: EventBus;
   /** Turns that start or end together do so one a round of the main loop. */
-  readonly loopRounds: Pick<LoopRounds, "run">;
+  readonly loopRounds: Pick<LoopRounds, "run" | "isFull" | "giveWay">;
   /** In the user's language; asked at each use, since the user may change it. */
   mediaPreviewLabels(): MediaPreviewLabels;
   readonly engine: EngineServices;
