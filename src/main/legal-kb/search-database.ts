@@ -3,8 +3,8 @@ import path from "node:path";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, readJsonFile } from "../base/index.ts";
 import { type LegalArticle, LegalArticleRows, openDatabase } from "../store/index.ts";
+import { tokenize } from "../words/index.ts";
 import { ARTICLES_FILE, MANIFEST_FILE, type ReportProgress } from "./contract.ts";
-import { tokenize } from "./tokenize.ts";
 
 const ARTICLES_PER_TRANSACTION = 500;
 

@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
 import { clamp, oneLine } from "../../shared/values/index.ts";
 import { isDamage, type LegalArticleRows, type ScoredLegalArticle } from "../store/index.ts";
+import { tokenize } from "../words/index.ts";
 import { installedLegalKnowledgePack } from "./pack-state.ts";
 import { isSearchable, readPackVersion, searchDatabasePath, withArticles } from "./search-database.ts";
-import { tokenize } from "./tokenize.ts";
 
 const MAX_QUERY_CHARS = 240;
 const DEFAULT_TOP_K = 8;

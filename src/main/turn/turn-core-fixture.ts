@@ -32,7 +32,7 @@ export function turnCoreFixture(
   const members: Partial<TurnCore> = {
     services: servicesOf({
       eventBus,
-      loopRounds: { run: (work: () => unknown) => work() },
+      loopRounds: { run: (work: () => unknown) => work(), isFull: false },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       projectManager: { find: () => null },
       ...given.services,

@@ -2,8 +2,8 @@ import path from "node:path";
 import { shorten } from "../../../shared/values/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import type { KnowledgeChunk } from "../../store/index.ts";
+import { tokenize } from "../../words/index.ts";
 import { type FileInspection, splitTextLines } from "../file-intelligence/index.ts";
-import { tokenize } from "./tokenize.ts";
 
 const EXCERPT_LENGTH = 500;
 

@@ -3,11 +3,11 @@
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import type { FileEvidenceIndex, KnowledgeChunk } from "../../store/index.ts";
+import { tokenize } from "../../words/index.ts";
 import { failure } from "../file-intelligence/index.ts";
 import { partitionMatchesByFreshness } from "./freshness.ts";
 import { DEFAULT_QUERY_LIMIT, type IndexQuery } from "./knowledge-store.ts";
 import { fallbackIndexPath } from "./names.ts";
-import { tokenize } from "./tokenize.ts";
 
 const SHORT_TERM_LENGTH = 3;
 

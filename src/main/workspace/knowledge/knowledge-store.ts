@@ -1,10 +1,10 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { type FileEvidenceIndex, KnowledgeRows, type KnowledgeWorkspace } from "../../store/index.ts";
+import { tokenize } from "../../words/index.ts";
 import { failure } from "../file-intelligence/index.ts";
 import { partitionMatchesByFreshness } from "./freshness.ts";
 import { registerIndexLocation } from "./index-registry.ts";
 import { locateWorkspace } from "./names.ts";
-import { tokenize } from "./tokenize.ts";
 
 const log = getLogger("knowledge");
 
