@@ -27,6 +27,13 @@ export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
   return ensureRunner(turn);
 }
 
+/** A runner counts as idle until it has its prompt, so a change of settings or skills may have ended it meanwhile. */
+export async function runnerToDispatchTo(turn: StartingTurn, { runner }: ReadyRunner): Promise<TurnRunner> {
+  mustBeCurrent(turn);
+  const isEnded = turn.core.services.runnerPool.get(turn.session.id) !== runner;
+  return isEnded ? (await ensureRunner(turn)).runner : runner;
+}
+
 async function ensureRunner(turn: StartingTurn): Promise<ReadyRunner> {
   const { core, session, options, route, turnId } = turn;
   const { runnerPool, engine } = core.services;

@@ -179,6 +179,27 @@ it("does not dispatch a turn that was stopped while its hook ran", async () => {
   expect([eventTypes().at(-1), runner.sent]).toEqual(["turn.interrupted", []]);
 });
 
+it("takes a new runner when a change of settings has ended its own during the start", async () => {
+  const next = setUp().runner;
+  let inPool: typeof next | null = null;
+  const run = async () => {
+    inPool = null;
+    return { allow: true };
+  };
+  const ensureSessionRunner = async () => {
+    inPool = offers.shift() ?? null;
+    return { runner: inPool };
+  };
+  const { start, runner } = setUp({
+    hooks: { run },
+    runnerPool: { get: () => inPool },
+    engine: { ensureSessionRunner },
+  });
+  const offers = [runner, next];
+  expect(await start()).toMatchObject({ ok: true });
+  expect([runner.sent.length, next.sent.length]).toEqual([0, 1]);
+});
+
 it("never sends a turn again that the ledger knows", async () => {
   const { start, core, session, runner, eventTypes, transcript } = setUp();
   await start("hello", { turnId: "t" });

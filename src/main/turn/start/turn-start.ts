@@ -9,7 +9,7 @@ import { buildEngineInput } from "./engine-input.ts";
 import { giveWay } from "./give-way.ts";
 import { commitUserMessage, openTurn } from "./open-turn.ts";
 import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
-import { prepareRunner } from "./prepare-runner.ts";
+import { prepareRunner, runnerToDispatchTo } from "./prepare-runner.ts";
 import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
 import { StartEnded } from "./starting-turn.ts";
 import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
@@ -64,6 +64,6 @@ async function startTurn(
   announceTurn(turn, input.payload);
   const textChanged = input.payload.text !== turn.rawText;
   await askDispatchHooks(turn, input.payload);
-  await dispatchTurn(turn, ensured.runner, input, textChanged);
+  await dispatchTurn(turn, await runnerToDispatchTo(turn, ensured), input, textChanged);
   return { ok: true, turnId: turn.turnId, userCommitted };
 }
