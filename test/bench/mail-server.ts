@@ -32,13 +32,13 @@ export async function startMailServer() {
   }
   const certify =
     "req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout key.pem -out cert.pem";
-  const names = ["-addext", "subjectAltName=DNS:localhost,IP:127.0.0.1"];
+  const names = ["-addext", "subjectAltName=DNS:localhost,IP:127.0.0.1,IP:0.0.0.0"];
   execFileSync("openssl", [...certify.split(" "), ...names], { cwd: folder, stdio: "ignore" });
   const [key, ca] = [readFileSync(at("key.pem"), "utf8"), readFileSync(at("cert.pem"), "utf8")];
 
-  const imapPort = await freePort();
+  const [imapPort, startTlsPort] = [await freePort(), await freePort()];
   writeFileSync(at("users"), `${MAIL_ADDRESS}:{PLAIN}${MAIL_PASSWORD}\n`);
-  writeFileSync(at("dovecot.conf"), dovecotSettings(folder, imapPort));
+  writeFileSync(at("dovecot.conf"), dovecotSettings(folder, imapPort, startTlsPort));
   const dovecot = spawn(DOVECOT, ["-F", "-c", at("dovecot.conf")], { stdio: "ignore" });
   const end = () => void dovecot.kill();
   process.once("exit", end);
@@ -78,6 +78,8 @@ export async function startMailServer() {
       ...{ provider: "imap-smtp" as const, account: MAIL_ADDRESS, secret: MAIL_PASSWORD },
       ...{ imap: server(imapPort), smtp: server((smtp.server.address() as AddressInfo).port) },
     },
+    /** Offers STARTTLS. */
+    startTlsPort,
     received,
     /** Puts a message into the inbox. UIDs follow the order of these calls. */
     deliver(source: string, { isSeen = false } = {}) {
@@ -93,7 +95,7 @@ export async function startMailServer() {
   };
 }
 
-function dovecotSettings(folder: string, port: number): string {
+function dovecotSettings(folder: string, port: number, startTlsPort: number): string {
   const { uid, gid, username } = userInfo();
   const asRoot = uid === 0;
   const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
@@ -125,7 +127,7 @@ service anvil {
 service imap-login {
   chroot =
   inet_listener imap {
-    port = 0
+    port = ${startTlsPort}
   }
   inet_listener imaps {
     port = ${port}

@@ -1,10 +1,13 @@
 import { once } from "node:events";
-import { type AddressInfo, createServer, type Socket } from "node:net";
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { createServer as createProxy } from "node:http";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
 import { mailFixture } from "../../src/main/mail/mail-fixture.ts";
 import { lacksMailServer, type MailServer, messageWithFile, startMailServer } from "../bench/mail-server.ts";
 
+/** This machine, by an address that neither the proxy's exceptions nor those of STARTTLS know. */
+const OUTSIDE = "0.0.0.0";
 const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
 
 test("only this machine may be given a password without TLS", () => {
@@ -80,6 +83,13 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(await (await signedIn()).run("test")).toEqual({ ok: true, mailbox: "INBOX" });
   });
 
+  test("without TLS from the first byte, STARTTLS comes before the password", async () => {
+    const imap = { host: OUTSIDE, port: server.startTlsPort, secure: false };
+    expect(await (await signedIn({ imap })).run("search")).toMatchObject({ ok: true });
+    const distrusting = await signedIn({ imap }, { ca: undefined });
+    expect(await distrusting.run("search")).toMatchObject({ reason: "certificate" });
+  });
+
   test("gives up on a silent server", async () => {
     const sockets: Socket[] = [];
     const silent = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1");
@@ -137,5 +147,37 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       message: expect.stringContaining("do not send it again"),
     });
     expect(server.received.slice(before)).toHaveLength(1);
+  });
+
+  test("takes the environment's proxy, and does without one that leads to web servers only", async () => {
+    const asked: (string | undefined)[] = [];
+    let leads = true;
+    const proxy = createProxy().on("connect", ({ url }, client) => {
+      asked.push(url);
+      if (!leads) return client.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+      const tunnel = connect(Number(url?.split(":")[1]), "127.0.0.1", () => {
+        client.write("HTTP/1.1 200 OK\r\n\r\n");
+        client.pipe(tunnel).pipe(client);
+      });
+      for (const end of [client, tunnel]) end.on("error", () => tunnel.destroy());
+    });
+    await once(proxy.listen(0, "127.0.0.1"), "listening");
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      proxy.close();
+    });
+    vi.stubEnv("https_proxy", `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+    for (const name of ["no_proxy", "NO_PROXY"]) vi.stubEnv(name, "");
+    const [imap, smtp] = [server.account.imap, server.account.smtp].map((at) => ({ ...at, host: OUTSIDE }));
+    const { run } = await signedIn({ imap, smtp });
+    const before = server.received.length;
+    for (leads of [true, false]) {
+      expect(await run("test")).toEqual({ ok: true, mailbox: "INBOX" });
+      expect(await run("send", { message: LETTER })).toMatchObject({ ok: true });
+    }
+    const [imapAddress, smtpAddress] = [imap, smtp].map((at) => `${OUTSIDE}:${at?.port}`);
+    const round = [imapAddress, smtpAddress, smtpAddress];
+    expect(asked).toEqual([...round, ...round]);
+    expect(server.received.slice(before)).toHaveLength(2);
   });
 });

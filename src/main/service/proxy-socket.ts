@@ -25,13 +25,18 @@ export async function proxyAwareSocket(
   return socket;
 }
 
-async function tunnelFor(url: string, signal: AbortSignal) {
+/** The proxy that the environment names for a server; undefined without one. */
+export async function proxyFor(url: string): Promise<string | undefined> {
   if (!mayUseProxy(url)) return undefined;
   const { getProxyForUrl } = await import("proxy-from-env");
   // As for requests, the proxy of http also serves https when that has none.
-  const proxy = [url.replace(/^ws/, "http"), url.replace(/^wss?/, "http")]
+  return [url.replace(/^ws/, "http"), url.replace(/^(?:ws|http)s?/, "http")]
     .map((address) => getProxyForUrl(address))
     .find((address) => address.startsWith("http"));
+}
+
+async function tunnelFor(url: string, signal: AbortSignal) {
+  const proxy = await proxyFor(url);
   if (!proxy) return undefined;
   const { HttpsProxyAgent } = await import("https-proxy-agent");
   return new HttpsProxyAgent(proxy, { signal });

@@ -1,4 +1,6 @@
 import type { MailEndpoint } from "../../../shared/channels/index.ts";
+import { errorCode } from "../../base/index.ts";
+import { proxyFor } from "../../service/index.ts";
 import type { PasswordAccount } from "../types.ts";
 
 export interface Login extends Pick<PasswordAccount, "account" | "imap" | "smtp"> {
@@ -9,8 +11,26 @@ export interface ConnectionOptions {
   readonly timeoutMs: number;
   /** In place of the system's certificate authorities. */
   readonly ca?: string;
+  readonly proxy?: string;
 }
 
 /** A password crosses no network in the clear: without TLS from the first byte, STARTTLS is a must. */
 export const needsUpgrade = ({ host, secure }: MailEndpoint): boolean =>
   !secure && !/^(?:localhost|127(?:\.\d{1,3}){3})$/i.test(host);
+
+/**
+ * Runs `work` by the way that the environment names for requests. Many proxies lead to web servers only: one that
+ * refuses has passed nothing on, so the server is then tried without it.
+ */
+export async function throughProxy<Result>(
+  { host, port }: MailEndpoint,
+  options: ConnectionOptions,
+  work: (options: ConnectionOptions) => Promise<Result>,
+): Promise<Result> {
+  const proxy = await proxyFor(`https://${host}:${port}`);
+  if (!proxy) return work(options);
+  return work({ ...options, proxy }).catch((error: unknown) => {
+    if (errorCode(error) !== "EPROXY") throw error;
+    return work(options);
+  });
+}

@@ -1,6 +1,6 @@
 import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
 import type { MailQuery } from "../types.ts";
-import { type ConnectionOptions, type Login, needsUpgrade } from "./connection.ts";
+import { type ConnectionOptions, type Login, needsUpgrade, throughProxy } from "./connection.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
@@ -40,34 +40,39 @@ export async function readImapMessage(login: Login, query: MailQuery, options: C
 }
 
 /** Each operation has a connection of its own. The mailbox is opened for reading, so no message is marked as seen. */
-async function inMailbox<Result>(
-  { account, secret, imap }: Login,
+const inMailbox = <Result>(
+  login: Login,
   mailbox: string,
-  { timeoutMs, ca }: ConnectionOptions,
+  options: ConnectionOptions,
   work: (client: ImapFlow) => Promise<Result>,
-): Promise<Result> {
-  const client = new ImapFlow({
-    ...{ host: imap.host, port: imap.port, secure: imap.secure },
+): Promise<Result> =>
+  throughProxy(login.imap, options, async (way) => {
+    const client = createClient(login, way);
+    // The library tells of a broken socket by an event. Without a listener that would end the process.
+    const broken = new Promise<never>((_resolve, reject) => client.on("error", reject));
+    const operate = async () => {
+      await client.connect();
+      await client.mailboxOpen(mailbox, { readOnly: true });
+      return work(client);
+    };
+    try {
+      return await Promise.race([broken, operate()]);
+    } finally {
+      const close = () => client.close();
+      if (client.usable) client.logout().then(close, close);
+      else close();
+    }
+  });
+
+function createClient({ account, secret, imap }: Login, { timeoutMs, ca, proxy }: ConnectionOptions) {
+  return new ImapFlow({
+    ...{ host: imap.host, port: imap.port, secure: imap.secure, proxy },
     ...(needsUpgrade(imap) && { doSTARTTLS: true }),
     ...(ca && { tls: { ca } }),
     auth: { user: account, pass: secret },
     ...{ logger: false, disableAutoIdle: true },
     ...{ connectionTimeout: timeoutMs, greetingTimeout: timeoutMs, socketTimeout: timeoutMs },
   });
-  // The library tells of a broken socket by an event. Without a listener that would end the process.
-  const broken = new Promise<never>((_resolve, reject) => client.on("error", reject));
-  const operate = async () => {
-    await client.connect();
-    await client.mailboxOpen(mailbox, { readOnly: true });
-    return work(client);
-  };
-  try {
-    return await Promise.race([broken, operate()]);
-  } finally {
-    const close = () => client.close();
-    if (client.usable) client.logout().then(close, close);
-    else close();
-  }
 }
 
 function buildSearchQuery({ unread, since, from, subject, text }: MailQuery): SearchObject {

@@ -3,19 +3,23 @@ import { errorMessage } from "../../base/index.ts";
 import { compositionOf } from "../composition.ts";
 import { UnconfirmedSendError } from "../mail-error.ts";
 import type { OutgoingMail } from "../types.ts";
-import { type ConnectionOptions, type Login, needsUpgrade } from "./connection.ts";
+import { type ConnectionOptions, type Login, needsUpgrade, throughProxy } from "./connection.ts";
 
 /** Servers check a message before they accept it, and one that is given up too early may still go out. */
 const ACCEPTANCE_PATIENCE = 4;
 
 /** Logs in, and sends nothing. */
-export async function testSmtpConnection(login: Login, options: ConnectionOptions): Promise<void> {
-  const transport = transportTo(login, options);
-  await transport.verify().finally(() => transport.close());
-}
+export const testSmtpConnection = (login: Login, options: ConnectionOptions): Promise<unknown> =>
+  throughProxy(login.smtp, options, (way) => {
+    const transport = transportTo(login, way);
+    return transport.verify().finally(() => transport.close());
+  });
 
-/** One attempt: a second could deliver the message twice. */
-export async function sendSmtpMessage(login: Login, mail: OutgoingMail, options: ConnectionOptions) {
+export const sendSmtpMessage = (login: Login, mail: OutgoingMail, options: ConnectionOptions) =>
+  throughProxy(login.smtp, options, (way) => sendOnce(login, mail, way));
+
+/** A second attempt could deliver the message twice. */
+async function sendOnce(login: Login, mail: OutgoingMail, options: ConnectionOptions) {
   const transport = transportTo(login, options);
   let isHandedOver = false;
   transport.use("stream", ({ message }, next) => {
@@ -37,9 +41,10 @@ export async function sendSmtpMessage(login: Login, mail: OutgoingMail, options:
   }
 }
 
-const transportTo = ({ account, secret, smtp }: Login, { timeoutMs, ca }: ConnectionOptions) =>
+const transportTo = ({ account, secret, smtp }: Login, { timeoutMs, ca, proxy }: ConnectionOptions) =>
   nodemailer.createTransport({
     ...{ host: smtp.host, port: smtp.port, secure: smtp.secure, requireTLS: needsUpgrade(smtp) },
+    proxy,
     ...(ca && { tls: { ca } }),
     auth: { user: account, pass: secret },
     ...{ dnsTimeout: timeoutMs, connectionTimeout: timeoutMs, greetingTimeout: timeoutMs },
