@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { accessSync, existsSync, readlinkSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { access, readdir, readlink, rename, rm } from "node:fs/promises";
 import path from "node:path";
+import { promisify } from "node:util";
 import valid from "semver/functions/valid.js";
 import { numberOf, textOf } from "../../shared/values/index.ts";
 import { downloadArtifactToFile, errorMessage, getLogger, isFolderOrInside } from "../base/index.ts";
@@ -78,6 +80,7 @@ export class PackageUpdater implements Updater {
       await refuseLinksOutOf(unpacked);
       await this.#discard(release.version);
       await rename(unpacked, staged);
+      await flushToDisk(staged);
       await this.#discardVersionsBut(release.version).catch(warnOfLeftovers);
     } finally {
       await removeFolder(incoming).catch(warnOfLeftovers);
@@ -116,6 +119,16 @@ async function refuseLinksOutOf(folder: string): Promise<void> {
     if (!isFolderOrInside(folder, path.resolve(entry.parentPath, target)))
       throw new Error("LINK_LEAVES_PACKAGE");
   }
+}
+
+/**
+ * Else a power cut soon after the update could leave a version of empty files as the one that starts. One call for the
+ * file system: a version has thousands of files.
+ */
+async function flushToDisk(folder: string): Promise<void> {
+  await promisify(execFile)("sync", ["-f", folder]).catch((error: unknown) => {
+    getLogger("update-manager").warn("the new version is not flushed: %s", errorMessage(error));
+  });
 }
 
 const warnOfLeftovers = (error: unknown) =>

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
@@ -100,10 +100,14 @@ test.skipIf(process.platform === "win32")(
       expect(readdirSync(versions)).toEqual(["0.9.0", "1.0.0"]);
     }
 
+    const flushed = path.join(folder, "flushed");
+    writeFileSync(path.join(folder, "sync"), `#!/bin/sh\nls "$2" > "${flushed}"\n`, { mode: 0o755 });
+    vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
     // What a kill during the unpacking leaves.
     mkdirSync(`${versions}/.incoming/tovix-workbench/versions/2.0.0/half`, { recursive: true });
     await stage(signed(release));
     expect(readdirSync(`${versions}/2.0.0`)).toEqual(["dist"]);
+    expect(readFileSync(flushed, "utf8")).toBe("dist\n");
     expect(() => updater.activate("0.9.0")).toThrow("ENOENT");
     expect([readdirSync(versions), readlinkSync(current)]).toEqual([["1.0.0", "2.0.0"], "versions/1.0.0"]);
     updater.activate("2.0.0");
