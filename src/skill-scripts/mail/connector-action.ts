@@ -6,7 +6,7 @@ import {
   type MailRoute,
   unconfirmedSend,
 } from "../../shared/connector-bridge/index.ts";
-import { fieldsOf, firstText, parseJson } from "../../shared/values/index.ts";
+import { fieldsOf, firstText, type LooseRecord, parseJson } from "../../shared/values/index.ts";
 import { type Command, errorText, type Terminal } from "../base/index.ts";
 
 /** An option without a value reads as "true". */
@@ -56,10 +56,15 @@ async function ask(command: MailRoute, options: Options, { env, cwd }: Terminal)
   const requestTo = bridgeRequestOf(env);
   if (!requestTo) throw new Error(NO_BRIDGE);
   const request = requestTo(MAIL_ROUTES[command], await bodyOf(command, options, cwd));
-  const response = await fetch(...request).catch((error: unknown) => {
-    throw command === "send" ? new Error(unconfirmedSend(errorText(error)).message) : error;
-  });
-  const answer = fieldsOf(parseJson(await response.text()));
+  let response: Response;
+  let answer: LooseRecord;
+  try {
+    response = await fetch(...request);
+    answer = fieldsOf(parseJson(await response.text()));
+  } catch (error) {
+    if (command === "send") return unconfirmedSend(errorText(error));
+    throw error;
+  }
   if (response.ok) return answer;
   throw new Error(
     firstText(answer.message, answer.error, `mail connector request failed: ${response.status}`),

@@ -11,6 +11,7 @@ test("a command line becomes one request, and each failure has its own words and
     "POST /v1/mail/send": new RawAnswer(401, '{"error":"UNAUTHORIZED"}'),
   });
   const env = { TOVIX_CONNECTOR_BRIDGE_URL: base, TOVIX_CONNECTOR_BRIDGE_TOKEN: "token" };
+  const gone = { ...env, TOVIX_CONNECTOR_BRIDGE_URL: "http://127.0.0.1:1" };
   const run = (line: string, given: object = env) =>
     runCommand(runMailConnectorAction, { args: line.split(" "), env: { ...given } });
   expect(await run("constructor", {})).toMatchObject({ status: 2, stderr: expect.stringMatching(/^usage:/) });
@@ -23,6 +24,10 @@ test("a command line becomes one request, and each failure has its own words and
   expect(await run('send --confirmed yes --account a --body {"to":"x"}')).toMatchObject({
     status: 1,
     stderr: "UNAUTHORIZED\n",
+  });
+  expect(await run("send --confirmed --account a --body {}", gone)).toMatchObject({
+    status: 0,
+    stdout: expect.stringContaining("SEND_UNCONFIRMED"),
   });
   expect(requests.map(({ body }) => body)).toEqual([
     { accountId: "a", query: { uid: 7 } },

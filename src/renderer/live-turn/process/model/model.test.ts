@@ -102,6 +102,8 @@ test.each([
   ["failed", "tovix_fi_inspect_file", answered({ ok: false, error: "NOT_FOUND" })],
   ["done", "tovix_pj_job_list", answered({ ok: true, jobs: [{ ok: false }] })],
   ["unconfirmed", "mail_send_mail", answered({ ok: false, error: "SEND_UNCONFIRMED" })],
+  ["unconfirmed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_UNCONFIRMED" }, null, 2) }],
+  ["failed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_FAILED" }, null, 2) }],
   ["unconfirmed", "web_learned_crm__save", answered({ ok: false, mayHaveWritten: true })],
   ["unconfirmed", "web_learned_crm__save", { status: "failed" as const, result: undefined }],
 ])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {

@@ -39,12 +39,15 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
 /** What such a call had sent when it was cut short may have arrived. */
 const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLearnedSystemTool(name);
 
-/** Only a tool server answers in records of its own; what a command prints or a file holds may be anything. */
+/**
+ * Only a tool server answers in records of its own; what a command prints or a file holds may be anything. The one
+ * exception is the record with which the mail script says that a mail did not go, or may not have gone.
+ */
 function reportedFailure({ name, result }: ToolEntry): "failed" | "unconfirmed" | null {
-  const isOfToolServer = name.includes("_");
+  const sign = name.includes("_") ? '"ok":false' : '"error": "SEND_';
   const answer = textOf(fieldsOf(result).content ?? result);
   // Asked of every call at every drawing, so most answers are not parsed.
-  if (!isOfToolServer || !answer.includes('"ok":false')) return null;
+  if (!answer.includes(sign)) return null;
   const { ok, error, mayHaveWritten } = fieldsOf(parseJson(answer));
   if (ok !== false) return null;
   return error === "SEND_UNCONFIRMED" || mayHaveWritten ? "unconfirmed" : "failed";
