@@ -1,5 +1,5 @@
 import { html, nothing } from "lit-html";
-import type { MailAccountInput, MailProvider } from "../../../../shared/channels/index.ts";
+import type { MailAccountInput, MailProvider, PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import {
   button,
@@ -16,26 +16,41 @@ import { type Answer, type Surroundings, tellOutcome } from "./outcome.ts";
 import { PROVIDERS, providerName } from "./providers.ts";
 import { createServerFields } from "./server-fields.ts";
 
-/** Each save adds an account. The secret is sent once and then emptied; the other fields keep their values. */
-export function createAccountForm({ redraw, reloadAccounts }: Surroundings) {
+interface FormSurroundings extends Surroundings {
+  accounts(): readonly PublicMailAccount[];
+}
+
+/**
+ * An address that is saved again changes its account, so that a mistyped password can be mended. The secret is sent
+ * once and then emptied; the other fields keep their values.
+ */
+export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurroundings) {
   const typed = { label: "", email: "", secret: "", oauthClientId: "", oauthTenantId: "" };
   let provider: MailProvider = "imap-smtp";
   let isSaving = false;
   let status: Status | null = null;
   const address = () => typed.email.trim();
-  const servers = createServerFields(address, redraw);
+  const savedAccount = () =>
+    accounts().find(
+      (saved) => saved.provider === provider && saved.account.toLowerCase() === address().toLowerCase(),
+    );
+  const servers = createServerFields(address, savedAccount, redraw);
 
   async function discover(): Promise<void> {
     if (provider === "imap-smtp") await servers.discover();
   }
 
   function request(): MailAccountInput {
-    const basics = { provider, label: typed.label.trim(), account: address() };
-    if (provider !== "imap-smtp")
-      return {
-        ...basics,
-        oauth: { clientId: typed.oauthClientId.trim(), tenantId: typed.oauthTenantId.trim() },
-      };
+    const saved = savedAccount();
+    const basics = {
+      ...(saved && { id: saved.id }),
+      ...{ provider, label: typed.label.trim(), account: address() },
+    };
+    if (provider !== "imap-smtp") {
+      const oauth = { clientId: typed.oauthClientId.trim(), tenantId: typed.oauthTenantId.trim() };
+      // The form starts empty, so a blank client ID must keep the stored one.
+      return saved && !oauth.clientId ? basics : { ...basics, oauth };
+    }
     return {
       ...basics,
       secret: typed.secret.trim(),
@@ -51,12 +66,13 @@ export function createAccountForm({ redraw, reloadAccounts }: Surroundings) {
     redraw();
     await discover();
     const answer: Answer = await client.saveMailAccount(request());
-    isSaving = false;
     if (answer.ok) typed.secret = "";
     else if (answer.reason === "host" || answer.reason === "port") servers.open();
+    // Else a second save would not find the account of the first.
+    if (answer.ok) await reloadAccounts();
+    isSaving = false;
     status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
     redraw();
-    if (answer.ok) await reloadAccounts();
   }
 
   const field = (name: keyof typeof typed, id: string, more: Partial<TextField>) =>

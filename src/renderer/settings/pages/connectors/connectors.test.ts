@@ -42,6 +42,29 @@ test("the password goes to the servers of its own address, or to those that were
   expect(await at("#connectorAccountSecret").inputValue()).toBe("");
 });
 
+test("an address that is saved again keeps its account, with its servers and its client", async () => {
+  const server = { host: "mail.firm.test", port: 993, secure: true };
+  const common = { label: "Work", account: "ann@firm.test", status: "connected" };
+  const accounts = [
+    { ...common, id: "a", provider: "imap-smtp", authType: "password", imap: server, smtp: server },
+    { ...common, id: "b", provider: "gmail", authType: "oauth2" },
+  ];
+  await answer("listMailAccounts", { ok: true, accounts });
+  await answer("autodiscoverMailAccount", { ok: false, error: "INVALID_EMAIL" });
+  await answer("saveMailAccount", { ok: true });
+  await open("connectors");
+  await at("#connectorAccountEmail").fill("Ann@firm.test");
+  await at("#connectorAccountSecret").fill("walnut");
+  await press("Enter");
+  await textOf("#connectorSettingsStatus").toBe("The account was saved.");
+  await at("#connectorProviderSelect").selectOption("gmail");
+  await at("#connectorSaveAccountBtn").click();
+  await expect
+    .poll(() => calls("saveMailAccount"))
+    .toMatchObject([[{ id: "a", secret: "walnut", imap: server }], [{ id: "b", provider: "gmail" }]]);
+  expect((await calls("saveMailAccount"))[1]).not.toMatchObject([{ oauth: {} }]);
+});
+
 test("the reason for a refused save comes into sight, also below a long list", async () => {
   const accounts = [..."abcdefgh"].map((id) => ({ id, label: id, account: id, provider: "imap-smtp" }));
   await answer("listMailAccounts", { ok: true, accounts });

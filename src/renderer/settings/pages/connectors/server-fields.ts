@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { MailAutoconfig, MailEndpoint } from "../../../../shared/channels/index.ts";
+import type { MailAutoconfig, MailEndpoint, PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import { button, inputOf, note, textField } from "../../sheet/controls.ts";
 
@@ -11,18 +11,28 @@ const DEFAULT_PORTS = { imap: 993, smtp: 465 };
 const FIELD_IDS = { imap: "connectorImap", smtp: "connectorSmtp" };
 
 /**
- * The two servers of a new account. What was found counts only for the address that it was found for, and what the
- * user typed stands above it: a password must never go to the servers of an address that was corrected since.
+ * The two servers of an account. What was found counts only for the address that it was found for, and what the user
+ * typed, now or when the account was saved, stands above it: a password must never go to the servers of an address
+ * that was corrected since.
  */
-export function createServerFields(currentAddress: () => string, redraw: () => void) {
+export function createServerFields(
+  currentAddress: () => string,
+  savedAccount: () => PublicMailAccount | undefined,
+  redraw: () => void,
+) {
   const lookUps = new Map<string, Promise<void>>();
   const found = new Map<string, MailAutoconfig>();
   const typed: Record<Protocol, Partial<Fields>> = { imap: {}, smtp: {} };
   let isOpen = false;
 
   const config = () => found.get(currentAddress());
+  const savedServers = () => {
+    const saved = savedAccount();
+    return saved?.authType === "password" ? saved : undefined;
+  };
   function fieldsOf(protocol: Protocol): Fields {
-    const { host = "", port = DEFAULT_PORTS[protocol], secure = true } = config()?.[protocol] ?? {};
+    const known = savedServers() ?? config();
+    const { host = "", port = DEFAULT_PORTS[protocol], secure = true } = known?.[protocol] ?? {};
     return { host, port: String(port), secure, ...typed[protocol] };
   }
 
@@ -63,7 +73,8 @@ export function createServerFields(currentAddress: () => string, redraw: () => v
   function drawSummary() {
     const known = config();
     if (!known) return note(t("connectors.autoHint"));
-    const key = known.source === "guess" ? "connectors.autoGuess" : "connectors.autoSummary";
+    const isGuess = known.source === "guess" && !savedServers();
+    const key = isGuess ? "connectors.autoGuess" : "connectors.autoSummary";
     return html`${note(t(key, { imap: fieldsOf("imap").host, smtp: fieldsOf("smtp").host }))}${drawTip(known)}`;
   }
 
