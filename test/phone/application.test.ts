@@ -41,6 +41,7 @@ test("a command sent twenty times around a hard kill is one turn, and a sign-out
     .poll(() => relay.frames.at(-1), PATIENT)
     .toMatchObject({
       type: "session.context",
+      phase: "idle",
       recent: [{ text: "ask-1" }, { role: "assistant", text: "answer-1" }],
     });
   const sessionId = String(relay.frames.at(-1)?.sessionId);

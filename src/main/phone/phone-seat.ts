@@ -120,7 +120,8 @@ export class PhoneSeat implements PhoneOperations {
     const frames = events.flatMap((event) => mobileProjectionFrame(event) ?? []);
     for (const frame of frames) this.#send(frame);
     const context = frames.some(({ type }) => type === "turn.ended") && this.getSessionContext();
-    if (context) this.#send(context);
+    // The turn still tidies up while its end is told, and nothing would tell the phone that this is over too.
+    if (context) this.#send(context.phase === "finalizing" ? { ...context, phase: "idle" } : context);
   }
 
   #projectId(): string {

@@ -179,7 +179,8 @@ test("attachments stay inside their folder and their limits, and outlast a day o
 
   const unused = String(seat.materializeAttachments([attachment("unused.txt")], "a")[0]?.path);
   for (const file of [waiting, unused]) utimesSync(file, 0, 0);
-  seat.materializeAttachments([attachment("next.txt")], "b");
+  const next = seat.materializeAttachments([attachment("年度 报价.v2.pdf", "application/pdf")], "b");
+  expect(next).toMatchObject([{ name: "年度_报价.v2.pdf" }]);
   expect([waiting, unused].map(existsSync)).toEqual([true, false]);
 });
 

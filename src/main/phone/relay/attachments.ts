@@ -1,10 +1,11 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import path from "node:path";
-import { fieldsOf, firstText, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, firstText, firstUnits, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
 
 const MAX_BYTES = 512 * 1024;
 const DEFAULT_ATTACHMENT_TTL_MS = 24 * 60 * 60_000;
+const MAX_NAME_LENGTH = 60;
 const PREFIX = "mcmd_";
 
 const EXT_BY_MIME = new Map([
@@ -63,13 +64,12 @@ function decodeAttachment(attachment: unknown): { buffer: Buffer; name: string }
   return { buffer, name: safeBaseName(textOf(name), ext) };
 }
 
-/** Holds no separator, and ends as its type says. */
+/** Holds no separator, and ends as its type says. Letters of every script stay: by them the user knows the file. */
 function safeBaseName(name: string, ext: string): string {
-  const stem = name
-    .replace(/[^\w.-]+/g, "_")
-    .replace(/^[._]+/, "")
-    .slice(0, 60)
-    .replace(/\.[^.]*$/, "");
+  const stem = firstUnits(
+    name.replace(/[^\p{L}\p{M}\p{N}_.-]+/gu, "_").replace(/^[._]+/, ""),
+    MAX_NAME_LENGTH,
+  ).replace(/\.[^.]*$/, "");
   return `${stem || "attachment"}.${ext}`;
 }
 
