@@ -157,6 +157,7 @@ describe("a wish to learn a web system", () => {
     "Explain how to automate CRM follow-ups",
     "Write a memo on inventory control in our ERP",
     "帮我学习一下这篇文章 https://blog.test/1",
+    "帮我学习一下这个网站上的文章 https://blog.test/1",
     "网站怎么接入扫码登录？",
     "写一份办公自动化（OA）的介绍",
     "我已经很熟悉这个后台了，帮我写周报",
