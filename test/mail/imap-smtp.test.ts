@@ -61,7 +61,9 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const { run } = await signedIn();
     expect((await run("read", { query: { uid: 9 } })).message).toBe("message not found: 9");
     expect((await run("read", { query: { uid: 1.5 } })).message).toBe("message uid is required");
-    expect((await run("search", { query: { mailbox: "Gone" } })).message).toContain("doesn't exist");
+    expect((await run("search", { query: { mailbox: "Gone" } })).message).toMatch(
+      /doesn.t exist.* The folders are: INBOX/,
+    );
     const wrong = await signedIn({ secret: "mistyped" });
     expect(await wrong.run("test")).toMatchObject({ reason: "login", message: "Authentication failed." });
     expect(await wrong.run("send", { message: LETTER })).toMatchObject({

@@ -1,5 +1,6 @@
 import type { MailEndpoint } from "../../../shared/channels/index.ts";
-import { errorCode } from "../../base/index.ts";
+import { fieldsOf, firstText } from "../../../shared/values/index.ts";
+import { errorCode, errorMessage } from "../../base/index.ts";
 import { proxyFor } from "../../service/index.ts";
 import type { PasswordAccount } from "../types.ts";
 
@@ -33,4 +34,10 @@ export async function throughProxy<Result>(
     if (errorCode(error) !== "EPROXY") throw error;
     return work(options);
   });
+}
+
+/** The IMAP library's own message is only "Command failed". */
+export function whyRefused(error: unknown): string {
+  const { responseText } = fieldsOf(error instanceof Error ? { ...error } : null);
+  return firstText(responseText, errorMessage(error), errorCode(error));
 }

@@ -1,9 +1,9 @@
 import type { MailFailureReason } from "../../../shared/channels/index.ts";
-import { fieldsOf, firstText } from "../../../shared/values/index.ts";
-import { errorCode, errorMessage } from "../../base/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import { errorCode } from "../../base/index.ts";
 import { MailError, NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import type { MailExecutor } from "../types.ts";
-import type { ConnectionOptions, Login } from "./connection.ts";
+import { type ConnectionOptions, type Login, whyRefused } from "./connection.ts";
 
 /** Tried on code and message together: the SMTP library puts a code of its own over the system's. */
 const REASONS: readonly [sign: RegExp, reason: MailFailureReason][] = [
@@ -31,12 +31,12 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
   };
 }
 
-/** The IMAP library's own message is only "Command failed". The server's words may repeat what it was sent. */
+/** The server's words may repeat what it was sent. */
 function failureOf(error: unknown, secret: string): Error {
   if (error instanceof UnconfirmedSendError) return error;
-  const { responseText, authenticationFailed } = fieldsOf(error instanceof Error ? { ...error } : null);
+  const { authenticationFailed } = fieldsOf(error instanceof Error ? { ...error } : null);
   const code = errorCode(error);
-  const message = firstText(responseText, errorMessage(error), code).replaceAll(secret, "[redacted]");
+  const message = whyRefused(error).replaceAll(secret, "[redacted]");
   if (authenticationFailed || code === "EAUTH") return new MailError("login", message);
   const [, reason] = REASONS.find(([sign]) => sign.test(`${code} ${message}`)) ?? [];
   return reason ? new MailError(reason, message) : new Error(message);

@@ -1,9 +1,10 @@
 import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
 import type { MailQuery } from "../types.ts";
-import { type ConnectionOptions, type Login, needsUpgrade, throughProxy } from "./connection.ts";
+import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
+const MAX_NAMED_FOLDERS = 100;
 
 export const testImapConnection = (login: Login, options: ConnectionOptions) =>
   inMailbox(login, "INBOX", options, async () => ({ mailbox: "INBOX" }));
@@ -52,7 +53,7 @@ const inMailbox = <Result>(
     const broken = new Promise<never>((_resolve, reject) => client.on("error", reject));
     const operate = async () => {
       await client.connect();
-      await client.mailboxOpen(mailbox, { readOnly: true });
+      await client.mailboxOpen(mailbox, { readOnly: true }).catch((error) => nameFolders(client, error));
       return work(client);
     };
     try {
@@ -63,6 +64,16 @@ const inMailbox = <Result>(
       else close();
     }
   });
+
+/** Servers call their folders by names of their own, in many languages. Only from here can the agent learn them. */
+async function nameFolders(client: ImapFlow, error: unknown): Promise<never> {
+  const folders = await client.list().catch(() => []);
+  if (folders.length === 0) throw error;
+  const names = folders.slice(0, MAX_NAMED_FOLDERS).map(({ path, specialUse }) => {
+    return specialUse ? `${path} (${specialUse})` : path;
+  });
+  throw new Error(`${whyRefused(error)} The folders are: ${names.join(", ")}`);
+}
 
 function createClient({ account, secret, imap }: Login, { timeoutMs, ca, proxy }: ConnectionOptions) {
   return new ImapFlow({

@@ -39,9 +39,16 @@ export function gmailExecutor(address: string, call: CallApi): Omit<MailExecutor
 
 function buildGmailQuery({ unread, since, from, subject, text }: MailQuery): string {
   const after = since && `after:${Math.floor(since.getTime() / 1000)}`;
-  return [unread && "is:unread", from && `from:${from}`, subject && `subject:${subject}`, after, text]
-    .filter(Boolean)
-    .join(" ");
+  const terms = [unread && "is:unread", termIn("from", from), termIn("subject", subject), after, text];
+  return terms.filter(Boolean).join(" ");
+}
+
+/** Without brackets only the first word counts for the field, and the others are looked for anywhere. */
+function termIn(field: string, value: string): string {
+  const words = value.replace(/[()"]/g, " ").split(/\s+/).filter(Boolean);
+  return words.length > 1
+    ? `${field}:(${words.join(" ")})`
+    : words.map((word) => `${field}:${word}`).join("");
 }
 
 function headerOf(part: LooseRecord, lowerCaseName: string): string {

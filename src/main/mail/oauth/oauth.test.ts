@@ -86,9 +86,9 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
     parts: [{ mimeType: "text/html", body: { data } }],
   };
   answers.push({ messages: [{ id: "m1" }] }, { id: "m1", payload }, { id: "m1", payload }, { id: "sent" });
-  const query = { unread: true, from: "li", since: "2026-01-01" };
+  const query = { unread: true, from: "li (wei)", since: "2026-01-01" };
   expect(await run("search", { query })).toMatchObject({ messages: [{ id: "m1", subject: "Offer" }] });
-  expect(requests[0]?.url.searchParams.get("q")).toBe("is:unread from:li after:1767225600");
+  expect(requests[0]?.url.searchParams.get("q")).toBe("is:unread from:(li wei) after:1767225600");
   expect(await run("read", { query: { uid: "m1" } })).toMatchObject({ message: { text: "你好 Ann" } });
   expect(await run("read", { query: { id: ".." } })).toMatchObject({ message: "message id is required" });
 
