@@ -100,7 +100,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       await turn([[read], [send({ bcc: "boss@example.test", attachments: [{ path: file }] })]], async () => {
         const card = at(".assistant-prompt-card");
         expect(await card.locator("pre").first().innerText(WAIT)).toBe(
-          `to: li@example.test\nbcc: boss@example.test\nattachments: ${file}`,
+          `from: ${MAIL_ADDRESS}\nto: li@example.test\nbcc: boss@example.test\nattachments: ${file}`,
         );
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);

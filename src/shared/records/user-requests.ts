@@ -26,6 +26,8 @@ export type PermissionRequest = {
   description?: string;
   decisionReason?: string;
   webWrite?: WebWrite;
+  /** The address that a mail would go out from. */
+  mailFrom?: string;
   /** No mode runs it unasked, so an "always" would have no effect. */
   isAskedEachTime?: true;
   suggestions?: unknown[];

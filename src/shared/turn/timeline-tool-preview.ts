@@ -12,9 +12,11 @@ import { isCharacterDraftTool } from "./character-draft-tool.ts";
 import { isLearnedSystemTool, learnedToolWords } from "./learned-tool.ts";
 import { readToolInput } from "./tool-input.ts";
 
+type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "send_mail";
+
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
-  Record<"image" | "video" | "speech" | "character" | "browser" | "largeFile" | JobTool, string>
+  Record<"image" | "video" | "speech" | "character" | "browser" | "largeFile" | MailTool | JobTool, string>
 >;
 
 export const MEDIA_PREVIEW_LABELS = {
@@ -25,6 +27,10 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "保存角色草稿",
     browser: "浏览器",
     largeFile: "查看文件",
+    list_mail_accounts: "列出邮箱账户",
+    search_mail: "搜索邮件",
+    read_mail: "阅读邮件",
+    send_mail: "发送邮件：",
     job_start: "启动后台任务",
     job_status: "查看后台任务",
     job_logs: "读取后台任务的输出",
@@ -38,6 +44,10 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "Save character draft",
     browser: "Browser",
     largeFile: "Look into file",
+    list_mail_accounts: "List mail accounts",
+    search_mail: "Search mail",
+    read_mail: "Read mail",
+    send_mail: "Send mail:",
     job_start: "Start background job",
     job_status: "Check background job",
     job_logs: "Read output of background job",
@@ -51,6 +61,10 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "حفظ مسودة شخصية",
     browser: "المتصفح",
     largeFile: "فحص الملف",
+    list_mail_accounts: "عرض حسابات البريد",
+    search_mail: "البحث في البريد",
+    read_mail: "قراءة رسالة",
+    send_mail: "إرسال رسالة:",
     job_start: "بدء مهمة خلفية",
     job_status: "فحص مهمة خلفية",
     job_logs: "قراءة مخرجات مهمة خلفية",
@@ -70,6 +84,7 @@ const MEDIA_COMMANDS: readonly (readonly [keyof MediaPreviewLabels, RegExp])[] =
 const SKILL_SCRIPT_RUN =
   /"[^"$`]*[/\\]runtime-bin[/\\]node(?:\.\w+)?" "[^"$`]*[/\\]tovix-config[/\\]skills[/\\][\w-]+[/\\]scripts[/\\]([\w.-]+)"/g;
 const BROWSER_TOOL = /^playwright_browser_(.+)/;
+const MAIL_TOOL = /^mail_(list_mail_accounts|search_mail|read_mail|send_mail)$/;
 const LARGE_FILE_TOOL = /^tovix_(?:file_intelligence|fi)_/;
 
 const PREVIEW_MAX = 160;
@@ -157,6 +172,8 @@ function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPrev
       `${mediaLabels.browser}: ${browserAction} ${firstText(input, ["url", "element"])}`,
       SUBJECT_MAX,
     );
+  const mailTool = MAIL_TOOL.exec(lower)?.[1] as MailTool | undefined;
+  if (mailTool) return cut(`${mediaLabels[mailTool]} ${firstText(input, ["subject", "from"])}`);
   if (LARGE_FILE_TOOL.test(lower))
     return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
   // Its arguments are the fields of a record, whose "title" or "description" says nothing about the call.

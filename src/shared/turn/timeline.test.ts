@@ -116,6 +116,7 @@ it.each([
   ["tovix_pj_job_stop", { jobId: "film" }, "Stop background job film"],
   ["playwright_browser_navigate", { url: "https://a.test/" }, "Browser: navigate https://a.test/"],
   ["playwright_browser_take_screenshot", {}, "Browser: take screenshot"],
+  ["mail_search_mail", { accountId: "mail_1", from: "Li" }, "Search mail Li"],
   ["tovix_fi_sample_file", { path: "/big.log" }, "Look into file /big.log"],
   [
     "bash",

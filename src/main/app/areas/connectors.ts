@@ -11,7 +11,7 @@ import type { ServiceArea } from "./service.ts";
 export interface ConnectorsArea {
   readonly connectors: Pick<
     EngineNeighbours,
-    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending"
+    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailAddressOf"
   >;
 }
 
@@ -43,6 +43,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
+      mailAddressOf: (accountId) => accounts.getAccount(accountId)?.account,
     },
   };
 }

@@ -25,6 +25,7 @@ export function createRunner(
     runtimeIdentity: services,
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,
+    mailAddressOf: services.mailAddressOf,
     workspaceAccessCheck: services.workspaceAccessCheck,
     hooks: services.hooks,
   });

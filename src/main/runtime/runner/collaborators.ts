@@ -49,6 +49,8 @@ export interface RunnerCollaborators {
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
   /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
+  /** For the card: a mail account's own address, since its id says nothing to the user. */
+  readonly mailAddressOf?: (accountId: string) => string | undefined;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
   readonly timing?: RunnerTiming;

@@ -288,4 +288,7 @@ export interface TurnLiveness {
   diagnostics(): { readonly response: boolean; readonly progressNotice: boolean; readonly health: boolean };
 }
 
-export type CardFacts = Pick<PermissionRequest, "decisionReason" | "webWrite" | "isAskedEachTime">;
+export type CardFacts = Pick<
+  PermissionRequest,
+  "decisionReason" | "webWrite" | "mailFrom" | "isAskedEachTime"
+>;

@@ -1,5 +1,12 @@
+import { textOf } from "../../../shared/values/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
-import { assessGrounding, decidePermission, describeLearnedWrite, permissionInput } from "../policy/index.ts";
+import {
+  assessGrounding,
+  decidePermission,
+  describeLearnedWrite,
+  permissionInput,
+  SENDING_TOOLS,
+} from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -31,10 +38,16 @@ function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): 
 const isAskedEachTime = (run: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
   decidePermission("full", toolName, input, { ...contextOf(run), nonInteractive: false }) !== "allow";
 
+function senderOf({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) {
+  const mailFrom = SENDING_TOOLS.includes(toolName) && collaborators.mailAddressOf?.(textOf(input.accountId));
+  return mailFrom ? { mailFrom } : {};
+}
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export const factsForCard = (run: RunningTurn, subject: PermissionSubject): CardFacts => ({
   decisionReason: reasonToAsk(run, subject),
   ...describeLearnedWrite(subject.toolName, subject.input),
+  ...senderOf(run, subject),
   ...(isAskedEachTime(run, subject) && { isAskedEachTime: true }),
 });
 

@@ -42,18 +42,13 @@ function readable(value: unknown): string {
 }
 
 /** A mail's recipients and files stand first and apart, so that no long text can push them out of sight. */
-export function mailSubject({
-  to,
-  cc,
-  bcc,
-  attachments,
-  subject,
-  text,
-  ...others
-}: LooseRecord = {}): string[] {
+export function mailSubject(
+  { to, cc, bcc, attachments, subject, text, accountId, ...others }: LooseRecord = {},
+  from = accountId,
+): string[] {
   const files = recordsOf(attachments).map(({ path, filename }) =>
     filename ? `${path} → ${filename}` : `${path}`,
   );
-  const head = { to, cc, bcc, attachments: files.join("\n") };
+  const head = { from, to, cc, bcc, attachments: files.join("\n") };
   return [...permissionSubject(head), ...permissionSubject({ subject, text, ...others })];
 }

@@ -23,15 +23,15 @@ const WHY_ASKED: Readonly<Record<string, string>> = {
 };
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
-  const { requestId, toolName, description, input, webWrite } = request;
+  const { requestId, toolName, description, input, webWrite, mailFrom } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
     permissionLabelForView(request),
   );
-  const isMail = toolName === "mail_send_mail";
-  const subjectOfInput = isMail ? mailSubject : permissionSubject;
-  for (const text of webWrite ? webWriteSubject(webWrite) : subjectOfInput(input)) {
+  const subjectOfInput = () =>
+    toolName === "mail_send_mail" ? mailSubject(input, mailFrom) : permissionSubject(input);
+  for (const text of webWrite ? webWriteSubject(webWrite) : subjectOfInput()) {
     card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
   }
   const whyAsked = WHY_ASKED[request.decisionReason ?? ""];
