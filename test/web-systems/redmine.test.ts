@@ -6,6 +6,7 @@ import { storageStateOf } from "../../src/shared/web-systems/index.ts";
 import { findBrowser } from "../../src/shell/browser/find-browser.ts";
 import { scratchFolder } from "../../src/skill-scripts/base/testing/index.ts";
 import type { ModelRequest, Script, Step } from "../bench/gateway.ts";
+import { lacksKeyStore, startKeyStore } from "../bench/key-store.ts";
 import { REDMINE_LOGIN, startRedmine, whyNoRedmine } from "../bench/redmine.ts";
 import { channelLines, untilQuiet } from "../bench/story.ts";
 import { startScriptBench } from "../skills/script-bench.ts";
@@ -69,11 +70,14 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
   timeout: 600_000,
 }, async ({ skip }) => {
   skip(whyNoRedmine() !== "", whyNoRedmine());
+  skip(lacksKeyStore(), "Needs the package gnome-keyring");
+  const keyStore = await startKeyStore();
   const [redmine, { app, gateway, sessionId, workspace, guideOf }] = await Promise.all([
     startRedmine(SUBJECTS),
-    startScriptBench({ TOVIX_SHELL_BROWSER: browserWithoutScreen() }),
+    startScriptBench({ TOVIX_SHELL_BROWSER: browserWithoutScreen(), ...keyStore.env }),
   ]);
   onTestFinished(redmine.stop);
+  onTestFinished(keyStore.stop);
   const before = redmine.records();
   // From here a short scan meets both a form and the list.
   const address = `${redmine.base}/issues/new`;
@@ -147,6 +151,12 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
   );
   expect(redmine.records().issues.map(({ subject }) => subject)).toEqual([...SUBJECTS, "Order new chairs"]);
   expect(redmine.writes()).toEqual(["POST /login", "POST /issues"]);
+
+  const login = { domain: "127.0.0.1", loginUrl: `${redmine.base}/login`, ...REDMINE_LOGIN };
+  expect(await app.client("saveWebCredential", login)).toMatchObject({ credential: { secretSet: true } });
+  writeFileSync(sessionPath, "{}");
+  expect(await turn("List them again.", calling("query_issues"))).toContain("Order new chairs");
+  expect(redmine.writes().slice(2)).toEqual(["POST /login"]);
 
   const { cookies } = storageStateOf(JSON.parse(readFileSync(sessionPath, "utf8")));
   const secrets = [REDMINE_LOGIN.password, ...redmine.tokens(), ...cookies.map(({ value }) => value)];

@@ -5,10 +5,13 @@ import {
   isUrlAllowed,
   looksLikeLoginUrl,
   normalizeDomain,
+  type StorageState,
   type StoredCookie,
+  type WebRequest,
 } from "../../shared/web-systems/index.ts";
 import type { Fetch } from "../service/index.ts";
 import type { CredentialWithSecret } from "./credential-store.ts";
+import { fillLoginForm } from "./login-form.ts";
 
 export interface LoginResult {
   readonly ok: boolean;
@@ -17,40 +20,51 @@ export interface LoginResult {
   readonly cookies: readonly StoredCookie[];
 }
 
+const FORM_TYPE = "application/x-www-form-urlencoded";
 const DEFAULT_TIMEOUT_MS = 30_000;
 /** A sign-in form stands well within this, also behind inlined styles. */
 const MOST_CHARACTERS_READ = 2_000_000;
 
 const refused = (status = 0): LoginResult => ({ ok: false, status, cookies: [] });
 
-/** Signs in with one request, for which alone the password is used. Never rejects. */
+/**
+ * Signs in with one request, for which alone the password is used: with the form of the sign-in page when its address
+ * shows one, else as the caller describes it. Never rejects.
+ */
 export async function reloginViaApi(
   credential: CredentialWithSecret,
   spec: LooseRecord,
   fetch: Fetch,
 ): Promise<LoginResult> {
   const { domain, loginUrl, username, password } = credential;
-  const url = plainText(spec.url) || loginUrl;
   const mayVisit = (address: string) =>
     isUrlAllowed(address, [domain]) || normalizeDomain(address) === normalizeDomain(loginUrl);
-  const isDowngrade = /^https:/i.test(loginUrl) && !/^https:/i.test(url);
-  if (!username || !password || !URL.canParse(url) || !mayVisit(url) || isDowngrade) return refused();
+  const isDowngrade = (address: string) => /^https:/i.test(loginUrl) && !/^https:/i.test(address);
+  const isFit = (address: string) => URL.canParse(address) && mayVisit(address) && !isDowngrade(address);
+  const described = {
+    url: plainText(spec.url) || loginUrl,
+    method: (plainText(spec.method) || "POST").toUpperCase(),
+    ...buildLoginBody(spec, username, password),
+  };
+  if (!username || !password || !isFit(described.url)) return refused();
 
-  const { body, contentType } = buildLoginBody(spec, username, password);
-  const method = (plainText(spec.method) || "POST").toUpperCase();
+  const jar: Pick<StorageState, "cookies"> = { cookies: [] };
+  const signal = AbortSignal.timeout(numberOf(spec.timeoutMs) || DEFAULT_TIMEOUT_MS);
+  const ask = async (request: WebRequest) => {
+    const send = ({ url, ...options }: WebRequest) => fetch(url, { ...options, redirect: "manual", signal });
+    const { answer, url } = await followRedirects(request, { send, mayVisit, jar });
+    return { ok: answer.ok, status: answer.status, url, text: await beginningOf(answer) };
+  };
   try {
-    const signal = AbortSignal.timeout(numberOf(spec.timeoutMs) || DEFAULT_TIMEOUT_MS);
-    const end = await followRedirects(
-      { url, method, headers: { "content-type": contentType }, body },
-      {
-        send: ({ url: address, ...request }) => fetch(address, { ...request, redirect: "manual", signal }),
-        mayVisit,
-        jar: { cookies: [] },
-      },
-    );
-    const { ok, status } = end.answer;
-    if (!ok || isRefusal(await beginningOf(end.answer), end.url)) return refused(status);
-    return { ok: true, status, cookies: end.cookies };
+    const isDescribed = Object.keys(spec).length > 0;
+    const page = isDescribed ? null : await ask({ url: loginUrl, method: "GET", headers: {} });
+    const form = page?.ok ? fillLoginForm(page.text, page.url, credential) : null;
+    if (form && !isFit(form.url)) return refused();
+    const headers = { "content-type": FORM_TYPE, ...(page && { referer: page.url }) };
+    const end = await ask(form ? { ...form, method: "POST", headers } : described);
+    return end.ok && !isRefusal(end.text, end.url)
+      ? { ok: true, status: end.status, cookies: jar.cookies }
+      : refused(end.status);
   } catch {
     return refused();
   }
@@ -63,9 +77,9 @@ function buildLoginBody(spec: LooseRecord, username: string, password: string) {
     ...fieldsOf(spec.extraFields),
   };
   if (plainText(spec.contentType).toLowerCase() !== "form")
-    return { body: JSON.stringify(members), contentType: "application/json" };
+    return { body: JSON.stringify(members), headers: { "content-type": "application/json" } };
   const pairs = Object.entries(members).map(([name, value]): [string, string] => [name, String(value)]);
-  return { body: new URLSearchParams(pairs).toString(), contentType: "application/x-www-form-urlencoded" };
+  return { body: new URLSearchParams(pairs).toString(), headers: { "content-type": FORM_TYPE } };
 }
 
 async function beginningOf({ body }: Response): Promise<string> {

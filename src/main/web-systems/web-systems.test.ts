@@ -53,11 +53,22 @@ describe("signing in again", () => {
   const answer = (status: number, headers: Record<string, string>, body = "") =>
     new Response(body, { status, headers: { "set-cookie": "sid=anonymous", ...headers } });
 
-  async function relogin(answers: Response[], more = {}) {
+  /** An address for programs shows no page. */
+  const fetchOf = (answers: Response[], page?: Response) =>
+    vi.fn(async (url: unknown, request?: RequestInit) => {
+      const isPage = request?.method === "GET" && url === ANN.loginUrl;
+      return (isPage ? (page ?? answer(405, {})) : answers.shift()) ?? answer(404, {});
+    });
+
+  async function relogin(answers: Response[], more = {}, page?: Response) {
     await store.saveCredential(ANN);
-    const fetch = vi.fn(async (..._call: unknown[]) => answers.shift() ?? answer(404, {}));
+    const fetch = fetchOf(answers, page);
     const request = { url: "https://crm.test/list", sessionStatePath: sessionFile(), ...more };
-    return { reply: await createRelogin(store, fetch)(request), sent: fetch.mock.calls };
+    const reply = await createRelogin(store, fetch)(request);
+    return {
+      reply,
+      sent: fetch.mock.calls.filter(([url, options]) => url !== ANN.loginUrl || options?.body),
+    };
   }
 
   test("keeps the cookie that a form login sets on its redirect, for the owner only", async () => {
@@ -72,6 +83,31 @@ describe("signing in again", () => {
     ]);
     expect(JSON.parse(readFileSync(sessionFile(), "utf8")).cookies).toMatchObject([{ value: "a=b" }]);
     if (process.platform !== "win32") expect(statSync(sessionFile()).mode & 0o077).toBe(0);
+  });
+
+  test("fills in the form of a sign-in page, with its token, and sends it nowhere else", async () => {
+    const page = (action: string) =>
+      answer(
+        200,
+        { "set-cookie": "sid=before" },
+        `<form method=post action="/search"><input name=q></form>
+        <form method="post" action="${action}"><input type=hidden name="csrf" value="a&amp;b">
+        <input type="email" name="user[mail]"><input type="password" name="user[pw]"><input type=checkbox name=stay></form>`,
+      );
+    const answers = [answer(302, { location: "/home", "set-cookie": "sid=after" }), new Response("<h1>Home")];
+    const { reply, sent } = await relogin(answers, {}, page("/sessions"));
+    expect(reply).toEqual({ ok: true, cookiesUpdated: 1 });
+    expect(sent[0]).toMatchObject([
+      "https://crm.test/sessions",
+      { method: "POST", headers: { cookie: "sid=before", referer: ANN.loginUrl } },
+    ]);
+    const filled = [
+      ["csrf", "a&b"],
+      ["user[mail]", "ann"],
+      ["user[pw]", "walnut"],
+    ];
+    expect([...new URLSearchParams(String(sent[0]?.[1]?.body))]).toEqual(filled);
+    expect((await relogin([], {}, page("https://other.test/in"))).sent).toEqual([]);
   });
 
   test.each([
@@ -93,15 +129,17 @@ describe("signing in again", () => {
     onTestFinished(() => void vi.useRealTimers());
     await store.saveCredential(ANN);
     const statuses = [503, 401, 200, 200];
-    const fetch = vi.fn(async () => answer(statuses.shift() ?? 0, {}));
+    const fetch = vi.fn(async (_url: unknown, request?: RequestInit) =>
+      answer(request?.method === "GET" ? 405 : (statuses.shift() ?? 0), {}),
+    );
     const signIn = createRelogin(store, fetch);
     const again = async () => (await signIn({ url: "https://crm.test/list" })).ok;
     expect([await again(), await again(), await again()]).toEqual([false, false, false]);
-    expect(fetch).toHaveBeenCalledTimes(2);
+    expect(fetch).toHaveBeenCalledTimes(4);
     vi.advanceTimersByTime(1000);
     await store.saveCredential(ANN);
     expect([...(await Promise.all([again(), again()])), await again()]).toEqual([true, true, true]);
-    expect(fetch).toHaveBeenCalledTimes(4);
+    expect(fetch).toHaveBeenCalledTimes(8);
   });
 
   test("the caller chooses neither a stranger for the password nor a file outside the sessions", async () => {

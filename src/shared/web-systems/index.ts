@@ -6,6 +6,7 @@ export { bindArguments, buildApiPlan, pathParametersOf } from "./api-plan.ts";
 export * from "./capability.ts";
 export type * from "./contract.ts";
 export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
+export { formsIn, tagsIn, withoutEntities } from "./html-tags.ts";
 export {
   type ActionPlan,
   type AuthRecipe,

@@ -1,40 +1,14 @@
-import { joinUrl } from "../../../../shared/web-systems/index.ts";
+import { formsIn, joinUrl, tagsIn, withoutEntities } from "../../../../shared/web-systems/index.ts";
 
-const ENTITIES: Readonly<Record<string, string>> = {
-  amp: "&",
-  lt: "<",
-  gt: ">",
-  quot: '"',
-  apos: "'",
-  nbsp: " ",
-};
 const UNSEEN = /<!--.*?-->|<(head|script|style|svg|template|select)\b.*?<\/\1>/gis;
 const BLOCK_TAGS = /<\/?(?:p|div|br|li|tr|h\d|dt|dd|section|article|nav|main|form|table|pre)\b[^<>]*>/gi;
 const COMPLAINTS =
   /<(div|ul|p|span)\b[^<>]*\b(?:id|class)=["'][^"']*(?:error|invalid|danger)[^<>]*>.*?<\/\1>/gis;
 
-function withoutEntities(text: string): string {
-  return text.replace(/&(?:#(x[\da-f]{1,5}|\d{1,6})|(\w+));/gi, (written, number?: string, name = "") =>
-    number ? String.fromCodePoint(Number(`0${number}`)) : (ENTITIES[name] ?? written),
-  );
-}
-
-/** The attributes of each such start tag. A parser of HTML would double the size of a program that must start fast. */
-function tagsIn(html: string, tagName: string): Map<string, string>[] {
-  const tags = html.match(new RegExp(`<${tagName}\\b(?:"[^"]*"|'[^']*'|[^<>"'])*>`, "gi")) ?? [];
-  return tags.map((tag) => {
-    const attributes = [...tag.matchAll(/\s([\w-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/g)];
-    return new Map(
-      attributes.map(([, name = "", ...values]) => [name.toLowerCase(), withoutEntities(values.join(""))]),
-    );
-  });
-}
-
 /** The markup of the form that posts to `actionUrl`. */
 function formPostingTo(html: string, pageUrl: string, actionUrl: string): string | undefined {
   const withoutQuery = (url: string) => url.replace(/[?#].*/s, "");
-  const forms = html.split(/(?=<form\b)/i).map((form) => form.split(/<\/form/i)[0] ?? "");
-  return forms.find((form) =>
+  return formsIn(html).find((form) =>
     tagsIn(form, "form").some(
       (tag) =>
         tag.get("method")?.toLowerCase() === "post" &&
