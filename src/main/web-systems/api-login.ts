@@ -60,6 +60,8 @@ export async function reloginViaApi(
     const page = isDescribed ? null : await ask({ url: loginUrl, method: "GET", headers: {} });
     const form = page?.ok ? fillLoginForm(page.text, page.url, credential) : null;
     if (form && !isFit(form.url)) return refused();
+    // Those of a page that was only looked at would read as a login.
+    if (!form) jar.cookies.splice(0);
     const headers = { "content-type": FORM_TYPE, ...(page && { referer: page.url }) };
     const end = await ask(form ? { ...form, method: "POST", headers } : described);
     return end.ok && !isRefusal(end.text, end.url)

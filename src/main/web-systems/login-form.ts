@@ -31,12 +31,10 @@ export function fillLoginForm(
     if (!username) continue;
     const button = inputs.find(({ name, type }) => name && type === "submit");
     const kept = inputs.filter((input) => input.type === "hidden" && input.name);
-    const fields = [...kept, ...(button ? [button] : [])].map(({ name, value }) => [name, value]);
-    const body = new URLSearchParams([
-      ...fields,
-      [username.name, login.username],
-      [password.name, login.password],
-    ]);
+    const body = new URLSearchParams();
+    for (const { name, value } of [...kept, ...(button ? [button] : [])]) body.append(name, value);
+    body.append(username.name, login.username);
+    body.append(password.name, login.password);
     return { url: joinUrl(pageUrl, head.get("action") ?? "") || pageUrl, body: body.toString() };
   }
   return null;

@@ -108,6 +108,12 @@ describe("signing in again", () => {
     ];
     expect([...new URLSearchParams(String(sent[0]?.[1]?.body))]).toEqual(filled);
     expect((await relogin([], {}, page("https://other.test/in"))).sent).toEqual([]);
+    const withoutCookie = await relogin(
+      [new Response('{"token":"t"}')],
+      {},
+      answer(200, {}, "<p>An API</p>"),
+    );
+    expect(withoutCookie.reply).toEqual({ ok: true, cookiesUpdated: 0 });
   });
 
   test.each([
