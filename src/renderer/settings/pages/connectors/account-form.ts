@@ -66,10 +66,12 @@ export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurr
     redraw();
     await discover();
     const answer: Answer = await client.saveMailAccount(request());
-    if (answer.ok) typed.secret = "";
-    else if (answer.reason === "host" || answer.reason === "port") servers.open();
-    // Else a second save would not find the account of the first.
-    if (answer.ok) await reloadAccounts();
+    if (answer.ok) {
+      typed.secret = "";
+      // Else a second save would not find the account of the first.
+      await reloadAccounts();
+      servers.forgetTyped();
+    } else if (answer.reason === "host" || answer.reason === "port") servers.open();
     isSaving = false;
     status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
     redraw();

@@ -40,6 +40,9 @@ test("the password goes to the servers of its own address, or to those that were
   ]);
   expect(await calls("autodiscoverMailAccount")).toHaveLength(2);
   expect(await at("#connectorAccountSecret").inputValue()).toBe("");
+  await at("#connectorAccountEmail").fill("li@other.test");
+  await at("#connectorAccountSecret").focus();
+  await expect.poll(() => at("#connectorSmtpHost").inputValue()).toBe("smtp.other.test");
 });
 
 test("an address that is saved again keeps its account, with its servers and its client", async () => {

@@ -100,6 +100,11 @@ export function createServerFields(
     open() {
       isOpen = true;
     },
+    /** They are kept with the account now, and must not get the password of the next one. */
+    forgetTyped() {
+      typed.imap = {};
+      typed.smtp = {};
+    },
     draw: () => html`<div id="connectorAutoGuidance" class="connector-guidance">
         <div>${drawSummary()}</div>
         ${button({ id: "connectorManualServerBtn", label: t("connectors.manualServer"), onClick: toggle })}
