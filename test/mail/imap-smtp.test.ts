@@ -181,5 +181,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const round = [imapAddress, smtpAddress, smtpAddress];
     expect(asked).toEqual([...round, ...round]);
     expect(server.received.slice(before)).toHaveLength(2);
+    vi.stubEnv("https_proxy", "http://127.0.0.1:1");
+    expect(await run("test")).toEqual({ ok: true, mailbox: "INBOX" });
   });
 });

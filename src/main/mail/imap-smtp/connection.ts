@@ -2,6 +2,7 @@ import type { MailEndpoint } from "../../../shared/channels/index.ts";
 import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import { proxyFor } from "../../service/index.ts";
+import { NO_CONNECTION } from "../mail-error.ts";
 import type { PasswordAccount } from "../types.ts";
 
 export interface Login extends Pick<PasswordAccount, "account" | "imap" | "smtp"> {
@@ -19,9 +20,12 @@ export interface ConnectionOptions {
 export const needsUpgrade = ({ host, secure }: MailEndpoint): boolean =>
   !secure && !/^(?:localhost|127(?:\.\d{1,3}){3})$/i.test(host);
 
+/** The codes of a failure that left no doubt: the server has not got a word. */
+const NOT_REACHED = new RegExp(`EPROXY|TIMED?_?OUT|${NO_CONNECTION.source}`);
+
 /**
- * Runs `work` by the way that the environment names for requests. Many proxies lead to web servers only: one that
- * refuses has passed nothing on, so the server is then tried without it.
+ * Runs `work` by the way that the environment names for requests. Many proxies lead to web servers only, and one may
+ * be named that does not run, so the server is then tried without it.
  */
 export async function throughProxy<Result>(
   { host, port }: MailEndpoint,
@@ -31,7 +35,7 @@ export async function throughProxy<Result>(
   const proxy = await proxyFor(`https://${host}:${port}`);
   if (!proxy) return work(options);
   return work({ ...options, proxy }).catch((error: unknown) => {
-    if (errorCode(error) !== "EPROXY") throw error;
+    if (!NOT_REACHED.test(errorCode(error))) throw error;
     return work(options);
   });
 }
