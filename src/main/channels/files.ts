@@ -7,6 +7,7 @@ import {
   getDimensions,
   getFileFilters,
   getThumbnail,
+  keepDraftCopies,
 } from "../files/index.ts";
 import { type FileChangeChannelContext, registerFileChangeChannels } from "./files-changes.ts";
 import { extractClipboardFilePaths } from "./files-clipboard.ts";
@@ -59,6 +60,10 @@ function registerAttachmentChannels(context: FileChannelContext): void {
     } catch (error) {
       return { ok: false, error: errorMessage(error) || "CLIPBOARD_READ_FAILED" };
     }
+  });
+  serve(channels, members.keepDraftFiles, [z.array(z.string())]).with((paths) => {
+    keepDraftCopies(paths);
+    return { ok: true };
   });
   serve(channels, members.clearStagingCache, []).with(() => {
     try {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { assistantMembers as members, type SendOptions } from "../../shared/channels/index.ts";
+import { assistantMembers as members, type SendOptions, type SentFile } from "../../shared/channels/index.ts";
 import type { ScheduledTaskDraft } from "../../shared/records/index.ts";
 import { draftLibrary } from "../character-worlds/testing/drafts.ts";
 import type { WebLearning } from "../web-systems/index.ts";
@@ -159,6 +159,24 @@ test("a message that was shown and then refused is withdrawn, unless others foll
   });
   await send(session.id);
   expect(sessions.getConversation(session.id)).toHaveLength(2);
+});
+
+test("a message is sent only while its files are there, as a copy or where they came from", async () => {
+  const { session, turns } = open();
+  const send = (file: Partial<SentFile>) => {
+    const sent = {
+      id: "f",
+      name: "gone.txt",
+      path: bench.path("copy.txt"),
+      type: "txt",
+      size: 1,
+      isImage: false,
+    };
+    return bench.ask(members.sendMessage, "Read this", [{ ...sent, ...file }], session.id);
+  };
+  expect(await send({})).toMatchObject({ error: "FILES_UNAVAILABLE", params: { detail: "gone.txt" } });
+  expect(turns.sendUserMessage).not.toHaveBeenCalled();
+  expect(await send({ sourcePath: bench.folder })).toMatchObject({ ok: true });
 });
 
 test("only an answered message whose files are still there is repeated", async () => {

@@ -8,6 +8,8 @@ import {
 } from "../../shared/channels/index.ts";
 import type { Attachment, ScheduledDraftCard } from "../../shared/records/index.ts";
 import { textOf } from "../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { keepSentCopies } from "../files/index.ts";
 import type { DraftRequest, DraftResult } from "../schedules/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import type { SendOptions, SendResult } from "../turn/index.ts";
@@ -75,8 +77,11 @@ export function registerSendChannels(context: TurnChannelContext): void {
       if (!message.sessionId) return NO_SESSION_ID;
       const session = context.sessions.findById(message.sessionId);
       if (!session) return NO_SESSION;
+      const unavailable = refuseMissingFiles(message.files);
+      if (unavailable) return unavailable;
       const answer = await send(session, message);
       spendAdjustment(context, message, answer);
+      if (answer.ok || hasTurn(answer)) keepCopies(session.id, message.files);
       const routed = { sessionId: session.id, projectId: session.projectId, ...answer };
       // The page shows the detail where there is one, and an empty one would hide the code.
       if ("detail" in routed && !routed.detail) delete routed.detail;
@@ -202,6 +207,26 @@ async function offerScheduledTask(
   }
 }
 
+/** A turn without them would be paid for, and could only say so. The user's own file stands in for its copy. */
+function refuseMissingFiles(files: readonly Attachment[]): Refusal<"FILES_UNAVAILABLE"> | null {
+  const missing = files.filter(
+    ({ path, sourcePath }) => ![path, sourcePath].some((at) => at && existsSync(at)),
+  );
+  if (missing.length === 0) return null;
+  const names = missing.map(({ name, path }) => name || path || "file").join(", ");
+  const detail = `Attachments no longer available: ${names}`;
+  return { ok: false, error: "FILES_UNAVAILABLE", params: { detail: names }, detail };
+}
+
+/** The message has gone out, whatever comes of this. */
+function keepCopies(sessionId: string, files: readonly Attachment[]): void {
+  try {
+    keepSentCopies(sessionId, files);
+  } catch (error) {
+    getLogger("files").warn("attachments of %s not kept: %s", sessionId, errorMessage(error));
+  }
+}
+
 /** Whether a turn came of a message although it was refused, or may have. */
 function hasTurn(
   refusal: Refusal & { readonly turnId?: unknown; readonly outcomeUnknown?: unknown },
@@ -231,12 +256,8 @@ async function retry(
   if (sessions.getLastMessage(session.id)?.role !== "assistant")
     return { ok: false, error: "NOTHING_TO_RETRY" };
   const files = asked.files ?? [];
-  const missing = files.filter(({ path }) => !path || !existsSync(path));
-  if (missing.length > 0) {
-    const names = missing.map(({ name, path }) => name || path || "file").join(", ");
-    const detail = `Attachments no longer available: ${names}`;
-    return { ok: false, error: "FILES_UNAVAILABLE", params: { detail: names }, detail };
-  }
+  const unavailable = refuseMissingFiles(files);
+  if (unavailable) return unavailable;
   if (turns.isLastRequestAuthoring(session.id)) {
     // It is repeated as it was routed: its handle is spent, and its words alone may ask for something else.
     const available = await ensureCharacterAuthoringAvailable(context, session);

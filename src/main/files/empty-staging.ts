@@ -1,14 +1,16 @@
 import { readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { errorCode, isPlainRecord } from "../base/index.ts";
+import { readKeptCopies } from "./kept-copies.ts";
 
 interface UnfinishedTurn {
   readonly files: readonly unknown[];
   readonly metadata: { readonly queueRecovery?: { readonly fileRefs: readonly unknown[] } };
 }
 
-/** The ledger of the conversations, as far as it tells which attachments are still to be sent. */
+/** The conversations, and their ledger as far as it tells which attachments are still to be sent. */
 export interface UnfinishedTurns {
+  findById(sessionId: string): unknown;
   stores(): {
     readonly turnInputs: {
       sessionsWithOpenTurns(): readonly string[];
@@ -19,14 +21,15 @@ export interface UnfinishedTurns {
 }
 
 /**
- * Removes the copies of attachments, except those of messages that still wait or run: a queue survives a restart,
- * and so must its files. Throws the first failure after everything else is removed; when the ledger cannot be
- * read, nothing is.
+ * Removes the copies of attachments, except those of messages that are being written, wait or run: drafts and
+ * queues survive a restart, and so must their files. What was pasted into a message stays with its conversation.
+ * Throws the first failure after everything else is removed; when it is not known what is needed, nothing is.
  */
 export function emptyStagingFolder(folder: string, turns: UnfinishedTurns): void {
   const names = entriesOf(folder);
   if (names.length === 0) return;
-  const needed = attachmentPaths(turns);
+  const kept = readKeptCopies((sessionId) => Boolean(turns.findById(sessionId)));
+  const needed = new Set([...attachmentPaths(turns), ...kept]);
   const failures: unknown[] = [];
   for (const name of names) {
     const entry = path.join(folder, name);
@@ -49,7 +52,7 @@ function entriesOf(folder: string): string[] {
   }
 }
 
-function attachmentPaths(turns: UnfinishedTurns): Set<string> {
+function attachmentPaths(turns: UnfinishedTurns): string[] {
   const { turnInputs } = turns.stores();
   const unfinished = turnInputs
     .sessionsWithOpenTurns()
@@ -58,7 +61,7 @@ function attachmentPaths(turns: UnfinishedTurns): Set<string> {
     ...turn.files,
     ...(turn.metadata.queueRecovery?.fileRefs ?? []),
   ]);
-  return new Set(files.flatMap(pathsOf));
+  return files.flatMap(pathsOf);
 }
 
 function pathsOf(file: unknown): string[] {

@@ -2,12 +2,15 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSy
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
   getDimensions,
   getThumbnail,
   isArchiveFilePath,
+  keepDraftCopies,
+  keepSentCopies,
   resolveLiveFilePath,
   withLiveFilePath,
 } from "./index.ts";
@@ -140,26 +143,39 @@ it("reads the user's own file as long as it is there", () => {
   expect(resolveLiveFilePath(attachment)).toBe(source);
 });
 
-it("empties the staging folder except for what waiting and running messages need", async () => {
-  const [queued, running] = await Promise.all(
-    ["queued", "running", "left"].map((name) => staging.stageFromBuffer(PNG, `${name}.png`)),
+it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {
+  const dataFolder = dataFolderForTest();
+  const folder = staging.getStagingDir();
+  const paste = (name: string) => staging.stageFromBuffer(PNG, `${name}.png`);
+  const [queued, running, draft, sent, gone] = await Promise.all(
+    ["queued", "running", "draft", "sent", "gone", "left"].map(paste),
   );
+  const copied = await staging.stageFromPath(file("copied.txt"));
   const turn = (files: unknown[]) => ({ files, metadata: {} });
   const turnInputs = {
     sessionsWithOpenTurns: () => ["s1"],
     pendingTurnInputs: () => [{ files: [], metadata: { queueRecovery: { fileRefs: [queued] } } }],
     outcomeUnknownTurnInputs: () => [turn([running])],
   };
-  const turns = { stores: () => ({ turnInputs }) };
+  const turns = { findById: (id: string) => id === "s1", stores: () => ({ turnInputs }) };
   const unreadable = () => {
     throw new Error("database is locked");
   };
+  if (!draft || !sent || !gone) throw new Error("Nothing was staged.");
+  keepDraftCopies(["/earlier.png"]);
+  keepDraftCopies([draft.path]);
+  keepSentCopies("s1", [sent, copied]);
+  keepSentCopies("deleted", [gone]);
 
-  expect(() => emptyStagingFolder(staging.getStagingDir(), { ...turns, stores: unreadable })).toThrow(
-    "locked",
-  );
-  expect(readdirSync(staging.getStagingDir())).toHaveLength(3);
-  emptyStagingFolder(staging.getStagingDir(), turns);
-  expect(readdirSync(staging.getStagingDir()).sort()).toEqual(["queued.png", "running.png"]);
+  expect(() => emptyStagingFolder(folder, { ...turns, stores: unreadable })).toThrow("locked");
+  expect(readdirSync(folder)).toHaveLength(7);
+  emptyStagingFolder(folder, turns);
+  const needed = ["draft.png", "queued.png", "running.png", "sent.png"];
+  expect(readdirSync(folder).sort()).toEqual(needed);
   emptyStagingFolder(path.join(root, "none"), turns);
+
+  for (const name of ["attachment-copies.json", "attachment-copies.json.bak"])
+    writeFileSync(path.join(dataFolder, name), "{");
+  expect(() => emptyStagingFolder(folder, turns)).toThrow("cannot be read");
+  expect(readdirSync(folder).sort()).toEqual(needed);
 });

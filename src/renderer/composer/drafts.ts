@@ -1,6 +1,6 @@
 import { type PageState, store } from "../base/index.ts";
 import type { PendingAttachment } from "../content/index.ts";
-import { type ComposerDraft, keepDraft, readKeptDraft } from "./kept-drafts.ts";
+import { type ComposerDraft, keepDraft, keepDraftFiles, readKeptDraft } from "./kept-drafts.ts";
 import type { CharacterAuthoring, CharacterAuthoringMarker } from "./surroundings.ts";
 
 export type { ComposerDraft };
@@ -51,6 +51,7 @@ export function createComposerDrafts(
     drafts.set(sessionId, draft);
     if (sessionId === shownId) show(draft);
     keepDraft(sessionId, draft);
+    keepDraftFiles();
   };
 
   const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
@@ -77,8 +78,14 @@ export function createComposerDrafts(
 
   const keepShown = () => shownId && keepDraft(shownId, readScreen(input, markers));
   input.addEventListener("input", keepShown);
-  store.on("pendingFiles", keepShown);
-  onSessionGone((sessionId) => keepDraft(sessionId, null));
+  store.on("pendingFiles", () => {
+    keepShown();
+    keepDraftFiles();
+  });
+  onSessionGone((sessionId) => {
+    keepDraft(sessionId, null);
+    keepDraftFiles();
+  });
 
   return {
     capture,

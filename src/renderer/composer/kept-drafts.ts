@@ -1,4 +1,5 @@
 import { isPlainRecord, recordOf, recordsOf, textOf } from "../../shared/values/index.ts";
+import { client } from "../base/index.ts";
 import type { PendingAttachment } from "../content/index.ts";
 import type { CharacterAuthoringMarker } from "./surroundings.ts";
 
@@ -9,7 +10,8 @@ export interface ComposerDraft {
   readonly marker: CharacterAuthoringMarker | null;
 }
 
-const keyOf = (sessionId: string): string => `tovix.draft.${sessionId}`;
+const PREFIX = "tovix.draft.";
+const keyOf = (sessionId: string): string => `${PREFIX}${sessionId}`;
 
 /** Lets a draft outlast the page. An empty one, or null, removes what was kept. */
 export function keepDraft(sessionId: string, draft: ComposerDraft | null): void {
@@ -44,4 +46,22 @@ export function readKeptDraft(sessionId: string): ComposerDraft | null {
     console.error("[composer] a kept draft could not be read:", error);
     return null;
   }
+}
+
+let told = "";
+
+/** Files outlast the application as copies, and only those that the main process knows a draft to need. */
+export function keepDraftFiles(): void {
+  const sessionIds = Object.keys(localStorage).flatMap((key) =>
+    key.startsWith(PREFIX) ? [key.slice(PREFIX.length)] : [],
+  );
+  const paths = sessionIds.flatMap((id) => readKeptDraft(id)?.files.map(({ path }) => path) ?? []);
+  const list = JSON.stringify(paths);
+  if (list === told) return;
+  told = list;
+  const report = (reason: unknown) => {
+    told = "";
+    console.error("[composer] the files of drafts will not outlast the application:", reason);
+  };
+  client.keepDraftFiles(paths).then((answer) => answer.ok || report(answer.error), report);
 }

@@ -64,6 +64,8 @@ export const fileMembers = {
     [filePath: string, options?: TextPreviewOptions],
     IpcResult<{ text: string; bytes: number; truncated: boolean }>
   >("files:read-text").as((filePath, options) => [{ ...options, filePath }]),
+  /** The copies that drafts need, all of them at every change: others may go when the application ends. */
+  keepDraftFiles: call<[paths: string[]], IpcResult>("files:keep-drafts", plain),
   clearStagingCache: call<IpcResult>("files:clear-staging"),
   localMediaStatus: callPacked<
     [filePath: string],

@@ -176,10 +176,15 @@ test("a file on its way stays with its conversation, and the message waits for i
   expect([text, files, sessionId]).toMatchObject(["See picture", [{ name: "image.png" }], "a"]);
   expect(await chips()).toEqual([]);
 
+  const kept = async () => (await bench.calls("keepDraftFiles")).at(-1);
+  expect(await kept()).toEqual([[]]);
+
   await pasteData({});
   await inPage(({ show }) => show("a"));
   await arrive();
   await bench.settle();
+  // Also out of sight the main process must not clear it away.
+  expect(await kept()).toEqual([["/staging/image.png"]]);
   expect(await chips()).toEqual([]);
   await inPage(({ show }) => show("b"));
   await expect.poll(chips).toEqual(["image.png"]);

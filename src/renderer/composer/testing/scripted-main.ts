@@ -68,6 +68,7 @@ const answers: Partial<Record<Member, Answer>> = {
   getPathForFile: (file: File) => (file.name.startsWith("on-disk") ? `/home/${file.name}` : ""),
   stageFile: (_path: string, name: string) => ({ ok: true, file: staged(name) }),
   pasteFile: (_bytes: Uint8Array, name: string) => ({ ok: true, file: staged(name) }),
+  keepDraftFiles: () => ({ ok: true }),
   pasteClipboardFiles: () => ({ ok: true, files: [], errors: [], empty: true }),
   getFileThumbnail: () => ({ ok: true, dataUrl: PIXEL }),
   getImageDimensions: () => ({ ok: true, width: 4, height: 4 }),

@@ -1,0 +1,49 @@
+import path from "node:path";
+import { z } from "zod";
+import type { Attachment } from "../../shared/records/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { JsonDocument } from "../base/index.ts";
+import { attachmentCopiesPath } from "../config/index.ts";
+
+/** Paths in the staging folder. Pasted data has no file of its own, so its copy there is all there is of it. */
+const keptCopies = z.object({
+  /** Of messages that are still being written. */
+  drafts: z.array(z.string()),
+  /** Of messages that were sent, by their conversation. */
+  sent: z.record(z.string(), z.array(z.string())),
+});
+type KeptCopies = z.output<typeof keptCopies>;
+
+const NONE: KeptCopies = { drafts: [], sent: {} };
+
+const document = new JsonDocument<KeptCopies>({
+  file: attachmentCopiesPath,
+  parse: (content) => keptCopies.safeParse(content).data,
+  backup: "same",
+});
+
+/** Keeps these for the drafts, and no others. */
+export function keepDraftCopies(drafts: string[]): void {
+  document.update((kept = NONE) => ({ ...kept, drafts }));
+}
+
+/** Keeps pasted data for as long as there is the conversation that it was sent in. */
+export function keepSentCopies(sessionId: string, files: readonly Attachment[]): void {
+  const pasted = files.flatMap(({ path: copy, sourcePath }) => (copy && !sourcePath ? [copy] : []));
+  if (pasted.length === 0) return;
+  document.update((kept = NONE) => {
+    const paths = distinct([...(kept.sent[sessionId] ?? []), ...pasted]);
+    return { ...kept, sent: { ...kept.sent, [sessionId]: paths } };
+  });
+}
+
+/** Forgets those of conversations that are gone. Throws when the list cannot be read: then any copy may be needed. */
+export function readKeptCopies(isThere: (sessionId: string) => boolean): string[] {
+  const read = document.read();
+  if (read.state === "missing") return [];
+  if (read.state !== "ok") throw new Error(`The list of needed attachments cannot be read: ${read.reason}`);
+  const { drafts, sent } = read.value;
+  const left = Object.entries(sent).filter(([sessionId]) => isThere(sessionId));
+  if (left.length < Object.keys(sent).length) document.write({ drafts, sent: Object.fromEntries(left) });
+  return [drafts, ...left.map(([, paths]) => paths)].flat().map((copy) => path.resolve(copy));
+}
