@@ -109,15 +109,13 @@ async function pasteFile(file: string): Promise<void> {
 test("a text answers the question that waits; once its turn was stopped, text begins a new turn", async () => {
   const { page } = app;
   await beginConversation(page, "Paint");
-  const ask = (question: string) => [
-    {
-      tool: "question",
-      input: { questions: [{ question, header: "Paint", options: [{ label: "Red", description: "" }] }] },
-    },
-  ];
+  const ask = (question: string, ...labels: string[]) => {
+    const options = labels.map((label) => ({ label, description: "" }));
+    return [{ tool: "question", input: { questions: [{ question, header: "Paint", options }] } }];
+  };
   const card = page.locator(".assistant-prompt-card");
   const before = gateway.turns().length;
-  gateway.reply(ask("Which colour?"), "Green it is.");
+  gateway.reply(ask("Which colour?", "Red"), "Green it is.");
   await app.say("Paint the house.");
   await card.filter({ hasText: "Which colour?" }).waitFor({ timeout: 30_000 });
   await app.say("Green, as the door.");
@@ -130,8 +128,11 @@ test("a text answers the question that waits; once its turn was stopped, text be
   gateway.reply(ask("How many coats?"), "The shed is next.");
   await app.say("Go on.");
   await card.filter({ hasText: "How many coats?" }).waitFor({ timeout: 30_000 });
+  await card.getByRole("textbox").fill("Two, and one for the door");
   await page.locator("#interruptBtn").click();
+  await expect.poll(draft).toEqual(["Two, and one for the door"]);
   await app.untilTurnEnds();
+  await input().fill("");
   await app.say("What comes after the house?");
   await see("The shed is next.");
   expect(gateway.turns().at(-1)?.userText).toContain("What comes after the house?");

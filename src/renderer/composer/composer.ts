@@ -3,7 +3,7 @@ import { initSetupNotice } from "./setup-notice.ts";
 import "./styles/composer.css";
 import "./texts/index.ts";
 import { el, isComposing, onLocaleChange, pageElement, showToast, store, t } from "../base/index.ts";
-import { runtimeStore } from "../live-turn/index.ts";
+import { onUnsentAnswer, runtimeStore } from "../live-turn/index.ts";
 import { renderFilePreview } from "./attachments/chips.ts";
 import { bindDrop } from "./attachments/drop.ts";
 import { createFileIntake } from "./attachments/intake.ts";
@@ -83,6 +83,8 @@ export function initComposer(page: ComposerPage): Composer {
   bindPaste(parts);
   bindDrop(parts);
   initSetupNotice(page);
+  // A turn that ends takes its question along, but not what was being written in answer to it.
+  onUnsentAnswer((sessionId, text) => drafts.giveBack(sessionId, { text, files: [] }));
   sendButton.refresh();
   return {
     sendPrompt,

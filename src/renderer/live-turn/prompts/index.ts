@@ -2,3 +2,4 @@ import "./styles/prompts.css";
 import "./texts/index.ts";
 
 export { renderTurnPromptsSlot } from "./prompts-slot.ts";
+export { onUnsentAnswer } from "./question-drafts.ts";

@@ -92,6 +92,25 @@ test("caret and half-typed words outlive other cards; a draft outlives its own, 
   ]);
 });
 
+test("what was being written in answer to a question that ends is given back, and nothing that was sent", async () => {
+  const { page } = bench;
+  const answerField = page.getByRole("textbox", { name: "Why?" });
+  await change((base) => {
+    base.onUnsentAnswer((sessionId, text) => base.announce(`${sessionId}: ${text}`));
+    base.askQuestions("q1", { question: "Why?" });
+  });
+  await answerField.fill("It is late");
+  await button("Send answers").click();
+  await change((base) => {
+    base.turn.questions.clear();
+    base.askQuestions("q2", { question: "Why?" });
+  });
+  await answerField.fill("It is dark");
+  await change((base) => base.turn.questions.clear());
+  const told = await page.getByRole("log").locator("p").allInnerTexts();
+  expect(told.filter((text) => text.startsWith("session"))).toEqual(["session: It is dark"]);
+});
+
 test("new cards are announced but leave the focus where it is; who answers by keyboard goes on to the next", async () => {
   const { page } = bench;
   await change(() => undefined);

@@ -9,7 +9,12 @@ import {
   type QuestionOption,
   questionOptions,
 } from "./question-answers.ts";
-import { getQuestionDrafts, keepQuestionDrafts, type QuestionDraft } from "./question-drafts.ts";
+import {
+  getQuestionDrafts,
+  keepQuestionDrafts,
+  type QuestionDraft,
+  returnUnsentAnswer,
+} from "./question-drafts.ts";
 
 export function questionCard(sessionId: string, turnId: string, request: QuestionRequest): HTMLElement {
   const { requestId, questions, subagent } = request;
@@ -18,10 +23,20 @@ export function questionCard(sessionId: string, turnId: string, request: Questio
   card.ariaLabel = [t(title), ...questions.map(({ question }) => question)].join(" ");
   const place = { sessionId, turnId, requestId };
   const drafts = getQuestionDrafts(place, questions.length);
-  for (const type of ["input", "click"]) card.addEventListener(type, () => keepQuestionDrafts(place, drafts));
+  let isSent = false;
+  const keep = () => keepQuestionDrafts(place, isSent ? [] : drafts);
+  for (const type of ["input", "click"]) card.addEventListener(type, keep);
   const send = () => {
     const { answers, summary } = collectQuestionAnswers(questions, drafts);
-    return client.respondUserQuestion(sessionId, requestId, answers, summary);
+    isSent = true;
+    const answer = client.respondUserQuestion(sessionId, requestId, answers, summary);
+    const takeBack = () => {
+      isSent = false;
+      if (card.isConnected) keep();
+      else returnUnsentAnswer(sessionId, drafts);
+    };
+    answer.then(({ ok }) => ok || takeBack(), takeBack);
+    return answer;
   };
   const isSentAtOnce = answersAtOnce(questions);
   questions.forEach((question, index) => {

@@ -1,4 +1,4 @@
-import { recordOf, textOf } from "../../../shared/values/index.ts";
+import { recordOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 /** What stands on a card for one of its questions, before it is sent. */
 export interface QuestionDraft {
@@ -51,7 +51,19 @@ export function keepQuestionDrafts(
   store(key, { ...draftsOfTurn(key), [requestId]: drafts });
 }
 
-/** Forgets what was written for requests of this turn that no longer wait. Other turns know nothing of them. */
+let takeUnsent: (sessionId: string, text: string) => void = () => undefined;
+
+/** For the words of an answer that nobody waits for any more. */
+export function onUnsentAnswer(listener: typeof takeUnsent): void {
+  takeUnsent = listener;
+}
+
+export function returnUnsentAnswer(sessionId: string, drafts: readonly Partial<QuestionDraft>[]): void {
+  const text = drafts.map((draft) => textOf(draft.text).trim()).filter(Boolean);
+  if (text.length > 0) takeUnsent(sessionId, text.join("\n\n"));
+}
+
+/** Gives up what was written for requests of this turn that no longer wait. Other turns know nothing of them. */
 export function pruneQuestionDrafts(
   sessionId: string,
   turnId: string,
@@ -60,5 +72,11 @@ export function pruneQuestionDrafts(
   const key = keyOf(sessionId, turnId);
   const kept = Object.entries(draftsOfTurn(key));
   const waiting = kept.filter(([requestId]) => activeRequestIds.has(requestId));
-  if (waiting.length < kept.length) store(key, Object.fromEntries(waiting));
+  if (waiting.length === kept.length) return;
+  store(key, Object.fromEntries(waiting));
+  const given = kept.filter(([requestId]) => !activeRequestIds.has(requestId));
+  returnUnsentAnswer(
+    sessionId,
+    given.flatMap(([, drafts]) => recordsOf(drafts)),
+  );
 }

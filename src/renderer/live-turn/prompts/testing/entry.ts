@@ -4,6 +4,7 @@ import { buildPromptViewModel } from "../../view/index.ts";
 import { renderTurnPromptsSlot } from "../index.ts";
 
 export * from "../../../base/index.ts";
+export { onUnsentAnswer } from "../index.ts";
 
 export const turn: LiveTurn = newLiveTurn("turn_1", 0);
 
