@@ -253,6 +253,21 @@ test("commands and files are offered while one writes, by keyboard and pointer",
   expect(await written()).not.toContain("docx @");
 });
 
+test("in an Arabic page a text runs from the right although it begins with a name in Latin letters", async () => {
+  const runsFromRight = () =>
+    input().evaluate((field) => getComputedStyle(field).unicodeBidi !== "plaintext");
+  await inPage(({ setLocale }) => setLocale("ar"));
+  await input().fill("Excel ملف المبيعات\n2026");
+  expect(await runsFromRight()).toBe(true);
+  await inPage(({ show }) => show("b"));
+  await input().fill("ترجم هذا:\nThe sales of the year");
+  expect(await runsFromRight()).toBe(false);
+  await inPage(({ show }) => show("a"));
+  expect(await runsFromRight()).toBe(true);
+  await inPage(({ setLocale }) => setLocale("en"));
+  expect(await runsFromRight()).toBe(false);
+});
+
 test("Enter belongs to the input method while it composes", async () => {
   const session = await bench.page.context().newCDPSession(bench.page);
   await session.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });

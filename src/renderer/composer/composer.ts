@@ -23,6 +23,7 @@ import { initSessionSkills } from "./skills/skills-popover.ts";
 import type { ComposerPage } from "./surroundings.ts";
 import { createCommandCompletion } from "./writing/commands.ts";
 import { createCompletionMenu } from "./writing/completion-menu.ts";
+import { createTextDirection } from "./writing/direction.ts";
 import { createMentionCompletion } from "./writing/mentions.ts";
 
 /** Where every message is written, with the controls beside it. */
@@ -47,9 +48,13 @@ export interface Composer {
 export function initComposer(page: ComposerPage): Composer {
   const form = pageElement("composer", HTMLFormElement);
   const input = pageElement("promptInput", HTMLTextAreaElement);
+  const updateDirection = createTextDirection(input);
   const drafts = createComposerDrafts(input, {
     markers: page.characters,
-    onShow: () => sendButton.refresh(),
+    onShow() {
+      updateDirection();
+      sendButton.refresh();
+    },
   });
   const intake = createFileIntake(drafts, () => {
     drawFiles();

@@ -20,7 +20,7 @@ export {
   renderContentBlocks,
   renderMarkdownContent,
 } from "./markdown/content-blocks.ts";
-export { directedLines } from "./markdown/direction.ts";
+export { directedLines, directionOf } from "./markdown/direction.ts";
 export { fencedCode } from "./markdown/fences.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";
