@@ -157,6 +157,10 @@ describe("documents that a message names", () => {
     ["page.htm page.HTML page.htm", ["page.htm", "page.HTML"]],
     ["https://example.com/a.pdf a|b.pdf .md", []],
     ["【终稿】报告.docx “合同.docx” 请看报告.pdf", ["【终稿】报告.docx", "合同.docx", "请看报告.pdf"]],
+    [
+      "@docs/sales q3.xlsx 和请看@报告.docx me@b.md",
+      ["docs/sales q3.xlsx", "报告.docx", "q3.xlsx", "和请看@报告.docx", "me@b.md"],
+    ],
     ["a.md(b.md),c.md ?x(d.md", ["a.md", "b.md", "d.md"]],
     ["1.md 2.md 3.md 4.md 5.md 6.md 7.md 8.md 9.md", [..."12345678"].map((digit) => `${digit}.md`)],
     // A search that starts anew at each bracket would not end within the test's time.

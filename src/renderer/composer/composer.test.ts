@@ -245,7 +245,7 @@ test("commands and files are offered while one writes, by keyboard and pointer",
   await type("@报");
   await page.locator(".composer-mention-item").click();
   expect(await written()).toBe("/report a@b and @notes/plan.md @报告.docx ");
-  await type("@");
+  await type("请看@");
   await expect.poll(rows).toHaveLength(3);
   await press("Escape");
   expect(await page.locator(".composer-mention-popover").isVisible()).toBe(false);

@@ -9,9 +9,14 @@ export interface MentionToken {
   query: string;
 }
 
-/** The "@" word that ends at the caret. One inside a word, an address for instance, is none. */
+/**
+ * The "@" word that ends at the caret. One inside a word, an address for instance, is none; but between Chinese words
+ * there are no blanks.
+ */
 export function mentionToken(text: string, caret: number): MentionToken | null {
-  const query = /(?:^|\s)@([\p{L}\p{M}\p{N}_\-./\\]*)$/u.exec(text.slice(0, caret))?.[1];
+  const query = /(?:^|[\s\p{sc=Han}，。、：；（“])@([\p{L}\p{M}\p{N}_\-./\\]*)$/u.exec(
+    text.slice(0, caret),
+  )?.[1];
   return query === undefined ? null : { start: caret - query.length - 1, end: caret, query };
 }
 
