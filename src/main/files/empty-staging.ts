@@ -8,9 +8,8 @@ interface UnfinishedTurn {
   readonly metadata: { readonly queueRecovery?: { readonly fileRefs: readonly unknown[] } };
 }
 
-/** The conversations, and their ledger as far as it tells which attachments are still to be sent. */
+/** The ledger of the conversations, as far as it tells which attachments are still to be sent. */
 export interface UnfinishedTurns {
-  findById(sessionId: string): unknown;
   stores(): {
     readonly turnInputs: {
       sessionsWithOpenTurns(): readonly string[];
@@ -28,8 +27,7 @@ export interface UnfinishedTurns {
 export function emptyStagingFolder(folder: string, turns: UnfinishedTurns): void {
   const names = entriesOf(folder);
   if (names.length === 0) return;
-  const kept = readKeptCopies((sessionId) => Boolean(turns.findById(sessionId)));
-  const needed = new Set([...attachmentPaths(turns), ...kept]);
+  const needed = new Set([...attachmentPaths(turns), ...readKeptCopies()]);
   const failures: unknown[] = [];
   for (const name of names) {
     const entry = path.join(folder, name);

@@ -6,6 +6,7 @@ import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
+  forgetSentCopies,
   getDimensions,
   getThumbnail,
   isArchiveFilePath,
@@ -157,7 +158,7 @@ it("keeps the copies that messages still need, and pasted data for as long as it
     pendingTurnInputs: () => [{ files: [], metadata: { queueRecovery: { fileRefs: [queued] } } }],
     outcomeUnknownTurnInputs: () => [turn([running])],
   };
-  const turns = { findById: (id: string) => id === "s1", stores: () => ({ turnInputs }) };
+  const turns = { stores: () => ({ turnInputs }) };
   const unreadable = () => {
     throw new Error("database is locked");
   };
@@ -165,7 +166,8 @@ it("keeps the copies that messages still need, and pasted data for as long as it
   keepDraftCopies(["/earlier.png"]);
   keepDraftCopies([draft.path]);
   keepSentCopies("s1", [sent, copied]);
-  keepSentCopies("deleted", [gone]);
+  keepSentCopies("s2", [gone]);
+  forgetSentCopies(["s2", "s3"]);
 
   expect(() => emptyStagingFolder(folder, { ...turns, stores: unreadable })).toThrow("locked");
   expect(readdirSync(folder)).toHaveLength(7);

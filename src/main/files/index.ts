@@ -2,7 +2,7 @@ export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters, isTextFile } from "./file-kinds.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
-export { keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
+export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
 export {
   resolveLiveFilePath,
   withLiveFilePath,

@@ -2,7 +2,7 @@ import path from "node:path";
 import { z } from "zod";
 import type { Attachment } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { JsonDocument } from "../base/index.ts";
+import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { attachmentCopiesPath } from "../config/index.ts";
 
 /** Paths in the staging folder. Pasted data has no file of its own, so its copy there is all there is of it. */
@@ -37,13 +37,23 @@ export function keepSentCopies(sessionId: string, files: readonly Attachment[]):
   });
 }
 
-/** Forgets those of conversations that are gone. Throws when the list cannot be read: then any copy may be needed. */
-export function readKeptCopies(isThere: (sessionId: string) => boolean): string[] {
+/** For conversations that are deleted. Never throws. */
+export function forgetSentCopies(sessionIds: readonly string[]): void {
+  try {
+    const read = document.read();
+    if (read.state !== "ok" || !sessionIds.some((id) => Object.hasOwn(read.value.sent, id))) return;
+    const left = Object.entries(read.value.sent).filter(([id]) => !sessionIds.includes(id));
+    document.write({ ...read.value, sent: Object.fromEntries(left) });
+  } catch (error) {
+    getLogger("files").warn("attachments of deleted conversations stay: %s", errorMessage(error));
+  }
+}
+
+/** Throws when the list cannot be read: then any copy may be needed. */
+export function readKeptCopies(): string[] {
   const read = document.read();
   if (read.state === "missing") return [];
   if (read.state !== "ok") throw new Error(`The list of needed attachments cannot be read: ${read.reason}`);
   const { drafts, sent } = read.value;
-  const left = Object.entries(sent).filter(([sessionId]) => isThere(sessionId));
-  if (left.length < Object.keys(sent).length) document.write({ drafts, sent: Object.fromEntries(left) });
-  return [drafts, ...left.map(([, paths]) => paths)].flat().map((copy) => path.resolve(copy));
+  return [drafts, ...Object.values(sent)].flat().map((copy) => path.resolve(copy));
 }

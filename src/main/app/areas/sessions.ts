@@ -3,7 +3,7 @@ import { getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
 import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
-import { emptyStagingFolder } from "../../files/index.ts";
+import { emptyStagingFolder, forgetSentCopies } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
@@ -30,6 +30,7 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
         new WorldBookCheckpointRows(sessions.stores().db).deleteForSession(ownerScope, id),
       discardEngineSessions(going) {
         discarded.add(going);
+        forgetSentCopies(going.map(({ id }) => id));
         removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
       },
     },
