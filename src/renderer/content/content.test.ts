@@ -119,18 +119,25 @@ test("code is copied as it was written", async () => {
   );
   await host().locator("summary").click();
   // The clipboard of a page that is not served securely is closed, so the copy command has to do.
-  await bench.page.evaluate(() => {
-    const copies = globalThis as { copies?: string[] };
-    copies.copies = [];
+  const seen = await bench.page.evaluateHandle(() => {
+    const copies: string[] = [];
+    const labels: string[] = [];
     document.addEventListener("copy", () => {
       const area = document.activeElement;
-      if (area instanceof HTMLTextAreaElement) copies.copies?.push(area.value);
+      if (area instanceof HTMLTextAreaElement) copies.push(area.value);
     });
+    // A busy machine may look at a button only when its own name is back.
+    new MutationObserver((changes) => {
+      for (const { target } of changes) labels.push((target as HTMLElement).innerText);
+    }).observe(document.getElementById("host") ?? document.body, { subtree: true, childList: true });
+    return { copies, labels };
   });
   const buttons = host().locator(".markdown-code-copy");
   for (let index = 0; index < sources.length; index++) await buttons.nth(index).click({ force: true });
-  await expect.poll(() => buttons.allInnerTexts()).toEqual(["Copied", "Copied", "Copied"]);
-  expect(await bench.page.evaluate(() => (globalThis as { copies?: string[] }).copies)).toEqual(sources);
+  await expect
+    .poll(async () => (await seen.jsonValue()).labels.filter((label) => label === "Copied").length)
+    .toBe(sources.length);
+  expect((await seen.jsonValue()).copies).toEqual(sources);
 });
 
 test("opened code stays open while it grows and wherever it is shown again", async () => {
