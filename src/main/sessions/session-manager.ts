@@ -1,5 +1,6 @@
 import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
+import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
 import { legacySessionsBackupPath, sessionsConfigPath, sessionsIndexPath } from "../config/index.ts";
 import type {
   AppendableEvent,
@@ -325,6 +326,14 @@ export class SessionManager {
 
   getRuntimeEvents(sessionId: string, options?: { afterSeq?: number; limit?: number }): StoredRuntimeEvent[] {
     return this.findById(sessionId) ? this.stores().events.getRuntimeEvents(sessionId, options) : [];
+  }
+
+  getEventsOfTurn(
+    sessionId: string,
+    turnId: string,
+    types: readonly RuntimeEventType[],
+  ): StoredRuntimeEvent[] {
+    return this.findById(sessionId) ? this.stores().events.getEventsOfTurn(sessionId, turnId, types) : [];
   }
 
   /** The number that the conversation's next event continues from. */

@@ -1,3 +1,4 @@
+import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { fieldsOf, type LooseRecord } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
@@ -81,6 +82,23 @@ export class RuntimeEventStore {
         sessionId,
         Number.isInteger(afterSeq) ? afterSeq : 0,
         clampLimit(limit, 500, 2000),
+      )
+      .map(storedEventOf);
+  }
+
+  /** What one turn reported under these types, oldest first. */
+  getEventsOfTurn(
+    sessionId: string,
+    turnId: string,
+    types: readonly RuntimeEventType[],
+  ): StoredRuntimeEvent[] {
+    return this.#db
+      .all<EventRow>(
+        `SELECT * FROM runtime_events WHERE session_id = ? AND turn_id = ?
+           AND type IN (SELECT value FROM json_each(?)) ORDER BY seq`,
+        sessionId,
+        turnId,
+        JSON.stringify(types),
       )
       .map(storedEventOf);
   }

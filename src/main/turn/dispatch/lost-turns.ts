@@ -6,8 +6,17 @@ import {
 } from "../../../shared/runtime-events/index.ts";
 import type { TurnNote } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
+import { workspaceFolderOf } from "../finish/archive/workspace-folder.ts";
+import {
+  buildTurnArtifacts,
+  buildTurnResultBlocks,
+  declaredBlocks,
+  RESULT_BLOCK_SCHEMA_VERSION,
+} from "../finish/artifacts/index.ts";
 import type { TurnCore } from "../model/index.ts";
+import { STEP_EVENT_TYPES, stepsSoFar } from "./steps-so-far.ts";
 
 /*
  * A turn that never came to its own end gets its answer here, once: from then on it has its place in the transcript
@@ -116,12 +125,13 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
 }
 
 function storeAnswer(
-  { services }: TurnCore,
+  core: TurnCore,
   { sessionId, turnId, createdAt }: TurnInput,
   { terminal, notes, facts }: Loss & { readonly notes: readonly TurnNote[] },
   assistantText: string,
   streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
 ): void {
+  const { sessionManager } = core.services;
   const meta = { terminal, ...facts, manualRecoveryRequired: true, notes };
   const record = {
     turnId,
@@ -131,8 +141,32 @@ function storeAnswer(
     thinkingText: streamed?.thinkingText ?? "",
     startedAt: createdAt,
     endedAt: streamed?.updatedAt ?? createdAt,
+    ...workSoFar(core, sessionId, turnId),
     meta,
   };
   const answer = { turnId, failed: true, meta, record };
-  services.sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
+  sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
+}
+
+/** The steps that the page had shown, with cards for the files that they made. The answer is kept without them, too. */
+function workSoFar({ services }: TurnCore, sessionId: string, turnId: string) {
+  const { sessionManager, mediaPreviewLabels, workspace } = services;
+  try {
+    const events = sessionManager.getEventsOfTurn(sessionId, turnId, STEP_EVENT_TYPES);
+    const steps = stepsSoFar(events, mediaPreviewLabels());
+    const workspacePath = workspaceFolderOf(services, sessionId);
+    const artifacts = buildTurnArtifacts({ tools: steps.tools, workspacePath }, (...artifact) =>
+      workspace.registerArtifactPath(...artifact),
+    );
+    return {
+      ...steps,
+      artifacts,
+      artifactSchemaVersion: ARTIFACT_SCHEMA_VERSION,
+      resultBlocks: buildTurnResultBlocks({ artifacts, extraBlocks: steps.tools.flatMap(declaredBlocks) }),
+      resultBlockSchemaVersion: RESULT_BLOCK_SCHEMA_VERSION,
+    };
+  } catch (error) {
+    log.warn("steps of a lost turn left out: turn=%s %s", turnId, errorMessage(error));
+    return {};
+  }
 }

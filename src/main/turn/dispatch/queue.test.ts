@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
 import { type DispatchBench, DispatchFixture } from "./dispatch-fixture.ts";
 
@@ -60,6 +61,44 @@ it("after a hard kill runs what waited, and reports what ran without sending it 
   ]);
   expect(bench.types().filter((type) => type === "turn.dispatch_outcome_unknown")).toHaveLength(1);
   expect(core.restorePendingTurns(sessionId)).toBe(0);
+});
+
+it("after a hard kill shows what the turn had done and said, with the step that was cut short", async () => {
+  const killed = await running(["a"]);
+  const turnId = killed.items[0]?.admittedTurnInput?.turnId ?? "";
+  const report = (...events: readonly [type: RuntimeEventType, payload: object][]) =>
+    killed.core.services.sessionManager.appendRuntimeEvents(
+      killed.sessionId,
+      events.map(([type, payload], index) => ({
+        id: `${index}`,
+        type,
+        turnId,
+        seq: index + 1,
+        ts: index,
+        payload,
+      })),
+    );
+  report(
+    ["assistant.delta", { text: "First the " }],
+    ["assistant.delta", { text: "table." }],
+    ["tool.started", { id: "1", name: "write", input: { filePath: "table.csv" } }],
+    ["tool.done", { id: "1", status: "done", result: "Wrote it." }],
+    ["assistant.delta", { text: "Now it is sent." }],
+    ["tool.started", { id: "2", name: "bash", input: { command: "send table.csv" } }],
+  );
+  const { core, sessionId } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  const record = core.services.sessionManager.getLastMessage(sessionId)?.record;
+  expect(record?.timeline).toMatchObject([
+    { kind: "text", text: "First the table.", status: "done" },
+    { kind: "tool", name: "write", status: "done", result: "Wrote it." },
+    { kind: "text", text: "Now it is sent.", status: "done" },
+    { kind: "tool", name: "bash", status: "failed", result: null },
+  ]);
+  expect(record?.tools).toMatchObject([
+    { name: "write", input: { filePath: "table.csv" }, durationMs: 1 },
+    { name: "bash", status: "failed" },
+  ]);
 });
 
 it("keeps every message while nothing can start, says why once, and goes on when it can", async () => {

@@ -1,0 +1,72 @@
+import type { TimelineTarget, ToolRecord } from "../../../shared/records/index.ts";
+import type { RuntimeEventPayload, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import {
+  appendTimelineText,
+  closeStreamingBlocks,
+  type MediaPreviewLabels,
+  upsertTimelineThinking,
+  upsertTimelineTool,
+} from "../../../shared/turn/index.ts";
+import { recordsOf, type Stored, textOf } from "../../../shared/values/index.ts";
+import type { StoredRuntimeEvent } from "../../store/index.ts";
+
+interface Steps extends TimelineTarget {
+  readonly tools: Map<string, ToolRecord>;
+  readonly labels: MediaPreviewLabels;
+}
+
+type Replay = {
+  readonly [Type in RuntimeEventType]?: (
+    steps: Steps,
+    payload: Stored<RuntimeEventPayload<Type>>,
+    ts: number,
+  ) => void;
+};
+
+const REPLAY = {
+  "assistant.delta": (steps, { text }, ts) => appendTimelineText(steps, textOf(text), ts),
+  "assistant.unchecked": (steps, { text }, ts) => appendTimelineText(steps, textOf(text), ts),
+  "assistant.thinking.delta": (steps, { text }, ts) => upsertTimelineThinking(steps, textOf(text), ts),
+  "tool.started": (steps, payload, ts) =>
+    putTool(steps, { ...(payload as ToolRecord), status: "running", startedAt: ts }, ts),
+  "tool.done": (steps, { id, status, result, metadata }, ts) => {
+    const startedAt = steps.tools.get(textOf(id))?.startedAt;
+    const end = {
+      id,
+      status,
+      result,
+      metadata,
+      endedAt: ts,
+      ...(startedAt && { durationMs: ts - startedAt }),
+    };
+    putTool(steps, end as ToolRecord, ts);
+  },
+  "todo.updated": (steps, { id, todos }, ts) =>
+    putTool(
+      steps,
+      { id: textOf(id), name: "todowrite", input: { todos: recordsOf(todos) }, status: "done" },
+      ts,
+    ),
+} satisfies Replay;
+
+/** The events that tell what a turn did and said. */
+export const STEP_EVENT_TYPES = Object.keys(REPLAY) as (keyof typeof REPLAY)[];
+
+/**
+ * What the page had shown of a turn that never came to its end. The user is asked to check how far it came, and these
+ * steps are all there is to go by.
+ */
+export function stepsSoFar(events: readonly StoredRuntimeEvent[], labels: MediaPreviewLabels) {
+  const steps: Steps = { timeline: [], activityLabel: null, tools: new Map(), labels };
+  for (const { type, payload, ts } of events) (REPLAY as Replay)[type]?.(steps, payload, ts);
+  for (const tool of steps.tools.values())
+    if (tool.status === "running") putTool(steps, { id: tool.id, status: "failed" }, tool.startedAt ?? 0);
+  closeStreamingBlocks(steps);
+  return { timeline: steps.timeline, tools: [...steps.tools.values()] };
+}
+
+function putTool(steps: Steps, change: ToolRecord, ts: number): void {
+  const tool = { ...steps.tools.get(change.id), ...change };
+  steps.tools.set(tool.id, tool);
+  upsertTimelineTool(steps, tool, steps.labels, ts);
+}
