@@ -86,6 +86,7 @@ it("refuses what would not survive a restart, and queues nothing", async () => {
     ok: false,
     error: "TURN_ADMISSION_FAILED",
     subcode: "STORE_ERROR",
+    params: { cause: "MESSAGE_CANNOT_WAIT" },
   });
   sessions.owner = null;
   expect(await send("nobody's")).toMatchObject({ subcode: "OWNER_SCOPE_UNAVAILABLE" });

@@ -18,12 +18,15 @@ import {
   type TurnQueued,
   type TurnStartRefusal,
 } from "../model/index.ts";
+import { startFailureParams } from "../start/index.ts";
 
 const log = getLogger("turn-orchestrator");
 
 const ADMISSION_FAILED = "TURN_ADMISSION_FAILED";
 
-const refusal = (subcode: string) => ({ ok: false, error: ADMISSION_FAILED, subcode }) as const;
+/** `cause` is what the page has a sentence for. */
+const refusal = (subcode: string, cause = "STORE_REJECTED") =>
+  ({ ok: false, error: ADMISSION_FAILED, subcode, params: { cause } }) as const;
 
 type Admission = Pick<
   TurnAdmissionMethods,
@@ -59,8 +62,9 @@ export function createAdmission(core: TurnCore): Admission {
         repeatedTurnId,
       } = item.options;
       const metadata = options.metadata ?? { fromQueue: true, scheduledTaskId, scheduledTaskRunId };
+      const envelope = queueRecoveryEnvelope(item);
+      if (!envelope) return refusal("STORE_ERROR", "MESSAGE_CANNOT_WAIT");
       try {
-        const envelope = queueRecoveryEnvelope(item);
         item.files = envelope.fileRefs;
         const input = {
           turnId: turnIdOf(item),
@@ -79,7 +83,7 @@ export function createAdmission(core: TurnCore): Admission {
         return result;
       } catch (error) {
         log.warn("queued turn input admission failed: %s", errorMessage(error));
-        return refusal(errorCode(error) || "STORE_ERROR");
+        return refusal(errorCode(error) || "STORE_ERROR", startFailureParams(error).cause);
       }
     },
 
@@ -108,13 +112,18 @@ const turnIdOf = ({ admittedTurnInput, options }: QueueItem): string =>
   admittedTurnInput?.turnId ?? (options.turnId || options.localAssistant?.turnId || newTurnId());
 
 /**
- * All that a restart needs to run the message as it was meant. Throws when something can't be kept: a message that
- * lost its files or its limits must not run.
+ * All that a restart needs to run the message as it was meant. Null when something can't be kept: a message that lost
+ * its files or its limits must not run.
  */
-function queueRecoveryEnvelope({ id, displayFiles, options }: QueueItem): QueueRecoveryEnvelope {
+function queueRecoveryEnvelope({ id, displayFiles, options }: QueueItem): QueueRecoveryEnvelope | null {
   // The source turn has its own record of the one, and the row has a column for the other.
   const { sourceTaskCore: _stored, repeatedTurnId: _inRow, ...kept } = options;
-  return createQueueRecoveryEnvelope(plainCopy({ item: { id, displayFiles }, options: kept }));
+  try {
+    return createQueueRecoveryEnvelope(plainCopy({ item: { id, displayFiles }, options: kept }));
+  } catch (error) {
+    log.warn("message cannot wait in the queue: %s", errorMessage(error));
+    return null;
+  }
 }
 
 const plainCopy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value;

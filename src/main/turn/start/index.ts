@@ -8,6 +8,6 @@ export {
 } from "./start-guard.ts";
 export { engineTextOfUser } from "./starting-turn.ts";
 export { startStuckPhaseGuard } from "./stuck-phase-sweeper.ts";
-export { friendlyStartFailureDetail } from "./stuck-turn.ts";
+export { friendlyStartFailureDetail, startFailureParams } from "./stuck-turn.ts";
 export { createTurnStartMethods } from "./turn-start.ts";
 export { isWorkspaceVersionBusy } from "./workspace-versions.ts";
