@@ -1,6 +1,11 @@
-import { textOf } from "../../shared/values/index.ts";
+import { oneLine, textOf } from "../../shared/values/index.ts";
 import { type ProjectSummary, t } from "../base/index.ts";
-import { hasPendingPrompts, type RuntimeSession } from "../live-turn/index.ts";
+import {
+  endingAsText,
+  hasPendingPrompts,
+  liveTurnFromMessage,
+  type RuntimeSession,
+} from "../live-turn/index.ts";
 import { findConversation } from "./find-conversation.ts";
 
 /** The most urgent first. */
@@ -85,8 +90,8 @@ function detailsText(record: RuntimeSession, status: TaskStatus): string {
 }
 
 function latestAssistantSnippet({ liveTurn, committedMessages }: RuntimeSession): string {
-  const live = (liveTurn?.final?.payload.assistant || liveTurn?.assistantText || "").trim();
   const stored = () =>
     committedMessages.findLast(({ role, content }) => role === "assistant" && textOf(content).trim());
-  return live || textOf(stored()?.content).trim();
+  const turn = liveTurn ?? liveTurnFromMessage(stored() ?? {});
+  return oneLine(endingAsText(turn));
 }

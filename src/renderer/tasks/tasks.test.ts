@@ -61,6 +61,10 @@ test("the task centre lists the eight most urgent conversations, and opens the o
   await inPage(({ initTaskCenter, newLiveTurn }) => {
     const asking = newLiveTurn("turn", 1);
     asking.permissions.set("r", {} as never);
+    // The sentence of a failure is stored in one language.
+    const stored = "模型只返回了一个片段。";
+    const failure = { errorCode: "MICRO_COMPLETION" };
+    const record = { terminal: "turn.failed", assistantText: stored, meta: { failure } };
     const inDoubt = { status: "outcome_unknown", turnId: "old" };
     const given: Record<string, object> = {
       quiet: {},
@@ -72,7 +76,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
       // It was in doubt, and has begun a new turn since.
       again: { phase: "streaming", turnId: "new", taskLifecycle: inDoubt },
       asks: { phase: "awaiting_user", liveTurn: asking },
-      broke: { taskLifecycle: inDoubt, committedMessages: [{ role: "assistant", content: " Half done " }] },
+      broke: { taskLifecycle: inDoubt, committedMessages: [{ role: "assistant", content: stored, record }] },
     };
     const idle = { phase: "idle", queue: [], committedMessages: [], _turnStartedAt: 0 };
     initTaskCenter(
@@ -94,7 +98,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
   expect(ids).toEqual(["broke", "asks", "run4", "run3", "run2", "run1", "again", "here"]);
   const texts = (await rows.allInnerTexts()).map((text) => text.replace(/\n/g, " | "));
   expect([texts[0], texts[2], texts[7]]).toEqual([
-    "About broke | report | Failed | Half done",
+    "About broke | report | Failed | The model sent only a fragment of a sentence. Try again.",
     "Untitled conversation | Unknown workspace | Running",
     "About here | report | Queued | Queued: 2",
   ]);

@@ -1,5 +1,6 @@
 import type { RuntimeEvent, RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
 import { type LiveTurn, newLiveTurn } from "../model/index.ts";
+import { endingAsText } from "../view/ending.ts";
 import { applyEffect, enterPhase } from "./event-effects.ts";
 import { removeSupersededAssistant, upsertCommittedMessage } from "./messages/index.ts";
 import { addNotice, isEngineNotice } from "./notices.ts";
@@ -16,7 +17,7 @@ export interface TurnOutcome {
   ok: boolean;
   /** 0 when the page did not see the turn start. */
   durationMs: number;
-  /** The answer. */
+  /** How it ended, in the user's language. */
   snippet: string;
 }
 
@@ -146,6 +147,6 @@ function endTurn(cached: CachedSession, event: TerminalEvent, turnId: string): T
     type: event.type,
     ok: event.type === "turn.completed",
     durationMs: _turnStartedAt ? Date.now() - _turnStartedAt : 0,
-    snippet: event.payload.assistant || turn.assistantText,
+    snippet: endingAsText(turn),
   };
 }
