@@ -235,10 +235,10 @@ test("after a restart all is as it was, and changes of full access can still be 
   await expect.poll(conversation).toEqual(before);
   await openAll();
   await expect.poll(() => lines("add")).toContain("+zwei");
-  // The earlier versions went with the last start, and nobody may say otherwise.
-  const changed = files();
-  await revert(/Nothing was undone/);
-  expect(files()).toEqual(changed);
+  // The answer's record holds texts: a file of another encoding would not come back byte for byte.
+  const [letter] = files();
+  await revert(/could not be brought back: letter\.txt/);
+  expect(files()).toEqual([letter, Buffer.from(PLAN), false]);
 
   await changeFiles("Fourth change.");
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);

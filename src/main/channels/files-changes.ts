@@ -34,13 +34,23 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     }
   });
   serve(channels, members.revertTurn, oneTurn).with(({ sessionId, turnId }) => {
-    const results = fileChanges.revertTurnChanges(sessionId, turnId, withinWorkspace(context, sessionId));
+    const results = fileChanges.revertTurnChanges(sessionId, turnId, {
+      ...withinWorkspace(context, sessionId),
+      recorded: () => recordedChanges(context, sessionId, turnId),
+    });
     const failed = results.filter(({ ok }) => !ok);
     return { ok: failed.length === 0, results, failed };
   });
   serve(channels, members.unrevertTurn, oneTurn).with(({ sessionId, turnId }) =>
     fileChanges.undoRevertTurn(sessionId, turnId, withinWorkspace(context, sessionId)),
   );
+}
+
+function recordedChanges({ sessions }: ChannelContext, sessionId: string, turnId: string) {
+  const answer = sessions
+    .getConversation(sessionId)
+    .findLast((message) => message.turnId === turnId && message.record?.fileChanges);
+  return answer?.record?.persistenceCompact ? [] : (answer?.record?.fileChanges ?? []);
 }
 
 function withinWorkspace({ sessions, projects }: ChannelContext, sessionId: string) {

@@ -7,6 +7,8 @@ const MAX_LINES = 5000;
 /** Beyond it the search for the shortest way takes longer than anybody may wait for the main process. */
 const MAX_EDIT_LENGTH = 1500;
 
+const TOO_LONG = /^\[File modified, \d+ lines total\]$/;
+
 /** Every line once, in order; of a changed place the removed lines come first. */
 export function diffLines(before: string, after: string): DiffLine[] {
   const oldLines = before.split("\n");
@@ -25,6 +27,12 @@ export function diffLines(before: string, after: string): DiffLine[] {
 export function countChangedLines(diff: readonly DiffLine[]): FileDiff["stats"] {
   const count = (type: DiffLine["type"]) => diff.filter((line) => line.type === type).length;
   return { adds: count("add"), dels: count("del") };
+}
+
+/** The text after the change; null for a file that was too long to compare. */
+export function textAfter(diff: readonly DiffLine[]): string | null {
+  const lines = diff.flatMap(({ type, content }) => (type === "del" ? [] : [content]));
+  return diff.length === 1 && TOO_LONG.test(lines[0] ?? "") ? null : lines.join("\n");
 }
 
 /** For files that have hardly a line in common: what lies between the same beginning and end. */

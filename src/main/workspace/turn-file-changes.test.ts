@@ -168,5 +168,39 @@ describe("taking back", () => {
     expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
     expect([read("a.txt"), read("b.txt")]).toEqual(["new", "new"]);
     expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ error: "NOTHING_TO_UNDO" });
+
+    expect(changes.revertTurnChanges("s1", "t1", anywhere)).toMatchObject([{ ok: true }, { ok: true }]);
+    expect([read("a.txt"), read("b.txt")]).toEqual(["old", null]);
+  });
+
+  it("takes a turn from before a restart back by its record, where that holds the whole file", () => {
+    const long = "line\n".repeat(5001);
+    const before = { "a.txt": "one\ntwo\n", "latin1.txt": LATIN1, "long.txt": long, "edited.txt": "old" };
+    for (const [name, content] of Object.entries(before)) {
+      put(name, content);
+      write("t1", name, "one\n2\n");
+    }
+    write("t1", "a.txt", "one\n2\nthree");
+    write("t1", "new.txt", "");
+    put("edited.txt", "edited by hand");
+    const record = changes.getDiffsForTurn("s1", "t1");
+
+    changes = new TurnFileChanges({ workspaceFolder: () => folder, push: () => {} });
+    const options = { ...anywhere, recorded: () => record };
+    const results = changes.revertTurnChanges("s1", "t1", options);
+    expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
+      ["a.txt", undefined],
+      ["latin1.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["long.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["edited.txt", "FILE_CHANGED_SINCE"],
+      ["new.txt", undefined],
+    ]);
+    expect([read("a.txt"), read("edited.txt"), read("new.txt")]).toEqual([
+      "one\ntwo\n",
+      "edited by hand",
+      null,
+    ]);
+    expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
+    expect([read("a.txt"), read("new.txt")]).toEqual(["one\n2\nthree", ""]);
   });
 });

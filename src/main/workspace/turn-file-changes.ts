@@ -3,7 +3,7 @@ import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { isTextFile } from "../files/index.ts";
 import { bringBack, digestOf, type FileContent, isSameContent, readContent } from "./file-content.ts";
-import { countChangedLines, diffLines } from "./line-diff.ts";
+import { countChangedLines, diffLines, textAfter } from "./line-diff.ts";
 import { extractFilePath } from "./write-tools.ts";
 
 /** What a turn did to one file. */
@@ -20,6 +20,11 @@ export interface RevertOptions {
   resolvePath(filePath: string): string | null;
 }
 
+export interface TurnRevertOptions extends RevertOptions {
+  /** What the turn's stored record says, for a turn from before the last restart. */
+  recorded?(): readonly FileDiffEntry[];
+}
+
 export type UndoAnswer =
   { ok: boolean; results: RevertedFile[] } | { ok: false; error: "NOTHING_TO_UNDO"; results: [] };
 
@@ -33,8 +38,11 @@ interface ToolCall {
 interface Change {
   readonly location: string;
   readonly entry: Omit<FileDiffEntry, "originalContent">;
-  /** The file before the turn's first change to it. Kept as bytes, since not every text is UTF-8. */
-  readonly original: FileContent;
+  /**
+   * The file before the turn's first change to it. Kept as bytes, since not every text is UTF-8. Undefined when only
+   * the turn's record is left and does not hold it in full.
+   */
+  readonly original: FileContent | undefined;
   /** The digest of what the turn left, which tells whether somebody has written to the file since. */
   readonly left: string | null;
   /** An accepted change is no longer up for review, but still belongs to its turn. */
@@ -42,8 +50,7 @@ interface Change {
 }
 
 interface RevertedChange {
-  readonly turnId: string;
-  readonly filePath: string;
+  readonly change: Change;
   /** What the revert took away. */
   readonly content: FileContent;
   /** The digest of what it left in its place. */
@@ -56,6 +63,8 @@ interface ConversationChanges {
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
+  /** Turns of which all is known here. Of others only their stored record tells. */
+  readonly knownTurns: Set<string>;
 }
 
 const NO_TURN = "_orphan";
@@ -63,7 +72,7 @@ const log = getLogger("file-changes");
 
 /**
  * What the agent's writing tools do to text files, turn by turn, so that the user can review it and take it back.
- * Lives in memory only: after a restart there is nothing to take back. Never fails the turn that it watches.
+ * Lives in memory; after a restart a turn is taken back by its stored record. Never fails the turn that it watches.
  */
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
@@ -88,7 +97,7 @@ export class TurnFileChanges {
 
   /** After a tool has run: records what it changed and shows it to the page. */
   emitDiffForTool(sessionId: string, toolId: string, turnId: string | null = null): void {
-    const { running, changes } = this.#of(sessionId);
+    const { running, changes, knownTurns } = this.#of(sessionId);
     const call = running.get(toolId);
     if (!call) return;
     running.delete(toolId);
@@ -101,6 +110,7 @@ export class TurnFileChanges {
       );
       const change = createChange({ ...call, toolId, turnId: turn, after }, changes[index]);
       changes.splice(index < 0 ? changes.length : index, 1, change);
+      knownTurns.add(turn);
       this.#options.push({ sessionId, ...describe(change) });
     } catch (error) {
       log.warn("the change of %s is not recorded: %s", call.location, errorMessage(error));
@@ -128,34 +138,41 @@ export class TurnFileChanges {
   rejectChange(sessionId: string, filePath: string, options: RevertOptions): void {
     const change = this.#findOpen(sessionId, filePath);
     if (!change) throw new Error("NO_DIFF_RECORD");
-    bringBack(targetOf(change.entry.filePath, options), change.original, change.left);
+    bringBack(targetOf(change.entry.filePath, options), originalOf(change), change.left);
     this.#drop(sessionId, change);
   }
 
   /** Brings every file of a turn back to before it. One file that fails does not stop the others. */
-  revertTurnChanges(sessionId: string, turnId: string, options: RevertOptions): RevertedFile[] {
+  revertTurnChanges(sessionId: string, turnId: string, options: TurnRevertOptions): RevertedFile[] {
+    this.#recall(sessionId, turnId, options);
     return this.#changesOf(sessionId, turnId).map((change) => {
       const { filePath } = change.entry;
       return attempt(filePath, () => {
-        const content = bringBack(targetOf(filePath, options), change.original, change.left);
-        const left = digestOf(change.original);
-        this.#of(sessionId).reverted.push({ turnId, filePath, content, left });
+        const original = originalOf(change);
+        const content = bringBack(targetOf(filePath, options), original, change.left);
+        this.#of(sessionId).reverted.push({ change, content, left: digestOf(original) });
         this.#drop(sessionId, change);
       });
     });
   }
 
-  /** Takes a revert back, once for each file. One that could not be written can be tried again. */
+  /**
+   * Takes a revert back, once for each file. One that could not be written can be tried again. The turn's changes can
+   * then be reverted anew.
+   */
   undoRevertTurn(sessionId: string, turnId: string, options: RevertOptions): UndoAnswer {
     const conversation = this.#of(sessionId);
-    const reverted = conversation.reverted.filter((change) => change.turnId === turnId);
+    const reverted = conversation.reverted.filter(({ change }) => change.entry.turnId === turnId);
     if (reverted.length === 0) return { ok: false, error: "NOTHING_TO_UNDO", results: [] };
-    const results = reverted.map((change) =>
-      attempt(change.filePath, () => {
-        bringBack(targetOf(change.filePath, options), change.content, change.left);
-        conversation.reverted = conversation.reverted.filter((other) => other !== change);
-      }),
-    );
+    const results = reverted.map((revert) => {
+      const { change, content, left } = revert;
+      const { filePath } = change.entry;
+      return attempt(filePath, () => {
+        bringBack(targetOf(filePath, options), content, left);
+        conversation.reverted = conversation.reverted.filter((other) => other !== revert);
+        conversation.changes.push(change);
+      });
+    });
     return { ok: results.every(({ ok }) => ok), results };
   }
 
@@ -167,9 +184,22 @@ export class TurnFileChanges {
   #of(sessionId: string): ConversationChanges {
     const known = this.#conversations.get(sessionId);
     if (known) return known;
-    const fresh: ConversationChanges = { running: new Map(), changes: [], reverted: [] };
+    const fresh: ConversationChanges = {
+      running: new Map(),
+      changes: [],
+      reverted: [],
+      knownTurns: new Set(),
+    };
     this.#conversations.set(sessionId, fresh);
     return fresh;
+  }
+
+  #recall(sessionId: string, turnId: string, { recorded }: TurnRevertOptions): void {
+    const { changes, knownTurns } = this.#of(sessionId);
+    if (!recorded || knownTurns.has(turnId)) return;
+    knownTurns.add(turnId);
+    for (const entry of recorded())
+      changes.push(recordedChange(entry, this.#locate(sessionId, entry.filePath) ?? entry.filePath));
   }
 
   #changesOf(sessionId: string, turnId: string): Change[] {
@@ -218,8 +248,30 @@ function createChange(
   };
 }
 
+/** A record holds texts: one that was read from other bytes than UTF-8 must not be written back. */
+function recordedChange({ originalContent, ...entry }: FileDiffEntry, location: string): Change {
+  const after = textAfter(entry.diff);
+  const isWhole = after !== null && !originalContent?.includes("\uFFFD");
+  return {
+    location,
+    entry,
+    original: isWhole ? contentOf(originalContent) : undefined,
+    left: digestOf(contentOf(after)),
+    isAccepted: true,
+  };
+}
+
+function originalOf({ original }: Change): FileContent {
+  if (original === undefined) throw new Error("EARLIER_CONTENT_UNKNOWN");
+  return original;
+}
+
 function describe({ entry, original }: Change): FileDiffEntry {
-  return { ...entry, originalContent: textOf(original) };
+  return { ...entry, originalContent: textOf(original ?? null) };
+}
+
+function contentOf(text: string | null): FileContent {
+  return text === null ? null : Buffer.from(text);
 }
 
 function textOf(content: FileContent): string | null {

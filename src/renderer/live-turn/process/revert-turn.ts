@@ -57,8 +57,7 @@ async function revert(turn: Turn): Promise<void> {
     for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
     return;
   }
-  // Without a file that was brought back, nothing was: the earlier versions are known only while the page's
-  // main process runs.
+  // Without a file that was brought back, nothing was: a turn that a crash broke off has no record of them.
   if (restored.length === 0) {
     showToast(t("timeline.revertTurnNothing"), "warning");
     return;
