@@ -1,7 +1,7 @@
 import type { TurnNote } from "../../../../shared/values/index.ts";
 import { statusScaffoldNote, stripStatusScaffoldPrefix } from "../../../engine-text/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
-import { promoteTerminalNarrative } from "./terminal-narrative.ts";
+import { partedBySteps, promoteTerminalNarrative } from "./terminal-narrative.ts";
 
 export interface FinalAnswer {
   readonly text: string;
@@ -15,7 +15,7 @@ export interface FinalAnswer {
 
 /** What the turn says in the end, without what the engine mixed into it. */
 export function finalAnswerOf({ state, type, payload }: Ending): FinalAnswer {
-  const said = (payload.assistant || state.assistantText).trim();
+  const said = partedBySteps(state.timeline, (payload.assistant || state.assistantText).trim());
   const narrative =
     type === "turn.completed"
       ? attempt("terminal narrative promotion failed open: %s", () =>

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { TimelineEntry } from "../../../../shared/records/index.ts";
-import { promoteTerminalNarrative } from "./terminal-narrative.ts";
+import { partedBySteps, promoteTerminalNarrative } from "./terminal-narrative.ts";
 
 const said = (text: string) => ({ kind: "text", text }) as TimelineEntry;
 const used = (name: string) => ({ kind: "tool", name }) as TimelineEntry;
@@ -19,4 +19,13 @@ it.each([
     assistant: promoted ? `${delivery}\n\nAll done.` : "All done.",
   });
   expect(narrative.timeline).toHaveLength(timeline.length - Number(promoted));
+});
+
+it("parts what was said between steps, but no sentence that a notice came into", () => {
+  const notice = { kind: "notice" } as unknown as TimelineEntry;
+  const timeline = [said("I look."), used("bash"), said("Now the "), notice, said("second file.")];
+  const parted = "I look.\n\nNow the second file.";
+  expect(partedBySteps(timeline, "I look.Now the second file.")).toBe(parted);
+  expect(partedBySteps(timeline, "I look.Now the second file.\n\nStopped.")).toBe(`${parted}\n\nStopped.`);
+  for (const answer of ["Now the second file.", ""]) expect(partedBySteps(timeline, answer)).toBe(answer);
 });

@@ -51,6 +51,17 @@ export function looksLikeSubstantiveDelivery(given: string): boolean {
   );
 }
 
+/** What was said between steps arrives as one run of text: this makes each a paragraph again. */
+export function partedBySteps(timeline: readonly TimelineEntry[], text: string): string {
+  const parts = [""];
+  for (const entry of timeline) {
+    if (entry.kind === "tool" || entry.kind === "thinking") parts.push("");
+    else if (entry.kind === "text") parts.push(`${parts.pop() ?? ""}${entry.text}`);
+  }
+  const said = parts.join("").trim();
+  return text.startsWith(said) ? joinMarkdownBlocks(...parts) + text.slice(said.length) : text;
+}
+
 export const joinMarkdownBlocks = (...blocks: readonly string[]): string =>
   blocks
     .map((block) => block.trim())
