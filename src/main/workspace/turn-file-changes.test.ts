@@ -17,11 +17,11 @@ const anywhere = { resolvePath: (filePath: string) => path.resolve(folder, fileP
 beforeEach(() => {
   folder = folderForTest();
   pushed = [];
-  changes = new TurnFileChanges({
-    workspaceFolder: () => folder,
-    push: (change) => pushed.push(change),
-  });
+  changes = start();
 });
+
+const start = () =>
+  new TurnFileChanges({ workspaceFolder: () => folder, push: (change) => pushed.push(change) });
 
 const at = (name: string) => path.join(folder, name);
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
@@ -185,7 +185,7 @@ describe("taking back", () => {
     put("edited.txt", "edited by hand");
     const record = changes.getDiffsForTurn("s1", "t1");
 
-    changes = new TurnFileChanges({ workspaceFolder: () => folder, push: () => {} });
+    changes = start();
     const options = { ...anywhere, recorded: () => record };
     const results = changes.revertTurnChanges("s1", "t1", options);
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
