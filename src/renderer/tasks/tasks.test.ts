@@ -142,3 +142,17 @@ test("only an end that the user would miss makes a sound and a notification", as
     { sessionId: "here", title: "Task finished" },
   ]);
 });
+
+test("while no conversation is open, the list of scheduled tasks says what to do", async () => {
+  await inPage(({ initScheduledTasks, store }) => {
+    store.set("activeSessionId", null);
+    const button = document.createElement("button");
+    button.id = "scheduledTaskBtn";
+    document.body.append(button);
+    initScheduledTasks({ readComposer: () => "", clearComposer: () => undefined });
+    button.click();
+  });
+  await expect
+    .poll(() => bench.page.locator("#scheduledTaskList").innerText())
+    .toBe("Open a conversation first: a task runs in the one it was made in.");
+});

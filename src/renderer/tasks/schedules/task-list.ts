@@ -53,8 +53,9 @@ export class TaskList {
     const answer = await client.listScheduledTasks({ sessionId: null, projectId }).catch(asRefusal);
     if (!isCurrent()) return;
     if (answer.ok) this.#tasks = answer.tasks;
-    const reason = store.get("activeSessionId") ? "scheduled.listFailed" : "scheduled.needScope";
-    this.#failure = answer.ok ? "" : refusalSentence(answer, t(reason));
+    if (answer.ok) this.#failure = "";
+    else if (store.get("activeSessionId")) this.#failure = refusalSentence(answer, t("scheduled.listFailed"));
+    else this.#failure = t("scheduled.needScope");
     this.#draw();
   }
 

@@ -10,5 +10,6 @@ globalThis.assistantClient = {
     stored = { ...stored, ...patch };
     return { ok: true, ...stored };
   },
+  listScheduledTasks: async () => ({ ok: false, error: "SESSION_ID_REQUIRED" }),
   notifyTaskDone: async (notice: unknown) => notices.push(notice),
 } as unknown as AssistantClient;
