@@ -66,7 +66,7 @@ function optionButton(shell: Shell, option: HTMLOptionElement, isSelected: boole
     onClick: () => choose(shell, option.value),
   });
   button.disabled = option.disabled;
-  button.append(el("span", "tovix-select-option-label", { textContent: text }));
+  button.append(el("span", "tovix-select-option-label", { dir: "auto", textContent: text }));
   return button;
 }
 
@@ -119,7 +119,7 @@ function enhanceSelect(select: HTMLSelectElement): void {
     "aria-expanded": "false",
     "aria-controls": menuId,
   });
-  const label = el("span", "tovix-select-label");
+  const label = el("span", "tovix-select-label", { dir: "auto" });
   const menu = el("div", "tovix-select-menu", { id: menuId, role: "listbox" });
   menu.hidden = true;
   const wrapper = el("span", "tovix-select");
