@@ -27,7 +27,7 @@ function drawCheck(check: DiagnosticCheck): TemplateResult {
   const { status, label, detail } = wordsOf(check);
   return html`<li class="settings-row is-${check.status}">
     <div><span class="settings-row-name">${label}</span>${detail ? note(detail) : nothing}</div>
-    <span class="settings-pill">${status}</span>
+    <span class="settings-pill ${check.status === "ok" ? "is-on" : ""}">${status}</span>
   </li>`;
 }
 
