@@ -24,13 +24,10 @@ export function createChildProcessTransport(options: SdkOptions = {}): BuiltInTr
     const input = checkRunInput(given);
     const script = options.cliPath || fileURLToPath(new URL(RUNNER_FROM_HERE, import.meta.url));
     const mode = input.permissionMode && { [PERMISSION_MODE_VARIABLE]: input.permissionMode };
-    const child = spawn(options.command || process.execPath, [script, ...argumentsOf(input)], {
+    const env = { ...process.env, ...options.env, ...input.env, ...mode };
+    const child = start(options.command || process.execPath, [script, ...argumentsOf(input)], {
+      env,
       cwd: input.workspace,
-      env: { ...process.env, ...options.env, ...input.env, ...mode },
-      stdio: ["ignore", "pipe", "pipe"],
-      windowsHide: true,
-      // A process group of its own, by which all that it started can be ended.
-      detached: !IS_WINDOWS,
     });
     try {
       yield* runs.during(child, [...idsOf(input), child.pid], readEvents(child));
@@ -45,6 +42,23 @@ export function createChildProcessTransport(options: SdkOptions = {}): BuiltInTr
     steer: () => false,
     checkpoint: () => Promise.reject(new SdkError("TOVIX_SDK_CHECKPOINT_REQUIRES_DESKTOP_RUNTIME")),
   };
+}
+
+function start(program: string, args: string[], place: { cwd: string; env: NodeJS.ProcessEnv }): Child {
+  try {
+    return spawn(program, args, {
+      ...place,
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+      // A process group of its own, by which all that it started can be ended.
+      detached: !IS_WINDOWS,
+    });
+  } catch (error) {
+    // The prompt is an argument, and Linux takes 128 KiB in one.
+    if (!(error instanceof Error && /E2BIG|ENAMETOOLONG/.test(error.message))) throw error;
+    const advice = "put the text into a file of the workspace, and name the file in the prompt";
+    throw new SdkError("TOVIX_SDK_PROMPT_TOO_LONG", advice);
+  }
 }
 
 async function* readEvents(child: Child): AsyncGenerator<SdkRuntimeEvent, void> {

@@ -80,6 +80,11 @@ describe("a child run", () => {
   it("fails when it cannot start", () =>
     expect(runWith("", { workspace: path.join(folder, "gone") })).rejects.toMatchObject({ code: "ENOENT" }));
 
+  it("says what to do with a prompt that is too long for an argument", () =>
+    expect(runWith("", { prompt: "long ".repeat(1_000_000) })).rejects.toMatchObject({
+      code: "TOVIX_SDK_PROMPT_TOO_LONG",
+    }));
+
   const waits = `
     process.on("SIGINT", () => { require("fs").writeFileSync("interrupted", ""); process.exit(12); });
     console.log('{"type":"a","sessionId":"made"}');

@@ -8,12 +8,17 @@ export const SUCCEEDED: UnattendedEnd = { exitCode: EXIT_CODES.SUCCESS, reason: 
 
 export const cancelled = (reason: string): UnattendedEnd => ({ exitCode: EXIT_CODES.CANCELLED, reason });
 
-/** Nothing is wrong with the request itself: the engine or a model is missing. */
-const UNAVAILABLE = /^(?:OPENCODE_|NO_CLI$|RUNNER_ERROR$|NO_MODEL|MODEL_NOT_CONFIGURED$|API_KEY_)/;
+const LACKS_MODEL = /^(?:NO_MODEL|NO_API_KEY$|MODEL_NOT_CONFIGURED$|SERVICE_MODEL_CONFIG_UNAVAILABLE$)/;
+const UNAVAILABLE = /^(?:OPENCODE_|NO_CLI$|RUNNER_ERROR$|API_KEY_)/;
 
 export function failed(code: string, detail: string): UnattendedEnd {
-  const exitCode: ExitCode = UNAVAILABLE.test(code) ? EXIT_CODES.RUNTIME_UNAVAILABLE : EXIT_CODES.TASK_FAILED;
-  return { exitCode, reason: detail && detail !== code ? `${code}: ${detail}` : code };
+  const lacksModel = LACKS_MODEL.test(code);
+  // Nothing is wrong with the request itself then.
+  const exitCode: ExitCode =
+    lacksModel || UNAVAILABLE.test(code) ? EXIT_CODES.RUNTIME_UNAVAILABLE : EXIT_CODES.TASK_FAILED;
+  const advice = lacksModel ? "open the workbench, and choose a model in its settings" : "";
+  const why = detail && detail !== code ? detail : advice;
+  return { exitCode, reason: why ? `${code}: ${why}` : code };
 }
 
 /** Why the run cannot go on after this event of its turn: it waits for a card, and nobody is there to answer. */

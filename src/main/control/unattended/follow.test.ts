@@ -2,6 +2,18 @@ import { expect, test } from "vitest";
 import type { ControlContext } from "../types.ts";
 import { followRun } from "./follow.ts";
 
+const run = { sessionId: "chat", timeoutMs: 0, maxTurns: 0, hangUp: new AbortController().signal };
+
+test("a run without a model says what is missing, and is not taken for a failed task", async () => {
+  const context = { sessions: { getLastRuntimeEventSeq: () => 0 } } as unknown as ControlContext;
+  const end = await followRun(context, {
+    ...run,
+    send: async () => ({ ok: false, error: "SERVICE_MODEL_CONFIG_UNAVAILABLE" }),
+    write: () => undefined,
+  });
+  expect(end).toMatchObject({ exitCode: 20, reason: expect.stringContaining("choose a model") });
+});
+
 test("a run whose conversation is deleted ends, although its turn never does", async () => {
   let session: object | null = {};
   const context = {
@@ -17,7 +29,7 @@ test("a run whose conversation is deleted ends, although its turn never does", a
     taskRunIdOf: () => "",
   };
   const end = await followRun(context as unknown as ControlContext, {
-    ...{ sessionId: "chat", timeoutMs: 0, maxTurns: 0, hangUp: new AbortController().signal },
+    ...run,
     send: async () => ({ ok: true, turnId: "turn", userCommitted: null }),
     write: () => undefined,
   });
