@@ -176,10 +176,11 @@ async function openAccount(): Promise<void> {
 
 test("signing in: the code, its cooldown, and a menu that knows of it in every language", async () => {
   await openAccount();
-  await at("#accountPhoneInput").fill("13800001234");
+  await at("#accountPhoneInput").fill("１３8٠٠٠٠1234");
   await answer("sendAccountSmsCode", { ok: false, error: "SERVICE_REQUEST_FAILED" });
   await at("#accountSendSmsBtn").click();
   await textOf("#accountFormStatus").toContain("could not be reached");
+  expect(await calls("sendAccountSmsCode")).toEqual([["13800001234"]]);
   await inPage((base) => delete base.main.answers.sendAccountSmsCode);
   await at("#accountSendSmsBtn").click();
   await textOf("#accountSendSmsBtn:disabled").toMatch(/Send again in \d s/);

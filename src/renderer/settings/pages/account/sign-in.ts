@@ -2,6 +2,7 @@ import { html, type TemplateResult } from "lit-html";
 import type { Refusal } from "../../../../shared/channels/index.ts";
 import { fieldsOf } from "../../../../shared/values/index.ts";
 import { client, hasText, sentenceFor, t } from "../../../base/index.ts";
+import { withPlainDigits } from "../../plain-digits.ts";
 import { button, form, type Status, textField } from "../../sheet/controls.ts";
 import type { PageContext } from "../../sheet/page.ts";
 
@@ -17,13 +18,6 @@ function accountErrorMessage(answer: Refusal, fallbackKey: string): Status {
     hasText(key) ? t(key) : (sentenceFor({ code, params: answer.params }) ?? t(fallbackKey));
   return { kind: "error", text };
 }
-
-/** An Arabic keyboard and a Chinese input method give digits of their own. */
-const digitsIn = (text: string): string =>
-  text
-    .normalize("NFKC")
-    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replace(/\D/g, "");
 
 /** The form in which a phone number gets a code, and the code signs in. */
 export function createSignIn(
@@ -50,7 +44,7 @@ export function createSignIn(
   async function sendCode(): Promise<void> {
     isSending = true;
     tell(null);
-    const answer = await client.sendAccountSmsCode(phone);
+    const answer = await client.sendAccountSmsCode(withPlainDigits(phone));
     isSending = false;
     if (!answer.ok) return tell(accountErrorMessage(answer, "settings.accountSendFailed"));
     const { cooldownSeconds, reusedActiveCode } = answer.json;
@@ -64,7 +58,7 @@ export function createSignIn(
   async function signIn(): Promise<void> {
     isSigningIn = true;
     tell(null);
-    const answer = await client.loginAccountWithSms({ phone, code });
+    const answer = await client.loginAccountWithSms({ phone: withPlainDigits(phone), code });
     if (answer.ok) {
       code = "";
       await onSignedIn(answer.modelConfigReady);
@@ -108,7 +102,7 @@ export function createSignIn(
           label: t("settings.accountCode"),
           value: code,
           onInput(value) {
-            code = digitsIn(value).slice(0, LONGEST_CODE);
+            code = withPlainDigits(value).replace(/\D/g, "").slice(0, LONGEST_CODE);
             redraw();
           },
         })}

@@ -27,6 +27,7 @@ test("the password goes to the servers of its own address, or to those that were
   await open("connectors");
   await at("#connectorManualServerBtn").click();
   await at("#connectorSmtpHost").fill("relay.firm.test");
+  await at("#connectorSmtpPort").fill("٥٨٧");
   for (const address of ["ann@typo.test", "ann@firm.test", "ann@firm.test"]) {
     await at("#connectorAccountEmail").fill(address);
     await at("#connectorAccountSecret").fill("walnut");
@@ -36,7 +37,7 @@ test("the password goes to the servers of its own address, or to those that were
   await press("Enter");
   await textOf("#connectorSettingsStatus").toBe("The account was saved.");
   expect(await calls("saveMailAccount")).toMatchObject([
-    [{ secret: "walnut", imap: { host: "imap.firm.test" }, smtp: { host: "relay.firm.test" } }],
+    [{ secret: "walnut", imap: { host: "imap.firm.test" }, smtp: { host: "relay.firm.test", port: 587 } }],
   ]);
   expect(await calls("autodiscoverMailAccount")).toHaveLength(2);
   expect(await at("#connectorAccountSecret").inputValue()).toBe("");

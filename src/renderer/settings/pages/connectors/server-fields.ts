@@ -2,6 +2,7 @@ import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { MailAutoconfig, MailEndpoint, PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
+import { withPlainDigits } from "../../plain-digits.ts";
 import { button, inputOf, note, textField } from "../../sheet/controls.ts";
 
 type Protocol = "imap" | "smtp";
@@ -95,7 +96,11 @@ export function createServerFields(
     serverOf(protocol: Protocol): MailEndpoint {
       const { host, port, secure } = fieldsOf(protocol);
       // A port that is no number must arrive as one that is refused.
-      return { host: host.trim(), port: port.trim() ? Number(port) || -1 : DEFAULT_PORTS[protocol], secure };
+      return {
+        host: host.trim(),
+        port: port.trim() ? Number(withPlainDigits(port)) || -1 : DEFAULT_PORTS[protocol],
+        secure,
+      };
     },
     open() {
       isOpen = true;
