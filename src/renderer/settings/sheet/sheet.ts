@@ -33,7 +33,7 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
     "aria-labelledby": "settingsTitle",
     tabindex: -1,
   });
-  panel.className = "modal-panel settings-panel";
+  panel.className = "modal-panel settings-panel tells-by-toast";
   panel.append(dialog);
 
   const views = new Map<SettingsPage, PageView>();
@@ -109,7 +109,6 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
     layer?.close();
     layer = null;
     panel.hidden = true;
-    document.body.classList.remove("settings-open");
     bringInSight(null);
     // What opened the sheet may be gone, as the offer to set up a model is once there is one.
     const focused = document.activeElement;
@@ -122,7 +121,6 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
     startShownPage: () => inSight?.start?.(),
     open(pageId) {
       panel.hidden = false;
-      document.body.classList.add("settings-open");
       layer ??= openLayer({ element: dialog, modal: true, onDismiss: close });
       // The main process reads while the sheet is drawn.
       void refreshSettingsPanelData();

@@ -26,7 +26,7 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
   );
 
   const closed = openDialog<string>({
-    className: "scheduled-panel",
+    className: "scheduled-panel tells-by-toast",
     cardClass: "scheduled-card",
     dismissed: "",
     fill(card, answer) {

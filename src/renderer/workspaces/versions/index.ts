@@ -28,7 +28,9 @@ export function showWorkspaceVersionDialog({
   id: projectId,
   name,
 }: Pick<ProjectSummary, "id" | "name">): void {
-  const overlay = el("section", "modal-panel workspace-version-panel", { "data-project-id": projectId });
+  const overlay = el("section", "modal-panel workspace-version-panel tells-by-toast", {
+    "data-project-id": projectId,
+  });
   const card = el("div", "modal-card workspace-version-card", {
     role: "dialog",
     "aria-modal": "true",
