@@ -164,6 +164,7 @@ it.each([
   ["bash", { command: "> ../a.txt", workdir: "src" }, "deny allow allow"],
   ["external_directory", {}, "deny ask allow"],
   ["external_directory", { filepath: "/data/skills/a/SKILL.md" }, "allow allow allow"],
+  ["external_directory", { filepath: "/folder/app/a.md" }, "allow allow allow"],
   ["external_directory", { filepath: "/data/skills/../settings.json" }, "deny ask allow"],
   ["edit", { filepath: "/data/skills/a/SKILL.md" }, "deny ask allow"],
   ["mail_send_mail", {}, "deny ask ask"],

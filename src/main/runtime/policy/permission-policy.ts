@@ -80,9 +80,10 @@ export function assessGrounding(toolName: string, input: Input, context: Permiss
   });
 }
 
-function isGivenToRead(input: Input, { readablePaths = [] }: PermissionContext): boolean {
+/** The workspace is among these: the engine takes a file of it for an outside one when a link leads there. */
+function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: PermissionContext): boolean {
   const file = readToolInput(input, "filePath");
-  const places = readablePaths.filter((place) => path.isAbsolute(place));
+  const places = [cwd, ...readablePaths].filter((place) => path.isAbsolute(place));
   return path.isAbsolute(file) && places.some((place) => !leavesWorkspace(file, place));
 }
 

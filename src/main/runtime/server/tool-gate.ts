@@ -3,7 +3,13 @@ import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import { type GateVerdict, TOOL_GATE_VARIABLE, withoutTokens } from "../../../shared/engine-plugins/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import { isPlainRecord, type LoopbackRequest, sendJson, startLoopbackServer } from "../../base/index.ts";
+import {
+  isPlainRecord,
+  type LoopbackRequest,
+  realPathOf,
+  sendJson,
+  startLoopbackServer,
+} from "../../base/index.ts";
 import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
 import type { EngineClient } from "./client-types.ts";
 import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
@@ -78,7 +84,8 @@ export async function openToolGate(
       async list(parameters) {
         const answer = await client.permission?.list?.(parameters);
         if (!answer?.data) return answer ?? {};
-        const calls = [...waiting.values()].filter((call) => call.directory === directory);
+        const folder = realPathOf(directory);
+        const calls = [...waiting.values()].filter((call) => realPathOf(call.directory) === folder);
         return { ...answer, data: [...answer.data, ...calls.map((call) => call.request)] };
       },
     };

@@ -1,5 +1,8 @@
 import { EventEmitter } from "node:events";
+import { mkdirSync, realpathSync, symlinkSync } from "node:fs";
+import path from "node:path";
 import { describe, expect, it, type Mock, onTestFinished, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import type { EngineEvent, EngineEventHandler, SharedServer, SharedServerEvents } from "../server/index.ts";
 import { OpencodeServerManager } from "./session-view.ts";
 import type { EngineSessionViewOptions } from "./types.ts";
@@ -94,8 +97,11 @@ function viewOn({ server }: { server: SharedServer }, options: Partial<EngineSes
   return { view, events, usage, services };
 }
 
-async function openView(engine: ReturnType<typeof sharedServer>) {
-  const opened = viewOn(engine);
+async function openView(
+  engine: ReturnType<typeof sharedServer>,
+  options: Partial<EngineSessionViewOptions> = {},
+) {
+  const opened = viewOn(engine, options);
   await opened.view.start();
   await opened.view.createSession();
   opened.view.subscribe();
@@ -217,6 +223,19 @@ describe("engine session view", () => {
       routing: { delivered: 4, byReason: { known_child_session: 2, different_directory: 1 } },
       childSessionIDs: ["ses_child"],
     });
+  });
+
+  it("knows its folder's events also when the folder was opened through a link", async () => {
+    const engine = sharedServer();
+    const folder = folderForTest();
+    const link = path.join(folder, "link");
+    const real = path.join(folder, "real");
+    mkdirSync(real);
+    symlinkSync(real, link);
+    const { events } = await openView(engine, { cwd: link });
+    const event = { type: "session.idle", properties: { sessionID: "ses_new" } };
+    engine.send(event, realpathSync(real));
+    expect(events).toEqual([event]);
   });
 
   it("counts tokens in silence after its end, until its last work is done", async () => {

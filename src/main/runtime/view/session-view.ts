@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
-import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
+import { errorMessage, getLogger, isPlainRecord, realPathOf, redactSecrets } from "../../base/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import {
   createOpencodeSdkSession,
@@ -124,7 +124,10 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
 
   subscribe(): void {
     if (this.#unsubscribe || !this.#server) return;
-    this.#unsubscribe = this.#server.onEvent((directory, event) => {
+    // The engine names a folder by its real path, also one that was opened through a link.
+    const realFolder = realPathOf(this.cwd);
+    this.#unsubscribe = this.#server.onEvent((folder, event) => {
+      const directory = folder === realFolder ? this.cwd : folder;
       if (this.terminated && !this.#work.hasWork()) return;
       // The engine greets every new connection.
       if (event.type === "server.connected") void this.#catchUp(++this.#reconnections);
