@@ -105,6 +105,30 @@ async function confirmDispatchFailure(run: RunningTurn, error: unknown): Promise
   if (isUnproven(run)) run.fail(sanitizeError(failureText(error)), error);
 }
 
+/**
+ * For an engine that ended before it said anything of the prompt. The next one knows what became of it; whatever it
+ * doesn't hold is sent to it unchanged, once in a turn.
+ */
+export async function askNextEngine(run: RunningTurn, lost: Error): Promise<void> {
+  const { turn, engine } = run;
+  turn.dispatchRetryCount += 1;
+  // A post that broke off with its engine ends by arming a check of its own.
+  await turn.dispatched;
+  turn.timers.clear("dispatchFailure", "promptDispatchPending", "promptAcceptance");
+  try {
+    const view = await engine.ensureStarted();
+    const found = await lookForPrompt(run);
+    if (found === "settled" || !turn.open) return;
+    if (found === "unknown" || !turn.pendingPromptPayload) throw lost;
+    await postTurnPrompt(run, view, turn.pendingPromptPayload);
+    run.markAccepted("dispatch_retry_returned");
+    armPromptAcceptanceCheck(run);
+  } catch (error) {
+    log.warn("opencode prompt not taken to the next engine: %s", failureText(error));
+    run.fail(lost.message, undefined, { force: true, facts: { code: "ENGINE_PROCESS_EXITED" } });
+  }
+}
+
 async function resendFailedPrompt(run: RunningTurn, error: unknown): Promise<void> {
   const { turn } = run;
   const prompt = promptForRetry(run, sanitizeError(failureText(error)));

@@ -62,6 +62,35 @@ describe("the engine of a runner", () => {
     expect(ends).toEqual([]);
   });
 
+  it("that ends before it took the prompt is replaced, and the next one gets it unchanged", async () => {
+    const { runner, views, begin, nextEnd, later } = makeRunner();
+    const view = await begin("Hello");
+    view.answer("Hi");
+    await nextEnd();
+    view.sendPrompt.mockImplementation(async () => {
+      view.emit("exit", { code: null });
+      throw new Error("fetch failed");
+    });
+    const image = { name: "a.png", path: "/a.png" };
+    await later(() => expect(runner.sendUserMessage({ text: "Look", files: [image] })).toBe(true));
+    await later(() => expect(views[1]?.prompts).toEqual(["Look"]));
+    expect(views[1]?.options.resumeSessionID).toBe(view.sessionID);
+    expect(views[1]?.sendPrompt).toHaveBeenCalledWith(expect.objectContaining({ files: [image] }));
+    views[1]?.answer("A picture");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "A picture" });
+
+    // One that ends as well is told of.
+    const broken = views[1];
+    broken?.sendPrompt.mockImplementation(async () => {
+      broken.emit("exit", { code: null });
+      throw new Error("fetch failed");
+    });
+    await later(() => expect(runner.sendUserMessage("Again")).toBe(true));
+    await later(() => expect(views[2]?.prompts).toEqual(["Again"]));
+    views[2]?.emit("exit", { code: 1 });
+    expect(await nextEnd()).toBe("The assistant engine stopped unexpectedly (code 1).");
+  });
+
   it("is let go without a word by terminate, also while it starts", async () => {
     const { runner, views, begin, ends, runtimeIdentity, later } = makeRunner();
     runner.sendUserMessage("Hello");

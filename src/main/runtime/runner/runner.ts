@@ -5,6 +5,7 @@ import { failureText, inBackground, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
 import { type CompactionBody, compactEngineSession } from "./compaction.ts";
 import { dispatchTurn } from "./dispatch.ts";
+import { askNextEngine } from "./dispatch-checks.ts";
 import { isSignOfWork, messageIdOf, permissionRequestOf, readEngineEvent } from "./engine-events.ts";
 import { type HistoryPageRequest, readConversationPage } from "./engine-history.ts";
 import { takeEngineEvent } from "./intake.ts";
@@ -367,10 +368,15 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
 
   #onServerExit(view: EngineSessionView, code: number | null): void {
     if (view !== this.#engine.view) return;
+    const run = this.#openRun;
     this.#engine.drop();
     // A process that was killed has no exit code.
     const message = `The assistant engine stopped unexpectedly${code === null ? "" : ` (code ${code})`}.`;
-    this.#openRun?.fail(message, undefined, {
+    if (run && !run.turn.isProven && run.turn.dispatchRetryCount === 0) {
+      run.turn.dispatched = askNextEngine(run, new Error(message));
+      return;
+    }
+    run?.fail(message, undefined, {
       force: true,
       engineGone: true,
       facts: { code: "ENGINE_PROCESS_EXITED" },
