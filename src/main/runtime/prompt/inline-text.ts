@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { firstUnits } from "../../../shared/values/index.ts";
+import { decodeText } from "../../documents/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, locateAttachment } from "./attachment.ts";
 import {
@@ -40,9 +41,12 @@ export async function fileToTextAttachment(
   if (found.size > limit) {
     return skip(`larger than text inline limit ${formatAttachmentBytes(limit)}`, found.size);
   }
-  const content = await readFile(livePath, "utf8").catch(() => null);
-  if (content === null) return null;
-  const text = shortened(content, options.maxTextAttachmentChars ?? DEFAULT_MAX_TEXT_ATTACHMENT_CHARS);
+  const bytes = await readFile(livePath).catch(() => null);
+  if (!bytes) return null;
+  const text = shortened(
+    decodeText(bytes),
+    options.maxTextAttachmentChars ?? DEFAULT_MAX_TEXT_ATTACHMENT_CHARS,
+  );
   const fence = fenceAround(text);
   return [
     `[Attached ${extension.slice(1).toUpperCase()}: ${escapeLocalPathText(filename)}]`,

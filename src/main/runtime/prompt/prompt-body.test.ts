@@ -105,6 +105,14 @@ test("images and listed types travel with their bytes, texts inside the prompt",
   expect(skips).toBe("");
 });
 
+test("a text in an older encoding is read as the program that wrote it meant it", async () => {
+  const spreadsheet = file("sales.tsv", Buffer.from("\ufeff城市\t金额", "utf16le"));
+  const chineseWindows = file("app.log", Buffer.from("b4edcef33a206469736b", "hex"));
+  const { text } = await build([{ path: spreadsheet }, { path: chineseWindows }]);
+  expect(text).toContain("```\n城市\t金额\n```");
+  expect(text).toContain("```\n错误: disk\n```");
+});
+
 test("a long text is cut and says so", async () => {
   const { text } = await build([{ path: file("long.txt", "ab😀cd") }], { maxTextAttachmentChars: 3 });
   expect(text).toContain("```\nab\n\n[Attachment text truncated, original length: 6 characters]\n```");
