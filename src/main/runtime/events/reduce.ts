@@ -110,7 +110,8 @@ function reduceType(
         requestId: resolvedRequest(properties),
         ...(typeof allow === "boolean" && { allow }),
         ...(typeof answer === "string" && { answer }),
-        cancelled: false,
+        // Said by the tool gate alone: the call went away before anybody answered.
+        cancelled: properties.cancelled === true,
       };
       return { drafts: [draft("permission.resolved", resolved)], progress: true };
     }

@@ -58,17 +58,18 @@ export async function openToolGate(
       return;
     }
     waiting.set(request.id, { directory, request, response });
-    signal.addEventListener("abort", () => settle(request.id, { allow: false }));
+    signal.addEventListener("abort", () => settle(request.id, { allow: false }, true));
     announce({ directory, payload: { type: "permission.asked", properties: request } });
   }
 
-  function settle(requestID: string, verdict: GateVerdict): void {
+  function settle(requestID: string, verdict: GateVerdict, cancelled = false): void {
     const call = waiting.get(requestID);
     if (!call) return;
     waiting.delete(requestID);
     sendJson(call.response, verdict);
     const reply = verdict.allow ? "once" : "reject";
-    const properties = { sessionID: call.request.sessionID, requestID, reply };
+    const { sessionID } = call.request;
+    const properties = { sessionID, requestID, reply, ...(cancelled && { cancelled }) };
     announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
   }
 
