@@ -40,12 +40,16 @@ const PER_MINUTE_LIMIT = /rate.?limit|too many requests|per min|\b[TR]PM\b/i;
 /** The engine keeps no status on this error, which it also makes of a rate limit that speaks of the prompt's length. */
 export const isOverflowError = (error: unknown): boolean => fieldsOf(error).name === "ContextOverflowError";
 
-/** A failure of the engine's work. The status of the model service's answer stands in front, when there is one. */
+/**
+ * A failure of the engine's work. The status of the model service's answer stands in front, when there is one; a
+ * question mark says that it is only what such an answer usually has.
+ */
 export function engineFailureText(error: unknown): string {
   const text = errorText(error);
-  const guessed = isOverflowError(error) && (PER_MINUTE_LIMIT.test(text) ? 429 : 413);
-  const status = fieldsOf(fieldsOf(error).data).statusCode ?? guessed;
-  return typeof status === "number" && status >= 400 ? `HTTP ${status}: ${text}` : text;
+  const { statusCode } = fieldsOf(fieldsOf(error).data);
+  if (typeof statusCode === "number" && statusCode >= 400) return `HTTP ${statusCode}: ${text}`;
+  if (!isOverflowError(error)) return text;
+  return `HTTP ${PER_MINUTE_LIMIT.test(text) ? 429 : 413}?: ${text}`;
 }
 
 /** "" for what says nothing: no value, an empty record, or one that JSON cannot hold. */

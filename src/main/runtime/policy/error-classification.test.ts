@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { classifyAssistantError, sanitizeError } from "./error-classification.ts";
+import { classifyAssistantError, sanitizeError, serviceWords } from "./error-classification.ts";
 import { ERROR_PATTERNS } from "./error-patterns.ts";
 
 it.each([
@@ -28,6 +28,7 @@ it.each([
   ["HTTP 429: Over the max of 1000 tokens, reduce the prompt length", "RATE_LIMITED"],
   ["HTTP 429: Quota exceeded for requests in a minute", "RATE_LIMITED"],
   ["HTTP 429: You exceeded your current quota, check your billing details", "QUOTA_EXCEEDED"],
+  ["HTTP 413?: maximum context length is 8192", "CONTEXT_LIMIT"],
   ["HTTP 400: permission denied", undefined],
   ["connect ECONNREFUSED 127.0.0.1:41413", "MODEL_CONNECTION_FAILED"],
   ["Request failed: ", undefined],
@@ -48,5 +49,6 @@ it("words unknown failures for the user, without secrets and makers' names", () 
   expect(sanitizeError("Request failed: ClaudeCode")).toBe("Request failed: ClaudeCode");
   expect(sanitizeError("x".repeat(250))).toBe(`Request failed: ${"x".repeat(200)}…`);
   expect(sanitizeError(" ")).toBe("An error occurred while processing the request. Please try again.");
+  expect(serviceWords("HTTP 413?: Too long")).toBe("Too long");
   expect(sanitizeError("odd answer to apikey=abcdef123")).not.toContain("abcdef123");
 });

@@ -1,7 +1,7 @@
 import { firstUnits } from "../../../shared/values/index.ts";
 import { redactSecrets } from "../../base/index.ts";
 import { ERROR_PATTERNS } from "./error-patterns.ts";
-import { httpStatusOf, isUnreachableModel } from "./failure-text.ts";
+import { httpStatusOf, isUnreachableModel, withoutGuessedStatus } from "./failure-text.ts";
 import type { ErrorClassification, ErrorCode } from "./types.ts";
 
 /** Gateways may answer with whole pages; what went wrong stands at their beginning. */
@@ -71,7 +71,7 @@ export function retryReasonOf(text: string): RetryReason {
 export function sanitizeError(text: string | null | undefined): string {
   const classified = classifyAssistantError(text);
   if (classified) return classified.message;
-  const detail = redactSecrets(scrubVendorNames(text).trim());
+  const detail = redactSecrets(scrubVendorNames(withoutGuessedStatus(text ?? "")).trim());
   if (!detail) return "An error occurred while processing the request. Please try again.";
   if (/^request failed:/i.test(detail)) return detail;
   return `Request failed: ${detail.length > MAX_SHOWN ? `${firstUnits(detail, MAX_SHOWN)}…` : detail}`;
@@ -79,7 +79,7 @@ export function sanitizeError(text: string | null | undefined): string {
 
 /** What a service said, fit to be shown below our own sentence. */
 export function serviceWords(raw: string): string {
-  const words = redactSecrets(scrubVendorNames(raw.slice(0, MAX_READ)))
+  const words = redactSecrets(scrubVendorNames(withoutGuessedStatus(raw.slice(0, MAX_READ))))
     .replace(/\s+/g, " ")
     .trim();
   return words.length > MAX_SHOWN ? `${firstUnits(words, MAX_SHOWN)}…` : words;

@@ -28,8 +28,11 @@ export function errorCauseFromEffect(
 
 /** The status that the engine's failures begin with when a model service answered one; otherwise null. */
 export function httpStatusOf(raw: string): number | null {
-  return Number(/^HTTP (\d{3}):/.exec(raw)?.[1]) || null;
+  return Number(/^HTTP (\d{3})\??:/.exec(raw)?.[1]) || null;
 }
+
+/** The text without a status that no service has said. */
+export const withoutGuessedStatus = (raw: string): string => raw.replace(/^HTTP \d{3}\?: /, "");
 
 /** The engine's words for a request that got no answer from the model service. */
 export const isUnreachableModel = (raw: string): boolean => raw.startsWith("Cannot connect to API");
