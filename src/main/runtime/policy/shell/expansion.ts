@@ -14,9 +14,15 @@ const CHOICE = /\{([^{},]*(?:,[^{},]*)+)\}/;
 const PLAIN_NAME =
   /\$\(date(?: -u)?(?: ['"]?\+%[^()$`;|&/\n]*)?\)|\$\(basename [^()`;|&\n]*\)(?=\.?[\p{L}\d_-])/gu;
 
+/** A substitution that gives its own words. */
+const ECHO = /\$\(echo ([^()$`;|&<>\n]*)\)/g;
+
 /** What the shell may make of a word. Wildcards stay as they are. */
 export function expandWord(word: string, variables: Variables): string[] {
-  const written = word.replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME").replace(/^~[+-]/, UNKNOWN);
+  const written = word
+    .replace(ECHO, "$1")
+    .replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME")
+    .replace(/^~[+-]/, UNKNOWN);
   const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, `%${UNKNOWN}`);
   return expand(withoutSubstitutions(known), variables);
 }

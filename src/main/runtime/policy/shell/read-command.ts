@@ -121,7 +121,7 @@ class Reading implements CommandReading {
     const words = this.#withProgramExpanded(written);
     if (words.length === 0) return;
     this.#noteVariables(words);
-    const handedOn = namesHandedOn(programName(words[0]), words.slice(1));
+    const handedOn = namesHandedOn(programName(words[0]), words.slice(1), feeders);
     for (const started of callsStartedBy(words, isJudged)) {
       if (!this.#spend(started.length + feeders.length)) return;
       this.#note(started === words || !handedOn ? started : withNames(started, handedOn));

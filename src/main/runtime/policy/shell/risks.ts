@@ -40,13 +40,29 @@ const DISK_DEVICE = /^\/dev\/(?:[shv]d[a-z]|xvd[a-z]|nvme\d|mmcblk\d|r?disk|mapp
 /** Nothing brings back what it destroys. The wipe of a single folder is not meant, wherever that folder is. */
 export function isCatastrophicCommand({ calls, touched }: CommandReading, home: string): boolean {
   const holdsHome = (target: string) =>
-    path.isAbsolute(target) && isFolderOrInside(target.replace(/\/(?:\.?\?*\*+\/*)+$/, "/"), home);
+    path.isAbsolute(target) &&
+    (isFolderOrInside(target.replace(/\/(?:\.?\?*\*+\/*)+$/, "/"), home) || mayMatch(target, home));
   return (
     touched.some((target) => DISK_DEVICE.test(target)) ||
     calls.some(
       (call) => matchesAny(spell(call), RAW_DISK) || wiped(call).flatMap(call.pathsOf).some(holdsHome),
     )
   );
+}
+
+/** Whether the wildcards of a path may stand for the folder or for one that holds it. */
+function mayMatch(pattern: string, folder: string): boolean {
+  const names = path.resolve(folder).split(path.sep);
+  return path
+    .normalize(pattern)
+    .replace(/\/$/, "")
+    .split("/")
+    .every((wanted, index) => {
+      const form = escapeRegExp(wanted.replace(/\[[^\]]*\]/g, "?"))
+        .replaceAll("\\*", ".*")
+        .replaceAll("\\?", ".");
+      return new RegExp(`^${form}$`).test(names[index] ?? "");
+    });
 }
 
 /** The words that name folders which the call removes with all that is in them. */

@@ -1,5 +1,7 @@
+import type { ShellCall } from "../../../tools/index.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
+import { withoutLeadIn } from "./starters.ts";
 
 /** Where a program's arguments name what it changes. */
 interface Writer {
@@ -87,10 +89,29 @@ export function filesWrittenBy(program: string, words: readonly string[]): reado
   return [...optionValues(given, into), ...(operands?.(given) ?? [])];
 }
 
-/** What `find` and `xargs` put in for `{}`, or add at the end. */
-export function namesHandedOn(program: string, words: readonly string[]): readonly string[] | null {
+/** They pass on some of the lines that they get, and add none. */
+const FILTERS = list("grep egrep rg sort uniq head tail tac shuf");
+
+/** What `find` and `xargs` put in for `{}`, or add at the end. `feeders` are the calls before it in its pipeline. */
+export function namesHandedOn(
+  program: string,
+  words: readonly string[],
+  feeders: readonly ShellCall[],
+): readonly string[] | null {
   if (program === "find") return foldersSearched(words).map((folder) => `${folder}/{}`);
-  return program === "xargs" || program === "parallel" ? [UNKNOWN] : null;
+  return program === "xargs" || program === "parallel" ? namesPrinted(feeders) : null;
+}
+
+function namesPrinted(feeders: readonly ShellCall[]): readonly string[] {
+  const [program = "", ...words] = withoutLeadIn(feeders.at(-1)?.words ?? []);
+  // One that reads files prints what stands in them.
+  const isFilter = FILTERS.includes(program) && readArguments(words, ["-n", "-c", "-e"]).operands.length < 2;
+  if (isFilter && feeders.length > 1) return namesPrinted(feeders.slice(0, -1));
+  if (program === "find" && !words.some((word) => /^-(?:exec|printf)/.test(word)))
+    return foldersSearched(words).map((folder) => `${folder}/{}`);
+  if (program === "echo") return words;
+  if (program === "ls") return [...readArguments(words).operands, "{}"];
+  return program === "git" && words[0] === "ls-files" ? ["{}"] : [UNKNOWN];
 }
 
 export function foldersSearched(words: readonly string[]): readonly string[] {
