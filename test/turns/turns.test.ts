@@ -31,6 +31,8 @@ test("after a crash, waiting messages run once each and in order; the running on
   await sayNext("gamma");
   await app.page.locator(".message-queue-item").nth(1).waitFor();
   await app.kill();
+  // The engine ends too, and with it what the model would be paid for.
+  await expect.poll(() => gateway.turns()[0]?.aborted).toBe(true);
 
   gateway.reply("Beta is done.", "Gamma is done.");
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });

@@ -12,6 +12,19 @@ import { errorMessage } from "../../shared/values/index.ts";
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
 delete process.env[TOOL_GATE_VARIABLE];
 
+const HOST_CHECK_MS = 1000;
+if (host) setInterval(endWithoutHost, HOST_CHECK_MS, host.processId).unref();
+
+/** After a crash of the application its engine would go on with the turn, one paid model request after the other. */
+function endWithoutHost(processId: number): void {
+  try {
+    process.kill(processId, 0);
+  } catch {
+    // The tool servers are in the engine's process group.
+    process.kill(process.platform === "win32" ? process.pid : -process.pid, "SIGKILL");
+  }
+}
+
 const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String) : []);
 
 /**

@@ -15,6 +15,8 @@ export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 export interface ToolGateAddress {
   readonly url: string;
   readonly secret: string;
+  /** Of the main process. */
+  readonly processId: number;
 }
 
 /** A call that waits for the host's verdict. */

@@ -1,7 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
-import { type GateVerdict, TOOL_GATE_VARIABLE, withoutTokens } from "../../../shared/engine-plugins/index.ts";
+import {
+  type GateVerdict,
+  TOOL_GATE_VARIABLE,
+  type ToolGateAddress,
+  withoutTokens,
+} from "../../../shared/engine-plugins/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import {
   isPlainRecord,
@@ -98,7 +103,8 @@ export async function openToolGate(
     maxBodyBytes: MAX_CALL_BYTES,
     answer: take,
   });
-  return { env: { [TOOL_GATE_VARIABLE]: JSON.stringify({ url, secret }) }, join, close };
+  const address: ToolGateAddress = { url, secret, processId: process.pid };
+  return { env: { [TOOL_GATE_VARIABLE]: JSON.stringify(address) }, join, close };
 }
 
 /** Null for a body that is no call. A call that needs nobody's consent has no request. */
