@@ -1,6 +1,6 @@
 import { textOf } from "../values/index.ts";
 
-export type TodoStatus = "completed" | "in_progress" | "pending";
+export type TodoStatus = "completed" | "in_progress" | "pending" | "cancelled";
 
 const STATUS_NAMES: ReadonlyMap<string, TodoStatus> = new Map([
   ["completed", "completed"],
@@ -9,6 +9,8 @@ const STATUS_NAMES: ReadonlyMap<string, TodoStatus> = new Map([
   ["in-progress", "in_progress"],
   ["running", "in_progress"],
   ["active", "in_progress"],
+  ["cancelled", "cancelled"],
+  ["canceled", "cancelled"],
 ]);
 
 /** Models have several words for one status. An item with an unknown one waits. */

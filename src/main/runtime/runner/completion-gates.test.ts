@@ -65,6 +65,18 @@ describe("the engine's to-do list", () => {
   });
 });
 
+it.each([
+  ["in plan mode, where nothing can be done", "plan", "pending", "I would write /gone/report.pdf"],
+  ["when the agent dropped what is left", "ask", "cancelled", "You refused it, so I left it."],
+])("an answer with open items stands %s", async (_, permissionMode, status, answer) => {
+  const { begin, nextEnd } = makeRunner({ permissionMode });
+  const view = await begin("Tidy up");
+  view.engineSays("todo.updated", { todos: [{ content: "Report", status }] });
+  view.answer(answer);
+  expect(await nextEnd()).toMatchObject({ code: 0, output: answer });
+  expect(view.prompts).toHaveLength(1);
+});
+
 describe("a missing deliverable", () => {
   it("is asked for once", async () => {
     const { begin, nextEnd } = makeRunner();

@@ -89,8 +89,10 @@ export function completeTurn(run: RunningTurn, payload: RunnerDonePayload): void
   if (!run.turn.open) return;
   if (pauseForPendingUserInput(run, payload)) return;
   if (requiredToolGate(run, payload)) return;
-  if (continueUnfinishedTodosBeforeCompletion(run, payload)) return;
-  if (deliverableGate(run, payload)) return;
+  // In plan mode the list says what would be done, and no file can be made.
+  const mayWork = run.engine.spawnOptions?.permissionMode !== "plan";
+  if (mayWork && continueUnfinishedTodosBeforeCompletion(run, payload)) return;
+  if (mayWork && deliverableGate(run, payload)) return;
   run.settle(payload);
 }
 

@@ -31,7 +31,8 @@ export function nativeTodoSnapshot(todos: unknown): TodoSnapshot {
       title: todoTitle(todo, position),
       status: normalizeTodoStatus(isPlainRecord(todo) ? todo.status : undefined),
     }))
-    .filter((item) => item.title !== "");
+    // What the agent has dropped from its plan is no work left.
+    .filter(({ title, status }) => title !== "" && status !== "cancelled");
   const unfinished = items.filter((item) => item.status !== "completed");
   return { total: items.length, completed: items.length - unfinished.length, unfinished };
 }

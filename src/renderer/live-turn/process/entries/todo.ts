@@ -7,6 +7,7 @@ const MARKS: Readonly<Record<TodoItem["status"], string>> = {
   completed: "✓",
   in_progress: "▸",
   pending: "○",
+  cancelled: "–",
 };
 
 /** The plan of a turn. Null when it has no items. */
