@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import path from "node:path";
 import { fieldsOf, textOf } from "../shared/values/index.ts";
 
@@ -23,5 +24,14 @@ export function targetPaths(args: unknown, directory: string): string[] {
   const names = [...PATH_ARGUMENTS.map((name) => given[name]), ...patched.map((line) => line[1])]
     .map((name) => textOf(name).trim())
     .filter(Boolean);
-  return [...new Set(names.map((name) => path.resolve(directory, name)))];
+  return [...new Set(names.map((name) => placeOf(path.resolve(directory, name))))];
+}
+
+/** One place for each file, also where a link leads to its folder. A new file has none yet. */
+function placeOf(file: string): string {
+  try {
+    return realpathSync.native(file);
+  } catch {
+    return file;
+  }
 }
