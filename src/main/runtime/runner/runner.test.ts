@@ -279,6 +279,22 @@ describe("recovery", () => {
     await expect.poll(() => view.prompts).toEqual(["Hello", "Send the mail"]);
   });
 
+  it("text that arrives while the history is read is shown once", async () => {
+    const { begin, nextEnd, draftsOf } = makeRunner();
+    const view = await begin("Hello");
+    const info = { id: "msg_late", role: "assistant", time: { created: Date.now(), completed: Date.now() } };
+    const text = { type: "text", text: "Hi there" };
+    view.history.push({ info, parts: [text] });
+    view.engineSays("message.updated", { info });
+    view.messages = async () => {
+      view.engineSays("message.part.updated", { part: { id: "prt_late", messageID: info.id, ...text } });
+      return { data: view.history, response: undefined };
+    };
+    view.engineSays("session.idle", {});
+    expect(await nextEnd()).toMatchObject({ output: "Hi there" });
+    expect(draftsOf("assistant.delta").map(({ payload }) => payload)).toEqual([{ text: "Hi there" }]);
+  });
+
   it("a lost failure report does not make a success", async () => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Try");

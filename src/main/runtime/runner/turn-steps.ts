@@ -112,9 +112,13 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getPendingPromptPayload: () => turn.pendingPromptPayload,
       getSessionStatus: () => run.getSessionStatus(),
       getSyncTimeoutMs: () => timing.STALLED_HISTORY_SYNC_MS,
-      onSupplementalOutput({ official, missing }) {
+      onSupplementalOutput({ official }) {
+        // Some of it may have arrived while the history was read, and is shown already.
+        const shown = turn.collectedOutput.trim();
+        const text = official.startsWith(shown) ? official.slice(shown.length) : "";
+        if (!text) return;
         turn.collectedOutput = official;
-        ingest([{ type: "assistant.delta", source: "opencode", payload: { text: missing } }]);
+        ingest([{ type: "assistant.delta", source: "opencode", payload: { text } }]);
       },
     }),
     subagents: createOpencodeSubagentRuntime({
