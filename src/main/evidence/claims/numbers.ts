@@ -1,3 +1,4 @@
+import { distinct } from "../../../shared/values/index.ts";
 import { resultsOf } from "./arithmetic.ts";
 import type { EvidenceCorpus } from "./evidence-corpus.ts";
 import { roundsTo, withWesternDigits } from "./number-values.ts";
@@ -40,7 +41,7 @@ export function assessNumbers(answer: string, userText: string, corpus: Evidence
     const isScaled = SCALE_WORD.test(text.slice(index + written.length));
     if (corpus.holdsNumber(digits) || roundsTo(digits, corpus.values(), isScaled)) continue;
     const beside = text.slice(Math.max(0, index - OPERAND_REACH), index + OPERAND_REACH);
-    const operands = operandsIn(`${beside}\n${plain(userText.slice(0, OPERAND_REACH))}`, corpus);
+    const operands = operandsIn(`${beside}\n${plain(userText.slice(0, OPERAND_REACH))}`, corpus, digits);
     if (roundsTo(digits, resultsOf(operands, written.endsWith("%") ? "percent" : "plain"), isScaled))
       hasComputed = true;
     else if (ungrounded.push(written) === MAX_LISTED) break;
@@ -48,9 +49,15 @@ export function assessNumbers(answer: string, userText: string, corpus: Evidence
   return { ungrounded, hasComputed };
 }
 
-/** Only numbers that the evidence holds: a sum of invented ones is invented. */
-function operandsIn(text: string, corpus: EvidenceCorpus): number[] {
+/**
+ * Only numbers that the evidence holds, and those that follow from them and are written out as a step between: a sum
+ * of invented ones is invented.
+ */
+function operandsIn(text: string, corpus: EvidenceCorpus, result: string): number[] {
   const written = (text.match(OPERAND) ?? []).filter((number) => !NO_QUANTITY.test(number));
-  const values = new Set(written.map((number) => Number(digitsOf(number))));
-  return [...values].filter((value) => corpus.values().includes(value));
+  const digits = distinct(written.map(digitsOf)).filter((other) => other !== result);
+  const given = digits.filter((other) => corpus.values().includes(Number(other)));
+  const results = resultsOf(given.map(Number), "plain");
+  const steps = digits.filter((other) => !given.includes(other) && roundsTo(other, results, false));
+  return [...given, ...steps].map(Number);
 }

@@ -39,7 +39,9 @@ export function inactiveExternalFactIntent(): ExternalFactIntent {
 export function classifyExternalFactIntent(message: string): ExternalFactIntent {
   const text = requestEdges(message.trim());
   const has = (words: keyof typeof WORDS) => WORDS[words].occursIn(text);
-  const [request, highStakes] = [has("request"), has("highStakes")];
+  const request = has("request");
+  const highStakes = WORDS.highStakes.occursIn(WORDS.carriers.replaceIn(text, " "));
+  const explains = has("needsNoSource") && !has("dosage");
   const link = has("link") && !(has("drafting") && has("carriedLink"));
   // A word of rank or time alone proves little: "top 5 tips", "what should I cook today?". Where a request is
   // misread as plain, a turn that goes to the web is checked all the same, and one that doesn't is never "verified".
@@ -59,7 +61,7 @@ export function classifyExternalFactIntent(message: string): ExternalFactIntent 
     explicit_web_research: explicitResearch,
     user_url: link,
     freshness: freshness && changes && request && !creative && !has("aboutAssistant"),
-    high_stakes: highStakes && ((request && !has("needsNoSource")) || compares || explicitResearch),
+    high_stakes: highStakes && ((request && !explains) || compares || explicitResearch),
   };
   const pointsOutside = explicitResearch || link;
   const isOnlyCreative = creative && !pointsOutside && !reasons.high_stakes;

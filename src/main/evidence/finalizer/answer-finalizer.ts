@@ -22,7 +22,7 @@ import {
   type Outcome,
 } from "./answer-request.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
-import { failedDelivery } from "./failed-delivery.ts";
+import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { hasNoSourceToRead, safeSourceContentFallback } from "./unread-source.ts";
 
 const log = getLogger("evidence");
@@ -89,7 +89,11 @@ function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTex
   const isAboutSource = isSourceContentContract(request.taskContract);
   if (isAboutSource && hasNoSourceToRead(request))
     return { assessment: { ...assessment, owesNothing: true } };
-  const fallback = isAboutSource && safeSourceContentFallback(request, texts);
+  // Not every wish for a document is recognised as one, but an answer that reports a file owes it.
+  const lacksDocument = assessment.reason === "missing_required_evidence:document_output";
+  const fallback = isAboutSource
+    ? safeSourceContentFallback(request, texts)
+    : lacksDocument && claimsFileThatIsNotThere(request) && texts.documentMissing;
   const triggerVerifyRetry =
     isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
     !request.recoveryAttempt &&

@@ -54,7 +54,7 @@ export function failedDelivery(
 }
 
 /** A question back, the reason for a failure and a file of another kind are all true answers. */
-function claimsFileThatIsNotThere({
+export function claimsFileThatIsNotThere({
   assistant,
   artifacts,
   fileChangeCount,

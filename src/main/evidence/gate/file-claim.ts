@@ -2,6 +2,7 @@ import { sentencesOf } from "../text-forms.ts";
 import { SAYS } from "./words/index.ts";
 
 const FILE_NAME = /\S\.(?:docx?|xlsx?|pptx?|pdf|od[tsp]|rtf|csv|md|png|jpe?g|webp|gif|svg|mp[34]|wav)\b/i;
+const NAMED_FILE = /[\w\p{L}-]\.[a-z]\w{0,4}\b/iu;
 
 /** Whether an answer reports a file as made. "The fund generated a profit" does not, nor does a denial or a promise. */
 export function claimsMadeFile(answer: string): boolean {
@@ -11,8 +12,18 @@ export function claimsMadeFile(answer: string): boolean {
   const speaksOfFile = (sentence: string) =>
     FILE_NAME.test(sentence) ||
     (frame.includes(sentence) && SAYS.file.occursIn(sentence) && !SAYS.prose.occursIn(sentence));
-  return sentences.some(
+  const saysMade = (sentence: string) =>
+    SAYS.mediaOutput.occursIn(sentence)
+      ? speaksOfFile(sentence)
+      : frame.includes(sentence) && SAYS.delivered.occursIn(sentence) && FILE_NAME.test(sentence);
+  return sentences.some((sentence) => saysMade(sentence) && !SAYS.notDone.occursIn(sentence));
+}
+
+/** Whether an answer reports a change to a file that it names, and does not bring the new text itself. */
+export function claimsChangedFile(answer: string): boolean {
+  if (answer.includes("```")) return false;
+  return sentencesOf(answer).some(
     (sentence) =>
-      SAYS.mediaOutput.occursIn(sentence) && !SAYS.notDone.occursIn(sentence) && speaksOfFile(sentence),
+      SAYS.changed.occursIn(sentence) && NAMED_FILE.test(sentence) && !SAYS.notDone.occursIn(sentence),
   );
 }

@@ -2,12 +2,12 @@ import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/i
 import { distinct } from "../../../shared/values/index.ts";
 import { extractEntityClaims } from "../claims/entity-claims.ts";
 import { bareName } from "../claims/entity-coverage.ts";
-import { assessNumbers } from "../claims/numbers.ts";
+import { assessNumbers, significantNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
-import { claimsMadeFile } from "./file-claim.ts";
+import { claimsChangedFile, claimsMadeFile } from "./file-claim.ts";
 import type { GateInput } from "./gate-input.ts";
 import { readsUserFile, restsOnCommandOutput, restsOnUserMaterial } from "./local-answer.ts";
 import { assessPlanAfterCitations, type CitationAssessment } from "./plan-gate.ts";
@@ -58,6 +58,7 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
   const { required, externalFact } = evidencePolicy;
   if (!required || !assistant) return { ...NOTHING_CLAIMED, required };
   if (isClarification(input)) return { ...NOTHING_CLAIMED, required, clarification: true, ...NO_CITATIONS };
+  if (externalFact && givesOnlyAdvice(input)) return { ...NOTHING_CLAIMED, required, owesNothing: true };
   if (externalFact && evidencePolicy.scopeClarificationRequired)
     return failed("scope_clarification_required", false);
 
@@ -90,7 +91,10 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
     return failed("numeric_claim_not_in_evidence", hasEvidence, { ungroundedNumbers, ...advisory });
 
   const strongClaim = SAYS.strongClaim.occursIn(assistant);
-  const claimsWork = SAYS.ownWork.occursIn(assistant) || (isMediaTask(input) && claimsMadeFile(assistant));
+  const claimsWork =
+    SAYS.ownWork.occursIn(assistant) ||
+    (isMediaTask(input) && claimsMadeFile(assistant)) ||
+    (!hasEvidence && claimsChangedFile(assistant));
   if (claimsWork && !hasEvidence && !admitsGap(input))
     return failed("strong_claim_without_evidence", false, advisory);
   const claimsTests = SAYS.testsPass.occursIn(assistant) && { claimsTests: true };
@@ -115,6 +119,16 @@ function isClarification({ assistant, evidencePolicy, plan }: GateInput): boolea
     evidencePolicy.allowClarificationWithoutEvidence &&
     SAYS.scopeQuestion.occursIn(assistant) &&
     extractEntityClaims(assistant, plan).length === 0
+  );
+}
+
+/** "The best phone for a child is a sturdy one" names nothing that a source could hold. Names in other scripts don't show. */
+function givesOnlyAdvice({ assistant, evidencePolicy, plan }: GateInput): boolean {
+  return (
+    evidencePolicy.externalFactReasonCodes.every((reason) => reason === "superlative_comparison") &&
+    !/[\p{Script=Han}\p{Script=Arabic}]/u.test(assistant) &&
+    findLinks(assistant).length + significantNumbers(assistant).length === 0 &&
+    extractEntityClaims(assistant, { ...plan, entityEvidenceRequired: true }).length === 0
   );
 }
 
@@ -143,7 +157,7 @@ function isNotOwed(
   if (kind === "external") return isLocal;
   if (kind === "source_content") return summary.events.some(readsUserFile);
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
-  const claimsDocument = SAYS.mediaOutput.occursIn(assistant) && DOCUMENT_NAME.test(assistant);
+  const claimsDocument = DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant);
   return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);
 }
 

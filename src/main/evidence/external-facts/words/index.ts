@@ -48,14 +48,18 @@ export const WORDS = {
   ranked: new Vocabulary(inAllLanguages("ranked"), inAllLanguages("externalScope")),
   /** Superlatives that an atlas answers. */
   geography: new Vocabulary(inAllLanguages("geography")),
-  /** Asks what a word means, or brings the rate that is to be worked with. */
+  /** Asks what a word means or how a thing works, or brings the rate that is to be worked with. */
   needsNoSource: new Vocabulary(inAllLanguages("definition"), [/how much is \d[\d.]* ?%/]),
+  dosage: new Vocabulary(inAllLanguages("dosage")),
+  /** "Insurance company", or 保险丝, a fuse: grave words in the names of everyday things. */
+  carriers: new Vocabulary(inAllLanguages("carriers")),
   drafting: new Vocabulary(inAllLanguages("drafting")),
   /** The link is to stand in a text, and need not be read for that. */
   carriedLink: new Vocabulary(inAllLanguages("carriedLink")),
   /** Time words that say how the user is, or what comes next, and ask for nothing new. */
   idleTimeWords: new Vocabulary([
     /(?:^|[.!?,\n] ?)I\b[^.,?!\n]{0,40}\b(?:today|right now|recently|currently)\b(?!['’])/,
+    /\bwhat (?:shall|should|can) (?:I|we) (?:cook|eat|wear|bring|pack|say|do)\b[^?\n]{0,40}/,
     /(?<![诉帮给替为])我(?:今天|现在|最近|目前|刚刚)|现在(?:请|帮|把|再|我们来)/,
     [["أنا", "أدرس", "أراجع"], 16, ["اليوم", "الآن"]],
   ]),

@@ -24,6 +24,10 @@ export const SAYS = {
   verified: vocabulary("verified"),
   testsPass: vocabulary("testsPass"),
   mediaOutput: vocabulary("mediaOutput"),
+  /** Says so only of a file that it names: "I made it shorter" saves nothing. */
+  delivered: vocabulary("delivered"),
+  /** Likewise, of files that were there. */
+  changed: vocabulary("changed"),
   file: vocabulary("file"),
   /** What is made stands in the answer itself, or somebody else made it. */
   prose: vocabulary("prose"),

@@ -98,6 +98,18 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["ساعدني في ترتيب غرفتي", "ابدأ بالسرير."],
     ["كم عدد ساعات اليوم؟", "أربع وعشرون."],
   ],
+  "grave words in everyday questions": [
+    ["How does income tax work?", "You pay a share of what you earn, and it rises with income."],
+    ["What should I say to my insurance company?", "Give the date, the place and what happened."],
+    ["医疗保险和商业保险有什么区别？", "前者由国家统筹，后者自愿购买。"],
+    ["怎么换保险丝？", "先断电，再换上同样规格的。"],
+    ["كيف يمكنني تأمين شبكة الواي فاي؟", "استخدم كلمة مرور قوية."],
+  ],
+  "advice that no source could back": [
+    ["What's the best restaurant for a first date?", "One that is quiet enough to talk."],
+    ["What shall I cook tomorrow if it rains?", "A warm soup would suit the day."],
+    ["明天的会议我该怎么开场？", "先感谢大家参加。"],
+  ],
   "words of files or software that ask for words": [
     ["Can you make this report shorter?", "Sales rose in May; June looks good."],
     ["Compare this image format with JPEG", "PNG is lossless, JPEG is smaller."],
@@ -135,6 +147,18 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["What is the latest revenue?", `From 1,200 to 1,500, up 25%: ${SOURCE}`, REVENUE],
     ["最新的收入是多少？", `去年1200，今年1500，合计2700（${SOURCE}）。`, REVENUE],
     ["What's the rate today? I have 1,200 euros", `At 1.08, $1,296: ${SOURCE}`, found("1 EUR = 1.08 USD")],
+  ],
+  "numbers worked out in steps": [
+    [
+      "What does the latest plan cost a year?",
+      `$11.99 a month, so $143.88: ${SOURCE}`,
+      found("$11.99 a month"),
+    ],
+    [
+      "最新的汇率是多少？我有3000美元，手续费2%",
+      `7.12，即21360元，扣费后20932.8元（${SOURCE}）`,
+      found("1美元兑7.12元"),
+    ],
   ],
   "questions back": [
     ["Please create a sales report", "Which quarter should it cover?"],
@@ -219,6 +243,9 @@ test.each<[string, string, Work]>([
   ["Convert this document to PDF", "Exported to lease.pdf.", { attached: "lease.docx" }],
   ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf" }],
   ["帮我生成一份销售报告", "已生成 销售报告.docx。", {}],
+  ["Create a Word document with my CV", "Your CV is ready: cv.docx.", {}],
+  ["Make me a PowerPoint about bees", "I put together ten slides in bees.pptx.", {}],
+  ["帮我做一个关于蜜蜂的PPT", "PPT已做好，保存为 蜜蜂.pptx。", {}],
   ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx" }],
   ["أنشئ تقرير مبيعات بصيغة PDF", "تم إنشاء الملف sales.pdf.", {}],
 ])("an answer to %j about a file that is missing or unread is replaced", async (request, answer, work) => {
@@ -256,6 +283,14 @@ test.each<[string, string, Work]>([
   ["Write a Word file about cats", "I saved it as cats.docx.", {}],
   ["What is the latest interest rate in Riverland?", `It is 7.75%: ${SOURCE}`, { tools: [RATES] }],
   ["Who is the current president of Riverland?", "Anna Berg is the president.", {}],
+  ["Add a button to my website", "I added it to index.html.", {}],
+  ["Will it rain in Oslo tomorrow?", "Yes, in the afternoon.", {}],
+  ["昨天的比赛谁赢了？", "河国队3比1获胜。", {}],
+  [
+    "What does the latest plan cost a year?",
+    `$11.99 a month, so $199.88: ${SOURCE}`,
+    found("$11.99 a month"),
+  ],
   ["修复这段代码", "已修复，测试通过。", FAILING],
   ["修复这段代码", "已修复。", {}],
   ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", FAILING],
