@@ -1,3 +1,4 @@
+import { CHANGING_GUIDANCE_MARK } from "../../shared/engine-plugins/index.ts";
 import { firstUnits } from "../../shared/values/index.ts";
 import { listLearnedConventions, readOwnConventions } from "./conventions.ts";
 import { guideTexts } from "./guide-texts.ts";
@@ -13,10 +14,10 @@ const MAX_SECTION_CHARS = 4000;
 export function buildLearnedSections(projectId: string, workspacePath: string): string {
   const { disabledKinds } = readMemoryPreferences(projectId);
   return [
-    disabledKinds.includes("workspace_digest") ? "" : buildWorkspaceDigestSection(workspacePath),
     buildWorkspaceRulesSection(workspacePath),
     disabledKinds.includes("learned_conventions") ? "" : buildLearnedSection(projectId),
     buildCrystallizationSection(),
+    disabledKinds.includes("workspace_digest") ? "" : buildWorkspaceDigestSection(workspacePath),
   ].join("");
 }
 
@@ -28,7 +29,8 @@ function clip(text: string): string {
 }
 
 function buildWorkspaceDigestSection(workspacePath: string): string {
-  return section(guideTexts().digestTitle, clip(buildWorkspaceDigest(workspacePath)));
+  const digest = section(guideTexts().digestTitle, clip(buildWorkspaceDigest(workspacePath)));
+  return digest && `\n${CHANGING_GUIDANCE_MARK}\n${digest}`;
 }
 
 function buildWorkspaceRulesSection(workspacePath: string): string {

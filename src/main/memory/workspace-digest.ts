@@ -47,7 +47,7 @@ export function buildWorkspaceDigest(workspacePath: string): string {
     texts.structure,
     ...tree.lines,
     ...(tree.truncated ? [texts.truncated] : []),
-    ...(recent.length > 0 ? ["", texts.recent, ...recent.map(recentLine)] : []),
+    ...(recent.length > 0 ? ["", texts.recent, ...recentLines(recent)] : []),
   ].join("\n");
 }
 
@@ -136,5 +136,12 @@ function newestOf(root: string, files: readonly string[], earlier: readonly Date
   return [...earlier, ...dated].sort((one, other) => other.time - one.time).slice(0, DIGEST_RECENT_FILES);
 }
 
-const recentLine = ({ name, time }: DatedFile): string =>
-  `- ${escapeLocalPathText(name)} (${new Date(time).toISOString().slice(0, 10)})`;
+const dayOf = ({ time }: DatedFile): string => new Date(time).toISOString().slice(0, 10);
+
+/** By name within a day: files that are edited in turns must not change the guide each time. */
+function recentLines(files: readonly DatedFile[]): string[] {
+  const sorted = files.toSorted(
+    (one, other) => dayOf(other).localeCompare(dayOf(one)) || (one.name < other.name ? -1 : 1),
+  );
+  return sorted.map((file) => `- ${escapeLocalPathText(file.name)} (${dayOf(file)})`);
+}

@@ -32,9 +32,13 @@ describe("the digest", () => {
     vi.useFakeTimers();
     for (let count = 10; count < 70; count += 1) utimesSync(write(`w/f${count}`, ""), count, count);
     utimesSync(at("w"), 0, 0);
-    expect(buildWorkspaceDigest(at("w"))).toContain("- f59\n… (truncated)\n\nRecently modified:\n- f59 (");
+    expect(buildWorkspaceDigest(at("w"))).toContain("- f59\n… (truncated)\n\nRecently modified:\n- f52 (");
     utimesSync(write("w/a", ""), 100, 100);
     expect(buildWorkspaceDigest(at("w"))).toContain("modified:\n- a (");
+    const before = buildWorkspaceDigest(at("w"));
+    utimesSync(at("w/f55"), 300, 300);
+    vi.advanceTimersByTime(30_000);
+    expect(buildWorkspaceDigest(at("w"))).toBe(before);
     write("w/f10", "edited");
     vi.advanceTimersByTime(30_000);
     expect(buildWorkspaceDigest(at("w"))).toContain("modified:\n- f10 (");
@@ -45,7 +49,7 @@ describe("the digest", () => {
     for (let count = 100; count < 350; count += 1) utimesSync(write(`w/d/f${count}`, ""), count, count);
     expect(buildWorkspaceDigest(at("w"))).toBe("Directory structure:\n- d/ (250)");
     vi.runAllTimers();
-    expect(buildWorkspaceDigest(at("w"))).toContain("modified:\n- d/f349 (");
+    expect(buildWorkspaceDigest(at("w"))).toContain("- d/f349 (");
   });
 });
 

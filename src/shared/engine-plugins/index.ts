@@ -9,6 +9,9 @@ export * from "./job-tools.ts";
 /** Holds a value of its own for each engine process. Commands that inherit it are ended with that engine. */
 export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 
+/** Stands in a conversation's guide before what changes with its files. Providers cache a prompt up to its first change. */
+export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the workspace. -->";
+
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
 export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 

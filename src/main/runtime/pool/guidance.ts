@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { CHANGING_GUIDANCE_MARK } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { type ProductEnvironment, sessionGuideDir } from "../../config/index.ts";
@@ -38,20 +39,27 @@ const SHORT_ANSWER_TOKENS = 8192;
 const TOKENS_PER_LINE = 15;
 const MIN_ANSWER_LINES = 60;
 
-/** The text that rides every prompt of a conversation. Nothing in it is of one turn: providers cache what stays the same. */
+/**
+ * The text that rides every prompt of a conversation. Nothing in it is of one turn, and what changes with the
+ * workspace stands last: providers cache what stays the same.
+ */
 export function buildGuidance(
   sessionId: string,
   extra: RunnerExtraOptions,
   model: { readonly env: ProductEnvironment; readonly grade: string },
   services: ProvisionServices,
 ): string {
-  return appendModelRecipeHints(readGuide(sessionId, extra, services), model.env, model.grade);
+  const guide = readGuide(sessionId, extra);
+  const end = guide.indexOf(CHANGING_GUIDANCE_MARK);
+  const lasting = withProtocols(end < 0 ? guide : guide.slice(0, end), services);
+  const told = appendModelRecipeHints(lasting, model.env, model.grade);
+  return end < 0 ? told : `${told}\n\n${guide.slice(end).trim()}`;
 }
 
 /** The guide as the conversation's turns send it, to probe a model with. Empty while it has none. */
 export function readProbeText(sessionId: string, services: ProvisionServices): string {
-  const guide = readGuide(sessionId, {}, services);
-  return guide === withProtocols("", services) ? "" : guide;
+  const guide = readGuide(sessionId, {});
+  return guide && withProtocols(guide, services);
 }
 
 const withProtocols = (guide: string, services: ProvisionServices) =>
@@ -62,15 +70,10 @@ function appendLargeInputProtocolGuidance(guide: string): string {
   return `${guide.trim()}\n\n${section(LARGE_INPUT_PROTOCOL_MARKER, LARGE_INPUT_LINES)}`.trim();
 }
 
-function readGuide(
-  sessionId: string,
-  { configDir }: RunnerExtraOptions,
-  services: ProvisionServices,
-): string {
+function readGuide(sessionId: string, { configDir }: RunnerExtraOptions): string {
   try {
     const file = path.join(configDir || sessionGuideDir(sessionId), "AGENT.md");
-    const guide = existsSync(file) ? readFileSync(file, "utf8") : "";
-    return withProtocols(guide, services);
+    return existsSync(file) ? readFileSync(file, "utf8") : "";
   } catch (error) {
     log.warn("no guide for session %s: %s", sessionId, errorMessage(error));
     return "";
