@@ -142,6 +142,14 @@ test.each<[string, Files, object?]>([
   },
 );
 
+test("a skill that the service lists in a newer version comes as old as the application, and says so at an update", async () => {
+  const github = { repo: "a/b", path: "docx", ref: "main" };
+  await publish({}, { id: "tovix-docx", latestVersion: "99.0.0", sourceType: "github", github });
+  const skills = start();
+  expect(await skills.installFromRegistry("tovix-docx")).toMatchObject({ ok: true, version: "1.0.0" });
+  expect(await skills.installFromRegistry("tovix-docx")).toMatchObject({ error: "BUNDLED_MISSING" });
+});
+
 test("an install whose state cannot be written puts the former folder back", async () => {
   const skills = start();
   await publish({ "SKILL.md": "old" });

@@ -28,19 +28,18 @@ export function installFromRegistryEntry(
   entry: SkillRegistryEntry,
   fetch: Fetch,
 ) {
-  const { id, latestVersion: version } = entry;
+  const { id } = entry;
   return answering("NETWORK", async () => {
     if (PROTECTED_BUNDLED_IDS.has(id)) throw new SkillRefused({ error: "BUNDLED_PROTECTED" });
     if (installed.isWorkspaceSkill(id)) throw invalidPackage("Skill could not be restored");
     if (!isAppVersionCompatible(entry.minAppVersion))
       throw invalidPackage("A newer version of the application is required");
-    await inWorkFolder(async (work) => {
+    return await inWorkFolder(async (work) => {
       const folder = await (entry.sourceType === "zip"
         ? fetchPackage(entry, work, fetch)
         : fetchRepositoryFolder(entry, work, fetch));
-      installFolder(installed, entry, folder);
+      return { id, version: installFolder(installed, entry, folder) };
     });
-    return { id, version };
   });
 }
 
@@ -64,15 +63,18 @@ async function fetchRepositoryFolder(
 ): Promise<string> {
   const offline = resolveBundledCatalogDir(id);
   if (offline) return offline;
-  if (isPackaged() || !COMMIT_ID.test(github.ref)) {
-    const detail = `Offline files for skill "${id}" are missing from the app package. Please update the application.`;
-    throw new SkillRefused({ error: "BUNDLED_MISSING", detail });
-  }
+  if (isPackaged() || !COMMIT_ID.test(github.ref)) throw notBundled(id);
   await downloadGithubPath(fetch, github, work);
   return work;
 }
 
-function installFolder(installed: InstalledSkills, entry: SkillRegistryEntry, folder: string): void {
+function notBundled(id: string): SkillRefused {
+  const detail = `Offline files for skill "${id}" are missing from the app package. Please update the application.`;
+  return new SkillRefused({ error: "BUNDLED_MISSING", detail });
+}
+
+/** Answers the version that is installed now. */
+function installFolder(installed: InstalledSkills, entry: SkillRegistryEntry, folder: string): string {
   const { id, latestVersion } = entry;
   const { root, given } = openPackage(folder);
   const skillMd = readFileSync(path.join(root, SKILL_MD_FILE), "utf8");
@@ -82,9 +84,13 @@ function installFolder(installed: InstalledSkills, entry: SkillRegistryEntry, fo
   if (!isPackage && base.id && base.id !== id) throw invalidPackage("Skill ID does not match the directory");
   const own = { schemaVersion: 1, id, version: base.version || latestVersion };
   const manifest = validateManifest({ ...base, ...own, ...(isPackage && registryFields(entry, base)) });
-  // Also for a folder of the offline catalogue, which may be older than what a service lists.
-  if (compareSemver(manifest.version, latestVersion) !== 0)
-    throw invalidPackage("Manifest version does not match registry");
+  const version = manifest.version ?? latestVersion;
+  if (compareSemver(version, latestVersion) !== 0) {
+    if (isPackage) throw invalidPackage("Manifest version does not match registry");
+    // The offline catalogue is as old as this application. It serves a first install, but is no update to itself.
+    const present = installed.readInstalledManifest(id);
+    if (present && compareSemver(version, present.version) <= 0) throw notBundled(id);
+  }
 
   if (isPackage) keepFormerVersion(installed, id);
   const updatedAt = new Date().toISOString();
@@ -95,7 +101,7 @@ function installFolder(installed: InstalledSkills, entry: SkillRegistryEntry, fo
         id,
         enabled: former?.enabled !== false,
         source: "remote",
-        installedVersion: manifest.version,
+        installedVersion: version,
         installedAt: former?.installedAt ?? updatedAt,
         updatedAt,
         ...(isPackage
@@ -104,6 +110,7 @@ function installFolder(installed: InstalledSkills, entry: SkillRegistryEntry, fo
       };
     }),
   );
+  return version;
 }
 
 function registryFields(entry: SkillRegistryEntry, base: LooseRecord): LooseRecord {
