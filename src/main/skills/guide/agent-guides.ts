@@ -25,7 +25,10 @@ export interface GuideNeighbours extends ProviderSettings, LearnedContext {
 export interface AgentGuides {
   /** Brings the global guide up to date, around the user's own text. A failure is logged and changes nothing. */
   mergeAgentGuide(): void;
-  /** Answers the folder that holds the conversation's guide. Writes only when the guide would change. */
+  /**
+   * Answers the folder that holds the conversation's guide. Writes only when the guide would change. On a full disk the
+   * former guide serves, or the global one: it must not cost the user the turn.
+   */
   writeSessionAgentGuide(sessionId: string, session: SkillSelection, workspacePath: string): string;
   buildSkillUsageAudit(turn: {
     readonly userText: string;
@@ -66,11 +69,16 @@ export function createAgentGuides(installed: InstalledSkills, neighbours: GuideN
       const signature = JSON.stringify([setting, ids.toSorted(), installed.revision, workspacePath, learned]);
       if (sessionGuideWriteCache.get(sessionId) === signature && existsSync(file)) return folder;
 
-      mkdirSync(folder, { recursive: true });
-      ensureSessionConfigBridge(folder);
       const guide = buildAgentGuideContent(installed.getSkillsForIds(ids), setting);
-      writeFileAtomic(file, guide + learned, { isExpendable: true });
-      sessionGuideWriteCache.set(sessionId, signature);
+      try {
+        mkdirSync(folder, { recursive: true });
+        ensureSessionConfigBridge(folder);
+        writeFileAtomic(file, guide + learned, { isExpendable: true });
+        sessionGuideWriteCache.set(sessionId, signature);
+      } catch (error) {
+        log.warn("the guide of %s stays as it was: %s", sessionId, errorMessage(error));
+        if (!existsSync(file)) return path.dirname(agentGuidePath());
+      }
       return folder;
     },
 

@@ -83,6 +83,12 @@ test("a conversation's guide holds the rules, lists its skills, and is written a
   expect(readFileSync(write(), "utf8")).toContain("## قواعد منضدة العمل");
 });
 
+test("a conversation whose guide cannot be written has the global one", () => {
+  writeFileSync(path.join(folder, "session-guides"), "");
+  const guides = createAgentGuides(new InstalledSkills(), neighbours);
+  expect(guides.writeSessionAgentGuide("s", session, "")).toBe(path.dirname(agentGuidePath()));
+});
+
 test.each([
   ["index entries give way", "many", 400, { description: "说明".repeat(200) }, /\(\d+ omitted\)\n$/],
   [
