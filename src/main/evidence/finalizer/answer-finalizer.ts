@@ -1,4 +1,9 @@
-import type { Attachment, EvidencePolicy, EvidenceSummary } from "../../../shared/records/index.ts";
+import type {
+  Attachment,
+  EvidencePolicy,
+  EvidenceSummary,
+  EvidenceVerdict,
+} from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import { EvidenceCorpus } from "../claims/evidence-corpus.ts";
@@ -7,6 +12,7 @@ import {
   requiresDocumentDelivery,
   withDocumentOutputEvidence,
 } from "../documents/delivery.ts";
+import { FILE_NAME } from "../gate/file-claim.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
@@ -89,16 +95,29 @@ function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTex
   const isAboutSource = isSourceContentContract(request.taskContract);
   if (isAboutSource && hasNoSourceToRead(request))
     return { assessment: { ...assessment, owesNothing: true } };
-  // Not every wish for a document is recognised as one, but an answer that reports a file owes it.
-  const lacksDocument = assessment.reason === "missing_required_evidence:document_output";
   const fallback = isAboutSource
     ? safeSourceContentFallback(request, texts)
-    : lacksDocument && claimsFileThatIsNotThere(request) && texts.documentMissing;
+    : lacksDocument(request, assessment) && texts.documentMissing;
   const triggerVerifyRetry =
     isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
     !request.recoveryAttempt &&
     isSideEffectFreeToolRun(request.tools);
   return { assessment, triggerVerifyRetry, ...(fallback && { assistant: fallback }) };
+}
+
+/**
+ * Not every wish for a document is recognised as one, but an answer that reports a file owes it. Where one was read or
+ * named, the answer may speak of that.
+ */
+function lacksDocument(request: AnswerRequest, { reason }: EvidenceVerdict): boolean {
+  const { counts, sourceContentCoverage } = request.evidenceSummary;
+  return (
+    reason === "missing_required_evidence:document_output" &&
+    counts.filesRead === 0 &&
+    sourceContentCoverage.status === "none" &&
+    !FILE_NAME.test(request.userText) &&
+    claimsFileThatIsNotThere(request)
+  );
 }
 
 function gateInputOf(

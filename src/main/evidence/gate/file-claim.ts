@@ -1,7 +1,8 @@
 import { sentencesOf } from "../text-forms.ts";
 import { SAYS } from "./words/index.ts";
 
-const FILE_NAME = /\S\.(?:docx?|xlsx?|pptx?|pdf|od[tsp]|rtf|csv|md|png|jpe?g|webp|gif|svg|mp[34]|wav)\b/i;
+export const FILE_NAME =
+  /\S\.(?:docx?|xlsx?|pptx?|pdf|od[tsp]|rtf|csv|md|png|jpe?g|webp|gif|svg|mp[34]|wav)\b/i;
 const NAMED_FILE = /[\w\p{L}-]\.[a-z]\w{0,4}\b/iu;
 
 /** Whether an answer reports a file as made. "The fund generated a profit" does not, nor does a denial or a promise. */

@@ -116,6 +116,16 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["Can you explain how to make a pivot table in Excel?", "Choose Insert. It is created on a new sheet."],
     ["Can you fix this Excel formula? =SUM(A1:A10", "=SUM(A1:A10)"],
     ["Make a summary of this PDF", "The fund generated a profit.", { attached: "fund.pdf" }],
+    [
+      "What stands in cv.docx?",
+      "Here is a summary of cv.docx: ten years of teaching.",
+      { tools: [read("/desk/cv.docx")] },
+    ],
+    [
+      "Is report.docx good to send?",
+      "Yes, report.docx is ready to send.",
+      { tools: [bash("node read.js", "…")] },
+    ],
     ["Who created this document?", "The document was created by Anna Berg.", { attached: "lease.pdf" }],
     ["Please create a letter to go with my resume", "Dear Ms Berg,\nI generated a report each week.\nYours"],
     ["Fix the grammar: me and him goes to school", "Fixed: He and I go to school."],
