@@ -1,6 +1,7 @@
 import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
+import { WORDS } from "../external-facts/words/index.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
 import { hasSucceeded } from "../ledger/tool-outcome.ts";
@@ -29,7 +30,8 @@ export function failedDelivery(
     if (claimsFileThatIsNotThere(request)) return { assessment, assistant: texts.documentMissing };
     const { assistant, userText, fileChangeCount, tools } = request;
     const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
-    const owesNothing = !hasGivenUp && !OFFICE_FORMAT.test(`${userText}\n${assistant}`);
+    const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !WORDS.drafting.occursIn(userText);
+    const owesNothing = !hasGivenUp && !owesFile;
     return { assessment: { ...assessment, clarification: isQuestionBack(assistant), owesNothing } };
   }
 
@@ -59,10 +61,12 @@ export function claimsFileThatIsNotThere({
   artifacts,
   fileChangeCount,
   evidenceSummary,
+  userText,
 }: AnswerRequest): boolean {
   const wroteFile =
     artifacts.length > 0 ||
     fileChangeCount > 0 ||
     evidenceSummary.events.some(({ kind, success }) => kind === "file_write" && success);
-  return !wroteFile && claimsMadeFile(assistant);
+  // A drafted letter may tell its reader of any file.
+  return !wroteFile && claimsMadeFile(assistant) && !WORDS.drafting.occursIn(userText);
 }

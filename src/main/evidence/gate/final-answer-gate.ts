@@ -5,6 +5,7 @@ import { bareName } from "../claims/entity-coverage.ts";
 import { assessNumbers, significantNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
+import { WORDS } from "../external-facts/words/index.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
 import { claimsChangedFile, claimsMadeFile } from "./file-claim.ts";
@@ -151,13 +152,14 @@ function unexcusedMissingKind(input: GateInput, isLocal: boolean): string | unde
 
 function isNotOwed(
   kind: string,
-  { assistant, summary, fileChangeCount }: GateInput,
+  { assistant, summary, fileChangeCount, userText }: GateInput,
   isLocal: boolean,
 ): boolean {
   if (kind === "external") return isLocal;
   if (kind === "source_content") return summary.events.some(readsUserFile);
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
-  const claimsDocument = DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant);
+  const claimsDocument =
+    DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant) && !WORDS.drafting.occursIn(userText);
   return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);
 }
 

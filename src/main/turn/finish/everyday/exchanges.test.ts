@@ -108,6 +108,7 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
   "advice that no source could back": [
     ["What's the best restaurant for a first date?", "One that is quiet enough to talk."],
     ["What shall I cook tomorrow if it rains?", "A warm soup would suit the day."],
+    ["Who is coming tomorrow? Guests: Tom, Eva", "Tom and Eva."],
     ["明天的会议我该怎么开场？", "先感谢大家参加。"],
   ],
   "words of files or software that ask for words": [
@@ -126,6 +127,8 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
       "Yes, report.docx is ready to send.",
       { tools: [bash("node read.js", "…")] },
     ],
+    ["Write an email to Eva that I created report.docx", "Dear Eva,\nI have created report.docx for you."],
+    ["Help me word a message: the Excel sheet is done", "Hi Tom, I prepared budget.xlsx for you."],
     ["Who created this document?", "The document was created by Anna Berg.", { attached: "lease.pdf" }],
     ["Please create a letter to go with my resume", "Dear Ms Berg,\nI generated a report each week.\nYours"],
     ["Fix the grammar: me and him goes to school", "Fixed: He and I go to school."],
