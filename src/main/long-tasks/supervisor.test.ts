@@ -106,15 +106,17 @@ test("a wake is found behind any number of finished jobs, and tried until it is 
   store.atomically(() => {
     for (let index = 0; index < 501; index += 1) finish(`quiet-${index}`, { status: "failed" });
   });
-  for (const id of ["refused", "unlucky"]) finish(id, { status: "failed" }, WANTING);
+  for (const id of ["refused", "unlucky", "away"]) finish(id, { status: "failed" }, WANTING);
   onWake.mockImplementation(async ({ jobId }) => {
     if (jobId === "unlucky") throw new Error("disk full");
+    if (jobId === "away") return { ok: false, isOwnerAway: true };
     return { ok: false, permanent: true, error: "SESSION_NOT_FOUND" };
   });
   for (let run = 0; run < 101; run += 1, clock.ms += 300_000) await supervisor.runOnce();
-  expect(["wake:refused", "wake:unlucky"].map((id) => store.wakes.getWake(id))).toMatchObject([
+  expect(["wake:refused", "wake:unlucky", "wake:away"].map((id) => store.wakes.getWake(id))).toMatchObject([
     { status: "abandoned", attemptCount: 1, lastError: "SESSION_NOT_FOUND" },
     { status: "abandoned", attemptCount: 100, lastError: "disk full" },
+    { status: "pending", attemptCount: 101 },
   ]);
 });
 

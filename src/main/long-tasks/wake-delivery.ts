@@ -3,8 +3,13 @@ import { fenceOf, type LongTaskJob, type LongTaskStore, type LongTaskWake } from
 
 export type WakeAnswer =
   | { readonly ok: true; readonly duplicate?: boolean }
-  /** Tried again later, unless it is `permanent`. */
-  | { readonly ok: false; readonly permanent?: boolean; readonly error?: string };
+  /** Tried again later, unless it is `permanent`; for weeks while the job's owner is signed out. */
+  | {
+      readonly ok: false;
+      readonly permanent?: boolean;
+      readonly isOwnerAway?: boolean;
+      readonly error?: string;
+    };
 
 /** May be called twice for one wake: the application can end between the delivery and its record. */
 export type WakeHandler = (wake: LongTaskWake, job: LongTaskJob) => Promise<WakeAnswer>;
@@ -13,6 +18,8 @@ export type WakeCounts = Record<"claimed" | "delivered" | "released" | "abandone
 
 /** With the store's back-off, the last comes almost eight hours after the first. */
 const MAX_ATTEMPTS = 100;
+/** A month, as long as a finished job is kept. */
+const MAX_ATTEMPTS_WHILE_AWAY = 8640;
 /** Wakes that wait out their back-off take places too, and must not keep a new one out. */
 const WAKES_PER_RUN = 100;
 
@@ -34,7 +41,8 @@ export async function deliverWakes(
       continue;
     }
     const failure = { ...fenceOf(wake), error: answer.error };
-    if (answer.permanent || wake.attemptCount >= MAX_ATTEMPTS) {
+    const mostAttempts = answer.isOwnerAway ? MAX_ATTEMPTS_WHILE_AWAY : MAX_ATTEMPTS;
+    if (answer.permanent || wake.attemptCount >= mostAttempts) {
       log.info("%s is abandoned: %s", wake.id, answer.error);
       if (wakes.abandonWake(wake.id, failure).ok) counts.abandoned += 1;
     } else if (wakes.releaseWake(wake.id, failure).ok) counts.released += 1;

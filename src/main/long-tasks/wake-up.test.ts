@@ -31,7 +31,7 @@ async function deliver({
 test.each([
   [{ session: null }, { permanent: true, error: "SESSION_NOT_FOUND" }],
   [{ session: { projectId: "moved" } }, { permanent: true, error: "PROJECT_SCOPE_CHANGED" }],
-  [{ owner: { ok: true, ownerScope: "stranger" } }, { permanent: true, error: "OWNER_SCOPE_CHANGED" }],
+  [{ owner: { ok: true, ownerScope: "stranger" } }, { isOwnerAway: true, error: "OWNER_SCOPE_CHANGED" }],
   [{ owner: { ok: false, error: "OWNER_SCOPE_UNAVAILABLE" } }, { error: "OWNER_SCOPE_UNAVAILABLE" }],
   [{ isStored: false }, { permanent: true, error: "TURN_REMOVED" }],
 ])("no turn is sent with %j", async (scene, refusal) => {

@@ -61,7 +61,9 @@ function refuseStranger(
   const owner = sessions.turns.resolveTurnOwnerScope(wake.sessionId);
   // The account may only be unknown for the moment.
   if (!owner.ok) return { ok: false, error: owner.error };
-  return owner.ownerScope === wake.ownerScope ? null : forGood("OWNER_SCOPE_CHANGED");
+  return owner.ownerScope === wake.ownerScope
+    ? null
+    : { ok: false, isOwnerAway: true, error: "OWNER_SCOPE_CHANGED" };
 }
 
 /** A job may have been started by another wake-up, which stores an answer and no request. */

@@ -3,6 +3,7 @@ import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import {
   clearTurnState,
   isActiveTurnPhase,
+  isJobWakeUp,
   type TurnCore,
   type TurnQueueLifecycleMethods,
   type TurnState,
@@ -29,9 +30,11 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
         (expected.expectedOwnerScope ?? admittedTurnInput?.ownerScope) === admittedTurnInput?.ownerScope;
       if (!isMeant) return CLAIM_MISMATCH;
       state.withdrawals += 1;
-      // First, so that the end of the turn finds nothing to start.
+      // First, so that the end of the turn finds nothing of these to start.
       const refusal = clearQueue
-        ? removalRefusal(core._removeQueuedItemsDurably(sessionId, () => true, "USER_STOPPED"))
+        ? removalRefusal(
+            core._removeQueuedItemsDurably(sessionId, (item) => !isJobWakeUp(item), "USER_STOPPED"),
+          )
         : null;
       // A start that has not shown its turn yet would go on otherwise.
       cancelTurnStart(core, sessionId);

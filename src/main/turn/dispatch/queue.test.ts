@@ -165,6 +165,15 @@ it("stops the running turn and what waits, or the running turn alone", async () 
   });
 });
 
+it("tells of a finished job also when the work before it was stopped", async () => {
+  const { bench, core, sessionId, sent } = await running(["a"]);
+  bench.queue("job", { queueOrigin: "long_task", queueVisibility: "background" });
+  bench.queue("b");
+  expect(core.interrupt(sessionId)).toEqual({ ok: true });
+  await settle(1000);
+  expect(sent).toEqual(["a", "job"]);
+});
+
 it("stops a start that has not shown its turn yet", async () => {
   const bench = fixture.launch();
   const item = bench.queue("a");

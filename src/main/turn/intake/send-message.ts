@@ -4,6 +4,7 @@ import type { SessionRecord } from "../../sessions/index.ts";
 import { localIdentityAssistantResponse } from "../../tasks/index.ts";
 import {
   isConversationFree,
+  isJobWakeUp,
   newTurnId,
   type SendOptions,
   type SendResult,
@@ -136,7 +137,11 @@ function replaceQueue(
   if (!admission.ok) return admission;
   if (admission.duplicate) return core._durableDuplicateResult(admission, state.queue.length);
 
-  const { rejected, queueLength } = core._removeQueuedItemsDurably(sessionId, () => true, "QUEUE_REPLACED");
+  const { rejected, queueLength } = core._removeQueuedItemsDurably(
+    sessionId,
+    (waiting) => !isJobWakeUp(waiting),
+    "QUEUE_REPLACED",
+  );
   if (rejected.length > 0) {
     const closed = core._terminalizeQueuedItem(sessionId, item, "QUEUE_REPLACE_FAILED");
     if (!closed.ok) log.warn("refused message stays in the ledger: session=%s %s", sessionId, closed.reason);
@@ -144,7 +149,7 @@ function replaceQueue(
     const error = queueOutcomeUnknown ? "DISPATCH_OUTCOME_UNKNOWN" : "QUEUE_REPLACE_FAILED";
     return { ok: false, error, queueOutcomeUnknown, queueLength };
   }
-  state.queue.push(item);
+  state.queue.unshift(item);
   core._emitQueue(sessionId);
   core.interrupt(sessionId, { clearQueue: false });
   void core._dispatchNext(sessionId);

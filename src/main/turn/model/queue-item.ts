@@ -27,6 +27,9 @@ export type QueueItem = {
   obstacle?: QueuedMessage["obstacle"];
 };
 
+/** Tells of a background job's end, which happens once. The user who stops other work has not heard of it yet. */
+export const isJobWakeUp = ({ options }: QueueItem): boolean => options.queueOrigin === "long_task";
+
 export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
   return {
