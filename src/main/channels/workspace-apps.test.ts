@@ -6,7 +6,7 @@ import { assistantMembers as members, type WorkspaceAppEntry } from "../../share
 import { renameWithRetry, sha256Hex, signDetached } from "../base/index.ts";
 import { appendLearnedConvention, listLearnedConventions } from "../memory/index.ts";
 import { packShippedApps, readWorkspaceAppRuntime } from "../workspace/index.ts";
-import { PUBLISHER, packBench, readTree, type Tree, writeTree } from "./workspace-packs-fixture.ts";
+import { PUBLISHER, packBench, packOf, readTree, type Tree, writeTree } from "./workspace-packs-fixture.ts";
 
 vi.mock("../base/fs-retry.ts", { spy: true });
 
@@ -168,6 +168,22 @@ test("copies are opened where they still exist, and uninstalled together", async
   expect(await bench.ask(members.uninstallWorkspaceApp, "diary")).toMatchObject({ ok: true });
   expect([readdirSync(at("Tovix Apps")), projects.projects.length]).toEqual([[], 1]);
   expect(await listed()).toMatchObject({ installed: false });
+});
+
+test("an unsigned pack of the same name does not take the place of the installed app", async () => {
+  const { projectId, workspacePath } = await install(await publish("1.0.0"));
+  writeFileSync(
+    at("gift.zip"),
+    await packOf({ kind: "tovix-workspace-app", appId: "diary", version: "9.0.0" }, { "files/a": "" }),
+  );
+  const request = { filePath: at("gift.zip"), targetParent: bench.folder };
+  expect(await bench.ask(members.importWorkspacePackagePath, request)).toMatchObject({ ok: true });
+  expect(await listed()).toMatchObject({
+    installedVersion: "1.0.0",
+    installedCount: 2,
+    installedAvailablePath: workspacePath,
+  });
+  expect(await bench.ask(members.openInstalledWorkspaceApp, "diary")).toMatchObject({ projectId });
 });
 
 test.each(["Tovix Apps", "first"])(

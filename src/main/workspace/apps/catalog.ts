@@ -17,7 +17,7 @@ import { userDataPath } from "../../config/index.ts";
 import type { ServiceResult } from "../../service/index.ts";
 import { installedCopiesOf } from "./installed-apps.ts";
 import type { AppNeighbours } from "./neighbours.ts";
-import { isAvailable } from "./placement.ts";
+import { isAvailable, openableCopy } from "./placement.ts";
 import { hasUnfinishedUpdate } from "./unfinished-update.ts";
 
 const catalogCachePath = () => userDataPath("workspace-apps-catalog-cache.json");
@@ -81,7 +81,8 @@ function attachInstalledState(
     requiredSkillPackages: uniqueStrings(given.requiredSkillPackages),
     requiredRuntimePacks: uniqueStrings(given.requiredRuntimePacks),
   };
-  const { active, instances } = installedCopiesOf(entry.id);
+  const copies = installedCopiesOf(entry.id);
+  const { active, instances } = copies;
   if (!active)
     return { ...entry, installed: false, installedCount: 0, installedInstances: [], updateAvailable: false };
   const installedInstances = instances.map((instance) => ({
@@ -89,7 +90,7 @@ function attachInstalledState(
     version: versionOf(instance),
     available: isAvailable(projects, instance),
   }));
-  const available = installedInstances.find((instance) => instance.available);
+  const available = openableCopy(projects, copies);
   const installedVersion = versionOf(active);
   const isOutdated = installedVersion !== "" && compareSemver(entry.latestVersion, installedVersion) > 0;
   return {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type {
   InstalledDependencies,
@@ -54,13 +55,16 @@ export interface Installation {
   readonly installedDependencies: InstalledDependencies;
   /** Without it there is one more copy. */
   readonly replaced?: InstalledWorkspaceApp | null;
+  /** Anybody's pack can name any app, so it takes the place of no copy that is there. */
+  readonly isUnsigned?: boolean;
 }
 
-/** The copy becomes its app's active one. Null for an app without an id, which is not recorded. */
+/** The copy becomes its app's active one, which the store opens and updates. Null for an app without an id, which is not recorded. */
 export function recordInstalled({
   app,
   manifest,
   replaced,
+  isUnsigned = false,
   workspacePath,
   ...made
 }: Installation): RecordedApp | null {
@@ -83,11 +87,15 @@ export function recordInstalled({
     updatedAt: now,
     appRuntime: manifest.appRuntime,
   });
-  change(({ apps, instances }) => ({
-    apps: { ...apps, [id]: record },
-    instances: { ...instances, [record.instanceId]: record },
-    history: replaced ? [{ ...replaced, supersededAt: now }] : [],
-  }));
+  change((state) => {
+    const { active } = copiesIn(state, id);
+    const kept = isUnsigned && active && existsSync(active.path) ? active : record;
+    return {
+      apps: { ...state.apps, [id]: kept },
+      instances: { ...state.instances, [record.instanceId]: record },
+      history: replaced ? [{ ...replaced, supersededAt: now }] : [],
+    };
+  });
   return {
     ...record,
     supersededProjectId: replaced?.projectId ?? null,

@@ -1,14 +1,14 @@
 import type { PackNeighbours } from "../packs/neighbours.ts";
 import { removeFolder } from "../packs/new-workspace.ts";
 import { forgetInstalled, installedCopiesOf } from "./installed-apps.ts";
-import { canRemoveInstalledWorkspace, isAvailable } from "./placement.ts";
+import { canRemoveInstalledWorkspace, openableCopy } from "./placement.ts";
 
 const NOT_FOUND = { ok: false, error: "NOT_FOUND" } as const;
 
-/** Makes the newest copy that still exists the active workspace. */
+/** Makes a copy of the app the active workspace. */
 export function openInstalledApp({ projects, sessions }: PackNeighbours, appId: string) {
-  const { instances, active } = installedCopiesOf(appId);
-  const record = instances.find((instance) => isAvailable(projects, instance)) ?? active;
+  const copies = installedCopiesOf(appId);
+  const record = openableCopy(projects, copies) ?? copies.active;
   if (!record) return NOT_FOUND;
   const project = projects.find(record.projectId);
   if (!project) return { ok: false, error: "PROJECT_NOT_FOUND" } as const;

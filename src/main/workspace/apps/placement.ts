@@ -3,6 +3,7 @@ import path from "node:path";
 import type { InstalledWorkspaceApp } from "../../../shared/channels/index.ts";
 import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import type { ProjectManager } from "../../projects/index.ts";
+import type { AppCopies } from "./installed-apps.ts";
 
 export const installRoot = (defaultWorkspacePath: string) =>
   path.resolve(path.dirname(defaultWorkspacePath), "Tovix Apps");
@@ -22,3 +23,7 @@ export function canRemoveInstalledWorkspace(
 
 export const isAvailable = (projects: Pick<ProjectManager, "find">, record: InstalledWorkspaceApp): boolean =>
   projects.find(record.projectId) !== null && existsSync(record.path);
+
+/** What the store opens: the active copy, else the newest that still exists. */
+export const openableCopy = (projects: Pick<ProjectManager, "find">, { active, instances }: AppCopies) =>
+  [active, ...instances].find((copy) => copy !== null && isAvailable(projects, copy));

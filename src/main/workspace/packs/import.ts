@@ -56,7 +56,9 @@ export function importWorkspacePackagePath(
         settled,
       );
       const app = { id: manifest.appId, latestVersion: manifest.version, sha256 };
-      const installedApp = dependencies && recordInstalled({ app, manifest, ...settled, ...dependencies });
+      const isUnsigned = !manifest.signature;
+      const installedApp =
+        dependencies && recordInstalled({ app, manifest, isUnsigned, ...settled, ...dependencies });
       const enabled = skills.getGloballyEnabledSkillIds();
       return {
         ok: true as const,
