@@ -27,6 +27,10 @@ export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text);
 /** By its first letter, as a text editor decides. */
 export const isRightToLeft = (text: string) => /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text);
 
+const REVERSED_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+
+export const hasReversedLetter = (text: string) => REVERSED_LETTER.test(text);
+
 /** In Latin letters: a Chinese character takes the room of two. */
 export const textWidth = (text: string) => text.length + (text.match(WIDE_CHARACTERS)?.length ?? 0);
 

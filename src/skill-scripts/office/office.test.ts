@@ -85,6 +85,13 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
 });
 
+test("a PDF needs no other font for a checklist, and one for a character that is written as a code", async () => {
+  const { run, pages } = desk({ "a.md": "- [ ] Pack\n- [x] Call", "b.md": "Done &#10003;" });
+  await run(makePdf, "a.md a.pdf");
+  expect(await pages("a.pdf")).toEqual(["Pack Call 1 / 1"]);
+  expect(await run(makePdf, "b.md b.pdf")).toMatchObject({ error: "FONT_MISSING" });
+});
+
 test("of a long PDF the first, the last and ten pages between are drawn, without LibreOffice", async () => {
   const { run } = desk({ "a.md": Array(14).fill("text").join("\n\n<!-- pagebreak -->\n\n") });
   await run(makePdf, "a.md a.pdf");

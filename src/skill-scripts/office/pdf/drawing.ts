@@ -36,7 +36,10 @@ export function startDrawing(
   }
   const file = setting(env, "TOVIX_CJK_FONT_PATH");
   if (!existsSync(file))
-    throw refusal("FONT_MISSING", "This machine has no font for the text. Install Noto Sans CJK.");
+    throw refusal(
+      "FONT_MISSING",
+      "This machine has no font for the text. Install Noto Sans CJK, or make a Word file and convert that to PDF.",
+    );
   const faces = FACES[path.basename(file)];
   for (const name of Object.keys(STANDARD_FONTS)) drawing.registerFont(name, file, faces?.regular);
   const boldFile = path.join(path.dirname(file), faces?.boldFile ?? path.basename(file));

@@ -91,9 +91,10 @@ class Typesetter {
       this.#makeRoom(size * 3);
       const [top, indent] = [drawing.y, LIST_INDENT_POINTS * (block.level + 1)];
       const bullet = block.level % 2 ? "–" : "•";
-      this.#text([{ text: block.number === null ? bullet : `${block.number}.` }], {
-        indent: indent - LIST_INDENT_POINTS + 4,
-      });
+      const markIndent = indent - LIST_INDENT_POINTS + 4;
+      if (block.isDone !== null) this.#box(block.isDone, this.#left + markIndent);
+      else
+        this.#text([{ text: block.number === null ? bullet : `${block.number}.` }], { indent: markIndent });
       drawing.y = top;
       this.#text(block.spans.length ? block.spans : [{ text: " " }], {
         indent,
@@ -149,6 +150,20 @@ class Typesetter {
     const top = drawing.page === page ? y : this.#manuscript.page.margin;
     drawing.rect(this.#left, top - 2, 2.5, drawing.y - top).fill(`#${colour}`);
     drawing.y += 10;
+  }
+
+  /** Drawn, since the typefaces of every reader have no such character. */
+  #box(isTicked: boolean, left: number): void {
+    const side = this.#manuscript.size * 0.75;
+    const at = (across: number, down: number) =>
+      [left + across * side, this.#drawing.y + side * (0.15 + down)] as const;
+    this.#drawing.lineWidth(0.7).rect(...at(0, 0), side, side);
+    if (isTicked)
+      this.#drawing
+        .moveTo(...at(0.2, 0.5))
+        .lineTo(...at(0.42, 0.75))
+        .lineTo(...at(0.8, 0.25));
+    this.#drawing.stroke(`#${COLOURS.text}`);
   }
 
   #sizeOf(picture: Picture) {

@@ -68,13 +68,14 @@ function addSheet(
   look: { font: Partial<ExcelJS.Font>; accent: string },
 ) {
   const { name, columns, rows } = sheet;
+  const rightToLeft = isRightToLeft(columns[0]?.header ?? "");
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {
         state: "frozen",
         ySplit: 1,
         showGridLines: false,
-        rightToLeft: isRightToLeft(columns[0]?.header ?? ""),
+        rightToLeft,
       },
     ],
     headerFooter: { oddFooter: "&L&A&R&P / &N" },
@@ -104,7 +105,8 @@ function addSheet(
         ...(cell.format && { numFmt: NUMBER_FORMATS[cell.format] ?? cell.format }),
         alignment: {
           vertical: "middle",
-          horizontal: isRight ? "right" : "left",
+          // Figures line up on the right in every sheet, and texts begin there in a reversed one.
+          horizontal: isRight || rightToLeft ? "right" : "left",
           // The filter's button covers the right end of a header.
           indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
           wrapText: widthOf(cell) > (place.width ?? 0) - 2,
@@ -154,10 +156,8 @@ function totalOf({ columns, rows, totalLabel }: Sheet, index: number, letter: st
   const { total, format, header = "" } = columns[index] ?? {};
   if (total?.startsWith("=")) return { value: total, format };
   if (total) return { value: `=${total.toUpperCase()}(${letter}2:${letter}${rows.length + 1})`, format };
-  return {
-    value: index === 0 ? (totalLabel ?? (hasChinese(header) ? "合计" : "Total")) : null,
-    format: "text",
-  };
+  const usualLabel = (hasChinese(header) && "合计") || (isRightToLeft(header) && "الإجمالي") || "Total";
+  return { value: index === 0 ? (totalLabel ?? usualLabel) : null, format: "text" };
 }
 
 function styleOf(

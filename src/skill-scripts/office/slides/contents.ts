@@ -1,10 +1,16 @@
 /* What can stand on a slide. Those that hold text answer whether it fits its box. */
 import type PptxGenJS from "pptxgenjs";
-import { COLOURS, columnShares, isFigureColumn, textWidth } from "../look.ts";
+import { COLOURS, columnShares, hasReversedLetter, isFigureColumn, textWidth } from "../look.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import type { Box, Bullets, Chart, DeckLook, SlidePlan } from "./deck.ts";
 
 type Slide = PptxGenJS.Slide;
+
+/** In a deck that runs from the right, "+18%" and an English name still run from the left. */
+export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
+  ...type,
+  rtlMode: type.rtlMode && hasReversedLetter(text),
+});
 
 export const GAP = 0.3;
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */
@@ -36,9 +42,15 @@ export function addBullets(
   slide: Slide,
   bullets: Bullets,
   box: Box,
-  { type }: DeckLook,
+  look: DeckLook,
   sizes = [22, 20, 18],
 ): boolean {
+  const type = typeOf(
+    look,
+    linesOf(bullets)
+      .map(({ text }) => text)
+      .join(),
+  );
   const fits = (points: number) => heightOfBullets(bullets, points, box.w) <= box.h;
   const points = sizes.find(fits) ?? Math.min(...sizes);
   const paragraphs = linesOf(bullets).map(({ text, level }) => ({
@@ -72,9 +84,15 @@ export function addFigures(
     const lines = [
       {
         text: value,
-        options: { ...look.type, fontSize: points ?? 26, bold: true, color: look.accent, breakLine: true },
+        options: {
+          ...typeOf(look, value),
+          fontSize: points ?? 26,
+          bold: true,
+          color: look.accent,
+          breakLine: true,
+        },
       },
-      { text: label, options: { ...look.type, fontSize: 16, color: COLOURS.quiet } },
+      { text: label, options: { ...typeOf(look, label), fontSize: 16, color: COLOURS.quiet } },
     ];
     slide.addText(lines, {
       ...boxOf(index),
@@ -102,18 +120,23 @@ export function addColumns(
     const { x, y, w } = boxOf(index);
     slide.addShape("rect", { x, y, w, h, fill: { color: COLOURS.shade } });
     const head = { fill: { color: look.accent }, color: COLOURS.paper, fontSize: 20, bold: true };
-    slide.addText(heading, { x, y, w, h: 0.7, ...head, ...look.type, align: "center", valign: "middle" });
+    slide.addText(heading, {
+      x,
+      y,
+      w,
+      h: 0.7,
+      ...head,
+      ...typeOf(look, heading),
+      align: "center",
+      valign: "middle",
+    });
     return addBullets(slide, bullets, { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 }, look, [points, 16]);
   });
   return fitting.every(Boolean);
 }
 
-export function addTable(
-  slide: Slide,
-  rows: readonly string[][],
-  box: Box,
-  { accent, type }: DeckLook,
-): boolean {
+export function addTable(slide: Slide, rows: readonly string[][], box: Box, look: DeckLook): boolean {
+  const { accent, type } = look;
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
   if (type.rtlMode) for (const row of texts) row.reverse();
@@ -136,7 +159,13 @@ export function addTable(
       const align = isRight ? "right" : "left";
       return {
         text,
-        options: { ...type, color: COLOURS.text, ...header, align, border: [none, none, line, none] },
+        options: {
+          ...typeOf(look, text),
+          color: COLOURS.text,
+          ...header,
+          align,
+          border: [none, none, line, none],
+        },
       };
     }),
   );

@@ -11,6 +11,7 @@ import {
   addTable,
   GAP,
   heightOf,
+  typeOf,
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type SlidePlan } from "./deck.ts";
 import { BODY, defineLayouts, SOURCE, TITLE, TITLE_POINTS } from "./layouts.ts";
@@ -55,14 +56,20 @@ export const makePresentation = officeCommand(["DECK.json OUTPUT.pptx"], async (
 function addSlide(deck: PptxGenJS, plan: SlidePlan, picture: Picture | null, look: DeckLook): boolean {
   const { layout, title, subtitle = " ", source, notes } = plan;
   const slide = deck.addSlide({ masterName: layout });
-  slide.addText(title, { placeholder: "title", ...look.type });
+  slide.addText(title, { placeholder: "title", ...typeOf(look, title) });
   if (notes) slide.addNotes(notes);
   if (layout !== "content") {
-    slide.addText(subtitle, { placeholder: "body", ...look.type });
+    slide.addText(subtitle, { placeholder: "body", ...typeOf(look, subtitle) });
     return true;
   }
   if (source)
-    slide.addText(source, { ...SOURCE, ...look.type, fontSize: 11, color: COLOURS.quiet, margin: 0 });
+    slide.addText(source, {
+      ...SOURCE,
+      ...typeOf(look, source),
+      fontSize: 11,
+      color: COLOURS.quiet,
+      margin: 0,
+    });
   return addContents(slide, plan, picture, look) && heightOf(title, TITLE_POINTS, TITLE.w) <= TITLE.h;
 }
 

@@ -29,6 +29,8 @@ export interface ItemBlock {
   /** Null in a list of bullets. */
   readonly number: number | null;
   readonly isFirst: boolean;
+  /** Whether its box is ticked. Null when it has none. */
+  readonly isDone: boolean | null;
 }
 
 export type Block =
@@ -59,7 +61,7 @@ const settingsSchema = z.strictObject({
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly blocks: readonly Block[];
-  /** All its words, to tell their script. */
+  /** All its words as they are shown, to tell their script. */
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
@@ -102,6 +104,7 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     settings.title = plainText(first.spans);
     blocks.shift();
   }
+  const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
   const raise = Math.min(...levels()) - 1;
   const [short, long] = PAPER_POINTS[settings.paper];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
@@ -110,10 +113,16 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
-    text,
-    byline: [settings.author, settings.date].filter(Boolean).join("  ·  "),
+    text: [settings.title, settings.subtitle, byline, settings.footer, ...blocks.map(wordsOf)].join("\n"),
+    byline,
     page: { width, height, margin: settings.margin * POINTS_PER_CM },
   };
+}
+
+function wordsOf(block: Block): string {
+  if (block.kind === "table") return plainText(block.rows.flat(2));
+  if (block.kind === "picture") return block.caption;
+  return "spans" in block ? plainText(block.spans) : "";
 }
 
 type LoadPicture = (name: string) => Promise<Picture>;
@@ -164,10 +173,16 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
     const inner = await blocksOf(item.tokens, load, level + 1);
     const [first] = inner;
     const words = first?.kind === "paragraph" ? first.spans : [];
-    const spans = item.task ? [{ text: item.checked ? "☑ " : "☐ " }, ...words] : words;
     const number = list.ordered ? Number(list.start || 1) + index : null;
     blocks.push(
-      { kind: "item", spans, level, number, isFirst: index === 0 },
+      {
+        kind: "item",
+        spans: words,
+        level,
+        number,
+        isFirst: index === 0,
+        isDone: item.task ? item.checked === true : null,
+      },
       ...inner.slice(words.length ? 1 : 0),
     );
   }

@@ -28,7 +28,7 @@ import {
   type TableBlock,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
-import { CODE_FONT, lineOf, listLevels, stylesOf, twips } from "./styles.ts";
+import { CODE_FONT, lineOf, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 
@@ -128,11 +128,13 @@ function partsOf(
     case "paragraph":
       return [paragraph(block.spans, { ...placing, style: "Normal" })];
     case "quote":
-      return [paragraph(block.spans, { ...placing, style: "Quote" })];
+      return [paragraph(block.spans, { ...placing, style: "Quote", ...quoteBarOf(block.spans, manuscript) })];
     case "code":
       return [paragraph(block.spans, { ...placing, style: "Code" })];
-    case "item":
-      return [paragraph(block.spans, { ...placing, numbering: lists.numberingOf(block) })];
+    case "item": {
+      const box = block.isDone === null ? [] : [{ text: block.isDone ? "☑ " : "☐ " }];
+      return [paragraph([...box, ...block.spans], { ...placing, numbering: lists.numberingOf(block) })];
+    }
     case "table":
       return [...(Object.keys(placing).length ? [new Paragraph(placing)] : []), tableOf(block, manuscript)];
     case "picture": {
@@ -161,6 +163,12 @@ function partsOf(
     case "pageBreak":
       return [];
   }
+}
+
+/** A border stays on its side of the page, whichever way the text runs. */
+function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphOptions {
+  if (!isRightToLeft(plainText(spans))) return {};
+  return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
 function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {

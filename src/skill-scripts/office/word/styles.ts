@@ -13,6 +13,8 @@ export const lineOf = (color: string, size = 4, space = 0) => ({
   space,
 });
 
+export const quoteBar = (accent: string) => lineOf(accent, 18, 10);
+
 export const CODE_FONT = "Courier New";
 
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
@@ -63,7 +65,7 @@ export function stylesOf({ font, cjkFont, size, accent, text }: Manuscript): ISt
         paragraph: {
           indent: { left: twips(12) },
           spacing: spacing(8, 8),
-          border: { left: lineOf(accent, 18, 10) },
+          border: { left: quoteBar(accent) },
         },
       },
       {
