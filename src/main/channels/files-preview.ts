@@ -1,7 +1,7 @@
 import { open, stat } from "node:fs/promises";
 import type { IpcResult } from "../../shared/channels/index.ts";
 import { clamp } from "../../shared/values/index.ts";
-import { errorMessage } from "../base/index.ts";
+import { decodeText, errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
 import { localPathOf } from "./files-local-path.ts";
 
@@ -38,7 +38,7 @@ async function readStart(filePath: string, maxBytes: number) {
   try {
     const length = Math.min(stats.size, maxBytes);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
-    const text = buffer.toString("utf8", 0, bytesRead);
+    const text = decodeText(buffer.subarray(0, bytesRead));
     return { text, bytes: stats.size, truncated: stats.size > bytesRead };
   } finally {
     await file.close();

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { errorMessage } from "../base/index.ts";
+import { decodeText, errorMessage } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { IMAGE_EXTENSIONS, OFFICE_EXTENSIONS } from "./extensions.ts";
 
@@ -50,26 +50,6 @@ function plainText(bytes: Buffer): ExtractedText {
   // Some programs pad a text at its end.
   const isBinary = /\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
   return isBinary ? { ok: false, error: "EXTRACT_FAILED:The file holds no plain text." } : { ok: true, text };
-}
-
-/** By its byte order mark, else as UTF-8 where it is that, else as Windows writes it. */
-export function decodeText(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes);
-  const isMarkedUtf8 = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
-  try {
-    return new TextDecoder("utf-8", { fatal: !isMarkedUtf8 }).decode(bytes);
-  } catch {
-    return new TextDecoder(windowsEncodingOf(bytes.subarray(0, SAMPLE_LENGTH))).decode(bytes);
-  }
-}
-
-/** Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese. Accents stand alone. */
-function windowsEncodingOf(sample: Buffer): string {
-  const runs = sample.toString("latin1").match(/[\x80-\xff]+/g) ?? [];
-  if (runs.filter(({ length }) => length === 1).length > runs.length / 2) return "windows-1252";
-  const broken = new TextDecoder("gb18030").decode(sample, { stream: true }).split("\ufffd").length - 1;
-  return broken > runs.length / 5 ? "windows-1256" : "gb18030";
 }
 
 async function extractOfficeText(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {

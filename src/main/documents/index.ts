@@ -1,5 +1,5 @@
 export { createDocumentTranslator } from "./document-translator.ts";
-export { decodeText, extractFileText } from "./extract-text.ts";
+export { extractFileText } from "./extract-text.ts";
 export { type StagedInput, stageLargeInputText } from "./large-input.ts";
 export {
   type MentionedFiles,

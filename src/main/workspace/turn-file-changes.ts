@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
-import { errorMessage, getLogger } from "../base/index.ts";
+import { decodeText, errorMessage, getLogger } from "../base/index.ts";
 import { isTextFile } from "../files/index.ts";
 import { bringBack, digestOf, type FileContent, isSameContent, readContent } from "./file-content.ts";
 import { countChangedLines, diffLines, textAfter } from "./line-diff.ts";
@@ -275,7 +275,7 @@ function contentOf(text: string | null): FileContent {
 }
 
 function textOf(content: FileContent): string | null {
-  return content === null ? null : content.toString("utf8");
+  return content === null ? null : decodeText(content);
 }
 
 function targetOf(filePath: string, { resolvePath }: RevertOptions): string {

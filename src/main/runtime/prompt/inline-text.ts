@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { firstUnits } from "../../../shared/values/index.ts";
-import { decodeText } from "../../documents/index.ts";
+import { decodeText } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, locateAttachment } from "./attachment.ts";
 import {

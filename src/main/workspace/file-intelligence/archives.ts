@@ -2,6 +2,7 @@
 
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { decodeText } from "../../base/index.ts";
 import { isArchiveFilePath } from "../../files/index.ts";
 import {
   type ArchiveEntry,
@@ -82,7 +83,7 @@ export async function readArchiveEntry(input: ArchiveEntryRequest) {
   }
   if (looksBinary(run.output)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
   const labels = { sourceType: "archive-entry", coverage: "full", confidence: "exact", wroteFiles: false };
-  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: run.output.toString() };
+  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: decodeText(run.output) };
 }
 
 async function archiveStat(given: string): Promise<FoundPath | FileIntelligenceFailure> {
@@ -114,7 +115,7 @@ async function findEntry(
 function looksBinary(bytes: Buffer): boolean {
   if (holdsZeroByte(bytes)) return true;
   const controls = bytes.filter((byte) => byte < 0x20 && byte !== 0x09 && byte !== 0x0a && byte !== 0x0d);
-  const text = bytes.toString();
+  const text = decodeText(bytes);
   const undecoded = text.length - text.replaceAll("\ufffd", "").length;
   return controls.length > bytes.length * 0.05 || undecoded > text.length * 0.01;
 }

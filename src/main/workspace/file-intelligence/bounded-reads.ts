@@ -3,8 +3,7 @@
 import { createReadStream, type Dirent } from "node:fs";
 import { opendir } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
-import { StringDecoder } from "node:string_decoder";
-import { errorMessage } from "../../base/index.ts";
+import { decodeText, errorMessage } from "../../base/index.ts";
 
 /** What is read in one piece at most, and what one answer holds. */
 export const MAX_READ_BYTES = 1024 * 1024;
@@ -53,14 +52,13 @@ export async function extractLineRange(filePath: string, start: number, end: num
     if (size > MAX_READ_BYTES) return cutToLimit(Buffer.concat(pieces), start);
     if (linesEnded >= end) break;
   }
-  const text = splitTextLines(Buffer.concat(pieces).toString()).join("\n");
+  const text = splitTextLines(decodeText(Buffer.concat(pieces))).join("\n");
   return { text, lastLine: Math.min(end, linesEnded + Number(isLineOpen)), truncated: false };
 }
 
 function cutToLimit(bytes: Buffer, start: number): LineRange {
   const kept = bytes.subarray(0, bytes.lastIndexOf(LINE_FEED, MAX_READ_BYTES - 1) + 1 || MAX_READ_BYTES);
-  // The decoder holds back a character that was cut in two.
-  const lines = splitTextLines(new StringDecoder().write(kept));
+  const lines = splitTextLines(decodeText(kept));
   return { text: lines.join("\n"), lastLine: start + lines.length - 1, truncated: true };
 }
 

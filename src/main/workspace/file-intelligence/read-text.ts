@@ -1,5 +1,6 @@
 /* Pieces of a text file, each labelled with how much of the file it covers. */
 
+import { decodeText } from "../../base/index.ts";
 import { countLines, extractLineRange, holdsZeroByte, MAX_READ_BYTES, readPrefix } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, failure } from "./failure.ts";
 import { DEFAULT_MAX_TEXT_BYTES, type FileInspection, inspectPath } from "./inspect.ts";
@@ -59,7 +60,7 @@ export async function extractPath({ path, range }: ExtractRequest) {
     const message = "Large inputs require an explicit range.";
     return failure("RANGE_REQUIRED", { sourcePath, kind, byteSize, message });
   }
-  const text = (await readPrefix(sourcePath, MAX_READ_BYTES)).toString();
+  const text = decodeText(await readPrefix(sourcePath, MAX_READ_BYTES));
   return { ...answerAbout(file, "full"), rangeType: "file", rangeStart: 1, rangeEnd: 1, text };
 }
 

@@ -85,6 +85,24 @@ test("a large file is read by range only, with its characters whole, and no rang
   expect(endless).toMatchObject({ truncated: true, rangeEnd: 1, text: "条".repeat(Math.floor(MIB / 3)) });
 });
 
+test("a table that Windows saved is read and searched in its own characters, and a damaged log stays readable", async () => {
+  const { at } = aWorkspace({
+    "export.csv": Buffer.from("c3fbb3c62ccafdc1bf0ab2e8d2b62c33300a", "hex"),
+    "app.log": Buffer.concat([
+      Buffer.from("温度正常，压力正常\n"),
+      Buffer.from([0xff]),
+      Buffer.from("完成\n"),
+    ]),
+  });
+  expect(await extractPath({ path: at("export.csv") })).toMatchObject({ text: "名称,数量\n茶叶,30\n" });
+  expect(await samplePath({ path: at("export.csv"), strategy: "tail", lines: 1 })).toMatchObject({
+    text: "茶叶,30",
+  });
+  expect(await extractPath({ path: at("app.log") })).toMatchObject({
+    text: "温度正常，压力正常\n\ufffd完成\n",
+  });
+});
+
 test("what is no text is refused with a code", async () => {
   const { root, at } = aWorkspace({ "a.pdf": "%PDF", "late.txt": `${"x".repeat(300_000)}\0` });
   const paths = ["", at("missing"), root, at("a.pdf"), at("late.txt")];

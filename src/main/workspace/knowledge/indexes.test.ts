@@ -47,6 +47,7 @@ test.each(["database", "JSON file"])(
     expect(await places(indexId, 'termination" OR (')).toEqual(["contract.txt:161-171"]);
     expect(await places(indexId, "预算")).toEqual(["notes.md:1-1"]);
     expect(await places(indexId, "scan legacy")).toHaveLength(2);
+    expect(await places(indexId, "合同")).toEqual(["gbk.txt:1-1"]);
     expect(await queryIndex({ indexId, query: "a ?" })).toMatchObject({ error: "EMPTY_QUERY" });
     expect(await queryIndex({ indexId: "../../x", query: "line" })).toMatchObject({
       error: "INDEX_UNAVAILABLE",

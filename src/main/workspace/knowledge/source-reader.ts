@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import { errorMessage } from "../../base/index.ts";
+import { decodeText, errorMessage } from "../../base/index.ts";
 import { isArchiveFilePath } from "../../files/index.ts";
 import type { SourceStamp } from "../../store/index.ts";
 import { holdsZeroByte, inspectPath } from "../file-intelligence/index.ts";
@@ -55,7 +55,7 @@ async function readSource(
   const bytes = stats.size > DEFAULT_MAX_FILE_BYTES ? null : await readFile(filePath);
   if (!bytes || holdsZeroByte(bytes)) return { reason: "too large or binary for Phase 2 text index" };
   return {
-    chunks: chunksForText(filePath, bytes.toString(), chunkLineCount),
+    chunks: chunksForText(filePath, decodeText(bytes), chunkLineCount),
     stamp: stampOf(stats, contentHash(bytes)),
   };
 }

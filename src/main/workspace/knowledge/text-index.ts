@@ -2,6 +2,7 @@
 
 import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import { decodeText } from "../../base/index.ts";
 import { extensionOf } from "../../files/index.ts";
 import NAMES from "./text-index.json" with { type: "json" };
 
@@ -81,7 +82,7 @@ async function* sourceFilesIn(folder: string, budget: { foldersLeft: number }): 
 /** Empty for a file that is larger, or cannot be read: it is then found by its name. */
 async function readUpTo(filePath: string, maxBytes: number): Promise<string> {
   try {
-    return (await stat(filePath)).size > maxBytes ? "" : await readFile(filePath, "utf8");
+    return (await stat(filePath)).size > maxBytes ? "" : decodeText(await readFile(filePath));
   } catch {
     return "";
   }
