@@ -86,7 +86,9 @@ export class WorkspaceSnapshotStore implements VersionStore {
     const id = `local-${timestamp}-${randomBytes(4).toString("hex")}`;
     const folder = ensureWorkFolder(this.#root, SNAPSHOTS, id);
     try {
-      const copies = (await mapFew(files, (file) => keepCopy(file, path.join(folder, "files")))).flat();
+      const copies = (
+        await mapFew(files, (file) => keepCopy(file, path.join(folder, "files"), reason === "restore"))
+      ).flat();
       const version = { id, timestamp, reason, fileCount: copies.length, totalBytes: totalBytesOf(copies) };
       writeJsonFileAtomic(path.join(folder, "manifest.json"), { ...version, files: copies });
       await this.#prune(reason === "restore" ? restoring : undefined).catch((error) =>
@@ -159,18 +161,26 @@ export class WorkspaceSnapshotStore implements VersionStore {
   }
 }
 
-/** Size and digest are those of the bytes that are stored, whatever writes to the file meanwhile. */
-async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: string) {
+/**
+ * Size and digest are those of the bytes that are stored, whatever writes to the file meanwhile. With `flush` they
+ * outlive a power cut: a restore point is the only copy of what a restore replaces.
+ */
+async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: string, flush: boolean) {
   const content = await contentOf(absolute);
   if (!content) return [];
-  await writeBelow(folder, relative, content, OWNER_ONLY);
+  await writeBelow(folder, relative, content, { mode: OWNER_ONLY, flush });
   return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode }];
 }
 
-async function writeBelow(folder: string, relative: string, content: Uint8Array, mode?: number) {
+async function writeBelow(
+  folder: string,
+  relative: string,
+  content: Uint8Array,
+  options: { mode?: number; flush?: boolean } = {},
+) {
   const target = path.join(folder, relative);
   await mkdir(path.dirname(target), { recursive: true });
-  await writeFile(target, content, { mode });
+  await writeFile(target, content, options);
 }
 
 function readManifestEntry(entry: unknown): [string, StoredFile] {

@@ -170,6 +170,7 @@ export class Vault {
     };
   }
 
+  /** A restore point is the only copy of what a restore replaces, so it must be on the disk before. */
   #configText(): string {
     const quoted = (text: string) => `"${text.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
     return `[user]
@@ -183,6 +184,8 @@ export class Vault {
 	bare = true
 	logAllRefUpdates = false
 	longpaths = true
+	fsync = added
+	fsyncMethod = batch
 	worktree = ${quoted(this.#root)}
 	excludesFile = ${quoted(this.#exclude)}
 [tovix]
