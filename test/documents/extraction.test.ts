@@ -231,6 +231,11 @@ test.each([
   expect(await extract("export.csv", bytes)).toBe(text);
 });
 
+test("a letter in rich text gives its words, without its fonts and pictures", async () => {
+  const letter = String.raw`{\rtf1\ansi\ansicpg936{\fonttbl{\f0 SimSun;}}\uc1 \'ba\'cf\'cd\'ac: \u1593?\u1602?\u1583?\par{\pict 0a0b}{\b Total} \{5\}}`;
+  expect(await extract("letter.rtf", letter)).toBe("合同: عقد\nTotal {5}");
+});
+
 test.each([
   [[], "USAGE"],
   [["notes"], "UNSUPPORTED:"],

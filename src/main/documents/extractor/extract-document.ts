@@ -8,6 +8,7 @@ type Answer = { ok: true; text: string } | { ok: false; error: string };
 /** Each format loads its own libraries only. */
 async function readerFor(extension: string): Promise<((filePath: string) => Promise<string>) | null> {
   if (extension === ".pdf") return (await import("./pdf.ts")).readPdf;
+  if (extension === ".rtf") return (await import("./rich-text.ts")).readRichText;
   if (OFFICE_EXTENSIONS.has(extension)) return (await import("./office.ts")).readOfficeFile;
   return IMAGE_EXTENSIONS.has(extension) ? (await import("./recognition.ts")).readImage : null;
 }

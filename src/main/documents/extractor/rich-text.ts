@@ -1,0 +1,86 @@
+import { readFile } from "node:fs/promises";
+
+/** Groups that hold no words of the text: tables of fonts and styles, facts about the file, pictures. */
+const WORDLESS = new Set(
+  "fonttbl colortbl stylesheet info pict object listtable listoverridetable rsidtbl generator themedata".split(
+    " ",
+  ),
+);
+const SIGNS: Readonly<Record<string, string>> = {
+  par: "\n",
+  line: "\n",
+  sect: "\n",
+  page: "\n",
+  row: "\n",
+  cell: "\t",
+  tab: "\t",
+  emdash: "—",
+  endash: "–",
+  bullet: "•",
+  lquote: "‘",
+  rquote: "’",
+  ldblquote: "“",
+  rdblquote: "”",
+  "~": "\u00a0",
+  _: "-",
+  "\\": "\\",
+  "{": "{",
+  "}": "}",
+  "\n": "\n",
+  "\r": "\n",
+};
+/** Of the code pages that are not called "windows-N". */
+const ENCODINGS: Readonly<Record<string, string>> = {
+  932: "shift_jis",
+  936: "gb18030",
+  949: "euc-kr",
+  950: "big5",
+  10000: "macintosh",
+};
+/** A byte, a word with its number, a sign, a brace, or words of the text. Line ends between them mean nothing. */
+const TOKEN = /\\'([\da-f]{2})|\\([a-z]+)(-?\d+)? ?|\\([^a-z])|([{}])|([^\\{}\r\n]+)/gi;
+
+function decoderOf(codePage: number) {
+  try {
+    return new TextDecoder(ENCODINGS[codePage] ?? `windows-${codePage}`);
+  } catch {
+    return new TextDecoder("windows-1252");
+  }
+}
+
+/** The words of a rich text file, as word processors save letters. One that only has the name is read as it is. */
+export async function readRichText(filePath: string): Promise<string> {
+  const source = await readFile(filePath);
+  if (!source.toString("latin1", 0, 5).startsWith("{\\rtf")) return source.toString();
+  let text = "";
+  let bytes: number[] = [];
+  let decoder = new TextDecoder("windows-1252");
+  let group = { isWordless: false, fallbackLength: 1 };
+  const outer: (typeof group)[] = [];
+  /** So many characters stand for the one before them, for readers that do not know it. */
+  let toSkip = 0;
+  const write = (words: string) => {
+    if (bytes.length > 0) text += decoder.decode(Uint8Array.from(bytes));
+    bytes = [];
+    text += words;
+  };
+  for (const [, byte, word = "", number, sign, brace, words] of source.toString("latin1").matchAll(TOKEN)) {
+    if (brace === "{") outer.push({ ...group });
+    else if (brace) group = outer.pop() ?? group;
+    else if (sign === "*" || WORDLESS.has(word)) group.isWordless = true;
+    else if (word === "ansicpg") decoder = decoderOf(Number(number));
+    else if (word === "uc") group.fallbackLength = Number(number);
+    else if (group.isWordless) continue;
+    else if (word === "u") {
+      write(String.fromCharCode(Number(number) & 0xffff));
+      toSkip = group.fallbackLength;
+    } else if (byte && toSkip > 0) toSkip -= 1;
+    else if (byte) bytes.push(Number.parseInt(byte, 16));
+    else if (words) {
+      write(words.slice(toSkip));
+      toSkip = Math.max(0, toSkip - words.length);
+    } else write(SIGNS[word || (sign ?? "")] ?? "");
+  }
+  write("");
+  return text;
+}
