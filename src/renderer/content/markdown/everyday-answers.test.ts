@@ -10,8 +10,8 @@ beforeAll(async () => {
 afterAll(() => bench?.stop());
 
 /**
- * An answer and how it reads: `name(…)` is an element, `‹…›` a formula, `«…»` a displayed one, and a table is its
- * rows in brackets. Without a second entry it is one paragraph, as it was written.
+ * An answer and how it reads: `name(…)` is an element, `‹…›` a formula, `«…»` a displayed one, `⏎` the end of a line,
+ * and a table is its rows in brackets. Without a second entry it is one paragraph, as it was written.
  */
 const ANSWERS: [written: string, shown?: string][] = [
   // Prices
@@ -65,7 +65,9 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["see a | b\n| a | b |\n| --- | --- |\n| 1 | 2 |", "p(see a | b)[a¦b][1¦2]"],
   ["| a | b |\n|-|-|\n| 1 | 2 | 3 |", "[a¦b][1¦2 | 3]"],
   ["either a | b\nor c"],
-  ["use `a | b`\nor `c | d`", "p(use code(a | b) or code(c | d))"],
+  ["use `a | b`\nor `c | d`", "p(use code(a | b)⏎or code(c | d))"],
+  ["Jane Doe | Sales\nAcme Ltd | +44 20 1234"],
+  ["Name | Price | Stock\nTea | 2 | 5", "[Name¦Price¦Stock][Tea¦2¦5]"],
   ["- Alice | Engineer\n- Bob | Sales", "ul(li(Alice | Engineer)li(Bob | Sales))"],
   ["> | a | b |\n> |-|-|\n> | 1 | 2 |", "blockquote([a¦b][1¦2])"],
   ["1. Costs\n\n   | a | b |\n   |-|-|\n   | 1 | 2 |\n2. End", "ol(li(p(Costs)[a¦b][1¦2])li(p(End)))"],
@@ -75,6 +77,14 @@ const ANSWERS: [written: string, shown?: string][] = [
     "ol(li(p(Run:)pre(code(ls | wc cat a | wc))))",
   ],
   ["- 张三 | 工程师\n- 李四 | 销售", "ul(li(张三 | 工程师)li(李四 | 销售))"],
+  // Lines, and what was only wrapped
+  ["Hotel Sonne\nHauptstraße 5\n80331 München"],
+  ["**时间：**3月5日\n**地点：**三楼会议室", "p(strong(时间：)3月5日⏎strong(地点：)三楼会议室)"],
+  ["- Anna<br>\n  Head of Sales\n- Bob", "ul(li(Anna⏎Head of Sales)li(Bob))"],
+  [
+    "This was wrapped at the place where the next word did not fit,\nso it goes on in the same line when somebody reads it in a wide\nwindow.",
+    "p(This was wrapped at the place where the next word did not fit, so it goes on in the same line when somebody reads it in a wide window.)",
+  ],
   // Sources
   ["As shown \\[1\\] and \\[2, 3\\] \\(see the note\\).", "p(As shown [1] and [2, 3] (see the note).)"],
   ["True.[^1]\n\n[^1]: Smith", "p(True.[^1])p([^1]: Smith)"],
@@ -122,6 +132,7 @@ async function readings(text: string): Promise<string[]> {
     if (node.matches(".markdown-math-block")) return `«${formula}»`;
     if (node.matches("tr")) return `[${[...node.children].map(inner).join("¦")}]`;
     if (node.matches("button")) return "";
+    if (node.matches("br")) return "⏎";
     return node.matches("div, span, table, thead, tbody") ? inner(node) : `${node.localName}(${inner(node)})`;
   }
   const [whole, live] = [document.createElement("div"), document.createElement("div")];
@@ -129,10 +140,12 @@ async function readings(text: string): Promise<string[]> {
   for (let end = 1; end <= text.length; end += 1) renderStreamingMarkdown(live, text.slice(0, end));
   const grown = inner(live);
   await renderMarkdownFinal(live, text);
-  return [inner(whole), grown, inner(live)].map((reading) => reading.replaceAll("\n", " "));
+  return [inner(whole), grown, inner(live)].map((reading) =>
+    reading.replaceAll("⏎\n", "⏎").replaceAll("\n", " "),
+  );
 }
 
-test.each(ANSWERS.map(([written, shown = `p(${written.replaceAll("\n", " ")})`]) => [written, shown]))(
+test.each(ANSWERS.map(([written, shown = `p(${written.replaceAll("\n", "⏎")})`]) => [written, shown]))(
   "%j reads as it was meant",
   async (written, shown) => {
     expect(await bench.page.evaluate(readings, written)).toEqual([shown, shown, shown]);

@@ -11,6 +11,7 @@ import { escapeAttribute, escapeHtml } from "./escape.ts";
 import { type MathRenderer, renderMath } from "./math.ts";
 import type { Formula } from "./syntax/formulas.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
+import { endsLinesOnPurpose } from "./syntax/lines.ts";
 import { createTagFilter } from "./syntax/tags.ts";
 
 export interface MarkupTools {
@@ -43,6 +44,8 @@ export function roomForNumbers({ ordered, start, items }: Tokens.List): string {
 class AnswerRenderer extends Renderer {
   readonly #tools: MarkupTools;
   readonly #filterTags = createTagFilter();
+  /** The words being drawn stand in lines that were ended on purpose. */
+  #keepsLines = false;
 
   constructor(tools: MarkupTools) {
     super();
@@ -65,9 +68,26 @@ class AnswerRenderer extends Renderer {
     return this.#filterTags(text);
   }
 
-  /** After `<script>` or `<code>` the parser would pass text on as markup. */
+  override paragraph(token: Tokens.Paragraph): string {
+    return this.#inLines(token.text, () => super.paragraph(token));
+  }
+
   override text(token: Tokens.Text | Tokens.Escape): string {
-    return super.text(token.type === "text" && token.escaped ? { ...token, escaped: false } : token);
+    // The words of a list item.
+    if ("tokens" in token && token.tokens) return this.#inLines(token.text, () => super.text(token));
+    // After `<script>` or `<code>` the parser would pass text on as markup.
+    const words = super.text(token.type === "text" && token.escaped ? { ...token, escaped: false } : token);
+    return this.#keepsLines ? words.replaceAll("\n", "<br>\n") : words;
+  }
+
+  #inLines(source: string, draw: () => string): string {
+    const outer = this.#keepsLines;
+    this.#keepsLines = this.#tools.basePath === "" && endsLinesOnPurpose(source);
+    const markup = draw();
+    const isKept = this.#keepsLines;
+    this.#keepsLines = outer;
+    // The answer may have written the break as well.
+    return isKept ? markup.replace(/(<br\b[^<>]*>)\s*<br>/g, "$1") : markup;
   }
 
   override link({ href, title, tokens }: Tokens.Link): string {

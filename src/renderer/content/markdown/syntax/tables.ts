@@ -47,9 +47,13 @@ function asTable([header = "", ...rows]: string[]): string {
   return [header, `|${separator.join("|")}|`, ...rows].join("\n");
 }
 
-/** Without pipes at their edges, lines are rows only when all have as many cells. */
+/**
+ * Without pipes at their edges, lines are rows only when all have as many cells. With two each and nothing below the
+ * first they are more likely a signature: "Jane Doe | Sales".
+ */
 function areRows(lines: string[]): boolean {
   const width = cellsOf(lines[0] ?? "").length;
+  if (width === 2 && !lines.some((line) => line.startsWith("|") || SEPARATOR.test(line))) return false;
   const fits = (line: string) =>
     line.startsWith("|") || SEPARATOR.test(line) || cellsOf(line).length === width;
   return lines.length > 1 && width > 1 && lines.every(fits);
