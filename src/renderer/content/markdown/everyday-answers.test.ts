@@ -59,6 +59,11 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["在页面中加入<script>标签，然后刷新。"],
   ["<Address>\n\nDear **sir**", "p(<Address>)p(Dear strong(sir))"],
   ["<!-- begins a comment.", "<!-- begins a comment."],
+  [
+    'Here: <video src="/w/film%201.mp4" controls>None</video>, <audio controls><source src="/w/b.mp3"></audio>, a <video> tag',
+    "p(Here: a(film 1.mp4), a(b.mp3), a <video> tag)",
+  ],
+  ["![The film](/w/film.mp4) and ![](/w/plan.pdf)", "p(a(The film) and a(plan.pdf))"],
   // Tables, and what is none
   ["Staff:\n| a | b |\n| 1 | 2 |\nThat is all.", "p(Staff:)[a¦b][1¦2]p(That is all.)"],
   ["| a | b | c |\n|:-:|--|\n| 1 | 2 | 3 |", "[a¦b¦c][1¦2¦3]"],

@@ -10,6 +10,7 @@ import { renderCode } from "./code-blocks.ts";
 import { escapeAttribute, escapeHtml } from "./escape.ts";
 import { type MathRenderer, renderMath } from "./math.ts";
 import type { Formula } from "./syntax/formulas.ts";
+import { linkToFile } from "./syntax/inline-rules.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
 import { endsLinesOnPurpose } from "./syntax/lines.ts";
 import { createTagFilter } from "./syntax/tags.ts";
@@ -29,6 +30,9 @@ function readAddress(written: string): string {
   reader.innerHTML = written.replaceAll("<", "&lt;");
   return reader.value;
 }
+
+/** Models write films, recordings and documents as images too, which would look like a picture that is lost. */
+const NO_PICTURE = /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
 
 const attributes = (values: Record<string, string | null | undefined>): string =>
   Object.entries(values)
@@ -109,6 +113,10 @@ class AnswerRenderer extends Renderer {
     const resolved = resolveRelativeLocalPath(written, this.#tools.basePath);
     const source = resolved ?? sanitizeUrl(written, "image");
     if (!source) return escapeHtml(text);
+    if (NO_PICTURE.test(source)) {
+      const link = linkToFile(source);
+      return this.link(text ? { ...link, tokens: [{ type: "text", raw: text, text }] } : link);
+    }
     const path = resolved ?? localFilePathFromUrl(source);
     const described = attributes({
       class: path ? "markdown-image markdown-local-file-image" : "markdown-image",

@@ -83,8 +83,9 @@ export function buildTurnRecord(
 }
 
 function archivedTool(tool: ToolRecord): ToolRecord {
-  // Of all metadata, these two say how the call really ended.
+  // Of all metadata, these two say how the call really ended. A command that was cut off has the exit code null.
   const { refused, exit } = tool.metadata ?? {};
+  const hasEnd = exit === null || typeof exit === "number";
   return {
     id: tool.id,
     name: tool.name || "unknown",
@@ -92,7 +93,7 @@ function archivedTool(tool: ToolRecord): ToolRecord {
     ...(tool.partialJson && { partialJson: tool.partialJson }),
     result: tool.result ?? null,
     status: tool.status || "done",
-    ...(refused === true ? { metadata: { refused } } : typeof exit === "number" && { metadata: { exit } }),
+    ...(refused === true ? { metadata: { refused } } : hasEnd && { metadata: { exit } }),
     parentToolUseId: tool.parentToolUseId ?? null,
     startedAt: tool.startedAt ?? null,
     endedAt: tool.endedAt ?? null,

@@ -1,4 +1,5 @@
-import type { Lexer, Token } from "marked";
+import type { Lexer, Token, Tokens } from "marked";
+import { decodePercents } from "../../../../shared/values/index.ts";
 import { FORMULA_MARK, formulasIn, readFormula } from "./formulas.ts";
 import { isNeverClosed } from "./tags.ts";
 
@@ -109,6 +110,28 @@ const sharePaths: InlineRule = {
   read: (rest) => (SHARE_START.test(rest) ? literal("\\\\") : undefined),
 };
 
+/** A link that is called after the file it leads to. */
+export function linkToFile(href: string, raw = href): Tokens.Link {
+  const name = decodePercents(href.split(/[?#]/, 1)[0] ?? "")
+    .split(/[\\/]/)
+    .findLast(Boolean);
+  const text = name || href;
+  return { type: "link", raw, href, text, tokens: [literal(text)] };
+}
+
+const PLAYER = /^<(video|audio)\s[^<>]*>(?:(?:[^<]|<source\s[^<>]*>){0,2000}<\/\1\s*>)?/i;
+const PLAYED = /\ssrc\s*=\s*(?:"([^"]+)"|'([^']+)'|([^\s"'>]+))/i;
+
+/** Films and recordings that an answer wrote as markup. Nothing of them loads here, so each becomes a link. */
+const players: InlineRule = {
+  concerns: (source) => /<(?:video|audio)\s/i.test(source),
+  read(rest) {
+    const raw = rest[0] === "<" ? PLAYER.exec(rest)?.[0] : undefined;
+    const address = raw && PLAYED.exec(raw)?.slice(1).find(Boolean);
+    return address ? linkToFile(address, raw) : undefined;
+  },
+};
+
 const unclosedTags: InlineRule = {
   concerns: (source) => source.includes("<"),
   read(rest, { lexer }) {
@@ -124,5 +147,6 @@ export const INLINE_RULES: readonly InlineRule[] = [
   unspacedEmphasis,
   spacedPaths,
   sharePaths,
+  players,
   unclosedTags,
 ];
