@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import type { StoredTurnRecord } from "../../../shared/records/index.ts";
+import type { StoredTurnRecord, ToolEntry } from "../../../shared/records/index.ts";
 import {
   appendTimelineNotice,
   classifyToolCategory,
+  earlierAnswersOf,
   getRenderableTimeline,
   lastTimelineText,
   legacyLiveTurnFromMessage,
@@ -43,6 +44,10 @@ test("what was said before the user added to the turn stays, in one piece", () =
   turn.timeline.push({ ...words("2", "king."), ts: 5 }, { ...words("3", "Both are done."), ts: 9 });
   expect(lastTimelineText(turn)).toBe("Both are done.");
   expect(getRenderableTimeline(turn)).toMatchObject([{ text: "I am working." }, { code: "turnSteered" }]);
+  // It was an answer, and not said in passing before a step.
+  expect([...earlierAnswersOf(turn)]).toEqual(["1"]);
+  const step = { kind: "tool", id: "a", name: "bash", status: "done" } as ToolEntry;
+  expect(earlierAnswersOf({ timeline: turn.timeline.toSpliced(-1, 0, step) }).size).toBe(0);
 
   // The request to the model broke off, and was made again.
   turn.timeline = [

@@ -67,6 +67,19 @@ export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): st
   return isBackAtWork(turn) ? "" : answer.text.trim();
 }
 
+/**
+ * The ids of the texts by which the agent had answered before it took up a message that was added to the turn. Any
+ * other text is followed by a step.
+ */
+export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): ReadonlySet<string> {
+  const hasAdded = timeline.some((entry) => entry.kind === "notice" && entry.code === "turnSteered");
+  const steps = hasAdded
+    ? joinTexts(timeline).filter((entry) => entry.kind === "text" || (entry.kind === "tool" && !isPlan(entry)))
+    : [];
+  const answers = steps.filter(({ kind }, index) => kind === "text" && steps[index + 1]?.kind === "text");
+  return new Set(answers.flatMap((entry) => (entry.kind === "text" ? [entry.id] : [])));
+}
+
 /** A turn that failed tells why in the answer's place. What the agent had said by then stays with its work. */
 function isAnswerReplaced(turn: LiveTurn): boolean {
   const told = turn.final?.type === "turn.failed" ? turn.final.payload.assistant : undefined;

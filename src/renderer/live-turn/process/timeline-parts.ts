@@ -36,12 +36,12 @@ const STRUCTURE = /^(?:#{1,6} |\||```)/m;
 
 /** What the agent said in passing folds away with its steps. Whatever was written to be read stays. */
 const isRemark = (text: string): boolean => text.trim().length <= LONGEST_REMARK && !STRUCTURE.test(text);
-const isWork = (entry: ProcessEntry): boolean =>
-  entry.kind === "text" ? isRemark(entry.text) : !isQuestionEntry(entry);
+const isWork = (entry: ProcessEntry, { earlierAnswers }: ProcessRenderView): boolean =>
+  entry.kind === "text" ? isRemark(entry.text) && !earlierAnswers.has(entry.id) : !isQuestionEntry(entry);
 
 /** The whole section: what happened in its order, with the sub-agents first, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
-  const { timeline, subagents, diffEntries, entryCtx } = view;
+  const { subagents, diffEntries, entryCtx } = view;
   const panel = () => renderSubagentStatusPanel(subagents, entryCtx.sealed);
   const helpers: SectionPart[] =
     subagents.length > 0
@@ -52,7 +52,7 @@ export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
     build: () => renderChangedFilesGroup(diffEntries, entryCtx),
     update: (element) => updateChangedFilesGroup(element, diffEntries, entryCtx),
   };
-  const stretches = stretchesOf(timeline);
+  const stretches = stretchesOf(view);
   return [
     ...(stretches.length > 0 ? [] : helpers),
     ...stretches.flatMap((entries, index) => renderStretch(view, entries, index, index === 0 ? helpers : [])),
@@ -61,12 +61,12 @@ export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
 }
 
 /** The work between two things that stay in sight belongs together. */
-function stretchesOf(timeline: readonly ProcessEntry[]): ProcessEntry[][] {
+function stretchesOf(view: ProcessRenderView): ProcessEntry[][] {
   const stretches: ProcessEntry[][] = [];
   let isAtWork = false;
-  for (const entry of timeline) {
+  for (const entry of view.timeline) {
     const wasAtWork = isAtWork;
-    isAtWork = isWork(entry);
+    isAtWork = isWork(entry, view);
     if (wasAtWork && isAtWork) stretches.at(-1)?.push(entry);
     else stretches.push([entry]);
   }

@@ -1,6 +1,6 @@
 import type { NoticeEntry, ThinkingEntry, ToolEntry } from "../../../../shared/records/index.ts";
 import type { ChangedFile } from "../../changes/index.ts";
-import type { LiveTurn } from "../../model/index.ts";
+import { earlierAnswersOf, type LiveTurn } from "../../model/index.ts";
 import { shouldGroupFinishedThinking } from "../../status/index.ts";
 import {
   isQuestionEntry,
@@ -32,6 +32,8 @@ export interface ProcessRenderView {
   /** Finished thoughts stand in one stack. */
   readonly groupThinking: boolean;
   readonly childToolIds: ReadonlySet<string>;
+  /** By their ids: texts that are no remarks, however short. */
+  readonly earlierAnswers: ReadonlySet<string>;
   /** The tools that go into the folded group. */
   readonly processTools: readonly ProcessTool[];
   readonly entryCtx: EntryContext;
@@ -63,6 +65,7 @@ export function prepareProcessRenderView(
     collapsed: !isWatched && shouldCollapseProcessGroups(turn, sealed),
     groupThinking: !isWatched && shouldGroupFinishedThinking(thinking, sealed),
     childToolIds,
+    earlierAnswers: earlierAnswersOf(turn),
     processTools: tools.filter(
       (tool) =>
         !isTodoEntry(tool) &&
