@@ -68,10 +68,12 @@ test("a call waits, is refused or fails in so many words, also in the stored con
   const { page } = app;
   const kept = path.join(folders.home, "kept");
   mkdirSync(kept);
+  writeFileSync(path.join(folders.home, "Tovix Workbench", "log.txt"), "");
   await beginConversation(page, "Tidy");
   gateway.reply(
     [{ tool: "bash", input: { command: `rm -rf ${kept}`, description: "Remove" } }],
     [{ tool: "bash", input: { command: "ls no-such-file", description: "List" } }],
+    [{ tool: "bash", input: { command: "tail -f log.txt", timeout: 500, description: "Never ends" } }],
     "I left it.",
   );
   await app.say("Tidy up.");
@@ -82,7 +84,9 @@ test("a call waits, is refused or fails in so many words, also in the stored con
   await ended();
   for (const _time of ["live", "stored"]) {
     await textOf('[data-status="refused"] > summary').toMatch(/Run rm -rf .*Refused, not run$/);
-    await textOf('[data-status="failed"] > summary').toContain("ls no-such-file");
+    const failed = page.locator('.session-messages.is-active [data-status="failed"] > summary');
+    const commands = [/ls no-such-file/, /tail -f log/].map((command) => expect.stringMatching(command));
+    await expect.poll(() => failed.allTextContents(), WAIT).toEqual(commands);
     await reload(page);
   }
   expect(existsSync(kept)).toBe(true);

@@ -10,6 +10,7 @@ export {
   buildToolPreviewLabel,
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
+  runsSkillScript,
   toolPreview,
 } from "./timeline-tool-preview.ts";
 export * from "./todo-status.ts";

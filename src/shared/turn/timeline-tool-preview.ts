@@ -83,6 +83,9 @@ const MEDIA_COMMANDS: readonly (readonly [keyof MediaPreviewLabels, RegExp])[] =
 /** The two full paths would fill the line before it names the script. */
 const SKILL_SCRIPT_RUN =
   /"[^"$`]*[/\\]runtime-bin[/\\]node(?:\.\w+)?" "[^"$`]*[/\\]tovix-config[/\\]skills[/\\][\w-]+[/\\]scripts[/\\]([\w.-]+)"/g;
+
+export const runsSkillScript = (command: string): boolean => command.search(SKILL_SCRIPT_RUN) >= 0;
+
 const BROWSER_TOOL = /^playwright_browser_(.+)/;
 const MAIL_TOOL = /^mail_(list_mail_accounts|search_mail|read_mail|send_mail)$/;
 const LARGE_FILE_TOOL = /^tovix_(?:file_intelligence|fi)_/;

@@ -93,6 +93,8 @@ test("a finished turn shows nothing as running, its last plan, and all notices b
   expect(timeline[0]).toMatchObject({ status: "streaming" });
 });
 
+/** As the guide of a skill has it run. */
+const MAIL_SCRIPT = '"/d/runtime-bin/node" "/d/tovix-config/skills/mail/scripts/mail_connector_action.cjs" send';
 const answered = (record: object) => ({ result: { content: JSON.stringify(record), truncated: false } });
 
 test.each([
@@ -101,6 +103,11 @@ test.each([
   ["failed", "bash", { metadata: { exit: null } }],
   ["failed", "tovix_fi_inspect_file", answered({ ok: false, error: "NOT_FOUND" })],
   ["done", "tovix_pj_job_list", answered({ ok: true, jobs: [{ ok: false }] })],
+  [
+    "unconfirmed",
+    "bash",
+    { input: { command: MAIL_SCRIPT }, result: '{\n  "ok": false,\n  "error": "SEND_UNCONFIRMED"\n}\n' },
+  ],
   ["unconfirmed", "mail_send_mail", answered({ ok: false, error: "SEND_UNCONFIRMED" })],
   ["unconfirmed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_UNCONFIRMED" }, null, 2) }],
   ["failed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_FAILED" }, null, 2) }],

@@ -1,5 +1,11 @@
 import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
-import { hasFailedExitCode, isLearnedSystemTool, MODEL_WAIT_CODES } from "../../../../shared/turn/index.ts";
+import {
+  hasFailedExitCode,
+  isLearnedSystemTool,
+  MODEL_WAIT_CODES,
+  readToolInput,
+  runsSkillScript,
+} from "../../../../shared/turn/index.ts";
 import { fieldsOf, parseJson, textOf } from "../../../../shared/values/index.ts";
 import {
   classifyToolCategory,
@@ -40,14 +46,15 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
 const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLearnedSystemTool(name);
 
 /**
- * Only a tool server answers in records of its own; what a command prints or a file holds may be anything. The one
- * exception is the record with which the mail script says that a mail did not go, or may not have gone.
+ * Only tool servers and our own scripts answer in such records; what another command prints or a file holds may be
+ * anything, but for the record with which the mail script says that a mail did not go, or may not have gone.
  */
-function reportedFailure({ name, result }: ToolEntry): "failed" | "unconfirmed" | null {
-  const sign = name.includes("_") ? '"ok":false' : '"error": "SEND_';
+function reportedFailure({ name, input, result }: ToolEntry): "failed" | "unconfirmed" | null {
   const answer = textOf(fieldsOf(result).content ?? result);
   // Asked of every call at every drawing, so most answers are not parsed.
-  if (!answer.includes(sign)) return null;
+  if (!/"ok": ?false/.test(answer)) return null;
+  const isOurs = name.includes("_") || runsSkillScript(readToolInput(input, "command"));
+  if (!isOurs && !answer.includes('"error": "SEND_')) return null;
   const { ok, error, mayHaveWritten } = fieldsOf(parseJson(answer));
   if (ok !== false) return null;
   return error === "SEND_UNCONFIRMED" || mayHaveWritten ? "unconfirmed" : "failed";
