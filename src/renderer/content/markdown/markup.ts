@@ -32,7 +32,8 @@ function readAddress(written: string): string {
 }
 
 /** Models write films, recordings and documents as images too, which would look like a picture that is lost. */
-const NO_PICTURE = /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
+const NO_PICTURE =
+  /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
 
 const attributes = (values: Record<string, string | null | undefined>): string =>
   Object.entries(values)

@@ -74,7 +74,9 @@ export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): st
 export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): ReadonlySet<string> {
   const hasAdded = timeline.some((entry) => entry.kind === "notice" && entry.code === "turnSteered");
   const steps = hasAdded
-    ? joinTexts(timeline).filter((entry) => entry.kind === "text" || (entry.kind === "tool" && !isPlan(entry)))
+    ? joinTexts(timeline).filter(
+        (entry) => entry.kind === "text" || (entry.kind === "tool" && !isPlan(entry)),
+      )
     : [];
   const answers = steps.filter(({ kind }, index) => kind === "text" && steps[index + 1]?.kind === "text");
   return new Set(answers.flatMap((entry) => (entry.kind === "text" ? [entry.id] : [])));

@@ -13,7 +13,7 @@ export function endsLinesOnPurpose(paragraph: string): boolean {
   if (!paragraph.includes("\n")) return false;
   if (UNSPACED_END.test(paragraph)) return true;
   const lines = paragraph.split("\n").map((line) => line.trim());
-  const width = Math.max(NARROWEST, ...lines.map(({ length }) => length));
+  const width = lines.reduce((widest, { length }) => Math.max(widest, length), NARROWEST);
   const hadRoom = (line: string, next: string) => `${line} ${next.split(/\s/, 1)[0]}`.length <= width;
   return width > WIDEST || lines.slice(1).some((next, index) => hadRoom(lines[index] ?? "", next));
 }

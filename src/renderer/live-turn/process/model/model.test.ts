@@ -94,7 +94,8 @@ test("a finished turn shows nothing as running, its last plan, and all notices b
 });
 
 /** As the guide of a skill has it run. */
-const MAIL_SCRIPT = '"/d/runtime-bin/node" "/d/tovix-config/skills/mail/scripts/mail_connector_action.cjs" send';
+const MAIL_SCRIPT =
+  '"/d/runtime-bin/node" "/d/tovix-config/skills/mail/scripts/mail_connector_action.cjs" send';
 const answered = (record: object) => ({ result: { content: JSON.stringify(record), truncated: false } });
 
 test.each([
