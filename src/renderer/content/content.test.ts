@@ -128,7 +128,7 @@ test("code is copied as it was written", async () => {
     });
     // A busy machine may look at a button only when its own name is back.
     new MutationObserver((changes) => {
-      for (const { target } of changes) labels.push((target as HTMLElement).innerText);
+      for (const { target } of changes) labels.push(target.textContent ?? "");
     }).observe(document.getElementById("host") ?? document.body, { subtree: true, childList: true });
     return { copies, labels };
   });
