@@ -175,7 +175,13 @@ describe("taking back", () => {
 
   it("takes a turn from before a restart back by its record, where that holds the whole file", () => {
     const long = "line\n".repeat(5001);
-    const before = { "a.txt": "one\ntwo\n", "latin1.txt": LATIN1, "long.txt": long, "edited.txt": "old" };
+    const before = {
+      "a.txt": "one\ntwo\n",
+      "latin1.txt": LATIN1,
+      "marked.txt": "\uFEFFold",
+      "long.txt": long,
+      "edited.txt": "old",
+    };
     for (const [name, content] of Object.entries(before)) {
       put(name, content);
       write("t1", name, "one\n2\n");
@@ -191,6 +197,7 @@ describe("taking back", () => {
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
       ["a.txt", undefined],
       ["latin1.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["marked.txt", "EARLIER_CONTENT_UNKNOWN"],
       ["long.txt", "EARLIER_CONTENT_UNKNOWN"],
       ["edited.txt", "FILE_CHANGED_SINCE"],
       ["new.txt", undefined],

@@ -248,10 +248,10 @@ function createChange(
   };
 }
 
-/** A record holds texts: one that was read from other bytes than UTF-8 must not be written back. */
+/** A record holds texts: one that was read from other bytes than plain UTF-8 must not be written back. */
 function recordedChange({ originalContent, ...entry }: FileDiffEntry, location: string): Change {
   const after = textAfter(entry.diff);
-  const isWhole = after !== null && !originalContent?.includes("\uFFFD");
+  const isWhole = after !== null && !/^\uFEFF|\uFFFD/.test(originalContent ?? "");
   return {
     location,
     entry,
@@ -267,7 +267,8 @@ function originalOf({ original }: Change): FileContent {
 }
 
 function describe({ entry, original }: Change): FileDiffEntry {
-  return { ...entry, originalContent: textOf(original ?? null) };
+  // Not decoded for reading, as the diff is: its bytes may be written back.
+  return { ...entry, originalContent: original?.toString("utf8") ?? null };
 }
 
 function contentOf(text: string | null): FileContent {
