@@ -137,7 +137,7 @@ test("a toast shows its message as text; a failed action can be tried again", as
       "Undo",
       async () => ({ ok: ++tries > 1, error: "BUSY" }),
       "success",
-      2500,
+      60_000,
     );
   });
   expect(await page.locator(".toast-error").innerText()).toBe("<b>bold</b>");
