@@ -114,7 +114,7 @@ export class ScheduledTaskManager {
     const scheduleText = scheduleTextOf(request.scheduleText);
     const parsed = given
       ? ({ ok: true, schedule: given } as const)
-      : parseScheduleFromText(scheduleText || text);
+      : parseScheduleFromText(scheduleText || text, this.#context.now());
     if (!parsed.ok) return parsed;
     const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
     const task = normalizeTask(

@@ -9,8 +9,11 @@ export type ScheduleSpec =
   | { type: "weekdays_times"; weekdays: number[]; times: TimeOfDay[] }
   /** A day that the month lacks is its last. */
   | ({ type: "monthly"; dayOfMonth: number } & TimeOfDay)
-  /** Elapsed time since the last run, whatever the clock shows. */
-  | { type: "interval"; every: number; unit: "minute" | "hour" | "day" }
+  /**
+   * Elapsed time since the last run, whatever the clock shows; with a `start`, the ISO time of the first run, counted
+   * from there. Days then keep its time of day, as for every other Friday at three.
+   */
+  | { type: "interval"; every: number; unit: "minute" | "hour" | "day"; start?: string }
   | { type: "hourly"; every: number; minute: number }
   | {
       type: "daily_window_interval";

@@ -6,6 +6,7 @@ vi.stubEnv("TZ", "Europe/Berlin");
 afterAll(() => vi.unstubAllEnvs());
 
 const WINDOW = { type: "daily_window_interval", startHour: 9, endHour: 18 };
+const FORTNIGHT = { type: "interval", every: 14, unit: "day", start: "2027-03-19T15:00+01:00" };
 const WORKDAYS = { type: "weekdays_times", weekdays: [5, 1, 2], times: [{ hour: 11 }, { hour: "10" }] };
 
 it.each([
@@ -27,6 +28,9 @@ it.each([
     "2026-12-21T10:20:37+01:00",
     "2026-12-21T10:22:37+01:00",
   ],
+  [FORTNIGHT, "2027-03-01T10:00+01:00", "2027-03-19T15:00+01:00"],
+  [FORTNIGHT, "2027-03-19T15:00:01+01:00", "2027-04-02T15:00+02:00"],
+  [FORTNIGHT, "2027-11-20T10:00+01:00", "2027-11-26T15:00+01:00"],
   [{ type: "once", at: "2026-12-01T09:00" }, "2026-12-21T10:20+01:00", "2026-12-01T09:00+01:00"],
 ])("%j after %s", (given, from, next) => {
   const schedule = normalizeScheduleSpec(given);
@@ -39,6 +43,7 @@ it.each([
   { type: "weekly", hour: 9 },
   { type: "daily_times", times: [{ hour: 25 }] },
   { type: "interval", every: 3, unit: "weeks" },
+  { ...FORTNIGHT, start: "Friday" },
   { type: "once", at: "9" },
   { ...WINDOW, endHour: 8 },
 ])("refuses %j", (given) => expect(normalizeScheduleSpec(given)).toBeNull());

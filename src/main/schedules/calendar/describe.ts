@@ -6,13 +6,14 @@ const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };
 const twoDigits = (number: number) => String(number).padStart(2, "0");
 const clock = (...times: TimeOfDay[]) =>
   times.map(({ hour, minute }) => `${twoDigits(hour)}:${twoDigits(minute)}`).join(" / ");
+const localTime = (iso: string) => new Date(iso).toLocaleString("en-US", { hourCycle: "h23" });
 const pastTheHour = (minute: number) => (minute === 0 ? "on the hour" : `at ${twoDigits(minute)} min past`);
 
 /** The line that is stored with a task. Always English: the page says the schedule in its own language. */
 export function describeSchedule(schedule: ScheduleSpec): string {
   switch (schedule.type) {
     case "once":
-      return `Once at ${new Date(schedule.at).toLocaleString("en-US", { hourCycle: "h23" })}`;
+      return `Once at ${localTime(schedule.at)}`;
     case "daily":
       return `Daily at ${clock(schedule)}`;
     case "daily_times":
@@ -24,7 +25,7 @@ export function describeSchedule(schedule: ScheduleSpec): string {
     case "monthly":
       return `Monthly on day ${schedule.dayOfMonth} at ${clock(schedule)}`;
     case "interval":
-      return `Every ${schedule.every} ${UNITS[schedule.unit]}`;
+      return `Every ${schedule.every} ${UNITS[schedule.unit]}${schedule.start ? ` from ${localTime(schedule.start)}` : ""}`;
     case "hourly":
       return `Every ${schedule.every > 1 ? `${schedule.every} hours` : "hour"} ${pastTheHour(schedule.minute)}`;
     case "daily_window_interval": {

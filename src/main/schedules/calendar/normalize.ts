@@ -44,7 +44,7 @@ export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
   const times = timesOf(given.times);
   switch (type) {
     case "once":
-      return onceOf(textOf(given.at).trim());
+      return onceOf(given.at);
     case "daily":
       return time && { type, ...time };
     case "daily_times":
@@ -76,9 +76,15 @@ export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
 }
 
 /** Only with a time of day: a bare date would be read as midnight in UTC, and a bare number as a year. */
-function onceOf(at: string): ScheduleSpec | null {
-  const instant = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(at) ? Date.parse(at) : Number.NaN;
-  return Number.isNaN(instant) ? null : { type: "once", at: new Date(instant).toISOString() };
+function instantOf(value: unknown): string | null {
+  const text = textOf(value).trim();
+  const instant = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text) ? Date.parse(text) : Number.NaN;
+  return Number.isNaN(instant) ? null : new Date(instant).toISOString();
+}
+
+function onceOf(value: unknown): ScheduleSpec | null {
+  const at = instantOf(value);
+  return at === null ? null : { type: "once", at };
 }
 
 function intervalOf(given: LooseRecord): ScheduleSpec | null {
@@ -88,9 +94,11 @@ function intervalOf(given: LooseRecord): ScheduleSpec | null {
     return { type: "interval", every: Math.max(1, Math.round(seconds / 60)), unit: "minute" };
   }
   const every = integer(given.every, 1, MAX_INTERVAL);
-  return every && (unit === "minute" || unit === "hour" || unit === "day")
-    ? { type: "interval", every, unit }
-    : null;
+  if (!every || (unit !== "minute" && unit !== "hour" && unit !== "day")) return null;
+  const interval = { type: "interval", every, unit } as const;
+  if (!given.start) return interval;
+  const start = instantOf(given.start);
+  return start === null ? null : { ...interval, start };
 }
 
 function windowOf(given: LooseRecord): ScheduleSpec | null {

@@ -3,6 +3,7 @@ import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
 /** An occurrence that lies no further ahead than this counts as past. */
 const MISSED_GRACE_MS = 5_000;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
+type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
 /**
@@ -33,7 +34,7 @@ function nextOccurrence(schedule: ScheduleSpec, from: Date): Date {
     case "monthly":
       return nextInMonths(schedule, from);
     case "interval":
-      return new Date(from.getTime() + schedule.every * UNIT_MS[schedule.unit]);
+      return nextInInterval(schedule, from);
     case "hourly":
       return nextInHours(schedule, from);
     case "daily_window_interval":
@@ -52,6 +53,19 @@ function nextOnDays(weekdays: readonly number[], times: readonly TimeOfDay[], fr
     if (!weekdays.includes((from.getDay() + days) % 7)) continue;
     const pending = times.map((time) => daysAfter(from, days, time)).find((at) => isPending(at, from));
     if (pending) return pending;
+  }
+}
+
+/** Counted from the first run where there is one, so that neither a pause nor a late run moves the others. */
+function nextInInterval({ every, unit, start }: Interval, from: Date): Date {
+  const step = every * UNIT_MS[unit];
+  if (!start) return new Date(from.getTime() + step);
+  const first = new Date(start);
+  const time = { hour: first.getHours(), minute: first.getMinutes() };
+  for (let steps = Math.max(0, Math.floor((from.getTime() - first.getTime()) / step)); ; steps += 1) {
+    const candidate =
+      unit === "day" ? daysAfter(first, steps * every, time) : new Date(first.getTime() + steps * step);
+    if (isPending(candidate, from)) return candidate;
   }
 }
 

@@ -50,14 +50,15 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
 
 function parseDraft(request: DraftRequest, now: number): DraftResult {
   if (onlySpeaksOfSchedule(request.text)) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
-  const parsed = parseScheduleFromText(request.text);
+  const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
   return { ok: true, source: "local_fallback", draft: draftOf(request, parsed.schedule, "", prompt, now) };
 }
 
 function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: number): DraftResult {
-  if (!proposed.schedule) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
+  if (!proposed.schedule)
+    return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
   const schedule = normalizeScheduleSpec(proposed.schedule);
   if (!schedule) return { ok: false, error: "AI_DRAFT_INVALID_SCHEDULE" };
   if (schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS)

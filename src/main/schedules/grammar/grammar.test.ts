@@ -33,6 +33,26 @@ it.each([
   ["every day at 18 check the mail", "Daily at 18:00", "check the mail"],
   ["every 15 minutes check the build", "Every 15 min", "check the build"],
   ["remind me hourly at half past", "Every hour at 30 min past", "remind me at half past"],
+  [
+    "every Mon, Wed and Fri at 9 and 11 pm remind me to log",
+    "Mon / Wed / Fri at 21:00 / 23:00",
+    "remind me to log",
+  ],
+  [
+    "Send me the 10am meeting's notes every evening at 6",
+    "Daily at 18:00",
+    "Send me the 10am meeting's notes",
+  ],
+  ["every weekday at noon look at two files", `${WORKDAYS} at 12:00`, "look at two files"],
+  ["every day at 3 remind me to rest", "Daily at 15:00", "remind me to rest"],
+  ["every half hour check the mail", "Every 30 min", "check the mail"],
+  ["every two hours from 9 to 5 check the mail", "Daily 09:00-17:00 on the hour", "check the mail"],
+  ["on the last day of the month, make the invoice", "Monthly on day 31 at 09:00", "make the invoice"],
+  ["工作日早上九点整理邮件", `${WORKDAYS} at 09:00`, "整理邮件"],
+  ["每周一三五晚上提醒我锻炼", "Mon / Wed / Fri at 20:00", "提醒我锻炼"],
+  ["每晚十点备份", "Daily at 22:00", "备份"],
+  ["每个月15号提醒我交房租", "Monthly on day 15 at 09:00", "提醒我交房租"],
+  ["كل يوم أحد وخميس الساعة الخامسة عصرا ذكرني بالتمرين", "Sun / Thu at 17:00", "ذكرني بالتمرين"],
   ["كل يوم الساعة ٨ صباحا ذكرني بالدواء", "Daily at 08:00", "ذكرني بالدواء"],
   ["كل ثلاث ساعات تحقق من البريد", "Every 3 hour(s)", "تحقق من البريد"],
   ["كل الجمعة الساعة 5 مساء راجع التقرير", "Fri at 17:00", "راجع التقرير"],
@@ -41,6 +61,24 @@ it.each([
 });
 
 it.each([
+  "Every other Friday at 3, send me the sales summary",
+  "每隔一周的周五下午三点整理销售数据",
+  "كل أسبوعين يوم الجمعة الساعة 3 لخص المبيعات",
+])("counts the weeks of %s from its first Friday", (text) => {
+  const monday = Date.parse("2026-12-21T10:00");
+  const start = new Date("2026-12-25T15:00").toISOString();
+  expect(parseScheduleFromText(text, monday)).toMatchObject({ schedule: { every: 14, unit: "day", start } });
+});
+
+it.each([
+  ["every day except Sunday at 9am check the mail", "SCHEDULE_UNSUPPORTED"],
+  ["every Monday at 9 and Thursday at 10 remind me", "SCHEDULE_UNSUPPORTED"],
+  ["every hour on weekdays check the mail", "SCHEDULE_UNSUPPORTED"],
+  ["每天早上8点提醒我吃药，晚上8点再提醒一次", "SCHEDULE_UNSUPPORTED"],
+  ["晚上10点到早上6点每小时检查服务器", "SCHEDULE_UNSUPPORTED"],
+  ["كل يوم ما عدا الجمعة الساعة 9 صباحا لخص بريدي", "SCHEDULE_UNSUPPORTED"],
+  ["每周一次整理桌面", "SCHEDULE_NOT_FOUND"],
+  ["把每周一的会议记录整理成表格", "SCHEDULE_NOT_FOUND"],
   ["不要创建定时任务，只帮我写一个每天的计划", "SCHEDULE_NEGATED"],
   ["don't schedule anything, just explain cron", "SCHEDULE_NEGATED"],
   ["明天下午三点提醒我开会", "SCHEDULE_NOT_FOUND"],
@@ -57,6 +95,8 @@ it.each([
   "كل صباح لخص الأخبار",
   "every 5 minutes ping",
   "كل جمعة اكتب التقرير",
+  "every two hours check the mail",
+  "每个周五下午三点写周报",
 ])("asks the model about %s", (text) => expect(looksLikeScheduledTaskIntent(text)).toBe(true));
 
 it("takes no message for a schedule that only speaks of one, is long, or brings files", () => {

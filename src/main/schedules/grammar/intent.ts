@@ -1,14 +1,14 @@
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
 import { vocabulariesOf } from "../../words/index.ts";
+import { clockListsIn } from "./clocks.ts";
 import intentWords from "./intent-words.json";
-import { ARABIC_INTERVAL, ARABIC_WEEKDAY, ENGLISH_UNIT, pattern } from "./vocabulary.ts";
+import { RHYTHMS } from "./rhythms.ts";
+import { withLatinDigits } from "./vocabulary.ts";
 
 const MAX_LENGTH = 1200;
 const WORDS = vocabulariesOf(intentWords);
-const RHYTHM = pattern(
-  `\\bevery\\s+\\d+\\s+(?:${ENGLISH_UNIT})\\b|${ARABIC_INTERVAL}|كل\\s+(?:${ARABIC_WEEKDAY})`,
-);
 const WEEKDAY_RANGE = /周[一二三四五六日天][到至~～-]周[一二三四五六日天]/;
+const CHINESE = /\p{Script=Han}/u;
 const OWN_HABIT = /^(?:I (?!want|need|would)|我每)/i;
 
 /** As in a request for a page that shows daily figures. */
@@ -17,11 +17,14 @@ const looksLikeScheduleContentDescription = (text: string): boolean =>
 
 /** Whether a message is worth asking the model about. By its words alone, since every message passes here. */
 export function looksLikeScheduledTaskIntent(message: string, files: readonly unknown[] = []): boolean {
-  const text = message.trim();
+  const text = withLatinDigits(message.trim());
   if (files.length > 0 || text.length > MAX_LENGTH) return false;
-  const recurs = WORDS.recurring.occursIn(text) || WEEKDAY_RANGE.test(text);
+  const hasRhythm = RHYTHMS.some(({ pattern }) => pattern.test(text));
+  const recurs = hasRhythm || WORDS.recurring.occursIn(text) || WEEKDAY_RANGE.test(text);
   const asks =
-    WORDS.explicit.occursIn(text) || RHYTHM.test(text) || (recurs && WORDS.taskVerb.occursIn(text));
+    WORDS.explicit.occursIn(text) ||
+    (hasRhythm && !CHINESE.test(text) && !onlySpeaksOfSchedule(text)) ||
+    (recurs && (WORDS.taskVerb.occursIn(text) || clockListsIn(text).some(({ isVague }) => !isVague)));
   return asks && !hasScheduledTaskNegation(text) && !looksLikeScheduleContentDescription(text);
 }
 

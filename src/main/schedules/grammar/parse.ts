@@ -1,93 +1,96 @@
-import type { ScheduleSpec } from "../../../shared/records/index.ts";
+import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
 import { normalizeScheduleSpec } from "../calendar/index.ts";
 import { safeText } from "../texts.ts";
-import { chineseHourRange, extractChineseTimeList, parseTimeOfDay } from "./times.ts";
+import { type ClockList, clockListsIn, hourRangeIn } from "./clocks.ts";
+import { LIMITS, RHYTHMS } from "./rhythms.ts";
 import {
-  ARABIC_INTERVAL,
   ARABIC_WEEKDAY,
-  CHINESE_DAILY,
-  CHINESE_HOURLY,
-  CHINESE_NUMERALS,
-  CHINESE_WEEKDAY,
-  CHINESE_WEEKDAY_RANGE,
-  ENGLISH_UNIT,
+  CHINESE_NUMBER,
+  CHINESE_PART,
   ENGLISH_WEEKDAY,
-  numberOf,
   pattern,
-  unitOf,
-  weekdayToNumber,
+  type Span,
+  withLatinDigits,
 } from "./vocabulary.ts";
 
 const MAX_LENGTH = 2000;
-const WORKDAYS = [1, 2, 3, 4, 5];
 
-export type ScheduleParseResult =
-  | { readonly ok: true; readonly schedule: ScheduleSpec }
-  | { readonly ok: false; readonly error: "SCHEDULE_NEGATED" | "SCHEDULE_NOT_FOUND" | "INVALID_SCHEDULE" };
-
-/** Builds a schedule from the groups of a match and the whole text; null lets the next rule try. */
-type Build = (groups: readonly (string | undefined)[], text: string) => object | null;
-
-const timeIn = (text: string) => parseTimeOfDay(text) ?? { hour: 9, minute: 0 };
-const timesIn = (text: string) => {
-  const listed = extractChineseTimeList(text);
-  return listed.length > 1 ? listed : [timeIn(text)];
+type ScheduleRefusal = {
+  readonly ok: false;
+  readonly error: "SCHEDULE_NEGATED" | "SCHEDULE_NOT_FOUND" | "SCHEDULE_UNSUPPORTED" | "INVALID_SCHEDULE";
 };
-const minuteIn = (text: string) => (/半点|\bhalf\s+past\b/i.test(text) ? 30 : 0);
-
-const hourWindow: Build = (_groups, text) => {
-  const range = chineseHourRange(text);
-  return range && { type: "daily_window_interval", ...range, minute: minuteIn(text) };
-};
-const dailyTimes: Build = (_groups, text) =>
-  timesIn(text).length > 1 ? { type: "daily_times", times: timesIn(text) } : null;
-const hourly: Build = (_groups, text) => ({ type: "hourly", minute: minuteIn(text) });
-const interval: Build = ([every, unit]) => ({ type: "interval", every: numberOf(every), unit: unitOf(unit) });
-const workdays: Build = (_groups, text) => ({
-  type: "weekdays_times",
-  weekdays: WORKDAYS,
-  times: timesIn(text),
-});
-const weekdayRange: Build = ([from, to], text) => {
-  const first = weekdayToNumber(from);
-  const length = ((weekdayToNumber(to) - first + 7) % 7) + 1;
-  const weekdays = Array.from({ length }, (_, days) => (first + days) % 7);
-  return { type: "weekdays_times", weekdays, times: timesIn(text) };
-};
-const weekly: Build = ([day], text) => ({ type: "weekly", weekday: weekdayToNumber(day), ...timeIn(text) });
-const daily: Build = (_groups, text) => ({ type: "daily", ...timeIn(text) });
-
-/** The first rule that builds a schedule counts. Single dates and days of the month are left to the model. */
-const RULES = (
-  [
-    [CHINESE_HOURLY, hourWindow],
-    [CHINESE_WEEKDAY_RANGE, weekdayRange],
-    ["每个?工作日|\\bevery\\s+weekday\\b", workdays],
-    [CHINESE_DAILY, dailyTimes],
-    [CHINESE_HOURLY, hourly],
-    [`每隔?\\s*(\\d+|[${CHINESE_NUMERALS}]{1,3})\\s*(分钟|小时|天)`, interval],
-    [`every\\s+(\\d+)\\s*(${ENGLISH_UNIT})`, interval],
-    ["\\b(?:every\\s+hour|hourly)\\b", hourly],
-    [ARABIC_INTERVAL, interval],
-    ["كل\\s+ساعة", hourly],
-    [`every\\s+(${ENGLISH_WEEKDAY})\\b`, weekly],
-    [`كل\\s+(?:يوم\\s+)?(${ARABIC_WEEKDAY})`, weekly],
-    [`每(?:周|星期)\\s*(${CHINESE_WEEKDAY})`, weekly],
-    [`${CHINESE_DAILY}|\\b(?:every day|daily)\\b|كل\\s+يوم|يومياً|يوميا`, daily],
-  ] as const
-).map(([source, build]) => ({ test: pattern(source), build }));
+export type ScheduleParseResult = { readonly ok: true; readonly schedule: ScheduleSpec } | ScheduleRefusal;
 
 /** Finds a schedule in a request in Chinese, English or Arabic. Where it names no time, that is nine o'clock. */
-export function parseScheduleFromText(request: string): ScheduleParseResult {
-  const text = safeText(request, MAX_LENGTH);
+export function parseScheduleFromText(request: string, now = Date.now()): ScheduleParseResult {
+  const read = readSchedule(request, now);
+  return read.ok ? { ok: true, schedule: read.schedule } : read;
+}
+
+/**
+ * Also answers what is left of the text without its schedule. One that is understood only in part is refused: a task
+ * on the wrong days is worse than none.
+ */
+export function readSchedule(
+  request: string,
+  now = Date.now(),
+): { ok: true; schedule: ScheduleSpec; rest: string } | ScheduleRefusal {
+  const original = safeText(request, MAX_LENGTH);
+  const text = withLatinDigits(original);
   if (hasScheduledTaskNegation(text)) return { ok: false, error: "SCHEDULE_NEGATED" };
-  for (const { test, build } of RULES) {
-    const match = test.exec(text);
-    const built = match && build(match.slice(1), text);
-    if (!built) continue;
+  for (const rhythm of RHYTHMS) {
+    const match = rhythm.pattern.exec(text);
+    if (!match || IS_ATTRIBUTE.test(text.slice(match.index + match[0].length))) continue;
+    const place = { start: match.index, end: match.index + match[0].trimEnd().length };
+    const range = rhythm.takesHours ? hourRangeIn(text) : null;
+    const found = range ? { times: [], spans: [range] } : timesBeside(text, place);
+    const built = found && rhythm.build(match.groups ?? {}, { text, times: found.times, range, now });
+    if (!built) return { ok: false, error: "SCHEDULE_UNSUPPORTED" };
+    const rest = without(original, [place, ...found.spans]);
+    if (LIMITS.test(withLatinDigits(rest))) return { ok: false, error: "SCHEDULE_UNSUPPORTED" };
     const schedule = normalizeScheduleSpec(built);
-    return schedule ? { ok: true, schedule } : { ok: false, error: "INVALID_SCHEDULE" };
+    return schedule ? { ok: true, schedule, rest } : { ok: false, error: "INVALID_SCHEDULE" };
   }
   return { ok: false, error: "SCHEDULE_NOT_FOUND" };
 }
+
+const BESIDE = pattern("^[\\s,，]*(?:的|在|于|提醒我|叫我|remind\\s+me|at|in|on|by|في)?\\s*$");
+/** As in "每周一的会议记录", the records of every Monday. */
+const IS_ATTRIBUTE = pattern(`^的(?!\\s*(?:${CHINESE_PART}|(?:${CHINESE_NUMBER})\\s*[点时:：]))`);
+/** A further time, as in "at 8 and 20" or "，晚上8点再提醒一次". */
+const ONE_MORE = pattern("^\\s*(?:,|and|&)\\s*\\d{1,2}\\b");
+const NEW_CLAUSE = pattern(
+  `(?:[,，;；、和]|\\band|\\sو)\\s*(?:on\\s+|every\\s+|每天?)?(?:(?:(?:周|星期|礼拜)[一二三四五六日天]|(?:${ENGLISH_WEEKDAY})|(?:يوم\\s+)?(?:${ARABIC_WEEKDAY})))?\\s*$`,
+);
+
+interface Found {
+  readonly times: readonly TimeOfDay[];
+  readonly spans: readonly Span[];
+}
+
+/** The times that belong to the rhythm. Null when it can't be told which do. */
+function timesBeside(text: string, rhythm: Span): Found | null {
+  const lists = clockListsIn(text).filter(({ start, end }) => end <= rhythm.start || start >= rhythm.end);
+  const chosen =
+    lists.find(({ start }) => start >= rhythm.end && BESIDE.test(text.slice(rhythm.end, start))) ??
+    lists.find(({ end }) => end <= rhythm.start && BESIDE.test(text.slice(end, rhythm.start)));
+  if (!chosen) return timesElsewhere(lists);
+  const isOneOfMore =
+    ONE_MORE.test(text.slice(chosen.end)) ||
+    lists.some((list) => list !== chosen && NEW_CLAUSE.test(text.slice(0, list.start)));
+  return isOneOfMore || chosen.times.length === 0 ? null : { times: chosen.times, spans: [chosen] };
+}
+
+function timesElsewhere(lists: readonly ClockList[]): Found | null {
+  const [introduced, another] = lists.filter(({ isIntroduced }) => isIntroduced);
+  if (introduced) return another ? null : { times: introduced.times, spans: [introduced] };
+  // It may be the task's own, so its words stay.
+  const [only, ...others] = lists.filter(({ isVague }) => !isVague);
+  return { times: only && others.length === 0 ? only.times : [], spans: [] };
+}
+
+const without = (text: string, spans: readonly Span[]): string =>
+  [...spans]
+    .sort((left, right) => right.start - left.start)
+    .reduce((rest, { start, end }) => `${rest.slice(0, start)} ${rest.slice(end)}`, text);

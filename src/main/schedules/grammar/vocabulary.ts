@@ -1,60 +1,57 @@
 import words from "./words.json";
 
-/* The pieces of patterns that the grammar and the cleaning of a request share, and what their matches mean. */
+/* The pieces of the grammar's patterns, and what their matches mean. */
 
+export interface Span {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Which half of the day a word means. At night twelve is midnight, and two is no afternoon. */
+type Half = "am" | "noon" | "pm" | "night";
+
+const LATIN = /^[a-z]/;
+const ARABIC = /^\p{Script=Arabic}/u;
+const CHINESE = /^\p{Script=Han}/u;
+
+/** The longest first, so that "in the mornings" is no "in the morning" with an s left over. */
 const choiceOf = (lists: readonly (readonly string[])[], script: RegExp) =>
   lists
     .flat()
     .filter((word) => script.test(word))
+    .sort((left, right) => right.length - left.length)
     .join("|");
-
-const LATIN = /[a-z]/;
-const ARABIC = /\p{Script=Arabic}/u;
-const UNIT_WORDS = Object.values(words.units);
 
 export const pattern = (source: string, flags = "") => new RegExp(source, `i${flags}`);
 
-export const CHINESE_NUMERALS = "一二两三四五六七八九十";
-export const CHINESE_NUMBER = `\\d{1,2}|[${CHINESE_NUMERALS}]{1,3}`;
-export const CHINESE_WEEKDAY = "[一二三四五六日天1-7]";
-export const CHINESE_DAILY = "每天|每日|天天";
-export const CHINESE_HOURLY = "每整点|每个整点|每小时|每个小时";
-const DAY_PART = "凌晨|早上|上午|中午|下午|晚上|夜里";
+const UNITS = Object.values(words.units);
+const PARTS = words.partsOfDay.map(({ names }) => names);
 
-/** Groups: the first weekday, the last. */
-export const CHINESE_WEEKDAY_RANGE = `每(?:周|星期)(${CHINESE_WEEKDAY})\\s*[到至~～-]\\s*(?:周|星期)?(${CHINESE_WEEKDAY})`;
-/** Groups: part of the day and hour of the start, then of the end. */
-export const CHINESE_HOUR_RANGE = `(${DAY_PART})?\\s*(${CHINESE_NUMBER})\\s*[点时]?\\s*[到至—~～-]\\s*(${DAY_PART})?\\s*(${CHINESE_NUMBER})\\s*[点时]?`;
-/**
- * Groups: part of the day, hour, minute after a colon, minute after the hour's sign. Without "分" that takes two
- * digits or "十": in "9点一起" and "9点3个" the number is no minute.
- */
-export const CHINESE_TIME = `(${DAY_PART})?\\s*(${CHINESE_NUMBER})\\s*(?:[:：]\\s*(${CHINESE_NUMBER})|[点时](?:\\s*(半|(?:${CHINESE_NUMBER})(?=\\s*分)|[0-5]\\d(?!\\d)|[二三四五]?十五?)(?:\\s*分)?)?)`;
-/** Groups: part of the day, hour. */
-export const CHINESE_BARE_HOUR = `(${DAY_PART})\\s*(${CHINESE_NUMBER})`;
+export const CHINESE_NUMBER = "\\d{1,2}|[一二两三四五六七八九十]{1,3}";
+export const CHINESE_UNIT = choiceOf(UNITS, CHINESE);
+export const CHINESE_PART = choiceOf(PARTS, CHINESE);
 
+export const ENGLISH_NUMBER = `\\d{1,2}|${choiceOf(words.numbers, LATIN)}`;
+export const ENGLISH_UNIT = choiceOf(UNITS, LATIN);
 export const ENGLISH_WEEKDAY = choiceOf(words.weekdays, LATIN);
-export const ENGLISH_UNIT = choiceOf(UNIT_WORDS, LATIN);
-/** Group: the hour of "at 7" or "at seven". */
-export const ENGLISH_BARE_HOUR = `at\\s+(\\d{1,2}|${words.englishHours.join("|")})(?:\\s+o['’]clock)?(?![\\w:%]|\\.\\d)`;
+export const ENGLISH_PART = choiceOf(PARTS, LATIN);
 
+export const ARABIC_NUMBER = `\\d{1,2}|${choiceOf(words.numbers, ARABIC)}`;
+export const ARABIC_UNIT = choiceOf(UNITS, ARABIC);
 export const ARABIC_WEEKDAY = choiceOf(words.weekdays, ARABIC);
-export const ARABIC_PERIOD = "صباحاً|صباحا|مساءً|مساء";
-/** Groups: hour, minute. */
-export const ARABIC_CLOCK = "([\\d٠-٩]{1,2})(?::([\\d٠-٩]{2}))?";
-/** Groups: number, unit. */
-export const ARABIC_INTERVAL = `كل\\s*([\\d٠-٩]+|${choiceOf(words.arabicNumbers, ARABIC)})\\s*(${choiceOf(UNIT_WORDS, ARABIC)})`;
+export const ARABIC_PART = choiceOf(PARTS, ARABIC);
+
+/** As long as before, so that places in the one are places in the other. */
+export const withLatinDigits = (text: string): string =>
+  text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660));
 
 const CHINESE_DIGITS = "零一二三四五六七八九";
 
-/** Digits of either script, or a number word. NaN for anything else. */
+/** NaN for what is no number. */
 export function numberOf(written = ""): number {
-  const digits = written.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660));
-  if (/^\d+$/.test(digits)) return Number(digits);
-  const english = words.englishHours.indexOf(written.toLowerCase());
-  if (english >= 0) return english + 1;
-  const arabic = words.arabicNumbers.findIndex((names: string[]) => names.includes(written));
-  return arabic > 0 ? arabic : chineseNumberOf(written.replaceAll("两", "二"));
+  if (/^\d+$/.test(written)) return Number(written);
+  const named = words.numbers.findIndex((names: string[]) => names.includes(written.toLowerCase()));
+  return named > 0 ? named : chineseNumberOf(written.replaceAll("两", "二"));
 }
 
 function chineseNumberOf(written: string): number {
@@ -70,3 +67,10 @@ export const weekdayToNumber = (word = ""): number =>
 
 export const unitOf = (word = ""): string | undefined =>
   Object.entries(words.units).find(([, names]) => names.includes(word.toLowerCase()))?.[0];
+
+export function partOfDay(word = ""): { readonly half: Half; readonly usualHour: number } | undefined {
+  const name = word.toLowerCase();
+  if (/^[ap]\.?m/.test(name)) return { half: name.startsWith("a") ? "am" : "pm", usualHour: 9 };
+  const found = words.partsOfDay.find(({ names }) => names.includes(name));
+  return found && { half: found.half as Half, usualHour: found.usualHour };
+}

@@ -61,8 +61,13 @@ export function scheduleInWords({
       });
     case "monthly":
       return t("scheduled.words.monthly", { day: schedule.dayOfMonth, times: clock(schedule) });
-    case "interval":
-      return t("scheduled.words.interval", { span: amount(schedule.every, schedule.unit) });
+    case "interval": {
+      const span = amount(schedule.every, schedule.unit);
+      const time = formatScheduledTime(schedule.start);
+      return time
+        ? t("scheduled.words.intervalFrom", { span, time })
+        : t("scheduled.words.interval", { span });
+    }
     case "hourly":
       return t("scheduled.words.hourly", { span: amount(schedule.every, "hour"), minute: schedule.minute });
     case "daily_window_interval": {
