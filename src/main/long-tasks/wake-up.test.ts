@@ -30,6 +30,7 @@ async function deliver({
 
 test.each([
   [{ session: null }, { permanent: true, error: "SESSION_NOT_FOUND" }],
+  [{ session: { status: "archived" } }, { permanent: true, error: "SESSION_NOT_FOUND" }],
   [{ session: { projectId: "moved" } }, { permanent: true, error: "PROJECT_SCOPE_CHANGED" }],
   [{ owner: { ok: true, ownerScope: "stranger" } }, { isOwnerAway: true, error: "OWNER_SCOPE_CHANGED" }],
   [{ owner: { ok: false, error: "OWNER_SCOPE_UNAVAILABLE" } }, { error: "OWNER_SCOPE_UNAVAILABLE" }],

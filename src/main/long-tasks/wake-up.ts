@@ -56,7 +56,8 @@ function refuseStranger(
   if (!job.turnId || job.id !== wake.jobId || REQUIRED_SCOPE_KEYS.some((key) => job[key] !== wake[key]))
     return forGood("JOB_SCOPE_CHANGED");
   const session = sessions.findById(wake.sessionId);
-  if (!session) return forGood("SESSION_NOT_FOUND");
+  // An archived one can't be opened again, so nobody would read the answer.
+  if (!session || session.status === "archived") return forGood("SESSION_NOT_FOUND");
   if (session.projectId !== wake.projectId) return forGood("PROJECT_SCOPE_CHANGED");
   const owner = sessions.turns.resolveTurnOwnerScope(wake.sessionId);
   // The account may only be unknown for the moment.

@@ -187,7 +187,8 @@ export class ScheduledTaskManager {
 
   #scopeError({ sessionId, projectId }: ScheduledTask): "SCOPE_MISSING" | "SCOPE_MISMATCH" | null {
     const session = this.#context.sessions.findById(sessionId);
-    if (!session) return "SCOPE_MISSING";
+    // Nobody can open an archived conversation, so nobody would see what its tasks do, and what that costs.
+    if (!session || session.status === "archived") return "SCOPE_MISSING";
     return session.projectId === projectId && this.#context.projects.find(projectId)
       ? null
       : "SCOPE_MISMATCH";

@@ -21,6 +21,7 @@ let sends: SendOptions[];
 let ledger: Map<string, Partial<TurnInput>>;
 let open: Set<string>;
 let successors: Map<string, string>;
+let status: string;
 const interruptScheduledRun = vi.fn();
 
 function start(): void {
@@ -32,7 +33,7 @@ function start(): void {
     resolvePrincipal: () => principal,
     projects: { find: (id) => ({ id }) as ProjectRecord },
     sessions: {
-      findById: (id) => (id === "gone" ? null : ({ id, projectId: "desk" } as SessionRecord)),
+      findById: (id) => (id === "gone" ? null : ({ id, projectId: "desk", status } as SessionRecord)),
       turns: { findTurnInputByScheduledRun: turnOf, getTurnInputByTurnId: turnOf },
     },
     turns: () => ({
@@ -82,7 +83,7 @@ function complete(id: string): void {
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
   folder = folderForTest();
-  [principal, sends, ledger, successors] = ["device:here", [], new Map(), new Map()];
+  [principal, sends, ledger, successors, status] = ["device:here", [], new Map(), new Map(), "idle"];
   start();
 });
 
@@ -186,6 +187,17 @@ it("stops the run of whoever has left, and neither shows nor runs their tasks", 
   complete(runId(0));
   await pass(20 * MINUTE);
   expect([scheduler.list({}), sends.length]).toEqual([[], 1]);
+});
+
+it("runs nothing in an archived conversation, and says so", async () => {
+  const id = create(EVERY_5);
+  status = "archived";
+  await pass(20 * MINUTE);
+  expect([sends, listed()?.hasConversation, scheduler.runNow(id, {})]).toEqual([
+    [],
+    false,
+    { ok: false, error: "SCOPE_MISSING" },
+  ]);
 });
 
 it("takes over the earlier file, where one broken task or lost conversation stops no other", async () => {

@@ -99,7 +99,7 @@ export class Runs {
     if (turn && turns().isOpenTurn(run.sessionId, turn.turnId)) return;
     const end = turn && endOfTurn(turn);
     if (turn && end) this.finish(withTurn(run, turn), end);
-    else if (!task || !sessions.findById(run.sessionId))
+    else if (!task || (sessions.findById(run.sessionId)?.status ?? "archived") === "archived")
       this.finish(run, { status: "interrupted", error: "SCOPE_MISSING" });
     else if (turn?.status === "admitted") return;
     // Nobody watches a run that comes back after a restart, also one that was begun by hand.
