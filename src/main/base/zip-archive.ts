@@ -10,6 +10,8 @@ import { errorCode, errorMessage } from "./records.ts";
 
 const FILE_TYPE = 0o170000;
 const SYMBOLIC_LINK = 0o120000;
+/** As Windows in Chinese writes it. The letters of DOS, in which all others write, come before these. */
+const CHINESE_NAME = /[\xb0-\xf7][\xa1-\xfe]/;
 
 export class ArchiveError extends Error {
   readonly code: "UNSAFE_PATH" | "ARCHIVE_DAMAGED" | "ARCHIVE_TOO_MANY_ENTRIES";
@@ -42,11 +44,13 @@ export async function withZipArchive<Result>(
 ): Promise<Result> {
   const { default: yauzl } = await import("yauzl");
   const zip = await yauzl.openPromise(file, { autoClose: false, decodeStrings: false }).catch(asDamage);
-  // Many programs write UTF-8 without saying so.
-  const nameOf = ({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry) =>
-    isUtf8(fileNameRaw)
-      ? fileNameRaw.toString().replaceAll("\\", "/")
-      : yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
+  const nameOf = ({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry) => {
+    // Many programs write UTF-8 without saying so.
+    if (isUtf8(fileNameRaw)) return fileNameRaw.toString().replaceAll("\\", "/");
+    if (CHINESE_NAME.test(fileNameRaw.toString("latin1")))
+      return new TextDecoder("gb18030").decode(fileNameRaw).replaceAll("\\", "/");
+    return yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
+  };
   try {
     if (zip.entryCount > maxEntries) throw new ArchiveError("ARCHIVE_TOO_MANY_ENTRIES");
     const { files, folders } = await listEntries(zip, nameOf).catch(asDamage);

@@ -1,8 +1,9 @@
 /* A look into archives that unpacks nothing to disk. */
 
+import { isUtf8 } from "node:buffer";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { decodeText } from "../../base/index.ts";
+import { decodeText, withZipArchive } from "../../base/index.ts";
 import { isArchiveFilePath } from "../../files/index.ts";
 import {
   type ArchiveEntry,
@@ -48,7 +49,8 @@ export async function readManifest(
     const { exitCode, message } = run;
     return failure("ARCHIVE_LIST_FAILED", { sourcePath, dependency, exitCode, message });
   }
-  const entries = parseSevenZipList(run.output.toString(), path.parse(sourcePath).name);
+  const listed = parseSevenZipList(run.output.toString(), path.parse(sourcePath).name);
+  const entries = isUtf8(run.output) ? listed : await withNamesOfZip(sourcePath, listed);
   const packedBytes = isCompressedTar(sourcePath) ? (await stat(sourcePath)).size : undefined;
   return { ok: true, manifest: manifestOf(entries, maxEntries, packedBytes) };
 }
@@ -75,16 +77,39 @@ export async function readArchiveEntry(input: ArchiveEntryRequest) {
   const run = await runSevenZip({ command, archive: sourcePath, entryPath, maxOutputBytes: maxEntryBytes });
   if (!run.ok && run.isOverLimit) return tooLarge();
   if (!run.ok) return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: run.exitCode, message: run.message });
-  const byteSize = run.output.length;
-  // The listing shows a name with control characters changed. 7-Zip finds nothing under that one, and succeeds.
+  // Under a name that the listing had to change 7-Zip finds nothing, and succeeds.
+  const output = run.output.length < entry.size ? await readFromZip(sourcePath, entryPath) : run.output;
+  const byteSize = output.length;
   if (byteSize < entry.size) {
     const message = `7-Zip gave ${byteSize} of the entry's ${entry.size} bytes.`;
     return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: 0, message });
   }
-  if (looksBinary(run.output)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
+  if (looksBinary(output)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
   const labels = { sourceType: "archive-entry", coverage: "full", confidence: "exact", wroteFiles: false };
-  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: decodeText(run.output) };
+  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: decodeText(output) };
 }
+
+/** 7-Zip gives names in an older charset byte for byte. Its order is that of the archive. */
+async function withNamesOfZip(
+  sourcePath: string,
+  entries: readonly ArchiveEntry[],
+): Promise<readonly ArchiveEntry[]> {
+  const { files, folders } = await withZipArchive(sourcePath, entries.length, async (archive, named) => ({
+    files: [...archive.keys()],
+    folders: [...named],
+  })).catch(() => ({ files: [], folders: [] }));
+  if (files.length + folders.length !== entries.length) return entries;
+  return entries.map((entry) => {
+    const name = (entry.kind === "file" ? files : folders).shift()?.replace(/\/$/, "") ?? entry.path;
+    return { ...entry, path: name, unsafePath: unsafeArchiveEntryPath(name) };
+  });
+}
+
+/** Empty when the archive is no zip, or has no such entry. */
+const readFromZip = (sourcePath: string, entryPath: string): Promise<Buffer> =>
+  withZipArchive(sourcePath, Number.POSITIVE_INFINITY, async (archive) => archive.get(entryPath)?.read())
+    .catch(() => undefined)
+    .then((content) => content ?? Buffer.alloc(0));
 
 async function archiveStat(given: string): Promise<FoundPath | FileIntelligenceFailure> {
   const found = await statPath(given);
