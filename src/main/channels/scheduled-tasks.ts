@@ -56,6 +56,9 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
     fields({ sessionId: anyOrOne, projectId: anyOrOne }),
   ]).with(({ sessionId, projectId }) => {
     const named = { sessionId: sessionId || sessions.activeSessionId || "", projectId: projectId ?? "" };
+    // With no conversation open there are still tasks to pause and to remove.
+    if (scheduler && sessionId === null && !named.sessionId)
+      return { ok: true as const, tasks: scheduler.list({ projectId: named.projectId }) };
     return inScope((own, manager) => {
       const filter = {
         sessionId: sessionId === null ? "" : own.sessionId,

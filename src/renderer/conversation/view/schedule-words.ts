@@ -19,7 +19,7 @@ const dayNames = (weekdays: readonly number[]) =>
     ),
   );
 
-const amount = (count: number, unit: "minute" | "hour" | "day") =>
+const amount = (count: number, unit: "minute" | "hour" | "day" | "week") =>
   count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
 
 /** With its weekday, so that a wrong day is seen before the task is made. "" for a value that is no date. */
@@ -60,9 +60,14 @@ export function scheduleInWords({
         times: clock(...schedule.times),
       });
     case "monthly":
-      return t("scheduled.words.monthly", { day: schedule.dayOfMonth, times: clock(schedule) });
+      // A month without a 31st runs on its last day instead.
+      return schedule.dayOfMonth === 31
+        ? t("scheduled.words.monthEnd", { times: clock(schedule) })
+        : t("scheduled.words.monthly", { day: schedule.dayOfMonth, times: clock(schedule) });
     case "interval": {
-      const span = amount(schedule.every, schedule.unit);
+      const weeks = schedule.unit === "day" ? schedule.every / 7 : 0;
+      const span =
+        weeks >= 1 && weeks % 1 === 0 ? amount(weeks, "week") : amount(schedule.every, schedule.unit);
       const time = formatScheduledTime(schedule.start);
       return time
         ? t("scheduled.words.intervalFrom", { span, time })
