@@ -19,8 +19,11 @@ const dayNames = (weekdays: readonly number[]) =>
     ),
   );
 
-const amount = (count: number, unit: "minute" | "hour" | "day" | "week") =>
-  count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
+const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
+  const words = count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
+  // After "every" the Arabic dual has its other ending.
+  return getLocale() === "ar" && count === 2 ? words.replace(/ان$/, "ين") : words;
+};
 
 /** With its weekday, so that a wrong day is seen before the task is made. "" for a value that is no date. */
 export function formatScheduledTime(iso: string | null | undefined): string {
