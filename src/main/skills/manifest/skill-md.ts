@@ -7,16 +7,21 @@ export type SkillFrontMatter = Readonly<Record<string, string>>;
 
 const FRONT_MATTER = /^---[ \t]*\n([\s\S]*?)\n---/;
 const FIELD = /^([A-Za-z_][\w-]*)[ \t]*:(.*)$/;
+/** What YAML puts before a text of several lines, and what begins a list or a record there. */
+const BLOCK_MARK = /^[|>][-+\d]*$/;
+const NESTED = /^(?:-\s|[\w-]+:(?:\s|$))/;
 const CONVERTED_GUIDE_PRIORITY = 50;
 
-/** The flat `key: value` lines between two "---" lines, and the text after them. `meta` is null without such a block. */
+/** The flat `key: value` entries between two "---" lines, and the text after them. `meta` is null without such a block. */
 export function parseFrontmatter(skillMd: string): { meta: SkillFrontMatter | null; body: string } {
   const text = skillMd.replaceAll("\r\n", "\n");
   const block = FRONT_MATTER.exec(text);
   if (!block) return { meta: null, body: text.trim() };
-  const fields = (block[1] ?? "").split("\n").flatMap((line) => {
-    const [, key, value = ""] = FIELD.exec(line) ?? [];
-    return key ? [[key, unquote(value.trim())] as const] : [];
+  // An entry's further lines are indented.
+  const fields = (block[1] ?? "").split(/\n(?=\S)/).flatMap((entry) => {
+    const [first = "", ...more] = entry.split("\n").map((line) => line.trim());
+    const [, key, value = ""] = FIELD.exec(first) ?? [];
+    return key ? [[key, unquote(onOneLine(value.trim(), more.filter(Boolean)))] as const] : [];
   });
   return { meta: Object.fromEntries(fields), body: text.slice(block[0].length).trim() };
 }
@@ -56,6 +61,11 @@ export function buildManifestFromSkillMd(skill: {
     permissions: { network: false, filesystem: "read", subprocess: false },
     guideMd: { title: name, priority, body: paragraphs.filter(Boolean).join("\n\n") },
   };
+}
+
+function onOneLine(value: string, more: readonly string[]): string {
+  if (BLOCK_MARK.test(value)) return more.join(" ");
+  return value || !NESTED.test(more[0] ?? "") ? [value, ...more].filter(Boolean).join(" ") : "";
 }
 
 function unquote(value: string): string {
