@@ -44,6 +44,7 @@ it.each([
     "Send me the 10am meeting's notes",
   ],
   ["every weekday at noon look at two files", `${WORKDAYS} at 12:00`, "look at two files"],
+  ["every Monday at 9 sum up last Friday's sales", "Mon at 09:00", "sum up last Friday's sales"],
   ["every day at 3 remind me to rest", "Daily at 15:00", "remind me to rest"],
   ["every half hour check the mail", "Every 30 min", "check the mail"],
   ["every two hours from 9 to 5 check the mail", "Daily 09:00-17:00 on the hour", "check the mail"],
@@ -97,6 +98,7 @@ it.each([
   "كل جمعة اكتب التقرير",
   "every two hours check the mail",
   "每个周五下午三点写周报",
+  "每周一9点汇总上周的数据",
 ])("asks the model about %s", (text) => expect(looksLikeScheduledTaskIntent(text)).toBe(true));
 
 it("takes no message for a schedule that only speaks of one, is long, or brings files", () => {

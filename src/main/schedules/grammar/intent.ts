@@ -11,9 +11,14 @@ const WEEKDAY_RANGE = /周[一二三四五六日天][到至~～-]周[一二三�
 const CHINESE = /\p{Script=Han}/u;
 const OWN_HABIT = /^(?:I (?!want|need|would)|我每)/i;
 
-/** As in a request for a page that shows daily figures. */
+const namesTime = (text: string): boolean => clockListsIn(text).some(({ isVague }) => !isVague);
+
+/** As in a request for a page that shows daily figures. With a time of day it is a wish for them at that time. */
 const looksLikeScheduleContentDescription = (text: string): boolean =>
-  WORDS.periodic.occursIn(text) && WORDS.content.occursIn(text) && !WORDS.creation.occursIn(text);
+  WORDS.periodic.occursIn(text) &&
+  WORDS.content.occursIn(text) &&
+  !WORDS.creation.occursIn(text) &&
+  !namesTime(text);
 
 /** Whether a message is worth asking the model about. By its words alone, since every message passes here. */
 export function looksLikeScheduledTaskIntent(message: string, files: readonly unknown[] = []): boolean {
@@ -24,7 +29,7 @@ export function looksLikeScheduledTaskIntent(message: string, files: readonly un
   const asks =
     WORDS.explicit.occursIn(text) ||
     (hasRhythm && !CHINESE.test(text) && !onlySpeaksOfSchedule(text)) ||
-    (recurs && (WORDS.taskVerb.occursIn(text) || clockListsIn(text).some(({ isVague }) => !isVague)));
+    (recurs && (WORDS.taskVerb.occursIn(text) || namesTime(text)));
   return asks && !hasScheduledTaskNegation(text) && !looksLikeScheduleContentDescription(text);
 }
 

@@ -185,11 +185,12 @@ export const RHYTHMS: readonly Rhythm[] = RULES.map(([source, build, takesHours]
 /** What would change a schedule, and is beyond the grammar. */
 export const LIMITS = pattern(
   [
-    `\\b(?:except|excluding|apart\\s+from|but\\s+not|until|till|starting|beginning|from)\\s+(?:on\\s+|from\\s+)?(?:the\\s+)?(?:next\\s+|end\\b|holidays?|weekends?|weekdays?|tomorrow|(?:${ENGLISH_WEEKDAY})s?\\b|\\d)`,
-    `\\b(?:first|second|third|fourth|last)\\s+(?:${ENGLISH_WEEKDAY}|(?:working|business)\\s+day|weekday)\\b`,
+    `\\b(?:except|excluding|apart\\s+from|but\\s+not|until|till|starting|beginning)\\s+(?:on\\s+|from\\s+)?(?:the\\s+)?(?:next\\s+|end\\b|holidays?|weekends?|weekdays?|tomorrow|(?:${ENGLISH_WEEKDAY})s?\\b|\\d)`,
+    `\\bfrom\\s+(?:next|tomorrow|now|(?:\\d[\\d:]*\\s*(?:[ap]m)?|${ENGLISH_WEEKDAY})\\s*(?:to|through|until|till|-))\\b`,
+    `\\b(?:first|second|third|fourth|last)\\s+(?:${ENGLISH_WEEKDAY}|(?:working|business)\\s+day|weekday)\\s+(?:of|in)\\b`,
     `\\b(?:every|each)\\s+(?:\\w+\\s+)?(?:${ENGLISH_UNIT}|${ENGLISH_WEEKDAY}|month|quarter|year|weekday|weekend)s?\\b`,
     `\\bon\\s+(?:weekdays|weekends|${PLURAL_DAY})|工作日(?![历志])|(?<![上下本这])周${CHINESE_DAY}[到至~～-]周?${CHINESE_DAY}`,
-    `除了?(?:${CHINESE_WEEK}|节假日|周末)|(?:节假日|周末)除外|为止|从(?:明天|下|\\d)|第.个?(?:${CHINESE_WEEK}|工作日)|最后一?个?(?:${CHINESE_WEEK}|工作日)`,
+    `除了?(?:${CHINESE_WEEK}|节假日|周末)|(?:节假日|周末)除外|为止|从(?:明天|下|\\d+[点月日号])|(?:第.|最后一)个(?:${CHINESE_WEEK}${CHINESE_DAY}|工作日)`,
     `每[^天日]{0,3}(?:小时|周|星期|礼拜|月|季|年)|早中?晚|[单双]周`,
     `(?:عدا|باستثناء|إلا|حتى|من|بدء[اًا]+\\s+من)\\s+(?:أيام\\s+|يوم\\s+)?(?:${ARABIC_WEEKDAY}|العطل|الغد|الربع|ربع|ثلث)|(?:يوم|أيام)\\s+(?:ال)?عمل|^\\s*عمل(?!\\p{L})|نهاية\\s+الأسبوع`,
   ].join("|"),
