@@ -22,7 +22,7 @@ it.each([
   ["每周六到周一8点，创建一个定时任务：跑步", "Sun / Mon / Sat at 08:00", "跑步"],
   ["每隔2小时检查一下邮箱", "Every 2 hour(s)", "检查一下邮箱"],
   ["每天早上9点到晚上6点每小时提醒我喝水", "Daily 09:00-18:00 on the hour", "提醒我喝水"],
-  ["下午2-5点每小时半点提醒我", "Daily 14:00-17:00 at 30 min past", "半点提醒我"],
+  ["下午2-5点每小时半点提醒我", "Daily 14:00-17:00 at 30 min past", "提醒我"],
   ["每小时检查一次，12-25之前", "Every hour on the hour", "检查一次，12-25之前"],
   ["每天9点", "Daily at 09:00", "每天9点"],
   ["every monday at 9am send me a report", "Mon at 09:00", "send me a report"],
@@ -32,7 +32,7 @@ it.each([
   ["Every Friday at seven, sum up the new files", "Fri at 07:00", "sum up the new files"],
   ["every day at 18 check the mail", "Daily at 18:00", "check the mail"],
   ["every 15 minutes check the build", "Every 15 min", "check the build"],
-  ["remind me hourly at half past", "Every hour at 30 min past", "remind me at half past"],
+  ["remind me hourly at half past", "Every hour at 30 min past", "remind me"],
   [
     "every Mon, Wed and Fri at 9 and 11 pm remind me to log",
     "Mon / Wed / Fri at 21:00 / 23:00",
