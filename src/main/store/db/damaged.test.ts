@@ -10,7 +10,8 @@ import {
   writeSync,
 } from "node:fs";
 import path from "node:path";
-import { beforeEach, expect, it } from "vitest";
+import Database from "better-sqlite3";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { startupProblems } from "../../base/index.ts";
 import { type Db, openDatabase, openOrReplaceDamaged } from "./index.ts";
@@ -77,6 +78,17 @@ it("keeps a sound database in place, whatever else keeps it from opening", () =>
   const db = openOrReplaceDamaged(filePath, open);
   expect(rows(db)).toEqual({ count: 100, length: 100_000 });
   db.close();
+});
+
+it("does not take for a lost database what a full disk has left of a new one", () => {
+  const fresh = path.join(folder, "new.db");
+  const full = vi.spyOn(Database.prototype, "exec").mockImplementationOnce(() => {
+    throw new Database.SqliteError("database or disk is full", "SQLITE_FULL");
+  });
+  onTestFinished(() => full.mockRestore());
+  expect(() => openOrReplaceDamaged(fresh, open)).toThrow("full");
+  openOrReplaceDamaged(fresh, open).close();
+  expect(startupProblems().filter(({ file }) => file.startsWith(fresh))).toEqual([]);
 });
 
 it("repairs damage that shows only in use, but not under another connection", () => {

@@ -1,7 +1,8 @@
-import { mkdirSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import {
+  discard,
   errorCode,
   errorMessage,
   reportStartupProblem,
@@ -219,6 +220,7 @@ function connect(filePath: string): Database.Database {
     mkdirSync(path.dirname(filePath), { recursive: true });
     refuseLogWithoutDatabase(filePath);
   }
+  const isNew = filePath !== ":memory:" && !existsSync(filePath);
   // The timeout is set with the opening: switching the journal mode may already meet another writer's lock.
   const connection = new Database(filePath, { timeout: BUSY_TIMEOUT_MS });
   try {
@@ -230,6 +232,8 @@ function connect(filePath: string): Database.Database {
     return connection;
   } catch (error) {
     connection.close();
+    // On a full disk an empty file is left, which the next opening would take for a database that was lost.
+    if (isNew && sizeOf(filePath) === 0) discard(filePath);
     throw error;
   }
 }
@@ -250,7 +254,8 @@ function useWriteAheadLog(connection: Database.Database): void {
 
 /** SQLite takes an empty file for a new database and deletes the log beside it, with the last commits in it. */
 function refuseLogWithoutDatabase(filePath: string): void {
-  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
   if (sizeOf(filePath) > 0 || sizeOf(`${filePath}-wal`) === 0) return;
   throw new Database.SqliteError("the database is gone, but not its write-ahead log", "SQLITE_CORRUPT");
 }
+
+const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
