@@ -53,6 +53,17 @@ describe("loading the workspace list", () => {
     expect([empty.getActive(), empty.activeProjectId]).toEqual([null, null]);
   });
 
+  it("starts without a workspace where no folder can be made, and makes it when that has passed", () => {
+    writeFileSync(path.join(root, "home"), "in the way");
+    const manager = load();
+    expect([manager.projects, manager.getActive(), existsSync(file)]).toEqual([[], null, false]);
+    const own = manager.add(folder("a"));
+    expect(load().projects).toEqual([own]);
+
+    for (const name of [file, `${file}.bak`, path.join(root, "home")]) rmSync(name);
+    expect(load().getActive()?.path).toBe(defaultPath);
+  });
+
   it("puts workspaces that an earlier version had pinned on top, once", () => {
     const [a, b] = [folder("a"), folder("b")];
     const entries = [

@@ -171,19 +171,26 @@ export class ProjectManager {
     this.activeProjectId = activeProjectId;
   }
 
+  /** Without that folder the list stays empty, and is not stored, so that the next start tries again. */
   #startWithDefaultProject(): void {
-    mkdirSync(this.defaultPath, { recursive: true });
+    if (!this.#makeDefaultFolder()) return;
     const project = createProject(this.defaultPath);
     this.#commit([project], project.id);
   }
 
   /** The default folder is the application's own, so it may come back; other folders are the user's. */
   #ensureDefaultFolder(): void {
-    if (!this.hasPath(this.defaultPath)) return;
+    if (this.hasPath(this.defaultPath)) this.#makeDefaultFolder();
+  }
+
+  /** The system may keep programs from making folders there: the user can still choose another one. */
+  #makeDefaultFolder(): boolean {
     try {
       mkdirSync(this.defaultPath, { recursive: true });
+      return true;
     } catch (error) {
       log.warn('[projects] cannot create "%s": %s', this.defaultPath, errorMessage(error));
+      return false;
     }
   }
 
