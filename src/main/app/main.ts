@@ -11,12 +11,13 @@ import {
   tryInstanceLock,
   WindowUnavailableError,
 } from "../../shell/index.ts";
-import { errorMessage, getLogger, redactSecrets, storageFailureOf } from "../base/index.ts";
+import { errorMessage, getLogger, redactSecrets } from "../base/index.ts";
 import { bindRuntimePaths, PROJECT_ROOT, setHostFacts, userDataPath } from "../config/index.ts";
 import { bindSystemLocale, getLocale, operatingSystemLocale } from "../preferences/index.ts";
 import { catchLastErrors } from "./last-error.ts";
 import { LifeCycle } from "./life-cycle.ts";
 import { MainWindow, mainWindowFrame } from "./main-window.ts";
+import { adviceAbout } from "./start-failure.ts";
 
 const log = getLogger("app");
 const APP_NAME = "Tovix Workbench";
@@ -27,11 +28,6 @@ const FATAL_TITLES = {
     "zh-CN": `${APP_NAME} 遇到错误，需要关闭`,
     ar: `واجه ${APP_NAME} خطأ ويجب إغلاقه`,
   },
-};
-const CANNOT_WRITE = {
-  en: "The disk is full or cannot be written to. Free some space, then start the application again.",
-  "zh-CN": "磁盘已满或无法写入。请释放一些空间，然后重新启动应用。",
-  ar: "القرص ممتلئ أو تتعذّر الكتابة عليه. حرّر بعض المساحة ثم شغّل التطبيق من جديد.",
 };
 
 const lifeCycle = new LifeCycle();
@@ -118,13 +114,8 @@ async function endWithError(moment: keyof typeof FATAL_TITLES, error: unknown): 
     const reason = redactSecrets(errorMessage(error));
     // Nobody would close a dialog.
     if (isWindowless) return await tellRunner({ failure: reason });
-    // SQLite calls a full disk an "I/O error" when it opens a database.
-    const failure = storageFailureOf(error);
-    const cannotWrite = failure === "DISK_FULL" || failure === "STORAGE_UNAVAILABLE";
-    await showFatal(
-      FATAL_TITLES[moment][locale],
-      cannotWrite ? `${CANNOT_WRITE[locale]}\n\n${reason}` : reason,
-    );
+    const advice = adviceAbout(error, moment, locale);
+    await showFatal(FATAL_TITLES[moment][locale], advice ? `${advice}\n\n${reason}` : reason);
   } finally {
     process.exit(1);
   }

@@ -1,4 +1,4 @@
-import { reportStartupProblem } from "../base/index.ts";
+import { reportStartupProblem, StorageError, storageFailureOf } from "../base/index.ts";
 import {
   blobStoreDir,
   legacySessionsBackupPath,
@@ -11,6 +11,7 @@ import {
   type CurrentSnapshot,
   createTaskStores,
   type Db,
+  isDamage,
   LegacyTranscriptImporter,
   MessageStore,
   openOrReplaceMessageDatabase,
@@ -33,12 +34,15 @@ export interface SessionStores {
 
 /** Opens the message database of the main process, which alone may judge what its last run left unfinished. */
 export function openSessionStores(currentSnapshot: CurrentSnapshot): SessionStores {
-  const db = openOrReplaceMessageDatabase(messageDbPath());
+  const file = messageDbPath();
+  let db: Db | undefined;
   try {
+    db = openOrReplaceMessageDatabase(file);
     return storesOver(db, currentSnapshot);
   } catch (error) {
-    db.close();
-    throw error;
+    db?.close();
+    // SQLite's own words don't say which file it is.
+    throw storageFailureOf(error) && !isDamage(error) ? new StorageError(file, error) : error;
   }
 }
 
