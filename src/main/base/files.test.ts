@@ -13,7 +13,7 @@ import { beforeEach, expect, test } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { copyFileAtomic, readJsonFile, setAsideDamagedFile, writeJsonFileAtomic } from "./files.ts";
 import { renameSyncWithRetry, replacePackDirectory } from "./fs-retry.ts";
-import { resolveContainedPath } from "./path-guard.ts";
+import { holdsSystem, resolveContainedPath } from "./path-guard.ts";
 
 let folder = "";
 const at = (...segments: string[]) => path.join(folder, ...segments);
@@ -109,4 +109,12 @@ test.skipIf(process.platform === "win32")("the path guard decides on real paths"
   }
   expect(resolveContainedPath("/", "etc")).toBe(null);
   expect(resolveContainedPath(at("nowhere"), "a")).toBe(null);
+});
+
+test("a memory stick guards its files, the disk with the system on it does not", () => {
+  const env = { SystemDrive: "C:" };
+  const onWindows = ["C:\\", "c:\\", "E:\\", "C:\\work"].map((root) =>
+    holdsSystem(root, { platform: "win32", env }),
+  );
+  expect(onWindows).toEqual([true, true, false, false]);
 });

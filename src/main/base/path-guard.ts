@@ -34,14 +34,25 @@ export function resolveContainedPath(root: unknown, candidate: unknown): string 
     const realRoot = realpathSync.native(root);
     const resolved = path.resolve(realRoot, candidate);
     const target = path.join(realpathSync.native(path.dirname(resolved)), path.basename(resolved));
-    return isInsideFolder(realRoot, target) && !isWholeDisk(realRoot) ? target : null;
+    return isInsideFolder(realRoot, target) && !holdsSystem(realRoot) ? target : null;
   } catch {
     return null;
   }
 }
 
-/** The top of a disk holds everything, so it guards nothing. */
-export function isWholeDisk(folder: string): boolean {
+/**
+ * Whether a folder has the whole system in it, and so guards nothing. The top of another Windows drive, such as a
+ * memory stick, is a folder like any other.
+ */
+export function holdsSystem(
+  folder: string,
+  { platform, env }: Pick<NodeJS.Process, "platform" | "env"> = process,
+): boolean {
+  if (platform !== "win32") return isWholeDisk(folder);
+  return path.win32.relative(`${env.SystemDrive ?? "C:"}\\`, folder) === "";
+}
+
+function isWholeDisk(folder: string): boolean {
   return path.dirname(folder) === folder;
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import path from "node:path";
-import { isInsideFolder, isWholeDisk, realPathOf } from "../base/index.ts";
+import { holdsSystem, isInsideFolder, realPathOf } from "../base/index.ts";
 import { CodedError } from "../store/index.ts";
 
 const outside = (filePath: string): CodedError =>
@@ -25,7 +25,7 @@ export function resolveOwnedPath(workspacePath: string, relativePath: string): s
   const target = path.resolve(root, relativePath);
   const folder = realParentOf(target);
   const resolved = folder && path.join(folder, path.basename(target));
-  if (target === root || isWholeDisk(root) || !resolved || !isInsideFolder(root, resolved))
+  if (target === root || holdsSystem(root) || !resolved || !isInsideFolder(root, resolved))
     throw outside(relativePath);
   return resolved;
 }
