@@ -186,9 +186,9 @@ describe("changing the workspace list", () => {
       throw new Error("broken manifest");
     });
     const id = manager.projects[0]?.id ?? "";
-    expect(manager.rename(id, "n".repeat(61))).toBe(true);
+    expect(manager.rename(id, `${"n".repeat(59)}👩🏽`)).toBe(true);
     expect([manager.rename(id, ""), manager.rename("x", "name")]).toEqual([false, false]);
-    expect(manager.getAppState().projects).toEqual([{ id, name: "n".repeat(60), path: defaultPath }]);
+    expect(manager.getAppState().projects).toEqual([{ id, name: "n".repeat(59), path: defaultPath }]);
     expect(load(() => APP).getAppState().projects[0]?.workspaceApp).toEqual(APP);
   });
 

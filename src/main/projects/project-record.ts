@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import path from "node:path";
-import { fieldsOf, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, firstUnits, textOf } from "../../shared/values/index.ts";
 
 /** A workspace: a named folder in which the agent works. Fields that only other versions know live on. */
 export interface ProjectRecord {
@@ -20,7 +20,7 @@ export function createProject(folder: string): ProjectRecord {
 }
 
 export function cutName(name: string): string {
-  return name.slice(0, NAME_MAX);
+  return firstUnits(name, NAME_MAX);
 }
 
 /** The last component, or the whole path for the root of a drive. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { firstUnits } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import type { ResumeBinding } from "./resume-binding.ts";
 
@@ -62,7 +63,7 @@ export function createSession(
 }
 
 export function cutTitle(title: string): string {
-  return title.slice(0, TITLE_MAX);
+  return firstUnits(title, TITLE_MAX);
 }
 
 export function isVisible(session: SessionRecord): boolean {

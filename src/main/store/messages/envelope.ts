@@ -6,6 +6,7 @@ import type {
   MessageMeta,
   StoredTurnRecord,
 } from "../../../shared/records/index.ts";
+import { firstUnits } from "../../../shared/values/index.ts";
 import { errorMessage, reportStartupProblem } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { currentMessage } from "./earlier-forms.ts";
@@ -44,7 +45,7 @@ export function hotColumns(message: NewMessage) {
   return {
     role: textOrNull(message.role) ?? "assistant",
     turnId: turnIdOf(message),
-    preview: messageText(message).slice(0, PREVIEW_MAX),
+    preview: firstUnits(messageText(message), PREVIEW_MAX),
     failed: message.failed ? 1 : 0,
     superseded: message.meta?.superseded === true ? 1 : 0,
     terminal: terminalOf(message),
