@@ -9,7 +9,7 @@ import {
 } from "../../shared/generated-media/index.ts";
 import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
 import { type Command, errorText, inLanguage, ScriptFailure, type Terminal } from "../base/index.ts";
-import { type OpenOrder, openOrder } from "./open-order.ts";
+import { type OpenOrder, openOrder, UndeliveredOrder } from "./open-order.ts";
 import type { AdapterContext, AdapterResult, MediaRequest, ProviderAdapter } from "./provider.ts";
 import { downloadFile, saveMedia, writeResultRecord } from "./save.ts";
 
@@ -25,7 +25,7 @@ export interface MediaKind {
 
 /** One request on standard input, one order at one provider, the saved files as a block on standard output. */
 export function mediaCommand(media: MediaKind): Command {
-  const { kind, names } = media;
+  const { kind } = media;
   return async (terminal) => {
     const report = (line: string) => terminal.report(`[tovix-${kind}-generation] ${line}`);
     let order: OpenOrder | undefined;
@@ -41,14 +41,36 @@ export function mediaCommand(media: MediaKind): Command {
       };
       await generate(media, { request, folder }, terminal, context);
     } catch (error) {
-      const general = inLanguage(terminal, `${names[0]} generation failed.`, `${names[1]}生成失败。`);
-      const { message, detail } =
-        error instanceof ScriptFailure ? error : new ScriptFailure(general, errorText(error));
+      const { message, detail } = await failureFrom(error, order, media, terminal);
       report(detail ? `${message}\n${detail}` : message);
       terminal.markFailed();
     }
     await order?.close();
   };
+}
+
+async function failureFrom(
+  error: unknown,
+  order: OpenOrder | undefined,
+  { names }: MediaKind,
+  terminal: Terminal,
+): Promise<ScriptFailure> {
+  if (error instanceof ScriptFailure) return error;
+  const general = inLanguage(terminal, `${names[0]} generation failed.`, `${names[1]}生成失败。`);
+  if (!(error instanceof UndeliveredOrder)) return new ScriptFailure(general, errorText(error));
+  // Told a bare failure, the agent would order again.
+  const advice = (await order?.leaveOpen())
+    ? inLanguage(
+        terminal,
+        "The order is placed and paid for. The same request, run once more, tries again to fetch it and orders nothing new.",
+        "订单已提交并已计费。再次运行同一请求只会重新取回结果，不会重新下单。",
+      )
+    : inLanguage(
+        terminal,
+        "The order is placed and paid for. Do not order it again unless the user asks.",
+        "订单已提交并已计费。除非用户要求，不要重新生成。",
+      );
+  return new ScriptFailure(general, `${errorText(error)}\n${advice}`);
 }
 
 async function generate(
@@ -156,24 +178,14 @@ async function saveAll(
       const content = await obtain();
       if (content.data.length) files.push(await saveMedia(folder, { prefix, ...content }, context));
     } catch (error) {
-      throw new Error([errorText(error), ...whatWasPaidFor(result, files, context)].join("\n"));
+      throw new UndeliveredOrder([errorText(error), ...whatWasMade(result, files)].join("\n"));
     }
   }
   return files;
 }
 
-/** Told a bare failure, the agent would order again. */
-function whatWasPaidFor(
-  { taskId, urls = [] }: AdapterResult,
-  saved: readonly SavedMedia[],
-  context: AdapterContext,
-): string[] {
+function whatWasMade({ taskId, urls = [] }: AdapterResult, saved: readonly SavedMedia[]): string[] {
   return [
-    inLanguage(
-      context,
-      "The order was carried out and is paid for. Do not order it again unless the user asks.",
-      "订单已完成并已计费。除非用户要求，不要重新生成。",
-    ),
     ...(taskId ? [`task_id=${taskId}`] : []),
     ...urls.filter((url) => /^https?:/.test(url)).map((url) => `url=${url}`),
     ...saved.map((file) => `saved=${file.path}`),

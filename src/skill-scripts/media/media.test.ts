@@ -212,7 +212,7 @@ describe("a paid order", () => {
     [
       "cannot be fetched",
       { ...created, "GET /tasks/7": done, "GET /file": new RawAnswer(404) },
-      /Download failed: 404 Not Found\n.*paid for.*\ntask_id=7\nurl=http.*\/file/,
+      /Download failed: 404 Not Found\ntask_id=7\nurl=http.*\/file\n.*paid for.*run once more/,
     ],
     [
       "comes as a login page",
@@ -296,8 +296,9 @@ test("keys and files of this machine go only where they belong", async () => {
     }),
     await generate(generateVideo, ENV.kling, {}, { media: [{ url: secret }] }),
   ];
-  for (const { status, cwd } of refused)
-    expect([status, readdirSync(path.join(cwd, "generated-assets"))]).toEqual([1, []]);
+  const mediaIn = (cwd: string) =>
+    readdirSync(path.join(cwd, "generated-assets")).filter((name) => !name.startsWith(".order-"));
+  for (const { status, cwd } of refused) expect([status, mediaIn(cwd)]).toEqual([1, []]);
   expect(refused[2]?.requests).toEqual([]);
 });
 
@@ -458,4 +459,21 @@ test("a clip whose run was killed is fetched by the next run, and ordered anew o
   expect([generatedMediaPaths(stdout).length, orders(), notes()]).toEqual([1, 1, []]);
   await run(generateVideo);
   expect(orders()).toBe(2);
+});
+
+test.each<[string, Command, Routes]>([
+  ["picture", generateImage, { [IMAGE_ORDER]: { output: { url: FILE } } }],
+  ["narration", generateSpeech, { "POST /services/audio/tts/SpeechSynthesizer": { url: FILE } }],
+])("a %s that could not be fetched is tried once more without an order", async (_, command, order) => {
+  const [gone, there] = [new RawAnswer(404), new RawAnswer(200, PNG)];
+  const service = await startService({ ...order, "GET /file": [gone, there, gone, gone, there] });
+  const cwd = scratchFolder();
+  const env = JSON.parse(JSON.stringify(ENV.dashscope).replaceAll("$BASE", service.base));
+  const outcomes = [];
+  for (let run = 0; run < 5; run++) {
+    const { status, stderr } = await runCommand(command, { cwd, env, input: { prompt: "a", text: "a" } });
+    const orders = service.requests.filter(({ route }) => route.startsWith("POST")).length;
+    outcomes.push(`${orders} ${status ? /run once more|Do not order/.exec(stderr) : "saved"}`);
+  }
+  expect(outcomes).toEqual(["1 run once more", "1 saved", "2 run once more", "2 Do not order", "3 saved"]);
 });

@@ -1,4 +1,4 @@
-/* A clip takes minutes and is paid for when it is ordered, so the order must outlive a run that is killed. */
+/* What is ordered is paid for at once, so an order must outlive a run that is killed, or that fails before it has the result. */
 import { createHash } from "node:crypto";
 import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
@@ -8,25 +8,47 @@ import { type HttpRequest, requestJson, type Terminal, writeWhole } from "../bas
 /** Providers keep a task for a day. */
 const KEPT_MS = 20 * 3_600_000;
 
+/** The provider has taken the order, and this run could not get or save what it made. */
+export class UndeliveredOrder extends Error {}
+
+/** Sends an order once and answers what came back, as JSON. */
+export type SendOrder = (order: HttpRequest) => Promise<unknown>;
+
 export interface OpenOrder {
-  /** The provider's answer to the order. Where a killed run has placed the same one, the answer that it got. */
-  place(order: HttpRequest): Promise<unknown>;
-  /** The run has told how the order ended: the same request is a new order from now on. */
+  /** The provider's answer to the order. Where an earlier run has left the same one open, the answer that it got. */
+  place(order: HttpRequest, sendOrder?: SendOrder): Promise<unknown>;
+  /** Leaves the order to the next run with the same request. False after such a run: what failed twice may be gone. */
+  leaveOpen(): Promise<boolean>;
+  /** The same request is a new order from now on, unless this one was left open. */
   close(): Promise<void>;
 }
 
 /** Keeps its note in `folder`. A note that cannot be written or removed fails no run. */
 export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">): OpenOrder {
-  let file = "";
+  /** Null without an order, and for one that was left open. */
+  let file: string | null = null;
+  /** Null when an earlier run has left it already. */
+  let noteToLeave: object | null = null;
   return {
-    async place(order) {
+    async place(order, sendOrder = (sent) => requestJson(clock, sent)) {
       const digest = createHash("sha256").update(`${order.url}\n${order.body}`).digest("hex");
       file = path.join(folder, `.order-${digest.slice(0, 24)}`);
       const left = parseJsonObject(await readFile(file, "utf8").catch(() => ""));
       const isAbandoned = left && clock.now() - Number(left.orderedAt) < KEPT_MS && !isRunning(left.pid);
-      const note = isAbandoned ? left : { answer: await requestJson(clock, order), orderedAt: clock.now() };
+      const note = isAbandoned ? left : { answer: await sendOrder(order), orderedAt: clock.now() };
       await writeWhole(file, JSON.stringify({ ...note, pid: process.pid })).catch(() => undefined);
+      noteToLeave = isAbandoned ? null : note;
       return note.answer;
+    },
+    async leaveOpen() {
+      if (!file || !noteToLeave) return false;
+      try {
+        await writeWhole(file, JSON.stringify(noteToLeave));
+        file = null;
+        return true;
+      } catch {
+        return false;
+      }
     },
     async close() {
       if (file) await rm(file, { force: true }).catch(() => undefined);
@@ -34,10 +56,10 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
   };
 }
 
-/** Two runs side by side with one request want two clips. */
+/** Two runs side by side with one request want two results. */
 function isRunning(pid: unknown): boolean {
   try {
-    return process.kill(Number(pid), 0);
+    return pid !== undefined && process.kill(Number(pid), 0);
   } catch {
     return false;
   }

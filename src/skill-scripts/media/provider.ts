@@ -1,6 +1,7 @@
 import type { GeneratedMediaKind } from "../../shared/generated-media/index.ts";
 import type { LooseRecord } from "../../shared/values/index.ts";
-import { type HttpRequest, inLanguage, type Terminal } from "../base/index.ts";
+import { inLanguage, type Terminal } from "../base/index.ts";
+import type { OpenOrder } from "./open-order.ts";
 
 /** What the agent wrote to standard input. `prompt` is the trimmed description, or the text to speak. */
 export type MediaRequest = LooseRecord & { readonly prompt: string };
@@ -8,8 +9,8 @@ export type MediaRequest = LooseRecord & { readonly prompt: string };
 export interface AdapterContext extends Pick<Terminal, "env" | "now" | "pause"> {
   readonly kind: GeneratedMediaKind;
   logProgress(english: string, chinese: string): void;
-  /** Sends an order that is answered with a task, unless a killed run has sent the same. */
-  placeOrder(order: HttpRequest): Promise<unknown>;
+  /** Every order goes this way: it is not sent again when an earlier run has left the same one open. */
+  readonly placeOrder: OpenOrder["place"];
 }
 
 export interface InlineMedia {

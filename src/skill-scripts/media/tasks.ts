@@ -1,5 +1,6 @@
 /* Services that take an order as a task, and are then asked until it has ended. */
 import { errorText, inLanguage, jsonHeaders, requestJson, textAt, textsAt } from "../base/index.ts";
+import { UndeliveredOrder } from "./open-order.ts";
 import { type AdapterContext, type MediaRequest, positiveOr, unusableAnswer } from "./provider.ts";
 
 /** How a service says where a task stands. Paths are tried in order; a status that is not listed means "running". */
@@ -81,7 +82,7 @@ export async function askAboutTask({ id, url, key, check }: Task, context: Adapt
   const giveUpAt = context.now() + OUTAGE_MS;
   const ask = (): Promise<unknown> =>
     requestJson(context, { url, headers: jsonHeaders(key) }).catch(async (error) => {
-      if (context.now() >= giveUpAt) throw new Error(`${errorText(error)}\ntask_id=${id}`);
+      if (context.now() >= giveUpAt) throw new UndeliveredOrder(`${errorText(error)}\ntask_id=${id}`);
       await context.pause(OUTAGE_PAUSE_MS);
       return ask();
     });
@@ -97,7 +98,7 @@ function pollIntervalMs({ env }: AdapterContext, fallback: number): number {
 
 export function timedOut(taskId: string, context: AdapterContext): Error {
   const [english, chinese] = context.kind === "image" ? ["Image", "图片"] : ["Video", "视频"];
-  return new Error(
+  return new UndeliveredOrder(
     inLanguage(
       context,
       `${english} generation timed out, task_id=${taskId}`,

@@ -1,5 +1,5 @@
 import { fieldsOf } from "../../../shared/values/index.ts";
-import { jsonPost, requestJson, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
+import { jsonPost, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
 import { dashscopeAccount } from "../accounts.ts";
 import { type ProviderAdapter, positiveOr } from "../provider.ts";
 import { awaitTask, DASHSCOPE_STATUSES, DASHSCOPE_TASK_ID_AT, requireUrls } from "../tasks.ts";
@@ -25,8 +25,7 @@ export const dashscope: ProviderAdapter = {
       `${base}/services/aigc/multimodal-generation/generation`;
     context.logProgress("Submitting image generation task...", "正在提交图片生成任务...");
     // Some models answer with the picture and no task: giving up on them early would drop what is paid for.
-    const created = await requestJson(
-      context,
+    const created = await context.placeOrder(
       jsonPost(url, key, body, positiveOr(request.timeout_ms, 240_000)),
     );
     const id = textAt(created, ...DASHSCOPE_TASK_ID_AT);

@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting } from "../../base/index.ts";
+import { jsonPost, setting } from "../../base/index.ts";
 import { klingAccount } from "../accounts.ts";
 import { sendable } from "../local-media.ts";
 import { type ProviderAdapter, positiveOr } from "../provider.ts";
@@ -19,7 +19,7 @@ export const kling: ProviderAdapter = {
     };
     const url = `${base}/v1/images/generations`;
     context.logProgress("Submitting Kling image task...", "正在提交可灵图片任务...");
-    const created = await requestJson(context, jsonPost(url, key, body));
+    const created = await context.placeOrder(jsonPost(url, key, body));
     return awaitKlingTask({ url, key, created }, request, context);
   },
 };

@@ -1,4 +1,4 @@
-import { inLanguage, jsonPost, requestJson, setting, textsAt } from "../../base/index.ts";
+import { inLanguage, jsonPost, setting, textsAt } from "../../base/index.ts";
 import { checkBaseResp, inMinimaxGroup, minimaxAccount } from "../accounts.ts";
 import { inlinePngs, type ProviderAdapter, positiveOr, unusableAnswer } from "../provider.ts";
 
@@ -18,8 +18,7 @@ export const minimax: ProviderAdapter = {
     };
     const url = inMinimaxGroup(context, `${base}/v1/image_generation`);
     context.logProgress("Calling MiniMax for image generation...", "正在调用 MiniMax 生成图片...");
-    const answer = await requestJson(
-      context,
+    const answer = await context.placeOrder(
       jsonPost(url, key, body, positiveOr(request.timeout_ms, 120_000)),
     );
     checkBaseResp(answer, inLanguage(context, "MiniMax image generation failed.", "MiniMax 图片生成失败。"));

@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting } from "../../base/index.ts";
+import { jsonPost, setting } from "../../base/index.ts";
 import { gatewayKey, hasGateway, readGatewayAnswer, requireGatewayEndpoint } from "../gateway.ts";
 import { numberIfGiven, type ProviderAdapter, positiveOr } from "../provider.ts";
 
@@ -25,6 +25,6 @@ export const tovix: ProviderAdapter = {
       "正在提交 Tovix GPU 图片生成任务...",
     );
     const order = jsonPost(url, gatewayKey(env), body, positiveOr(request.timeout_ms, 300_000));
-    return readGatewayAnswer(await requestJson(context, order), url, context);
+    return readGatewayAnswer(await context.placeOrder(order), url, context);
   },
 };

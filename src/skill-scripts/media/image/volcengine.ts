@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
+import { jsonPost, setting, textAt, textsAt, valuesAt } from "../../base/index.ts";
 import { volcengineAccount } from "../accounts.ts";
 import { sendable } from "../local-media.ts";
 import { inlinePngs, numberIfGiven, type ProviderAdapter, positiveOr, unusableAnswer } from "../provider.ts";
@@ -22,7 +22,7 @@ export const volcengine: ProviderAdapter = {
       "正在调用火山方舟 Seedream 生成图片...",
     );
     const order = jsonPost(`${base}/images/generations`, key, body, positiveOr(request.timeout_ms, 120_000));
-    const answer = await requestJson(context, order);
+    const answer = await context.placeOrder(order);
     const urls = textsAt(answer, "data.*.url");
     const withoutUrl = valuesAt(answer, "data.*").filter((entry) => !textAt(entry, "url"));
     const buffers = inlinePngs(textsAt(withoutUrl, "*.b64_json"));

@@ -1,4 +1,4 @@
-import { jsonPost, requestJson, setting, textsAt } from "../../base/index.ts";
+import { jsonPost, setting, textsAt } from "../../base/index.ts";
 import { zhipuAccount } from "../accounts.ts";
 import { type ProviderAdapter, positiveOr, unusableAnswer } from "../provider.ts";
 
@@ -14,7 +14,7 @@ export const zhipu: ProviderAdapter = {
     };
     context.logProgress("Calling Zhipu CogView for image generation...", "正在调用智谱 CogView 生成图片...");
     const order = jsonPost(`${base}/images/generations`, key, body, positiveOr(request.timeout_ms, 120_000));
-    const answer = await requestJson(context, order);
+    const answer = await context.placeOrder(order);
     const urls = textsAt(answer, "data.*.url");
     if (urls.length) return { urls };
     throw unusableAnswer(

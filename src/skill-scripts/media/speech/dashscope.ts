@@ -19,7 +19,7 @@ export const dashscope: ProviderAdapter = {
       },
     };
     const url = setting(env, "DASHSCOPE_TTS_ENDPOINT") || `${base}/services/audio/tts/SpeechSynthesizer`;
-    return requestJsonOrBinary(jsonPost(url, key, body), request, (answer) => {
+    return requestJsonOrBinary(jsonPost(url, key, body), request, context, (answer) => {
       const urls = collectAudioUrls(answer);
       if (urls.length) return { urls };
       throw new ScriptFailure(

@@ -39,7 +39,7 @@ export const tovix: ProviderAdapter = {
   isConfigured: hasGateway,
   generate(request, context) {
     const order = buildOrder(request, context);
-    return requestJsonOrBinary(order, request, (answer) => {
+    return requestJsonOrBinary(order, request, context, (answer) => {
       const [buffers, urls] = [collectAudioBuffers(answer), collectAudioUrls(answer)];
       if (buffers.length || urls.length) return { buffers, urls, isLocal: isLoopbackUrl(order.url) };
       throw new ScriptFailure("Tovix GPU 语音生成完成，但没有找到音频 URL 或音频数据。", indented(answer));

@@ -1,6 +1,6 @@
 import { isLoopbackUrl } from "../../../shared/addresses/index.ts";
 import { listOf } from "../../../shared/values/index.ts";
-import { jsonPost, requestJson, setting } from "../../base/index.ts";
+import { jsonPost, setting } from "../../base/index.ts";
 import { gatewayKey, hasGateway, readGatewayAnswer, requireGatewayEndpoint } from "../gateway.ts";
 import { sendableMedia } from "../local-media.ts";
 import { buildMediaContractRequest } from "../media-contract.ts";
@@ -35,7 +35,7 @@ export const tovix: ProviderAdapter = {
         prompt_extend: request.prompt_extend !== false,
         watermark: request.watermark === true,
       });
-    const answer = await requestJson(context, {
+    const answer = await context.placeOrder({
       ...order,
       timeoutMs: positiveOr(request.timeout_ms, 900_000),
     });
