@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { runCommand, scratchFolder, startService } from "../../base/testing/index.ts";
 import { captureSession } from "./capture.ts";
+import { keepAllowed, withLoginsOfOthers } from "./captured-state.ts";
 import { awaitLogin, type LoginView } from "./login-window.ts";
 import { renewedState } from "./renewed-state.ts";
 import { sessionStorePath, writeSessionFileSecure } from "./session-file.ts";
@@ -106,4 +107,16 @@ test("a login takes over what the system has renewed, and loses nothing", () => 
     cookies: [cookie("/sso", "kept"), cookie("/", "new")],
     origins: [{ localStorage: items({ token: "new", user: "kept" }) }],
   });
+});
+
+test("a captured login leaves that of another system in the same file", () => {
+  const loginOf = (host: string, value: string) => ({
+    cookies: [{ name: "sid", value, domain: `.${host}`, path: "/" }],
+    origins: [{ origin: `https://${host}`, localStorage: [{ name: "token", value }] }],
+  });
+  const first = { ...loginOf("crm.example", "a"), tovixSessionStorage: [] };
+  const both = withLoginsOfOthers(loginOf("oa.example", "b"), first, ["oa.example"]);
+  expect(keepAllowed(both, ["crm.example"])).toEqual(first);
+  const renewed = withLoginsOfOthers(loginOf("oa.example", "c"), both, ["oa.example"]);
+  expect(renewed.cookies.map(({ value }) => value)).toEqual(["a", "c"]);
 });

@@ -13,11 +13,12 @@ import {
 } from "../../base/index.ts";
 import { launchPersistentChromiumContext, MissingLibrary, requirePlaywright } from "../browser/index.ts";
 import { allowedDomainsOf } from "../model/index.ts";
-import { authSignalsFromStorageState, keepAllowed } from "./captured-state.ts";
+import { authSignalsFromStorageState, keepAllowed, withLoginsOfOthers } from "./captured-state.ts";
 import { type LoginWait, watchLogin } from "./login-window.ts";
 import {
   makePrivateFolder,
   profileStorePath,
+  readSessionFile,
   sessionStorePath,
   writeSessionFileSecure,
 } from "./session-file.ts";
@@ -122,7 +123,9 @@ async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait)
     });
     return terminal.markFailed();
   }
-  await writeSessionFileSecure(path.resolve(terminal.cwd, places.sessionPath), state);
+  const file = path.resolve(terminal.cwd, places.sessionPath);
+  const earlier = await readSessionFile(file);
+  await writeSessionFileSecure(file, withLoginsOfOthers(state, earlier, wait.allowedDomains));
   printJson(terminal, {
     ok: true,
     ...places,

@@ -1,7 +1,6 @@
 import {
   bareDomain,
   isHostAllowed,
-  isUrlAllowed,
   looksLikeLoginUrl,
   type StorageItem,
   type StorageState,
@@ -47,13 +46,31 @@ export function mergeCapturedStorage(state: StorageState, read: PageStorage | nu
   };
 }
 
-/** The browser also holds the login of the company's sign-on service, and of whatever else the user opened. */
-export function keepAllowed(state: StorageState, allowedDomains: readonly string[]): StorageState {
-  const isAllowed = ({ origin }: { origin: string }) => isUrlAllowed(origin, allowedDomains);
+function keepWhere(state: StorageState, isWanted: (host: string) => boolean): StorageState {
+  const isWantedOrigin = ({ origin }: { origin: string }) =>
+    URL.canParse(origin) && isWanted(new URL(origin).hostname);
   return {
-    cookies: state.cookies.filter(({ domain }) => isHostAllowed(bareDomain(domain), allowedDomains)),
-    origins: state.origins.filter(isAllowed),
-    tovixSessionStorage: state.tovixSessionStorage?.filter(isAllowed) ?? [],
+    cookies: state.cookies.filter(({ domain }) => isWanted(bareDomain(domain))),
+    origins: state.origins.filter(isWantedOrigin),
+    tovixSessionStorage: state.tovixSessionStorage?.filter(isWantedOrigin) ?? [],
+  };
+}
+
+/** The browser also holds the login of the company's sign-on service, and of whatever else the user opened. */
+export const keepAllowed = (state: StorageState, allowedDomains: readonly string[]) =>
+  keepWhere(state, (host) => isHostAllowed(host, allowedDomains));
+
+/** Systems on different hosts may have been given one id, and so one file. Each of them finds only its own login there. */
+export function withLoginsOfOthers(
+  state: StorageState,
+  earlier: StorageState,
+  allowedDomains: readonly string[],
+): StorageState {
+  const others = keepWhere(earlier, (host) => !isHostAllowed(host, allowedDomains));
+  return {
+    cookies: [...others.cookies, ...state.cookies],
+    origins: [...others.origins, ...state.origins],
+    tovixSessionStorage: [...(others.tovixSessionStorage ?? []), ...(state.tovixSessionStorage ?? [])],
   };
 }
 

@@ -1,3 +1,4 @@
+export { keepAllowed } from "./captured-state.ts";
 export { saveRenewedSession } from "./renewed-state.ts";
 export {
   claimSharedFolder,

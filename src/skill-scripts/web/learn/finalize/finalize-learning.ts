@@ -13,6 +13,7 @@ import type { ScanDocument } from "../../model/index.ts";
 import { domainFlags, fileOf, optionalFlag, siblingProgram } from "../common/scope.ts";
 import { RESULT_FILE, SOURCE_MAP_FILE, SPEC_FILE } from "../common/work-files.ts";
 import { checkedContracts, checkedScan, deriveSpec } from "./derive-spec.ts";
+import { ownIdOf } from "./own-id.ts";
 
 const USAGE = `Usage: finalize_web_system_learning --scan <file> [--contracts <file>] [--frontend-source <file>] [--system-id <id>] [--name <name>] [--out <dir>] [--dry-run]
 Builds web-system-spec.json from deterministic scan/contracts data, then calls create_web_system_skill.
@@ -54,10 +55,11 @@ export const finalizeLearning = jsonProgram(
     const contractsFile = fileOf(flags, "contracts", terminal);
     const contracts = contractsFile ? checkedContracts(await readJsonFile(contractsFile)) : [];
 
-    const { spec, gaps } = deriveSpec(scan, contracts, {
+    const { spec: derived, gaps } = deriveSpec(scan, contracts, {
       systemId: flags.text("system-id"),
       name: flags.text("name"),
     });
+    const spec = { ...derived, id: await ownIdOf(derived, terminal.env) };
     const specPath = path.join(folder, SPEC_FILE);
     await writeJsonFile(specPath, spec);
 

@@ -6,6 +6,7 @@ import { runCommand, scratchFolder } from "../../../base/testing/index.ts";
 import { BASE, jsonFile } from "../testing/index.ts";
 import { checkedScan, deriveSpec } from "./derive-spec.ts";
 import { finalizeLearning } from "./finalize-learning.ts";
+import { ownIdOf } from "./own-id.ts";
 
 const SCAN = { ok: true, schemaVersion: 1, baseUrl: BASE };
 
@@ -131,4 +132,25 @@ it("goes on without a source map that failed, but passes on the generator's fail
     outDir: `--spec,${result.specPath},--scan,${scan}`,
   });
   expect(JSON.parse(readFileSync(result.specPath, "utf8")).id).toBe("oa-example-test");
+});
+
+it("gives a system an id of its own, and keeps it when the system is learned again", async () => {
+  const userData = scratchFolder();
+  const learned = (folder: string, systemId: string, baseUrl: string) => {
+    mkdirSync(path.join(userData, folder), { recursive: true });
+    const map = { systemId, baseUrl, systemName: "OA" };
+    writeFileSync(path.join(userData, folder, "capability-map.json"), JSON.stringify(map));
+  };
+  const idFor = (baseUrl: string, name = "OA") =>
+    ownIdOf({ id: "oa", name, baseUrl }, { TOVIX_USER_DATA_DIR: userData });
+  expect(await idFor(`${BASE}/hr/`)).toBe("oa");
+  learned("tovix-config/skills/learned-oa", "oa", `${BASE}/hr/`);
+  expect(await idFor(`${BASE}/hr/login`, "Human resources")).toBe("oa");
+  const other = await idFor("https://oa.other.test/");
+  expect([other, await idFor(`${BASE}/travel/`, "Travel")]).toEqual([
+    expect.stringMatching(/^oa-[\da-f]{6}$/),
+    expect.not.stringMatching(other),
+  ]);
+  learned("learned-skills-inbox/x", other, "https://oa.other.test/");
+  expect(await idFor("https://oa.other.test/home/start")).toBe(other);
 });

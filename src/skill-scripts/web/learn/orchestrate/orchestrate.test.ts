@@ -65,7 +65,10 @@ it("leaves the login where the skill's tools look for it, and no recording", asy
     "web-12-oa.auth-recipe.json": recipe,
   })) {
     const file = path.join(cwd, "web-sessions", name);
-    expect([JSON.parse(readFileSync(file, "utf8")), statSync(file).mode & 0o777]).toEqual([content, 0o600]);
+    expect([JSON.parse(readFileSync(file, "utf8")), statSync(file).mode & 0o777]).toMatchObject([
+      content,
+      0o600,
+    ]);
   }
 });
 

@@ -2,9 +2,9 @@ import { existsSync, readdirSync, rmSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
-import { authRecipePathOf, joinUrl } from "../../../../shared/web-systems/index.ts";
+import { authRecipePathOf, joinUrl, storageStateOf } from "../../../../shared/web-systems/index.ts";
 import { readJsonFile, type Terminal } from "../../../base/index.ts";
-import { sessionStorePath, writeSessionFileSecure } from "../../login/index.ts";
+import { keepAllowed, sessionStorePath, writeSessionFileSecure } from "../../login/index.ts";
 import { normalizeUrl } from "../common/addresses.ts";
 import { RESULT_FILE, SPEC_FILE } from "../common/work-files.ts";
 import type { LearningOptions, WorkPaths } from "./learning-options.ts";
@@ -75,12 +75,15 @@ export async function withRecordings<Result>(paths: WorkPaths, work: () => Promi
 
 /** The skill's tools look for session and recipe under the id of the spec, which need not be that of the capture. */
 export async function handOverSignIn(
-  { paths, sessionFile }: LearningOptions,
+  { paths, sessionFile, allowedDomains }: LearningOptions,
   { cwd, env }: Terminal,
 ): Promise<void> {
   const target = sessionStorePath(textOf((await readRecord(specFileIn(paths))).id), env);
   const captured = path.resolve(cwd, sessionFile);
-  if (captured !== target) await writeSessionFileSecure(target, await readRecord(captured));
+  if (captured !== target) {
+    const session = storageStateOf(await readJsonFile(captured));
+    await writeSessionFileSecure(target, keepAllowed(session, allowedDomains));
+  }
   if (existsSync(paths.authRecipe))
     await writeSessionFileSecure(authRecipePathOf(target), await readRecord(paths.authRecipe));
 }
