@@ -99,6 +99,32 @@ test("a page's token goes only to the hosts of its own recipe, and an answer tha
   expect(office.requests.map(({ headers }) => headers["x-token"])).toEqual([undefined, "t"]);
 });
 
+test("a token that the pages send in the address or in the body goes out the same way, once", async () => {
+  const { office, session, save, execute } = await startOfficeRun();
+  const localStorage = [{ name: "token", value: "t+1" }];
+  save("session.json", { ...session, origins: [{ origin: office.base, localStorage }] });
+  const rule = { name: "key", source: "localStorage", key: "token" };
+  save("recipe.json", { parameterRules: ["query", "body"].map((place) => ({ ...rule, in: place })) });
+  const operations = [
+    { ...LIST, query: { q: "门" } },
+    api({ path: "/api/tickets?key=own" }),
+    ADD,
+    api({ contractId: "form", method: "POST", body: { title: "Lamp" } }),
+  ];
+  const answer = await execute("web.write", operations, "--confirmed");
+  const sent = office.requests.filter(({ route }) => route !== "GET /tickets/new");
+  expect(sent.map(({ url }) => url)).toEqual([
+    "/api/tickets?q=%E9%97%A8&key=t%2B1",
+    "/api/tickets?key=own",
+    "/api/tickets?key=t%2B1",
+    "/tickets?key=t%2B1",
+    // Where the system has sent it on to.
+    "/tickets",
+  ]);
+  expect(sent.map(({ body }) => body.key)).toEqual([undefined, undefined, "t+1", "t+1", undefined]);
+  expect(JSON.stringify(answer)).not.toContain("t%2B1");
+});
+
 test.each([
   ["gb2312", "c3c5bdfb", "门禁", "%C3%C5%BD%FB"],
   ["windows-1256", "c8c7c8", "باب", "%C8%C7%C8"],

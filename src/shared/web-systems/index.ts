@@ -12,6 +12,7 @@ export {
   type AuthRecipe,
   type Confirmation,
   type HeaderRule,
+  type ParameterRule,
   type PlaybookContract,
   type RefreshCandidate,
   RISK_ORDER,

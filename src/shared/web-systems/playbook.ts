@@ -105,6 +105,11 @@ export interface HeaderRule {
   readonly format: string;
 }
 
+/** A value that the pages send in the address, or as a member of the body, in place of a header. */
+export interface ParameterRule extends HeaderRule {
+  readonly in: "query" | "body";
+}
+
 export interface RefreshCandidate {
   readonly method: string;
   readonly endpoint: string;
@@ -114,5 +119,6 @@ export interface AuthRecipe {
   /** The hosts that were allowed when it was learned. A token goes to no other, whatever a playbook allows. */
   readonly allowedDomains: readonly string[];
   readonly headerRules: readonly HeaderRule[];
+  readonly parameterRules: readonly ParameterRule[];
   readonly refreshCandidates: readonly RefreshCandidate[];
 }

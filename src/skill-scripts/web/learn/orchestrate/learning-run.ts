@@ -119,5 +119,9 @@ export class LearningRun {
       this.#warnings.push(
         `The pages send the header ${name}, whose source was not found; requests that need it will fail.`,
       );
+    for (const { name } of recordsOf(recipe.unresolvedParameters))
+      this.#warnings.push(
+        `The pages send the parameter ${name}, whose source was not found; requests that need it will fail.`,
+      );
   }
 }

@@ -4,7 +4,7 @@ import { normalizeAllowList } from "../../../../shared/web-systems/index.ts";
 import { type Command, deliverJson, readFlags, readJsonFile } from "../../../base/index.ts";
 import { readSessionFile } from "../../login/index.ts";
 import { fetchResource } from "../../model/index.ts";
-import { signInHeaders } from "../../run/api/sign-in.ts";
+import { signedIn } from "../../run/api/sign-in.ts";
 import { fileOf, mayOpen } from "../common/scope.ts";
 import { learnAuthRecipe } from "../recipe/auth-recipe.ts";
 import { contractsDocumentOf, mergeContracts } from "../traffic/merge-contracts.ts";
@@ -48,11 +48,13 @@ export const probeCoverage: Command = async (terminal) => {
     known: document.contracts,
     maxProbes: Math.max(flags.number("max-probes") || 80, 1),
     async get(url) {
-      const answer = await fetchResource(url, {
+      const request = { url, method: "GET", headers: { accept: "application/json" } };
+      const signed = signedIn(request, { recipe, session });
+      const answer = await fetchResource(signed.url, {
         allowedDomains: scope.allowedDomains,
         mayOpen: (target) => mayOpen(scope.baseUrl, { url: target }),
         storageState: session,
-        headers: { accept: "application/json", ...signInHeaders(url, { recipe, session }) },
+        headers: signed.headers,
         timeoutMs: 15_000,
       });
       if (delayMs > 0) await terminal.pause(delayMs);

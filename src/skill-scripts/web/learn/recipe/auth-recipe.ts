@@ -3,11 +3,13 @@ import {
   type AuthRecipe,
   authRecipePathOf,
   isUrlAllowed,
+  type ParameterRule,
   type RefreshCandidate,
   type StorageState,
   storageStateOf,
 } from "../../../../shared/web-systems/index.ts";
 import { jsonProgram, printJson, readJsonFile, writeJsonFile } from "../../../base/index.ts";
+import { isSensitiveName } from "../../model/index.ts";
 import { stripQuery } from "../common/addresses.ts";
 import { fileOf, mayOpen, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
 import { namesSignIn } from "../common/secrets.ts";
@@ -15,11 +17,17 @@ import { OWNER_ONLY } from "../common/work-files.ts";
 import { forEachHarEntry, type HarEntry } from "../traffic/har.ts";
 import { headerSources, type LearnedHeaderRule, storageEntries } from "./header-source.ts";
 
+interface Unresolved {
+  readonly name: string;
+  readonly reason: string;
+}
+
 /** `auth-recipe.json`. It names sources and formats, and holds no value. */
 export interface LearnedAuthRecipe extends AuthRecipe, Scope {
   readonly schemaVersion: 1;
   readonly cookies: { readonly mode: "storage-state"; readonly inject: true };
-  readonly unresolvedHeaders: readonly { readonly name: string; readonly reason: string }[];
+  readonly unresolvedHeaders: readonly Unresolved[];
+  readonly unresolvedParameters: readonly Unresolved[];
   readonly notes: readonly string[];
 }
 
@@ -33,6 +41,11 @@ function refreshCandidateOf({ url, method, resourceType }: HarEntry, { baseUrl }
   return isCall && namesSession && mayOpen(baseUrl, { url }) ? candidate : null;
 }
 
+/** As "pageToken" does. */
+const NAMES_NEXT_PAGE = /page|next|cursor|continu/i;
+
+const notFound = (name: string): Unresolved => ({ name, reason: "source-not-found-in-storage-state" });
+
 const renews = ({ endpoint }: RefreshCandidate) => /refresh|renew/i.test(new URL(endpoint).pathname);
 
 export async function learnAuthRecipe(
@@ -42,7 +55,9 @@ export async function learnAuthRecipe(
 ): Promise<LearnedAuthRecipe> {
   const sources = headerSources(storageEntries(session));
   const rules = new Map<string, LearnedHeaderRule>();
+  const parameterRules = new Map<string, LearnedHeaderRule & Pick<ParameterRule, "in">>();
   const unresolved = new Map<string, string>();
+  const unresolvedParameters = new Map<string, string>();
   const candidates = new Map<string, RefreshCandidate>();
   const addOnce = <Item>(items: Map<string, Item>, key: string, item: Item) =>
     items.has(key) || items.set(key, item);
@@ -54,6 +69,12 @@ export async function learnAuthRecipe(
       if (rule) addOnce(rules, JSON.stringify([name.toLowerCase(), rule]), { name, ...rule });
       else addOnce(unresolved, name.toLowerCase(), name);
     }
+    for (const { name, value, in: place } of entry.secretParameters) {
+      const { rule } = sources.get(value) ?? {};
+      if (rule) addOnce(parameterRules, `${place} ${name}`, { name, in: place, ...rule });
+      else if (isSensitiveName(name) && !NAMES_NEXT_PAGE.test(name))
+        addOnce(unresolvedParameters, name, name);
+    }
     const candidate = refreshCandidateOf(entry, scope);
     if (candidate) addOnce(candidates, `${candidate.method} ${candidate.endpoint}`, candidate);
   };
@@ -63,10 +84,9 @@ export async function learnAuthRecipe(
     ...scope,
     cookies: { mode: "storage-state", inject: true },
     headerRules: [...rules.values()],
-    unresolvedHeaders: [...unresolved.values()].map((name) => ({
-      name,
-      reason: "source-not-found-in-storage-state",
-    })),
+    parameterRules: [...parameterRules.values()],
+    unresolvedHeaders: [...unresolved.values()].map(notFound),
+    unresolvedParameters: [...unresolvedParameters.values()].map(notFound),
     refreshCandidates: [...candidates.values()].sort(
       (left, right) => Number(renews(right)) - Number(renews(left)),
     ),

@@ -2,7 +2,7 @@ import type { Page, Request } from "playwright-core";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import type { NetworkContract } from "../../model/index.ts";
 import { readableText } from "../../run/api/html.ts";
-import type { HarEntry } from "../traffic/har.ts";
+import { type HarEntry, secretParametersOf } from "../traffic/har.ts";
 import { networkContract } from "./network-contract.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
@@ -36,15 +36,17 @@ async function entryOf(request: Request): Promise<HarEntry | null> {
     /json/i.test(mimeType) ||
     (isDataRequest(request) && /^(?:text\/|$)/.test(mimeType));
   const text = isReadLater && response?.ok() ? await response.text().catch(() => "") : "";
+  const requestBody = { text: request.postData() ?? "", mimeType: request.headers()["content-type"] ?? "" };
   return {
     url: request.url(),
     method: request.method(),
     headers: Object.entries(request.headers()).map(([name, value]) => ({ name, value })),
-    requestBody: { text: request.postData() ?? "", mimeType: request.headers()["content-type"] ?? "" },
+    requestBody,
     status: response?.status() ?? null,
     responseBody: { text, mimeType },
     isBase64: false,
     resourceType: request.resourceType(),
+    secretParameters: secretParametersOf(request.url(), requestBody),
   };
 }
 

@@ -39,11 +39,14 @@ export class HarWriter {
     );
   }
 
-  add({ url, method, headers, requestBody, status, responseBody, resourceType }: HarEntry): void {
+  add(recorded: HarEntry): void {
+    const { url, method, headers, requestBody, status, responseBody, resourceType, secretParameters } =
+      recorded;
     // The long names in a script are those of its other files.
     const isScript = resourceType === "script";
     const entry = {
       _resourceType: resourceType,
+      _secretParameters: secretParameters.map((one) => ({ ...one, value: digestOf(one.value) })),
       request: {
         method,
         url: withoutSecrets(url),

@@ -1,10 +1,19 @@
 import { createReadStream } from "node:fs";
-import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../../../../shared/values/index.ts";
+import { isSecretParameter } from "../common/secrets.ts";
 import { EntrySplitter } from "./entry-splitter.ts";
 
 export interface Body {
   readonly text: string;
   readonly mimeType: string;
+}
+
+/** One that signs the request in, as far as its name or value can tell. */
+export interface SecretParameter {
+  readonly name: string;
+  /** In our own recordings its digest. */
+  readonly value: string;
+  readonly in: "query" | "body";
 }
 
 /** One request with its answer, as far as learning reads them. */
@@ -20,6 +29,31 @@ export interface HarEntry {
   readonly isBase64: boolean;
   /** In lower case; empty when the recorder names none. */
   readonly resourceType: string;
+  readonly secretParameters: readonly SecretParameter[];
+}
+
+/** Of the query, and of a form or the top of a JSON object. */
+export function secretParametersOf(url: string, { text, mimeType }: Body): SecretParameter[] {
+  const json = Object.entries(fieldsOf(parseJson(text)));
+  const isForm = json.length === 0 && mimeType.includes("x-www-form-urlencoded");
+  const inBody = isForm ? [...new URLSearchParams(text)] : json;
+  return [
+    ...[...(URL.canParse(url) ? new URL(url).searchParams : [])].map((pair) => ({
+      pair,
+      in: "query" as const,
+    })),
+    ...inBody.map((pair) => ({ pair, in: "body" as const })),
+  ].flatMap(({ pair: [name, value], in: place }) =>
+    typeof value === "string" && value && isSecretParameter(name, value) ? { name, value, in: place } : [],
+  );
+}
+
+function recordedSecretsOf(stored: unknown): SecretParameter[] {
+  return recordsOf(stored).map((one) => ({
+    name: textOf(one.name),
+    value: textOf(one.value),
+    in: one.in === "body" ? "body" : "query",
+  }));
 }
 
 function bodyOf(stored: unknown): Body {
@@ -28,21 +62,25 @@ function bodyOf(stored: unknown): Body {
 }
 
 function entryOf(stored: unknown): HarEntry {
-  const { request, response, _resourceType } = fieldsOf(stored);
+  const { request, response, _resourceType, _secretParameters } = fieldsOf(stored);
   const { url, method, headers, postData } = fieldsOf(request);
   const { status, content } = fieldsOf(response);
   const pairs = Array.isArray(headers)
     ? recordsOf(headers).map(({ name, value }) => [name, value])
     : Object.entries(fieldsOf(headers));
+  const requestBody = bodyOf(postData);
   return {
     url: textOf(url),
     method: textOf(method).toUpperCase(),
     headers: pairs.map(([name, value]) => ({ name: textOf(name).trim(), value: textOf(value) })),
-    requestBody: bodyOf(postData),
+    requestBody,
     status: numberOf(status),
     responseBody: bodyOf(content),
     isBase64: textOf(fieldsOf(content).encoding).toLowerCase() === "base64",
     resourceType: textOf(_resourceType).toLowerCase(),
+    secretParameters: _secretParameters
+      ? recordedSecretsOf(_secretParameters)
+      : secretParametersOf(textOf(url), requestBody),
   };
 }
 

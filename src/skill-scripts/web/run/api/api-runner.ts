@@ -19,7 +19,7 @@ import { sendOnce } from "./direct-send.ts";
 import type { Exchange, Transport } from "./exchange.ts";
 import { paginateApi } from "./pagination.ts";
 import { execApiRequest } from "./request.ts";
-import { signInHeaders, tryRefreshSession } from "./sign-in.ts";
+import { signedIn, tryRefreshSession } from "./sign-in.ts";
 
 /** A bound value of ".." would lead the request to another endpoint than the one that was validated. */
 const DOT_SEGMENT = /^[^?#]*\/\.\.?(?:[/?#]|$)/;
@@ -52,7 +52,7 @@ export async function runApiOnly(plan: ValidatedPlan, options: RunOptions) {
   const transport: Transport = {
     allowedDomains: plan.allowedDomains,
     jar: run.session,
-    signInHeaders: (url) => signInHeaders(url, run),
+    signIn: (request) => signedIn(request, run),
     send: (request, timeoutMs) => sendOnce(run.terminal.env, request, timeoutMs),
   };
   let hasTriedRefresh = false;

@@ -28,7 +28,8 @@ export interface RawAnswer {
 export interface Transport {
   readonly allowedDomains: readonly string[];
   readonly jar: Pick<StorageState, "cookies">;
-  signInHeaders(url: string): Record<string, string>;
+  /** Adds what the system's pages send beside cookies. */
+  signIn(request: WebRequest): WebRequest;
   /** Follows no redirect. */
   send(request: WebRequest, timeoutMs: number): Promise<RawAnswer>;
 }
@@ -74,11 +75,11 @@ export async function exchange(
   timeoutMs = REQUEST_LIMIT_MS,
 ): Promise<Exchange> {
   const mayVisit = (url: string) => isUrlAllowed(url, transport.allowedDomains);
-  const headers = { ...request.headers, ...transport.signInHeaders(request.url) };
-  const { answer, redirects, refusedUrl, cookies } = await followRedirects(
-    { ...request, headers },
-    { jar: transport.jar, mayVisit, send: (hop) => transport.send(hop, timeoutMs) },
-  );
+  const { answer, redirects, refusedUrl, cookies } = await followRedirects(transport.signIn(request), {
+    jar: transport.jar,
+    mayVisit,
+    send: (hop) => transport.send(hop, timeoutMs),
+  });
   const charset = declaredCharset(charsetDeclarationsOf(answer));
   const text = new TextDecoder(charset).decode(answer.body);
   const contentType = answer.headers.get("content-type") ?? "";

@@ -5,6 +5,7 @@ import {
   type LooseRecord,
   parseJson,
   plainText,
+  recordOf,
   recordsOf,
   textOf,
   uniqueStrings,
@@ -17,6 +18,7 @@ import {
   isUrlAllowed,
   normalizeAllowList,
   type StorageItem,
+  type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
 import { valueAtPath } from "../plan/bindings.ts";
 import { appendAudit, type Run, redactUrl } from "../run.ts";
@@ -40,10 +42,13 @@ function headerRulesOf(rule: LooseRecord): HeaderRule[] {
 
 /** Anything that is no recipe reads as one without rules. */
 export function authRecipeOf(stored: unknown): AuthRecipe {
-  const { allowedDomains, headerRules, refreshCandidates } = fieldsOf(stored);
+  const { allowedDomains, headerRules, parameterRules, refreshCandidates } = fieldsOf(stored);
   return {
     allowedDomains: normalizeAllowList(uniqueStrings(allowedDomains)),
     headerRules: recordsOf(headerRules).flatMap(headerRulesOf),
+    parameterRules: recordsOf(parameterRules).flatMap((rule) =>
+      headerRulesOf(rule).map((read) => ({ ...read, in: rule.in === "body" ? "body" : "query" }) as const),
+    ),
     refreshCandidates: recordsOf(refreshCandidates).map(({ method, endpoint }) => ({
       method: textOf(method).toUpperCase() || "GET",
       endpoint: textOf(endpoint),
@@ -78,12 +83,39 @@ function storedValue(rule: HeaderRule, url: string, signIn: SignIn): string {
   return rule.jsonPath === undefined ? value : plainText(valueAtPath(parseJson(value), rule.jsonPath));
 }
 
-export function signInHeaders(url: string, signIn: SignIn): Record<string, string> {
-  const headers = signIn.recipe.headerRules.flatMap((rule) => {
-    const value = storedValue(rule, url, signIn);
-    return value ? [[rule.name.toLowerCase(), rule.format.replaceAll("{{value}}", () => value)]] : [];
-  });
-  return Object.fromEntries(headers);
+function formattedValue(rule: HeaderRule, url: string, signIn: SignIn): string {
+  const value = storedValue(rule, url, signIn);
+  return value && rule.format.replaceAll("{{value}}", () => value);
+}
+
+/** Appended as text: parsing an older system's query would lose the letters of its charset. */
+function withPair(pairs: string, name: string, value: string): string {
+  if (new URLSearchParams(pairs).has(name)) return pairs;
+  return `${pairs}${pairs && "&"}${new URLSearchParams({ [name]: value })}`;
+}
+
+function withMember(json: string, name: string, value: string): string {
+  const members = recordOf(parseJson(json));
+  return members && !Object.hasOwn(members, name) ? JSON.stringify({ ...members, [name]: value }) : json;
+}
+
+/** The request as the system's own pages would send it. What it says by itself already stays. */
+export function signedIn(request: WebRequest, signIn: SignIn): WebRequest {
+  const { headerRules, parameterRules } = signIn.recipe;
+  const valuesOf = <Rule extends HeaderRule>(rules: readonly Rule[]) =>
+    rules
+      .map((rule) => ({ rule, value: formattedValue(rule, request.url, signIn) }))
+      .filter(({ value }) => value);
+  const headers = valuesOf(headerRules).map(({ rule, value }) => [rule.name.toLowerCase(), value]);
+  const isForm = request.headers["content-type"]?.includes("x-www-form-urlencoded");
+  const addToBody = isForm ? withPair : withMember;
+  let [address = "", query = ""] = request.url.replace(/#.*/s, "").split(/\?(.*)/s);
+  let { body } = request;
+  for (const { rule, value } of valuesOf(parameterRules))
+    if (rule.in === "query") query = withPair(query, rule.name, value);
+    else if (body !== undefined) body = addToBody(body, rule.name, value);
+  if (query) address += `?${query}`;
+  return { ...request, url: address, headers: { ...request.headers, ...Object.fromEntries(headers) }, body };
 }
 
 /** Calls the recipe's first endpoint for renewing a session. False when there is none, or when it did not work. */

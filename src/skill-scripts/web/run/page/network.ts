@@ -33,7 +33,7 @@ export function transportThrough(context: BrowserContext, allowedDomains: readon
   return {
     allowedDomains,
     jar: { cookies: [] },
-    signInHeaders: () => ({}),
+    signIn: (request) => request,
     async send({ url, method, headers, body }, timeout) {
       const data = body === undefined ? undefined : Buffer.from(body);
       const answer = await context.request
