@@ -1,10 +1,11 @@
 /* What is ordered is paid for at once, so an order must outlive a run that is killed, or that fails before it has the result. */
 import { createHash } from "node:crypto";
-import { readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { parseJsonObject } from "../../shared/values/index.ts";
 import { type HttpRequest, requestJson, type Terminal, writeWhole } from "../base/index.ts";
 
+const NOTE_PREFIX = ".order-";
 /** Providers keep a task for a day. */
 const KEPT_MS = 20 * 3_600_000;
 
@@ -32,11 +33,12 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
   return {
     async place(order, sendOrder = (sent) => requestJson(clock, sent)) {
       const digest = createHash("sha256").update(`${order.url}\n${order.body}`).digest("hex");
-      file = path.join(folder, `.order-${digest.slice(0, 24)}`);
+      file = path.join(folder, `${NOTE_PREFIX}${digest.slice(0, 24)}`);
       const left = parseJsonObject(await readFile(file, "utf8").catch(() => ""));
       const isAbandoned = left && clock.now() - Number(left.orderedAt) < KEPT_MS && !isRunning(left.pid);
       const note = isAbandoned ? left : { answer: await sendOrder(order), orderedAt: clock.now() };
       await writeWhole(file, JSON.stringify({ ...note, pid: process.pid })).catch(() => undefined);
+      await removeOldNotes(folder, clock.now()).catch(() => undefined);
       noteToLeave = isAbandoned ? null : note;
       return note.answer;
     },
@@ -54,6 +56,14 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
       if (file) await rm(file, { force: true }).catch(() => undefined);
     },
   };
+}
+
+/** A note may hold a whole picture, and nobody may ever ask for that one again. */
+async function removeOldNotes(folder: string, now: number): Promise<void> {
+  for (const name of (await readdir(folder)).filter((one) => one.startsWith(NOTE_PREFIX))) {
+    const file = path.join(folder, name);
+    if (now - (await stat(file)).mtimeMs > KEPT_MS) await rm(file, { force: true });
+  }
 }
 
 /** Two runs side by side with one request want two results. */

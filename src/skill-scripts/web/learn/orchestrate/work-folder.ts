@@ -19,8 +19,8 @@ const resultFileIn = ({ workDir }: WorkPaths) => path.join(workDir, RESULT_FILE)
 
 /** What the user is to be told. It stands in the summary too, since the log of a run is too long to read. */
 export async function readWhatWasLearned(paths: WorkPaths) {
-  const { learned, notLearned, actionsWithoutRequest } = await readRecord(resultFileIn(paths));
-  return { learned, notLearned, actionsWithoutRequest };
+  const { systemId, learned, notLearned, actionsWithoutRequest } = await readRecord(resultFileIn(paths));
+  return { systemId, learned, notLearned, actionsWithoutRequest };
 }
 
 /** Systems share the default folder. Only our own files are removed, since the caller may have named any folder. */
