@@ -13,7 +13,7 @@ const KEPT_MS = 20 * 3_600_000;
 export class UndeliveredOrder extends Error {}
 
 /** Sends an order once and answers what came back, as JSON. */
-export type SendOrder = (order: HttpRequest) => Promise<unknown>;
+type SendOrder = (order: HttpRequest) => Promise<unknown>;
 
 export interface OpenOrder {
   /** The provider's answer to the order. Where an earlier run has left the same one open, the answer that it got. */

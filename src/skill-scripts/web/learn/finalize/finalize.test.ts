@@ -145,7 +145,8 @@ it("gives a system an id of its own, and keeps it when the system is learned aga
     ownIdOf({ id: "oa", name, baseUrl }, { TOVIX_USER_DATA_DIR: userData });
   expect(await idFor(`${BASE}/hr/`)).toBe("oa");
   learned("tovix-config/skills/learned-oa", "oa", `${BASE}/hr/`);
-  expect(await idFor(`${BASE}/hr/login`, "Human resources")).toBe("oa");
+  for (const page of ["/hr/login", "/hr/app/home", "/"])
+    expect(await idFor(BASE + page, "Human resources")).toBe("oa");
   const other = await idFor("https://oa.other.test/");
   expect([other, await idFor(`${BASE}/travel/`, "Travel")]).toEqual([
     expect.stringMatching(/^oa-[\da-f]{6}$/),

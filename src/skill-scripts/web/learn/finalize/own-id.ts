@@ -27,8 +27,9 @@ async function learnedSystems(env: Environment): Promise<Identity[]> {
 
 /** An intranet has several systems on one host, and the same one may be learned again from another of its pages. */
 function isSameSystem(one: Identity, other: Identity): boolean {
-  const [first, second] = [new URL(".", one.baseUrl), new URL(".", other.baseUrl)];
-  return first.origin === second.origin && (first.pathname === second.pathname || one.name === other.name);
+  const [first, second] = [new URL(".", one.baseUrl).href, new URL(".", other.baseUrl).href];
+  if (first.startsWith(second) || second.startsWith(first)) return true;
+  return one.name === other.name && new URL(first).origin === new URL(second).origin;
 }
 
 /** The system's id, unless another system has it. A system that is learned again keeps the one that it got. */

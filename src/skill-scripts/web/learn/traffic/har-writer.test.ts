@@ -50,7 +50,7 @@ it("writes no secret, and still gives the recipe and a contract for any record",
       { name: "token", in: "body" },
     ],
     unresolvedHeaders: [{ name: "X-CSRF" }],
-    unresolvedParameters: [{ name: "access_token" }, { name: "password" }],
+    unresolvedParameters: [{ name: "access_token" }],
   });
   expect((await harToContracts(file, SCOPE)).contracts).toMatchObject([
     {

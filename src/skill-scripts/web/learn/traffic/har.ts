@@ -9,7 +9,7 @@ export interface Body {
 }
 
 /** One that signs the request in, as far as its name or value can tell. */
-export interface SecretParameter {
+interface SecretParameter {
   readonly name: string;
   /** In our own recordings its digest. */
   readonly value: string;
@@ -32,6 +32,9 @@ export interface HarEntry {
   readonly secretParameters: readonly SecretParameter[];
 }
 
+/** No digest of a password is kept: it could be found by trying. */
+const NAMES_PASSWORD = /pass|pwd/i;
+
 /** Of the query, and of a form or the top of a JSON object. */
 export function secretParametersOf(url: string, { text, mimeType }: Body): SecretParameter[] {
   const json = Object.entries(fieldsOf(parseJson(text)));
@@ -44,7 +47,9 @@ export function secretParametersOf(url: string, { text, mimeType }: Body): Secre
     })),
     ...inBody.map((pair) => ({ pair, in: "body" as const })),
   ].flatMap(({ pair: [name, value], in: place }) =>
-    typeof value === "string" && value && isSecretParameter(name, value) ? { name, value, in: place } : [],
+    typeof value === "string" && value && isSecretParameter(name, value) && !NAMES_PASSWORD.test(name)
+      ? { name, value, in: place }
+      : [],
   );
 }
 
