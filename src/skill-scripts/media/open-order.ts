@@ -1,8 +1,9 @@
 /* What is ordered is paid for at once, so an order must outlive a run that is killed, or that fails before it has the result. */
 import { createHash } from "node:crypto";
 import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { uptime } from "node:os";
 import path from "node:path";
-import { parseJsonObject } from "../../shared/values/index.ts";
+import { type LooseRecord, parseJsonObject } from "../../shared/values/index.ts";
 import { type HttpRequest, requestJson, type Terminal, writeWhole } from "../base/index.ts";
 
 const NOTE_PREFIX = ".order-";
@@ -35,7 +36,8 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
       const digest = createHash("sha256").update(`${order.url}\n${order.body}`).digest("hex");
       file = path.join(folder, `${NOTE_PREFIX}${digest.slice(0, 24)}`);
       const left = parseJsonObject(await readFile(file, "utf8").catch(() => ""));
-      const isAbandoned = left && clock.now() - Number(left.orderedAt) < KEPT_MS && !isRunning(left.pid);
+      const now = clock.now();
+      const isAbandoned = left && now - Number(left.orderedAt) < KEPT_MS && !isAtWork(left, now);
       const note = isAbandoned ? left : { answer: await sendOrder(order), orderedAt: clock.now() };
       await writeWhole(file, JSON.stringify({ ...note, pid: process.pid })).catch(() => undefined);
       await removeOldNotes(folder, clock.now()).catch(() => undefined);
@@ -66,10 +68,11 @@ async function removeOldNotes(folder: string, now: number): Promise<void> {
   }
 }
 
-/** Two runs side by side with one request want two results. */
-function isRunning(pid: unknown): boolean {
+/** Two runs side by side with one request want two results. After a restart of the machine the number is another program's. */
+function isAtWork({ pid, orderedAt }: LooseRecord, now: number): boolean {
+  if (pid === undefined || Number(orderedAt) < now - uptime() * 1000) return false;
   try {
-    return pid !== undefined && process.kill(Number(pid), 0);
+    return process.kill(Number(pid), 0);
   } catch {
     return false;
   }
