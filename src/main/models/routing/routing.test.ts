@@ -1,3 +1,4 @@
+import { mkdirSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { canonicalModelId, legacyAliases } from "../identity.ts";
 import { modelsFixture } from "../models-fixture.ts";
@@ -84,13 +85,22 @@ test("an id that one catalogue gave two meanings is never carried over", () => {
   expect(legacyAliases([one], legacyAliases([one, other, one]))).toEqual({ [one.id]: null });
 });
 
-test("damaged selections stop the turns that depend on them, and are not overwritten", async () => {
+test("a damaged file of selections keeps nobody from a model, and a refused one is not taken for empty", async () => {
   const bench = modelsFixture();
-  bench.service.publish(servicePreset("pro"));
-  bench.write("model-selection.json", "{");
+  const [pro, fast] = [servicePreset("pro"), servicePreset("fast")];
+  bench.service.publish(pro, fast);
   const { router } = await bench.start();
+  router.setModelSelectionPreference(manual(canonicalModelId(fast.id, "fast")).selection, "a");
+  const modelOf = (sessionId: string) => router.resolveTurnModel({ sessionId }).model?.modelID;
+  bench.write("model-selection.json", "{");
+  expect(modelOf("a")).toBe("fast");
+  bench.write("model-selection.json.bak", "{");
+  expect(modelOf("a")).toBe("pro");
+  expect(router.setModelSelectionPreference({}, "a").ok).toBe(true);
+
+  for (const name of ["model-selection.json", "model-selection.json.bak"]) rmSync(bench.file(name));
+  mkdirSync(bench.file("model-selection.json"));
   expect(router.resolveTurnModel({}).error).toBe("MODEL_SELECTION_READ_FAILED");
   expect(router.resolveTurnModel({ selection: {} }).ok).toBe(true);
   expect(router.setModelSelectionPreference({})).toEqual({ ok: false, error: "MODEL_SELECTION_SAVE_FAILED" });
-  expect(bench.read("model-selection.json")).toBe("{");
 });
