@@ -120,6 +120,19 @@ test("a refused message comes back whole, also after a switch, and never over ne
   expect(options).toEqual({ characterWorldsAdjustmentHandle: "handle" });
 });
 
+test("a message that waits for a silent key store is not left without a word", async () => {
+  const { clock } = bench.page;
+  await clock.install();
+  await inPage(({ main }) => {
+    main.answers.sendMessage = () => new Promise(() => undefined);
+  });
+  await type("Hello");
+  await press("Enter");
+  await expect.poll(sent).toHaveLength(1);
+  await clock.fastForward(2000);
+  await expect.poll(toasts).toEqual([expect.stringContaining("still being made ready")]);
+});
+
 test("a message stays in the composer when the role that it was meant for is refused", async () => {
   await bench.load(BODY);
   await inPage((base) => base.startComposer({ untilRoleHolds: async () => false }));

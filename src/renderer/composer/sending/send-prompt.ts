@@ -27,6 +27,8 @@ interface Outgoing {
   text: string;
 }
 
+const SLOW_SEND_MS = 2000;
+
 const DELIVERIES = {
   send: client.sendMessage,
   // The main process lets a message wait by itself while a turn runs.
@@ -170,7 +172,8 @@ async function deliver(
   if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
   const isCleared = takeOut(parts, message, release);
-  const answer = await DELIVERIES[way](text, files, sessionId, shown.length > 0 ? shown : null, options);
+  const shownFiles = shown.length > 0 ? shown : null;
+  const answer = await tellIfSlow(sessionId, DELIVERIES[way](text, files, sessionId, shownFiles, options));
   if (!answer.ok) {
     const isBack = !isCleared || drafts.restore(sessionId, draft);
     tellRefusal(parts, message, isBack, sendErrorMessage(answer));
@@ -188,6 +191,14 @@ async function deliver(
     page.touchSessionUsage(sessionId);
   }
   page.syncComposerForActiveSession();
+}
+
+/** A message that has left the composer is nowhere to be seen until its turn begins, and a key store may be silent. */
+async function tellIfSlow<Answer>(sessionId: string, answer: Promise<Answer>): Promise<Answer> {
+  const timer = setTimeout(() => {
+    if (runtimeStore.canSend(sessionId)) showToast(t("toast.messageTakesLonger"), "info");
+  }, SLOW_SEND_MS);
+  return answer.finally(() => clearTimeout(timer));
 }
 
 /** Empties the composer for the next message. False when it was written in since: then all of it stays. */
