@@ -15,7 +15,7 @@ import {
 import { isLowInformationContinuation, matchedCategories } from "./categories.ts";
 import { inferContentTaskIntent } from "./content-intent.ts";
 import { inferProgramTaskIntent } from "./program-intent.ts";
-import type { TaskIntelligenceRegistry } from "./registry.ts";
+import { SOFTWARE_CATEGORIES, type TaskIntelligenceRegistry } from "./registry.ts";
 import { extensionOf, type TaskRequest, withoutPastedSource } from "./request.ts";
 import { canonicalTaskTypeFromCategories, taskTypeDefinition } from "./task-types.ts";
 import { extractExplicitUserTerms, isCodebaseTechnicalTerm } from "./user-terms.ts";
@@ -23,6 +23,9 @@ import { REQUEST_WORDS } from "./words/index.ts";
 
 export type TaskClassification = TaskClass &
   TaskIntents & { readonly externalFactIntent: ExternalFactIntent };
+
+const CODE_IN_PROSE =
+  /`[^`]+`|\w\(\)|\w\.(?:[cm]?[jt]sx?|py|java|go|rs|rb|php|cs|cpp|kt|vue|css|sh|sql|ya?ml)\b/i;
 
 export const PLAIN_TALK: TaskClass = { active: false, kind: "general", taskType: "general", categories: [] };
 
@@ -35,15 +38,19 @@ export function classifyTask(message: TaskRequest, registry: TaskIntelligenceReg
     return { ...PLAIN_TALK, ...intents, externalFactIntent: inactiveExternalFactIntent() };
   }
   const contentIntent = inferContentTaskIntent(request);
-  const programIntent = inferProgramTaskIntent(request);
-  // "Fix this sentence" and a notice that a fault was mended hold the words of work on software, and are none.
-  const isProse =
-    !files.length && REQUEST_WORDS.prose.occursIn(text) && !REQUEST_WORDS.software.occursIn(text);
+  const programWords = inferProgramTaskIntent(request);
   const byWords = [
     ...matchedCategories(text, registry),
-    ...(programIntent.active || concernsCode(request, registry) ? ["code"] : []),
+    ...(programWords.active || concernsCode(request, registry) ? ["code"] : []),
   ];
-  const local = [...(isProse ? [] : byWords), ...taskTypeDefinition(contentIntent.routeTaskType).categories];
+  const isEverydayTalk = byWords.length > 0 && !speaksOfSoftware(request, registry);
+  const programIntent: ProgramTaskIntent = isEverydayTalk
+    ? { ...programWords, active: false, confidence: "low", routeTaskType: "" }
+    : programWords;
+  const local = [
+    ...byWords.filter((id) => !(isEverydayTalk && SOFTWARE_CATEGORIES.includes(id))),
+    ...taskTypeDefinition(contentIntent.routeTaskType).categories,
+  ];
   const externalFactIntent = decideExternalFact(classifyExternalFactIntent(text), local);
   const categories = distinct(externalFactIntent.active ? [...local, "external_fact"] : local);
   const taskType = canonicalTaskTypeFromCategories(categories);
@@ -60,6 +67,18 @@ export function classifyTask(message: TaskRequest, registry: TaskIntelligenceReg
     semanticIntent: leadingIntent(taskType, contentIntent, programIntent),
     externalFactIntent,
   };
+}
+
+/** A fault to fix, a client, a layout, a project: their words are those of everyday life too, and need a sign beside them. */
+function speaksOfSoftware(request: TaskRequest, registry: TaskIntelligenceRegistry): boolean {
+  const { text, inSoftwareProject } = request;
+  return (
+    inSoftwareProject ||
+    REQUEST_WORDS.software.occursIn(text) ||
+    registry.softwareTerms.occursIn(text) ||
+    CODE_IN_PROSE.test(text) ||
+    concernsCode(request, registry)
+  );
 }
 
 function concernsCode({ text, files }: TaskRequest, { fileExtensions }: TaskIntelligenceRegistry): boolean {

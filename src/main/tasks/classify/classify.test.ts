@@ -18,6 +18,12 @@ test.each<[text: string, taskType: string, file?: string]>([
   ["What is the distance between Paris and Rome?", "general"],
   ["What is the capital of France?", "general"],
   ["原因", "general"],
+  ["Write a thank-you note to our client", "general"],
+  ["Fix my sleep schedule", "general"],
+  ["I need permission for an event, which tools do I need?", "general"],
+  ["写一个超市服务员的故事", "general"],
+  ["如何让孩子更聪明？", "general"],
+  ["اشرح قواعد لعبة الشطرنج", "general"],
   ["继续这个任务", "general"],
   ["后台登录失败", "server_change"],
   ["It failed with a timeout", "bug_investigation"],
@@ -30,6 +36,7 @@ test.each<[text: string, taskType: string, file?: string]>([
   ["帮我生成一张海报", "media_generation"],
   ["谁是现任美国总统？", "external_fact"],
   ["Can you fix the current script?", "code_change"],
+  ["Put the totals into a new Excel file", "document_work", "sales.xlsx"],
 ])("%j is %s", (text, taskType, file = "") => {
   expect(classifyTask(request(text, file), BUILT_IN)).toMatchObject({
     taskType,
@@ -109,7 +116,7 @@ test("a remote block adds terms from the next classification on, and a refused o
     kind: "external_fact",
     externalFactIntent: { reasonCodes: ["registry_external_fact"], requiresSourceLinks: true },
   });
-  expect(classify("a bug").categories).toEqual(["bugfix"]);
+  expect(classify("The app has a bug").categories).toEqual(["bugfix"]);
   for (block of [
     { categories, schemaVersion: 2 },
     { categories, enabled: false },

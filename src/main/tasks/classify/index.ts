@@ -3,6 +3,7 @@ export { localIdentityAssistantResponse } from "./identity-reply.ts";
 export { extractNegativeConstraints, hasScheduledTaskNegation } from "./negations.ts";
 export {
   createRegistryLoader,
+  SOFTWARE_CATEGORIES,
   type TaskIntelligenceRegistry,
   uniqueStrings,
 } from "./registry.ts";

@@ -1,4 +1,5 @@
 import { fieldsOf, type LooseRecord, listOf } from "../../../shared/values/index.ts";
+import { Vocabulary } from "../../words/index.ts";
 import BUILT_IN from "./registry.json" with { type: "json" };
 
 const TASK_INTELLIGENCE_SCHEMA_VERSION = 1;
@@ -6,6 +7,19 @@ const TASK_INTELLIGENCE_MAX_LIST_ITEMS = 256;
 const TASK_INTELLIGENCE_MAX_STRING_LENGTH = 500;
 const TASK_INTELLIGENCE_MAX_PROFILES = 64;
 const TASK_INTELLIGENCE_MAX_CATEGORIES = 64;
+
+/** The categories of work on software. */
+export const SOFTWARE_CATEGORIES = [
+  "agent_quality",
+  "architecture_audit",
+  "bugfix",
+  "code",
+  "config",
+  "release",
+  "runtime",
+  "server",
+  "ui",
+];
 
 type Texts = readonly string[];
 
@@ -20,6 +34,8 @@ export interface TaskIntelligenceRegistry {
   readonly fileExtensions: Texts;
   readonly priority: Texts;
   readonly activatingCategories: Texts;
+  /** What the service has added to the words of work on software. Unlike ours, none is an everyday word. */
+  readonly softwareTerms: Vocabulary;
   /** In the order in which they are tried. */
   readonly categories: ReadonlyMap<string, Category>;
   readonly workspaceSignals: readonly WorkspaceProfile[];
@@ -93,6 +109,9 @@ export function mergeTaskIntelligenceRegistry(remoteBlock?: unknown): TaskIntell
     fileExtensions: uniqueStrings(BUILT_IN.fileExtensions, remote.fileExtensions),
     priority: replaceUnlessEmpty(BUILT_IN.priority, remote.priority),
     activatingCategories: replaceUnlessEmpty(BUILT_IN.activatingCategories, remote.activatingCategories),
+    softwareTerms: new Vocabulary(
+      SOFTWARE_CATEGORIES.flatMap((id) => arrayOfStrings(fieldsOf(fieldsOf(remote.categories)[id]).terms)),
+    ),
     categories: new Map(
       mergeByKey(BUILT_IN.categories, remote.categories, mergeCategory).slice(
         0,

@@ -6,6 +6,8 @@ import { REQUEST_WORDS } from "./words/index.ts";
 export interface TaskRequest {
   readonly text: string;
   readonly files: readonly Attachment[];
+  /** The workspace holds the files of a software project. */
+  readonly inSoftwareProject?: boolean;
   /** What is to be worked on was pasted into the message, and is left out of `text`. */
   readonly holdsItsSource?: boolean;
 }
@@ -17,7 +19,7 @@ const INSTRUCTION_BEFORE_PASTE = /^(.{1,200}?)(?::\s|：|\n)\s*(?!https?:\/\/\S+
 export function withoutPastedSource(request: TaskRequest): TaskRequest {
   const instruction = INSTRUCTION_BEFORE_PASTE.exec(request.text)?.[1] ?? "";
   if (!REQUEST_WORDS.rework.occursIn(instruction)) return request;
-  return { text: instruction, files: request.files, holdsItsSource: true };
+  return { ...request, text: instruction, holdsItsSource: true };
 }
 
 /** With its dot, in lower case. */

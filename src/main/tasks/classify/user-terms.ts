@@ -20,4 +20,4 @@ export function extractExplicitUserTerms(text: string): string[] {
 }
 
 export const isCodebaseTechnicalTerm = (term: string): boolean =>
-  /^im$|(?:sdk|api|cli|service|server|client|gateway|runtime|router|engine)$/i.test(term);
+  /^im$|(?:sdk|api|cli)$|\w(?:service|server|client|gateway|runtime|router|engine)$/i.test(term);

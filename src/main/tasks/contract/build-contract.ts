@@ -28,7 +28,7 @@ import {
   isPureExternalFactClassification,
 } from "./policies.ts";
 import SENTENCES from "./sentences.json" with { type: "json" };
-import { bareWorkspace, detectWorkspaceProfile } from "./workspace-detection.ts";
+import { bareWorkspace, detectWorkspaceProfile, type WorkspaceDetection } from "./workspace-detection.ts";
 
 export interface TaskQuestion extends TaskRequest {
   /** The workspace's folder, or "". */
@@ -48,7 +48,9 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
   // "Make it shorter" asks for no new research: under that task's contract it would fail for having done none.
   const restylesResearch = previous?.taskType === "external_fact" && REQUEST_WORDS.restyle.occursIn(text);
   const inherited = isInheritedRelation(relation) && !restylesResearch ? previous : null;
-  const classified = classifyTask({ text, files }, registry);
+  const project = detectWorkspaceProfile(projectPath, registry);
+  const inSoftwareProject = project.signals.length > 0;
+  const classified = classifyTask({ text, files, inSoftwareProject }, registry);
   const task = inherited ? continueTask(classified, inherited) : classified;
 
   const { externalFactIntent, ...classAndIntents } = task;
@@ -60,7 +62,7 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
     ...{ text, relation, verificationStrategy, negativeConstraints },
     inherited: inherited?.intentContract ?? null,
   });
-  const workspace = workspaceOf(task, projectPath, registry);
+  const workspace = workspaceOf(task, project);
   const policies = {
     ...classAndIntents,
     negativeConstraints,
@@ -113,8 +115,7 @@ function continueTask(own: TaskClassification, previous: TaskContractSnapshot): 
   };
 }
 
-function workspaceOf(task: TaskClassification, projectPath: string, registry: TaskIntelligenceRegistry) {
+function workspaceOf(task: TaskClassification, project: WorkspaceDetection): WorkspaceDetection {
   if (!task.active) return bareWorkspace("unknown");
-  if (isPureExternalFactClassification(task)) return bareWorkspace("external-research");
-  return detectWorkspaceProfile(projectPath, registry);
+  return isPureExternalFactClassification(task) ? bareWorkspace("external-research") : project;
 }

@@ -103,6 +103,11 @@ test("the workspace is known by its markers, and no remote marker looks outside 
     workspaceGroundingPolicy: { required: true, allowNewTopLevel: false },
   });
   expect(contract.checklist?.at(-1)).toMatch(/^Workspace impact hints: .*; Tests: tests\/\.$/);
+  const everydayWord = "Review the client before the release";
+  expect([contractOf(everydayWord).active, contractOf(everydayWord, { projectPath }).active]).toEqual([
+    false,
+    true,
+  ]);
   expect(contractOf("从零写一个网站", { projectPath }).workspaceGroundingPolicy?.allowNewTopLevel).toBe(true);
   expect(contractOf("Who is the current UN chief?", { projectPath })).toMatchObject({
     workspaceProfile: "external-research",
@@ -126,6 +131,14 @@ describe("the block for the engine", () => {
     );
     expect(block).toContain("New-task isolation boundary:");
     expect(block).not.toContain("External fact gate:");
+    for (const followUp of [
+      "Now add a search field to the app",
+      "再给首页加一个按钮，改代码",
+      "أضف زرا إلى تطبيق الويب، الكود",
+    ])
+      expect(blockOf(followUp, contractOf(followUp))).toMatch(
+        /^(?!.*New-task isolation).*task_type: \w+_change/s,
+      );
 
     const research = blockOf("继续", contractAfter("谁是现任美国总统？", "继续"));
     expect(research).toContain("External fact gate:\nreason_codes: freshness\nrequires_freshness: yes\n");

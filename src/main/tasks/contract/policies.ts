@@ -2,6 +2,7 @@ import type { SourceCoveragePolicy, WorkspaceGroundingPolicy } from "../../../sh
 import {
   extractExplicitUserTerms,
   REQUEST_WORDS,
+  SOFTWARE_CATEGORIES,
   type TaskClassification,
   type TaskIntelligenceRegistry,
   taskTypeDefinition,
@@ -10,18 +11,11 @@ import {
 import SENTENCES from "./sentences.json" with { type: "json" };
 import type { WorkspaceDetection } from "./workspace-detection.ts";
 
-const SOFTWARE_CATEGORIES = [
-  "agent_quality",
-  "architecture_audit",
-  "bugfix",
-  "code",
-  "config",
-  "runtime",
-  "server",
-  "ui",
+const WORKSPACE_OPERATION_CATEGORIES = [
+  ...SOFTWARE_CATEGORIES.filter((id) => id !== "release"),
+  "document",
+  "media",
 ];
-const WORKSPACE_OPERATION_CATEGORIES = [...SOFTWARE_CATEGORIES, "document", "media"];
-const GROUNDING_CATEGORIES = [...SOFTWARE_CATEGORIES, "release"];
 const GROUNDING_EVIDENCE = [
   "workspace_tree_or_manifest",
   "existing_entrypoint_or_target_directory",
@@ -71,7 +65,7 @@ export function buildWorkspaceGroundingPolicy(
   task: TaskClassification,
   workspaceProfile: string,
 ): WorkspaceGroundingPolicy {
-  const required = worksInWorkspace(task) && task.categories.some((id) => GROUNDING_CATEGORIES.includes(id));
+  const required = worksInWorkspace(task) && task.categories.some((id) => SOFTWARE_CATEGORIES.includes(id));
   const allowNewTopLevel = REQUEST_WORDS.greenfield.occursIn(text);
   const mode = allowNewTopLevel ? "greenfield_allowed" : "reuse_existing_workspace";
   return {

@@ -1,6 +1,7 @@
 import type { TaskContract } from "../../../shared/records/index.ts";
 import { addTaskContractToEngineText } from "../../engine-text/index.ts";
 import { TASK_TYPE_SCHEMA_VERSION } from "../classify/index.ts";
+import { speaksOfEarlierWork } from "../intent/index.ts";
 import { MODEL_DRAFT_SCHEMA } from "./model-draft.ts";
 import SENTENCES from "./sentences.json" with { type: "json" };
 
@@ -131,7 +132,9 @@ function workspaceGates({
 }
 
 function intent({ intentContract = null }: TaskContract): string[] {
-  const isNewTask = (intentContract?.relation ?? "new") === "new";
+  const { relation, currentInstruction } = intentContract ?? { relation: "new", currentInstruction: "" };
+  // Told to leave earlier work alone, the model would put "add a search field" into a new project.
+  const isNewTask = relation === "new" && !speaksOfEarlierWork(currentInstruction);
   return [
     ...section("Host-resolved intent contract", [SENTENCES.intentBaseline, JSON.stringify(intentContract)]),
     ...(isNewTask ? section("New-task isolation boundary", SENTENCES.newTask) : []),
