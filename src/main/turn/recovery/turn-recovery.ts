@@ -23,7 +23,9 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
       const answer = answerToReplace(core, sessionId);
       const { text, files } = request;
-      const result = await core.sendUserMessage(sessionId, text, files, { ...request.options, ...options });
+      // Another model may have been chosen since.
+      const again = { ...request.options, modelSelection: null, ...options };
+      const result = await core.sendUserMessage(sessionId, text, files, again);
       if (result.ok && answer) replaceAnswer(core, sessionId, answer, result);
       return result;
     },

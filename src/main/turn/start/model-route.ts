@@ -31,18 +31,21 @@ export interface ModelQuestion {
 type RouteServices = Pick<TurnServices, "sessionManager" | "models" | "context">;
 
 /**
- * Chooses the model of a turn. A turn that repeats or continues another one gets that one's model, or none. Only a
- * job's wake-up goes on with the conversation's model when that one is gone: it may come days later, and it would
- * wait unseen at the head of the queue, with every message of the user behind it.
+ * Chooses the model of a turn. A turn that mends or continues another one gets that one's model, or none. What the
+ * user asks for again goes to the model that is chosen now: the first one may be why they ask. A job's wake-up goes on
+ * with it too when its own is gone: it may come days later, and it would wait unseen at the head of the queue, with
+ * every message of the user behind it.
  */
 export async function resolveTurnModel(
   services: RouteServices,
   question: ModelQuestion,
 ): Promise<ModelRoute> {
-  const route = await routeBySource(services, question);
   const { options } = question;
-  if (route.ok || options.queueOrigin !== "long_task") return route;
-  return routeBySource(services, { ...question, options: { ...options, sourceTurnId: null } });
+  const chosenNow = { ...question, options: { ...options, sourceTurnId: null } };
+  const isAskedAgain = options.repeatedTurnId && !options.recovery && !options.rescueAttempt;
+  if (isAskedAgain) return routeBySource(services, chosenNow);
+  const route = await routeBySource(services, question);
+  return route.ok || options.queueOrigin !== "long_task" ? route : routeBySource(services, chosenNow);
 }
 
 async function routeBySource(

@@ -245,7 +245,7 @@ it("shows a message that was cancelled during its start as stopped, not as pause
   expect([eventTypes().at(-1), state.phase]).toEqual(["turn.interrupted", "idle"]);
 });
 
-it("repeats a turn on its own model or not at all; a job's wake-up takes the present one instead", async () => {
+it("mends a turn on its own model or not at all; a wake-up, and what the user repeats, takes the present one", async () => {
   const model = { modelID: "m1", providerID: "p1", id: "s1" };
   const resolveTurnModel = vi.fn<TurnServices["models"]["resolveTurnModel"]>(() => ({ ok: true, model }));
   const { start, core, session } = setUp({
@@ -258,6 +258,8 @@ it("repeats a turn on its own model or not at all; a job's wake-up takes the pre
   expect(resolveTurnModel.mock.lastCall?.[0].pinnedModelId).toBe("s1");
   expect(await start("wake", { sourceTurnId: "t", queueOrigin: "long_task" })).toMatchObject({ ok: true });
   expect(resolveTurnModel.mock.lastCall?.[0].pinnedModelId).toBe("");
+  await core._finalize(session.id, "turn.failed");
+  expect(await start("hello", { sourceTurnId: "t", repeatedTurnId: "t" })).toMatchObject({ ok: true });
 });
 
 it("keeps an accepted turn running when noting it down fails", async () => {
