@@ -71,9 +71,9 @@ export function classifyTask(message: TaskRequest, registry: TaskIntelligenceReg
 
 /** A fault to fix, a client, a layout, a project: their words are those of everyday life too, and need a sign beside them. */
 function speaksOfSoftware(request: TaskRequest, registry: TaskIntelligenceRegistry): boolean {
-  const { text, inSoftwareProject } = request;
+  const { text, amidSoftware } = request;
   return (
-    inSoftwareProject ||
+    amidSoftware ||
     REQUEST_WORDS.software.occursIn(text) ||
     registry.softwareTerms.occursIn(text) ||
     CODE_IN_PROSE.test(text) ||

@@ -5,6 +5,7 @@ import {
   classifyTask,
   extractNegativeConstraints,
   REQUEST_WORDS,
+  SOFTWARE_CATEGORIES,
   TASK_TYPE_SCHEMA_VERSION,
   type TaskClassification,
   type TaskIntelligenceRegistry,
@@ -49,8 +50,9 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
   const restylesResearch = previous?.taskType === "external_fact" && REQUEST_WORDS.restyle.occursIn(text);
   const inherited = isInheritedRelation(relation) && !restylesResearch ? previous : null;
   const project = detectWorkspaceProfile(projectPath, registry);
-  const inSoftwareProject = project.signals.length > 0;
-  const classified = classifyTask({ text, files, inSoftwareProject }, registry);
+  const isAboutSoftware = previous?.categories.some((id) => SOFTWARE_CATEGORIES.includes(id));
+  const amidSoftware = project.signals.length > 0 || isAboutSoftware === true;
+  const classified = classifyTask({ text, files, amidSoftware }, registry);
   const task = inherited ? continueTask(classified, inherited) : classified;
 
   const { externalFactIntent, ...classAndIntents } = task;

@@ -55,6 +55,13 @@ describe("a message after a task", () => {
     expect(["make it shorter", "改成表格", "改成法国"].map(researches)).toEqual([false, false, true]);
   });
 
+  test("is about software when the task was, though its words are everyday ones", () => {
+    expect([contractOf("It failed again").active, contractAfter(FIX, "It failed again").active]).toEqual([
+      false,
+      true,
+    ]);
+  });
+
   test("keeps a ban on searching", () => {
     const { externalFactPolicy } = contractAfter(
       "Do not search the web. What is the latest GDP of France?",
