@@ -1,5 +1,5 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
-import { type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import {
   assertSelectionAllowed,
@@ -14,7 +14,6 @@ import { dialogTexts } from "./dialog-texts.ts";
 const members = assistantMembers.characterWorlds;
 
 const PREVIEW_TOKEN_PATTERN = /^[0-9a-f]{64}$/;
-const MAX_IMPORT_FIELD_CHARS = 32 * 1024;
 const CARD_FILTER_NAME = "Character Card";
 
 export type CharacterLibraryContext = CharacterChannelContext & {
@@ -56,7 +55,7 @@ function serveImport(context: CharacterLibraryContext): void {
     if (!sourcePath) return { ok: false, canceled: true };
     const preview = await service.previewImport({ ownerScope, sourcePath, wasPicked: !dropped });
     if (!preview.ok) return { ok: false, error: preview.code, fallback: "ordinary_attachment" };
-    return { ...preview, canonical: withoutLongFields(preview.canonical) };
+    return preview;
   });
   serveGuarded(context, members.commitCharacterImport).with(async (payload) => {
     const { service, ownerScope, policy } = await ownedAreaOf(context);
@@ -66,14 +65,8 @@ function serveImport(context: CharacterLibraryContext): void {
     if (!PREVIEW_TOKEN_PATTERN.test(previewToken)) refuse("INVALID_INPUT");
     if (duplicateResolution !== undefined && duplicateResolution !== "create_copy") refuse("INVALID_INPUT");
     const imported = await service.commitImport({ ownerScope, previewToken, duplicateResolution });
-    return { ok: true, ...imported, revision: withoutLongFields(imported.revision) };
+    return { ok: true, ...imported };
   });
-}
-
-/** An import shows none of a card's texts, and taking in megabytes of them would hold up the page. */
-function withoutLongFields(record: object): LooseRecord {
-  const isShort = (value: unknown) => JSON.stringify(value ?? null).length <= MAX_IMPORT_FIELD_CHARS;
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => isShort(value)));
 }
 
 /** The destination comes from the dialog alone: no payload names one. */

@@ -2,26 +2,41 @@
 import { serialize } from "node:v8";
 import { parentPort } from "node:worker_threads";
 import { fieldsOf } from "../../../shared/values/index.ts";
-import { jsonCardCandidate } from "../cards/index.ts";
+import { jsonCardCandidate, type ParsedCharacterCard } from "../cards/index.ts";
 import { codeOf } from "../file-access/index.ts";
 import { MAX_CHARACTER_WORKER_RESULT_BYTES } from "../limits/index.ts";
 import { isPngSignature, parseCharacterCard } from "../png/index.ts";
-import { assertStorableWorldBook } from "../world-books/index.ts";
-import { boundedDetails, type ImportWorkerReply, ORDINARY_ATTACHMENT, outlineOf } from "./worker-protocol.ts";
+import { prepareCard } from "./prepared-card.ts";
+import {
+  boundedDetails,
+  type ImportedCard,
+  type ImportWorkerReply,
+  ORDINARY_ATTACHMENT,
+} from "./worker-protocol.ts";
+
+const MAX_SHOWN_FIELD_CHARS = 32 * 1024;
 
 function parse(bytes: Uint8Array): object {
   const json = isPngSignature(bytes) ? null : jsonCardCandidate(bytes);
   if (json && !json.container) return ORDINARY_ATTACHMENT;
   try {
-    const card = parseCharacterCard(bytes);
-    // A preview must not offer a card whose commit can only fail.
-    if (card.characterBook) assertStorableWorldBook(card.characterBook.canonical);
-    return outlineOf(card);
+    return importedCardOf(parseCharacterCard(bytes), bytes);
   } catch (error) {
     // Broken JSON that never looked like a card is just a file.
     if (codeOf(error) === "NOT_A_CHARACTER_CARD" || (json && !json.marked)) return ORDINARY_ATTACHMENT;
     throw error;
   }
+}
+
+function importedCardOf(card: ParsedCharacterCard, file: Uint8Array): ImportedCard {
+  const { canonical, preserved, characterBook, ...facts } = card;
+  const isShort = ([, value]: [string, unknown]) => JSON.stringify(value).length <= MAX_SHOWN_FIELD_CHARS;
+  return {
+    ...facts,
+    canonical: Object.fromEntries(Object.entries(canonical).filter(isShort)),
+    bookSummary: characterBook?.summary ?? null,
+    prepared: prepareCard(card, file),
+  };
 }
 
 function answer({ jobId, bytes }: Record<string, unknown>): ImportWorkerReply {

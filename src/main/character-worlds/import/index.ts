@@ -6,4 +6,4 @@ export {
   type SourceSnapshot,
 } from "./source-authority.ts";
 export { CharacterImportWorkerPool } from "./worker-pool.ts";
-export { type HashedCard, unpackCard } from "./worker-protocol.ts";
+export type { ImportedCard } from "./worker-protocol.ts";

@@ -11,9 +11,9 @@ import {
   settingWithin,
 } from "../file-access/index.ts";
 import { type CodedError, isCodedError, MAX_CHARACTER_SOURCE_BYTES } from "../limits/index.ts";
-import { isPngSignature } from "../png/index.ts";
 import { cancelled, importError } from "./errors.ts";
 import { canonicalRoots, type LinkStatus, type PinnedRoot } from "./pinned-root.ts";
+import { type CardMime, mimeOf } from "./prepared-card.ts";
 
 const CHUNK_BYTES = 64 * 1024;
 const CLOSE_ATTEMPTS = 3;
@@ -31,7 +31,7 @@ export interface SourceFingerprint {
 
 export interface SourceSnapshot {
   readonly bytes: Buffer;
-  readonly mime: "image/png" | "application/json";
+  readonly mime: CardMime;
   readonly fingerprint: SourceFingerprint;
 }
 
@@ -149,7 +149,7 @@ export class CharacterSourceAuthority {
     const sha256 = digest.digest("hex");
     return {
       bytes,
-      mime: isPngSignature(bytes) ? "image/png" : "application/json",
+      mime: mimeOf(bytes),
       fingerprint: Object.freeze({
         authorizedRoot: root.canonicalPath,
         canonicalPath,

@@ -1,10 +1,11 @@
-import { deserialize, serialize } from "node:v8";
-import { fieldsOf, isPlainRecord, recordOf } from "../../../shared/values/index.ts";
+import { deserialize } from "node:v8";
+import { fieldsOf, isPlainRecord } from "../../../shared/values/index.ts";
 import type { EmbeddedBookSummary, ParsedCharacterCard } from "../cards/index.ts";
 import { codeOf } from "../file-access/index.ts";
 import { codedError, MAX_CHARACTER_WORKER_RESULT_BYTES } from "../limits/index.ts";
-import { hashOfJson, stableJson } from "../plain-data/index.ts";
+import type { CharacterCanonical, PreparedRevision } from "../plain-data/index.ts";
 import { importError } from "./errors.ts";
+import type { PreparedCard } from "./prepared-card.ts";
 
 export const ORDINARY_ATTACHMENT = Object.freeze({
   ok: false,
@@ -14,21 +15,19 @@ export const ORDINARY_ATTACHMENT = Object.freeze({
 
 export type OrdinaryAttachmentResult = typeof ORDINARY_ATTACHMENT;
 
-/** The worker takes the hash too: for a large card it would hold the main loop. */
-export type HashedCard = ParsedCharacterCard & { readonly contentHash: string };
-
-/** What a preview shows of a card. */
-type CardOutline = Omit<HashedCard, "preserved" | "characterBook"> & {
+/** What a preview shows of a card, and what a commit stores of it. */
+export type ImportedCard = Omit<ParsedCharacterCard, "canonical" | "preserved" | "characterBook"> & {
+  /** Without its very long fields: an import shows none of a card's texts. */
+  readonly canonical: Partial<CharacterCanonical>;
   readonly bookSummary: EmbeddedBookSummary | null;
-  /** The whole document and the book, still as bytes: they may hold a million values, and only a commit reads them. */
-  readonly bulk: Uint8Array;
+  readonly prepared: PreparedCard;
 };
 
 export interface ParsedImport {
   readonly ok: true;
-  readonly card: CardOutline;
-  /** The same as bytes, for whoever keeps it: `unpackCard` makes the whole card of them. */
-  readonly serialized: Uint8Array;
+  readonly card: ImportedCard;
+  /** What the card takes of memory. */
+  readonly bytes: number;
 }
 
 export type ImportWorkerReply =
@@ -56,22 +55,6 @@ export function boundedDetails(error: unknown): Record<string, unknown> {
   );
 }
 
-export function outlineOf({ preserved, characterBook, ...card }: ParsedCharacterCard): CardOutline {
-  return {
-    ...card,
-    contentHash: hashOfJson(stableJson(card.canonical)),
-    bookSummary: characterBook?.summary ?? null,
-    bulk: serialize({ preserved, characterBook }),
-  };
-}
-
-export function unpackCard(serialized: Uint8Array): HashedCard {
-  const outline: CardOutline = deserialize(serialized);
-  const { preserved, characterBook } = deserialize(outline.bulk);
-  if (fieldsOf(preserved).schemaVersion !== 1) throw invalid("invalid data");
-  return { ...outline, preserved, characterBook };
-}
-
 const invalid = (what: string) =>
   importError("IMPORT_WORKER_PROTOCOL", `Character import worker returned ${what}`);
 
@@ -90,7 +73,7 @@ export function readReply(message: unknown, jobId: string): ParsedImport | Ordin
   }
   if (isOrdinaryAttachment(fieldsOf(result))) return ORDINARY_ATTACHMENT;
   if (!isCard(result)) throw invalid("invalid data");
-  return { ok: true, card: result, serialized: payload };
+  return { ok: true, card: result, bytes: payload.length };
 }
 
 function workerError(error: unknown): Error {
@@ -106,17 +89,26 @@ function isOrdinaryAttachment(result: Record<string, unknown>): boolean {
   );
 }
 
-function isCard(result: unknown): result is CardOutline {
-  const { ok, format, container, canonical, bulk, compatibility, contentHash } = fieldsOf(result);
-  const name = recordOf(canonical)?.name;
+function isCard(result: unknown): result is ImportedCard {
+  const { ok, format, container, canonical, compatibility, prepared } = fieldsOf(result);
+  const { character, book } = fieldsOf(prepared);
   return (
     ok === true &&
     FORMATS.includes(format) &&
     CONTAINERS.includes(container) &&
-    typeof name === "string" &&
-    name !== "" &&
-    typeof contentHash === "string" &&
-    bulk instanceof Uint8Array &&
-    SECTIONS.every((section) => Array.isArray(fieldsOf(compatibility)[section]))
+    isPlainRecord(canonical) &&
+    SECTIONS.every((section) => Array.isArray(fieldsOf(compatibility)[section])) &&
+    isPrepared(character) &&
+    (book === null || isPrepared(book))
+  );
+}
+
+function isPrepared(revision: unknown): revision is PreparedRevision {
+  const { displayName, canonicalJson, sourceJson, canonicalHash, revisionHash } = fieldsOf(revision);
+  return (
+    typeof displayName === "string" &&
+    displayName !== "" &&
+    [canonicalJson, sourceJson].every((packed) => packed instanceof Uint8Array) &&
+    [canonicalHash, revisionHash].every((hash) => typeof hash === "string")
   );
 }

@@ -1,7 +1,8 @@
 import type { RevisionMatch, RevisionReference } from "../../store/index.ts";
 import { codedError } from "../limits/index.ts";
-import { type RevisionSource, requiredString } from "../plain-data/index.ts";
-import type { CharacterRevision, LibraryEntity, RevisionInput, WorldBookRevision } from "./records.ts";
+import { type PreparedRevision, requiredString } from "../plain-data/index.ts";
+import type { PreparedAsset } from "./prepared-assets.ts";
+import type { CharacterRevision, LibraryEntity, RevisionOutline, WorldBookRevision } from "./records.ts";
 import type { Draft, RevisionStore } from "./revision-store.ts";
 
 interface Shelves {
@@ -16,8 +17,13 @@ export interface ImportDuplicates {
   readonly canonical: RevisionReference | null;
 }
 
-export interface ImportInput extends RevisionInput {
-  readonly characterBook?: { readonly canonical: unknown; readonly source?: RevisionSource } | null;
+export interface ImportInput {
+  readonly ownerScope: string;
+  readonly character: PreparedRevision;
+  /** The book that the card carries. */
+  readonly book: PreparedRevision | null;
+  /** The card's file, which the character's source names as its original. */
+  readonly file: PreparedAsset;
   /** "create_copy" stores a card whose content the library has from another file. */
   readonly duplicateResolution?: string | undefined;
   /** Runs inside the transaction, before its first write, and throws when the import is no longer wanted. */
@@ -28,7 +34,8 @@ type StoredBook = RevisionReference & { readonly reused: boolean };
 
 export type CharacterImportResult = {
   readonly entity: LibraryEntity;
-  readonly revision: CharacterRevision;
+  /** The current one, without its content: unpacking that of a large card would hold the main loop. */
+  readonly revision: RevisionOutline;
 } & (
   | {
       readonly duplicate: { kind: "exact"; reused: true; resolution: "reuse_existing" };
@@ -68,38 +75,42 @@ export function findImportDuplicates(
  */
 export function importCharacter(shelves: Shelves, input: ImportInput): CharacterImportResult {
   const { characters } = shelves;
+  const { ownerScope, character, file } = input;
   if (input.duplicateResolution !== undefined && input.duplicateResolution !== "create_copy")
     throw codedError("IMPORT_DUPLICATE_RESOLUTION_INVALID", "Unsupported duplicate import resolution");
-  const draft = characters.draft(input, "created");
-  const { originalHash } = draft;
-  if (!originalHash)
+  if (character.originalHash !== file.hash)
     throw codedError("IMPORT_SOURCE_INVALID", "Imported character source does not match its original asset");
+  const draft = { ...character, ownerScope: requiredString(ownerScope, "ownerScope"), assets: [file] };
   return characters.writeWithAssets(draft, () => {
-    const exact = characters.rows.findByHash(draft.ownerScope, "original_hash", originalHash);
+    const exact = characters.rows.findByHash(draft.ownerScope, "original_hash", file.hash);
     return exact ? reuseCharacter(shelves, draft, exact, input) : addCharacter(shelves, draft, input);
   });
 }
 
 function reuseCharacter(
-  shelves: Shelves,
+  { characters }: Shelves,
   draft: Draft,
   match: RevisionMatch,
   input: ImportInput,
 ): CharacterImportResult {
-  const { rows } = shelves.characters;
+  const { rows } = characters;
   input.assertCanCommit?.();
   rows.linkAssets(draft.ownerScope, match.revisionId, draft.assets);
   // Else the import would succeed with a character that no list shows.
   if (match.isArchived) rows.unarchive(draft.ownerScope, match.entityId);
   return {
-    ...currentOf(shelves, draft, match),
+    ...currentOf(characters, draft, match),
     matchedSourceRevisionId: match.revisionId,
     duplicate: { kind: "exact", reused: true, resolution: "reuse_existing" },
   };
 }
 
-function addCharacter(shelves: Shelves, draft: Draft, input: ImportInput): CharacterImportResult {
-  const equal = shelves.characters.rows.findByHash(draft.ownerScope, "canonical_hash", draft.canonicalHash);
+function addCharacter(
+  { characters, worldBooks }: Shelves,
+  draft: Draft,
+  input: ImportInput,
+): CharacterImportResult {
+  const equal = characters.rows.findByHash(draft.ownerScope, "canonical_hash", draft.canonicalHash);
   if (equal && input.duplicateResolution !== "create_copy") {
     throw codedError("IMPORT_DUPLICATE_RESOLUTION_REQUIRED", "An equivalent character already exists", {
       existingEntityId: equal.entityId,
@@ -107,12 +118,11 @@ function addCharacter(shelves: Shelves, draft: Draft, input: ImportInput): Chara
     });
   }
   input.assertCanCommit?.();
-  const characterBook = input.characterBook
-    ? importEmbeddedWorldBook(shelves, draft, input.characterBook)
-    : null;
-  const added = shelves.characters.insertFirst(draft, characterBook?.revisionId);
+  const characterBook =
+    input.book && storeBook(worldBooks, { ...input.book, ownerScope: draft.ownerScope, assets: [] });
+  const added = characters.insertFirst(draft, characterBook?.revisionId);
   return {
-    ...currentOf(shelves, draft, added),
+    ...currentOf(characters, draft, added),
     characterBook,
     duplicate: equal
       ? { kind: "canonical", reused: false, resolution: "create_copy" }
@@ -121,22 +131,22 @@ function addCharacter(shelves: Shelves, draft: Draft, input: ImportInput): Chara
 }
 
 /** Cards that carry the same book share it, unless it was archived. */
-function importEmbeddedWorldBook(
-  { worldBooks }: Shelves,
-  { ownerScope, sourceValue: { format, container } }: Draft,
-  { canonical, source }: NonNullable<ImportInput["characterBook"]>,
-): StoredBook {
-  const embedded = source ?? { kind: "imported", format, container, embedding: "character_book" };
-  const book = worldBooks.draft({ ownerScope, canonical, source: embedded }, "created");
-  const equal = worldBooks.rows.findByHash(ownerScope, "revision_hash", book.revisionHash);
+function storeBook(worldBooks: Shelves["worldBooks"], book: Draft): StoredBook {
+  const equal = worldBooks.rows.findByHash(book.ownerScope, "revision_hash", book.revisionHash);
   if (equal && !equal.isArchived)
     return { entityId: equal.entityId, revisionId: equal.revisionId, reused: true };
   return { ...worldBooks.insertFirst(book), reused: false };
 }
 
-function currentOf({ characters }: Shelves, { ownerScope }: Draft, { entityId }: RevisionReference) {
-  const current = characters.getCurrent(ownerScope, entityId);
-  if (!current)
+function currentOf(
+  characters: Shelves["characters"],
+  { ownerScope }: Draft,
+  { entityId }: RevisionReference,
+): { entity: LibraryEntity; revision: RevisionOutline } {
+  const entity = characters.get(ownerScope, entityId);
+  const head = entity && characters.rows.head(ownerScope, entity.currentRevisionId);
+  if (!head)
     throw codedError("IMPORT_REPOSITORY_PROTOCOL", "Exact import duplicate has no current revision");
-  return current;
+  const { id, display_name: displayName, revision_number: revisionNumber, canonical_hash: contentHash } = head;
+  return { entity, revision: { id, characterId: entityId, displayName, revisionNumber, contentHash } };
 }

@@ -1,22 +1,15 @@
 import type { LibraryKind, RevisionRow } from "../../store/index.ts";
-import {
-  CHARACTER_SCHEMA_VERSION,
-  MAX_WORLD_BOOK_CANONICAL_BYTES,
-  MAX_WORLD_BOOK_SOURCE_BYTES,
-  PERSONA_SCHEMA_VERSION,
-  WORLD_BOOK_SCHEMA_VERSION,
-} from "../limits/index.ts";
+import { CHARACTER_SCHEMA_VERSION, PERSONA_SCHEMA_VERSION, WORLD_BOOK_SCHEMA_VERSION } from "../limits/index.ts";
 import { preparePersonaRevision } from "../personas/index.ts";
 import {
   type AssetDescriptor,
   isoTime,
   type PreparedRevision,
   prepareRevision,
-  type RevisionBounds,
   type RevisionSource,
   unpackJson,
 } from "../plain-data/index.ts";
-import { assertWorldBookData, normalizeWorldBookCanonical } from "../world-books/index.ts";
+import { prepareWorldBookRevision } from "../world-books/index.ts";
 import type { CharacterRevision, PersonaRevision, Revision, WorldBookRevision } from "./records.ts";
 
 /** How the rows of one kind are read and written. */
@@ -49,22 +42,11 @@ export const CHARACTERS: StoredKind<CharacterRevision> = {
   }),
 };
 
-const WORLD_BOOK_BOUNDS: RevisionBounds = {
-  maxCanonicalBytes: MAX_WORLD_BOOK_CANONICAL_BYTES,
-  maxSourceBytes: MAX_WORLD_BOOK_SOURCE_BYTES,
-  tooLargeCode: "WORLD_BOOK_DATA_TOO_LARGE",
-  originalPurpose: "world-book-original",
-};
-
 export const WORLD_BOOKS: StoredKind<WorldBookRevision> = {
   table: "world_book",
   schemaVersion: WORLD_BOOK_SCHEMA_VERSION,
   names: { code: "WORLD_BOOK", message: "World book" },
-  prepare(canonical, source, defaultKind, assets) {
-    const book = normalizeWorldBookCanonical(canonical);
-    if (typeof source === "object") assertWorldBookData(source);
-    return prepareRevision(book, source, defaultKind, assets, WORLD_BOOK_BOUNDS);
-  },
+  prepare: prepareWorldBookRevision,
   revisionOf: (row, bookAssets) => ({
     ...unpackRevision(row, WORLD_BOOK_SCHEMA_VERSION),
     worldBookId: row.entity_id,

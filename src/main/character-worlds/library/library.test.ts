@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFile
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { BlobStore, WorldBookCheckpointRows } from "../../store/index.ts";
-import { ORIGINAL_CARD_PURPOSE } from "../plain-data/index.ts";
+import { ORIGINAL_CARD_PURPOSE, prepareRevision } from "../plain-data/index.ts";
 import { testStores } from "../testing/library.ts";
+import { prepareWorldBookRevision } from "../world-books/index.ts";
 import { MAX_CHECKPOINT_JSON_BYTES } from "./checkpoint-store.ts";
 import { CharacterWorldsRepository } from "./repository.ts";
 
@@ -76,13 +77,15 @@ describe.each([
 });
 
 describe("an import", () => {
-  const card = (file: string, name = "Ann") => ({
-    ownerScope,
-    canonical: { name },
-    source: { kind: "imported", original: { hash: hashOf(file), bytes: file.length } },
-    assets: [asset(file, ORIGINAL_CARD_PURPOSE)],
-    characterBook: { canonical: { name: "Lore" } },
-  });
+  const card = (content: string, name = "Ann") => {
+    const original = { hash: hashOf(content), bytes: content.length, purpose: ORIGINAL_CARD_PURPOSE, mime: null };
+    return {
+      ownerScope,
+      character: prepareRevision({ name }, { kind: "imported", original }, "created", [original]),
+      book: prepareWorldBookRevision({ name: "Lore" }, null, "created", []),
+      file: { ...original, data: Buffer.from(content) },
+    };
+  };
 
   it("of the same file answers the character as it is now, and brings it back from the archive", () => {
     const { db, repository } = setUp();
@@ -97,7 +100,7 @@ describe("an import", () => {
     expect(edited.characterBookRevisionId).toBe(repository.worldBooks.list(ownerScope)[0]?.currentRevisionId);
     repository.characters.archive(ownerScope, entity.id);
     expect(repository.importCharacter(card("file"))).toMatchObject({
-      revision: edited,
+      revision: { id: edited.id, displayName: "Anna" },
       matchedSourceRevisionId: revision.id,
       duplicate: { kind: "exact" },
     });
@@ -128,7 +131,7 @@ describe("an import", () => {
     expect(() => repository.importCharacter(card("file"))).toThrow("full");
     expect(["world_book_revisions", "character_revisions", "blobs"].map(count)).toEqual([0, 0, 0]);
     expect(blobs.exists(hashOf("file"))).toBe(false);
-    expect(() => repository.importCharacter({ ...card("file"), assets: [] })).toThrow(
+    expect(() => repository.importCharacter({ ...card("file"), file: card("other").file })).toThrow(
       coded("IMPORT_SOURCE_INVALID"),
     );
   });

@@ -35,6 +35,11 @@ export type CharacterRevision = Revision<CharacterCanonical> & {
   readonly characterBookRevisionId: string | null;
 };
 
+export type RevisionOutline = Pick<
+  CharacterRevision,
+  "id" | "characterId" | "displayName" | "revisionNumber" | "contentHash"
+>;
+
 export type WorldBookRevision = Revision<WorldBookCanonical> & {
   readonly worldBookId: string;
   readonly name: string;

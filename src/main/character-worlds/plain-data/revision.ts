@@ -7,7 +7,7 @@ import {
   MAX_CHARACTER_SOURCE_BYTES,
   MAX_CHARACTER_TEXT_FIELD_BYTES,
 } from "../limits/index.ts";
-import { hashOfJson, type PackedJson, packJson, requiredString, stableJson } from "./codec.ts";
+import { hashOfJson, packJson, requiredString, stableJson } from "./codec.ts";
 import { DANGEROUS_KEYS, isBareRecord, storedMember } from "./json-value.ts";
 
 /** The purpose under which the imported file is linked to its revision. */
@@ -34,11 +34,13 @@ export interface RevisionSource {
   readonly [member: string]: unknown;
 }
 
+/** Holds no text of the revision: a worker hands it over for large cards. */
 export interface PreparedRevision {
   readonly displayName: string;
-  readonly canonicalData: PackedJson;
-  readonly sourceData: PackedJson;
-  readonly sourceValue: RevisionSource;
+  /** This and the next are gzip, for the columns. */
+  readonly canonicalJson: Uint8Array;
+  readonly sourceJson: Uint8Array;
+  readonly source: Pick<RevisionSource, "kind" | "format" | "container">;
   /** Null unless the file that the source names as its original is among the assets. */
   readonly originalHash: string | null;
   /** Covers the canonical record alone. */
@@ -70,20 +72,21 @@ export function prepareRevision(
   assets: readonly AssetDescriptor[],
   bounds = CHARACTER_REVISION_BOUNDS,
 ): PreparedRevision {
-  const canonicalData = packJson(canonical, bounds.maxCanonicalBytes, "canonical", bounds.tooLargeCode);
+  const packedCanonical = packJson(canonical, bounds.maxCanonicalBytes, "canonical", bounds.tooLargeCode);
   assertPlainStructure(source);
-  const sourceValue = normalizeSource(source, defaultKind);
-  const sourceData = packJson(sourceValue, bounds.maxSourceBytes, "source", bounds.tooLargeCode);
+  const wholeSource = normalizeSource(source, defaultKind);
+  const packedSource = packJson(wholeSource, bounds.maxSourceBytes, "source", bounds.tooLargeCode);
   const descriptors = assets.map(({ hash, bytes, mime, purpose }) => ({ hash, bytes, mime, purpose }));
   // Equal to the stable JSON of the record of all three, without writing the two large ones again.
-  const revisionJson = `{"assets":${stableJson(descriptors)},"canonical":${canonicalData.json},"source":${sourceData.json}}`;
+  const revisionJson = `{"assets":${stableJson(descriptors)},"canonical":${packedCanonical.json},"source":${packedSource.json}}`;
+  const { kind, format, container } = wholeSource;
   return {
     displayName: displayNameOf(canonical),
-    canonicalData,
-    sourceData,
-    sourceValue,
-    originalHash: originalAssetOf(sourceValue, descriptors, bounds.originalPurpose)?.hash ?? null,
-    canonicalHash: hashOfJson(canonicalData.json),
+    canonicalJson: packedCanonical.packed,
+    sourceJson: packedSource.packed,
+    source: { kind, format, container },
+    originalHash: originalAssetOf(wholeSource, descriptors, bounds.originalPurpose)?.hash ?? null,
+    canonicalHash: hashOfJson(packedCanonical.json),
     revisionHash: hashOfJson(revisionJson),
   };
 }

@@ -1,36 +1,7 @@
 import { buildCanonicalV3, buildExportLossReport, readExactOriginal } from "../export/index.ts";
-import type { HashedCard, SourceSnapshot } from "../import/index.ts";
 import type { CharacterRevision, CharacterWorldsRepository } from "../library/index.ts";
-import { ORIGINAL_CARD_PURPOSE } from "../plain-data/index.ts";
 
 const MAX_FILE_STEM_LENGTH = 80;
-
-/** What the library stores of a parsed card and its file. */
-export function importedRevisionOf(card: HashedCard, { bytes, mime, fingerprint }: SourceSnapshot) {
-  const { format, container = "json", canonical, preserved, compatibility } = card;
-  const purpose = ORIGINAL_CARD_PURPOSE;
-  return {
-    canonical,
-    assets: [{ purpose, mime, data: bytes }],
-    characterBook: card.characterBook ? { canonical: card.characterBook.canonical } : null,
-    source: {
-      kind: "imported",
-      format,
-      container,
-      original: { hash: fingerprint.sha256, bytes: bytes.length, mime, purpose },
-      originalCanonicalHash: card.contentHash,
-      preserved,
-      compatibility,
-      provenance: {
-        schemaVersion: 1,
-        importer: "tovix_character_card_worker",
-        sourceFormat: format,
-        sourceContainer: container,
-        canonicalSchemaVersion: canonical.schemaVersion,
-      },
-    },
-  };
-}
 
 /** The imported file itself where that is still true to the revision, else a V3 card; and what that loses. */
 export function exportedCardOf(repository: CharacterWorldsRepository, revision: CharacterRevision) {

@@ -11,11 +11,11 @@ import {
   fingerprintMatches,
   importError,
   type SourceSnapshot,
-  unpackCard,
 } from "../import/index.ts";
 import type { CharacterRevision, CharacterWorldsRepository } from "../library/index.ts";
 import { codedError, MAX_CHARACTER_SOURCE_BYTES } from "../limits/index.ts";
-import { exportedCardOf, exportFileNameOf, importedRevisionOf } from "./card-files.ts";
+import { ORIGINAL_CARD_PURPOSE } from "../plain-data/index.ts";
+import { exportedCardOf, exportFileNameOf } from "./card-files.ts";
 import { ImportPreviews, type Preview, type PreviewSettings } from "./previews.ts";
 
 export interface CharacterWorldsServiceOptions extends PreviewSettings {
@@ -77,8 +77,9 @@ export class CharacterWorldsService {
       const parsed = await this.#options.workerPool.parse(bytes, { signal });
       if (!parsed.ok) return parsed;
       this.#assertCurrent(ownerScope, signal);
-      const { format, container, canonical, compatibility, bookSummary, contentHash } = parsed.card;
-      const hashes = { originalHash: fingerprint.sha256, canonicalHash: contentHash };
+      const { card, bytes: heldBytes } = parsed;
+      const { format, container, canonical, compatibility, bookSummary, prepared } = card;
+      const hashes = { originalHash: fingerprint.sha256, canonicalHash: prepared.character.canonicalHash };
       return {
         ok: true as const,
         kind: "characterCard" as const,
@@ -88,7 +89,7 @@ export class CharacterWorldsService {
         compatibility,
         characterBook: bookSummary,
         duplicates: this.repository.findImportDuplicates(ownerScope, hashes),
-        ...this.#previews.add({ owner: ownerScope, authority, fingerprint, serialized: parsed.serialized }),
+        ...this.#previews.add({ owner: ownerScope, authority, fingerprint, card, heldBytes }),
       };
     });
   }
@@ -110,16 +111,17 @@ export class CharacterWorldsService {
       const preview = this.#previews.claim(previewToken, ownerScope);
       const file = await this.#readAgain(preview, signal).catch(dropPreview);
       try {
-        const card = unpackCard(preview.serialized);
-        const revision = importedRevisionOf(card, file);
+        const { prepared, compatibility } = preview.card;
+        const { bytes: data, mime, fingerprint } = file;
         const stored = this.repository.importCharacter({
-          ...revision,
+          ...prepared,
+          file: { hash: fingerprint.sha256, bytes: data.length, mime, purpose: ORIGINAL_CARD_PURPOSE, data },
           ownerScope,
           duplicateResolution,
           assertCanCommit,
         });
         this.#previews.drop(previewToken);
-        return { ...stored, compatibility: card.compatibility };
+        return { ...stored, compatibility };
       } catch (error) {
         this.#previews.giveBack(previewToken);
         throw error;

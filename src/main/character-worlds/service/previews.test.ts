@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { ImportPreviews, type Preview } from "./previews.ts";
 
 const coded = (code: string) => expect.objectContaining({ code });
-const preview = (bytes = 1) => ({ owner: "ann", serialized: new Uint8Array(bytes) }) as unknown as Preview;
+const preview = (bytes = 1) => ({ owner: "ann", heldBytes: bytes }) as unknown as Preview;
 
 it("makes room by the oldest preview that is not being committed", () => {
   const previews = new ImportPreviews({ maxPreviews: 2, maxPreviewBytes: 10 });

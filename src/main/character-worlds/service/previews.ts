@@ -1,5 +1,10 @@
 import { newToken, settingWithin } from "../file-access/index.ts";
-import { type CharacterSourceAuthority, importError, type SourceFingerprint } from "../import/index.ts";
+import {
+  type CharacterSourceAuthority,
+  type ImportedCard,
+  importError,
+  type SourceFingerprint,
+} from "../import/index.ts";
 
 const PREVIEW_TTL_MS = { usual: 10 * 60_000, least: 1, most: 60 * 60_000 };
 const MAX_PREVIEWS = { usual: 16, least: 1, most: 16 };
@@ -17,8 +22,9 @@ export interface Preview {
   /** The one that admitted the file, and admits it again for the commit. */
   readonly authority: CharacterSourceAuthority;
   readonly fingerprint: SourceFingerprint;
-  /** The parsed card. The file's own bytes are read again instead of being kept. */
-  readonly serialized: Uint8Array;
+  /** The file's own bytes are read again instead of being kept. */
+  readonly card: ImportedCard;
+  readonly heldBytes: number;
 }
 
 interface Entry extends Preview {
@@ -82,7 +88,7 @@ export class ImportPreviews {
   }
 
   #hasRoomFor(preview: Preview): boolean {
-    const bytes = [...this.#entries.values(), preview].reduce((sum, held) => sum + held.serialized.length, 0);
+    const bytes = [...this.#entries.values(), preview].reduce((sum, held) => sum + held.heldBytes, 0);
     return (
       this.#entries.size < settingWithin(this.#settings.maxPreviews, MAX_PREVIEWS) &&
       bytes <= settingWithin(this.#settings.maxPreviewBytes, MAX_PREVIEW_BYTES)

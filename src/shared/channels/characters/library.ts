@@ -82,7 +82,7 @@ export interface CharacterImportPreview {
 
 export interface CharacterImport {
   entity: CharacterEntity;
-  /** Without its very long fields. */
+  /** The character's current one, without its content. */
   revision: LooseRecord;
   duplicate: {
     kind: "none" | "exact" | "canonical";
