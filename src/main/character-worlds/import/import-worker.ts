@@ -30,7 +30,7 @@ function parse(bytes: Uint8Array): object {
 
 function importedCardOf(card: ParsedCharacterCard, file: Uint8Array): ImportedCard {
   const { canonical, preserved, characterBook, ...facts } = card;
-  const isShort = ([, value]: [string, unknown]) => JSON.stringify(value).length <= MAX_SHOWN_FIELD_CHARS;
+  const isShort = ([, value]: [string, unknown]) => String(value).length <= MAX_SHOWN_FIELD_CHARS;
   return {
     ...facts,
     canonical: Object.fromEntries(Object.entries(canonical).filter(isShort)),

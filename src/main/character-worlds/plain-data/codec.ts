@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { gunzipSync, gzipSync } from "node:zlib";
+import { constants, gunzipSync, gzipSync } from "node:zlib";
 import { codedError } from "../limits/index.ts";
 import { isBareRecord } from "./json-value.ts";
 
@@ -12,30 +12,53 @@ export const FORMAT_CHARACTERS = /[\u200b-\u200f\u2028-\u202e\u2060-\u2069\ufeff
  * is `undefined` included. Stored hashes depend on every detail, so `stableStringify` of `base/` cannot stand in.
  */
 export function stableJson(value: unknown): string {
-  return write(value, new Set()).replace(
-    FORMAT_CHARACTERS,
-    (found) => `\\u${found.charCodeAt(0).toString(16)}`,
-  );
+  const pieces: string[] = [];
+  write(value, new Set(), pieces);
+  return pieces
+    .join("")
+    .replace(FORMAT_CHARACTERS, (found) => `\\u${found.charCodeAt(0).toString(16)}`);
 }
 
-function write(value: unknown, ancestors: Set<object>): string {
+/** Only small containers are joined at once: a megabyte of text would else be copied at each level above it. */
+const JOINED_AT_ONCE = 64 * 1024;
+
+function write(value: unknown, ancestors: Set<object>, pieces: string[]): void {
   if (typeof value === "number" && !Number.isFinite(value)) throw new TypeError("JSON values must be finite");
-  if (value === null || typeof value === "string" || typeof value === "number" || typeof value === "boolean")
-    return JSON.stringify(value);
+  if (value === null || typeof value === "string" || typeof value === "number" || typeof value === "boolean") {
+    pieces.push(JSON.stringify(value));
+    return;
+  }
   if (typeof value !== "object") throw new TypeError("Value must be JSON-serializable");
   if (ancestors.has(value)) throw new TypeError("JSON values must not be cyclic");
   ancestors.add(value);
-  const text = Array.isArray(value)
-    ? `[${Array.from(value, (item) => write(item, ancestors)).join(",")}]`
-    : writeRecord(value, ancestors);
+  const start = pieces.length;
+  if (Array.isArray(value)) writeList(value, ancestors, pieces);
+  else writeRecord(value, ancestors, pieces);
   ancestors.delete(value);
-  return text;
+  let length = 0;
+  for (let index = start; index < pieces.length && length <= JOINED_AT_ONCE; index++)
+    length += pieces[index]?.length ?? 0;
+  if (length <= JOINED_AT_ONCE) pieces.push(pieces.splice(start).join(""));
 }
 
-function writeRecord(record: object, ancestors: Set<object>): string {
+function writeList(list: unknown[], ancestors: Set<object>, pieces: string[]): void {
+  pieces.push("[");
+  // By index, since a hole must fail like any other missing value.
+  for (let index = 0; index < list.length; index++) {
+    if (index > 0) pieces.push(",");
+    write(list[index], ancestors, pieces);
+  }
+  pieces.push("]");
+}
+
+function writeRecord(record: object, ancestors: Set<object>, pieces: string[]): void {
   if (!isBareRecord(record)) throw new TypeError("JSON objects must be plain objects");
-  const keys = Object.keys(record).sort();
-  return `{${keys.map((key) => `${JSON.stringify(key)}:${write(record[key], ancestors)}`).join(",")}}`;
+  pieces.push("{");
+  for (const [index, key] of Object.keys(record).sort().entries()) {
+    pieces.push(`${index > 0 ? "," : ""}${JSON.stringify(key)}:`);
+    write(record[key], ancestors, pieces);
+  }
+  pieces.push("}");
 }
 
 /** In lower-case hex: the name of a blob, and the hash of an original file. */
@@ -43,9 +66,11 @@ export function sha256Hex(content: string | Uint8Array): string {
   return createHash("sha256").update(content).digest("hex");
 }
 
-/** The form of content hashes and revision hashes. `json` is a text of `stableJson`. */
-export function hashOfJson(json: string): string {
-  return `sha256:${sha256Hex(json)}`;
+/** The form of content hashes and revision hashes, over a text of `stableJson`. Its parts are not joined: they are large. */
+export function hashOfJson(...parts: string[]): string {
+  const digest = createHash("sha256");
+  for (const part of parts) digest.update(part);
+  return `sha256:${digest.digest("hex")}`;
 }
 
 export interface PackedJson {
@@ -64,7 +89,8 @@ export function packJson(
   const actual = Buffer.byteLength(json);
   if (actual > maxBytes)
     throw codedError(code, `${label} exceeds ${maxBytes} bytes`, { limit: maxBytes, actual });
-  return { json, packed: gzipSync(json) };
+  // Half the time of the usual level, for a few hundredths more bytes.
+  return { json, packed: gzipSync(json, { level: constants.Z_BEST_SPEED }) };
 }
 
 /** Throws when the column is damaged. */

@@ -77,8 +77,6 @@ export function prepareRevision(
   const wholeSource = normalizeSource(source, defaultKind);
   const packedSource = packJson(wholeSource, bounds.maxSourceBytes, "source", bounds.tooLargeCode);
   const descriptors = assets.map(({ hash, bytes, mime, purpose }) => ({ hash, bytes, mime, purpose }));
-  // Equal to the stable JSON of the record of all three, without writing the two large ones again.
-  const revisionJson = `{"assets":${stableJson(descriptors)},"canonical":${packedCanonical.json},"source":${packedSource.json}}`;
   const { kind, format, container } = wholeSource;
   return {
     displayName: displayNameOf(canonical),
@@ -87,7 +85,11 @@ export function prepareRevision(
     source: { kind, format, container },
     originalHash: originalAssetOf(wholeSource, descriptors, bounds.originalPurpose)?.hash ?? null,
     canonicalHash: hashOfJson(packedCanonical.json),
-    revisionHash: hashOfJson(revisionJson),
+    // Equal to the stable JSON of the record of all three, without writing the two large ones again.
+    revisionHash: hashOfJson(
+      ...[`{"assets":${stableJson(descriptors)},"canonical":`, packedCanonical.json],
+      ...[',"source":', packedSource.json, "}"],
+    ),
   };
 }
 
