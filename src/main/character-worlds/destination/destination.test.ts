@@ -117,7 +117,8 @@ describe("an export", () => {
     await expect(writer.write(capability, CARD)).rejects.toEqual(coded("EXPORT_BROKER_FAILURE"));
     // Unheard, the second of these would end the process.
     for (const message of ["first", "second"]) helpers[0]?.emit("error", new Error(message));
-    await save("cards", "b.png");
+    await expect.poll(() => readdirSync(at("cards"))).toEqual([]);
+    await save("cards", "a.png");
     await writer.close();
   });
 });

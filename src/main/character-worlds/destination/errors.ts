@@ -16,6 +16,7 @@ const SENTENCES = {
   EXPORT_DESTINATION_INVALID: "Export destination is invalid",
   EXPORT_DESTINATION_SYMLINK: "Symbolic-link export destinations are not allowed",
   EXPORT_DESTINATION_UNAUTHORIZED: "Export destination is not authorized",
+  EXPORT_DISK_FULL: "Export destination has no space left",
   EXPORT_OVERWRITE_UNSUPPORTED: "Character export does not overwrite existing files",
   EXPORT_RELEASE_FAILED: "Export reservation could not be released",
   EXPORT_RESERVATION_CHANGED: "Export reservation identity changed",
@@ -35,13 +36,16 @@ export const invalidReservation = () =>
   exportError("EXPORT_DESTINATION_INVALID", "Export reservation is invalid");
 export const isOutcomeUnknown = (error: unknown) => codeOf(error) === "EXPORT_COMMIT_OUTCOME_UNKNOWN";
 
+/** The system's own codes, as the helper process passes them on. */
+export const isDiskFull = (error: unknown) => ["ENOSPC", "EDQUOT"].includes(codeOf(error));
+
 /** Keeps nothing of a failure but a code of ours: the system's own errors name paths. */
 export function stableError(
   error: unknown,
   fallback: ExportCode,
   message: string = SENTENCES[fallback],
 ): Error {
-  const code = codeOf(error);
+  const code = isDiskFull(error) ? "EXPORT_DISK_FULL" : codeOf(error);
   return codedError(/^(EXPORT|IMPORT)_/.test(code) ? code : fallback, message);
 }
 

@@ -35,6 +35,7 @@ interface Pending {
 export class HelperProcess {
   /** Resolves once the helper has shown that it works in the approved folder. */
   readonly ready: Promise<unknown>;
+  readonly exited: Promise<void>;
   readonly #auth = newToken();
   readonly #pending = new Map<string, Pending>();
   readonly #start: HelperStart;
@@ -53,6 +54,7 @@ export class HelperProcess {
       serialization: "advanced",
     });
     this.ready = this.#expect("hello", "hello");
+    this.exited = new Promise((resolve) => this.#child.once("exit", () => resolve()));
     this.#readyTimer = setTimeout(
       () => this.terminate(exportError("EXPORT_BROKER_TIMEOUT", "Destination broker startup timed out")),
       start.timeoutMs,
@@ -62,6 +64,10 @@ export class HelperProcess {
     this.#child.on("error", () => this.terminate());
     // Not "exit", which may overtake the last answer.
     this.#child.on("disconnect", () => this.terminate());
+  }
+
+  get folder(): string {
+    return this.#start.folder;
   }
 
   get isStopped(): boolean {

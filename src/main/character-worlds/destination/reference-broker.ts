@@ -1,7 +1,9 @@
 import type { fork } from "node:child_process";
-import { realpath, stat } from "node:fs/promises";
-import { textOf } from "../../../shared/values/index.ts";
+import { lstat, realpath, stat, unlink } from "node:fs/promises";
+import path from "node:path";
+import { getLogger } from "../../base/index.ts";
 import {
+  codeOf,
   identity,
   type ObjectIdentity,
   type SettingRange,
@@ -40,6 +42,14 @@ export async function resolveApprovedFolder(approved: string): Promise<ApprovedF
   const status = folder === null ? null : await stat(folder, { bigint: true }).catch(() => null);
   if (folder === null || !status?.isDirectory()) throw exportError("EXPORT_DESTINATION_UNAUTHORIZED");
   return { folder, folderIdentity: identity(status) };
+}
+
+async function removeIfSame(file: string, reserved: Partial<ObjectIdentity>): Promise<void> {
+  const found = await lstat(file, { bigint: true }).catch(() => null);
+  if (!found || !sameFilesystemObject(reserved, identity(found))) return;
+  await unlink(file).catch((error) =>
+    getLogger("character-worlds").warn("an unfinished export stays: %s", codeOf(error)),
+  );
 }
 
 /** Makes new files in one approved folder, through a helper process that works in it. */
@@ -90,9 +100,16 @@ export class ReferenceDestinationBroker implements DestinationBroker<{ fileName:
     this.#assertOpen();
     const answer = await calls.request("reserve", { fileName }, options);
     const reservation = new ReferenceDestinationReservation(
-      { calls, assertOpen: () => this.#assertOpen(), forget: (gone) => this.#reservations.delete(gone) },
-      textOf(answer.reservationId),
-      textOf(answer.fileName),
+      {
+        calls,
+        assertOpen: () => this.#assertOpen(),
+        forget: (gone) => this.#reservations.delete(gone),
+        removeLeftBehind: async (name, reserved) => {
+          await calls.helper.exited;
+          await removeIfSame(path.join(calls.helper.folder, name), reserved);
+        },
+      },
+      answer,
     );
     this.#reservations.add(reservation);
     if (!options.signal?.aborted) return reservation;

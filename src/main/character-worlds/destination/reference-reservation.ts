@@ -1,5 +1,6 @@
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { codeOf } from "../file-access/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { codeOf, type ObjectIdentity } from "../file-access/index.ts";
 import { MAX_CHARACTER_SOURCE_BYTES } from "../limits/index.ts";
 import { exportError, invalidReservation, isOutcomeUnknown } from "./errors.ts";
 import type { HelperCalls } from "./helper-calls.ts";
@@ -21,19 +22,24 @@ export interface ReservationHome {
   readonly calls: HelperCalls;
   assertOpen(): void;
   forget(reservation: ReferenceDestinationReservation): void;
+  /** Waits for the end of the helper, then removes the name if it still refers to this file. */
+  removeLeftBehind(fileName: string, reserved: Partial<ObjectIdentity>): Promise<void>;
 }
 
 export class ReferenceDestinationReservation implements DestinationReservation {
   readonly protocol = DESTINATION_RESERVATION_PROTOCOL;
   readonly fileName: string;
   readonly #reservationId: string;
+  readonly #identity: Partial<ObjectIdentity>;
   readonly #home: ReservationHome;
   #state: State = { name: "open" };
 
-  constructor(home: ReservationHome, reservationId: string, fileName: string) {
+  /** `answer` is what the helper said of the new file. */
+  constructor(home: ReservationHome, answer: Readonly<Record<string, unknown>>) {
     this.#home = home;
-    this.#reservationId = reservationId;
-    this.fileName = fileName;
+    this.#reservationId = textOf(answer.reservationId);
+    this.#identity = fieldsOf(answer.identity);
+    this.fileName = textOf(answer.fileName);
   }
 
   /** Why the file may not be removed now: it may be the user's finished export. */
@@ -84,8 +90,9 @@ export class ReferenceDestinationReservation implements DestinationReservation {
     try {
       await calls.request("release", { reservationId: this.#reservationId }, { deadline });
     } catch (error) {
-      // A helper that stops removes its unfinished files itself, and nobody is left to ask.
+      // A helper that stops removes its unfinished files itself, unless it was killed.
       if (!calls.helper.isStopped) throw error;
+      void this.#home.removeLeftBehind(this.fileName, this.#identity);
     }
     this.markReleased();
     return true;

@@ -18,7 +18,7 @@ import {
   sameFilesystemObject,
 } from "../file-access/index.ts";
 import { MAX_CHARACTER_SOURCE_BYTES } from "../limits/index.ts";
-import { exportError, invalidReservation } from "./errors.ts";
+import { exportError, invalidReservation, isDiskFull } from "./errors.ts";
 import { validFileName } from "./protocol.ts";
 
 const MAX_RESERVATIONS = 64;
@@ -48,7 +48,7 @@ export class ReservedFiles {
     if (!validFileName(fileName)) throw exportError("EXPORT_DESTINATION_INVALID");
     const file = { id: newToken(), requestId, fileName, bytes: null, ...create(fileName) };
     this.#files.set(file.id, file);
-    return { reservationId: file.id, fileName };
+    return { reservationId: file.id, fileName, identity: file.identity };
   }
 
   write(id: unknown, bytes: unknown) {
@@ -143,6 +143,7 @@ function create(fileName: string): { descriptor: number; identity: ObjectIdentit
     return { descriptor, identity: identityOfDescriptor(descriptor) };
   } catch (error) {
     if (descriptor !== null) closeSync(descriptor);
+    if (isDiskFull(error)) throw error;
     if (codeOf(error) === "ELOOP" || isLink(fileName)) throw exportError("EXPORT_DESTINATION_SYMLINK");
     throw exportError(
       codeOf(error) === "EEXIST" ? "EXPORT_DESTINATION_EXISTS" : "EXPORT_DESTINATION_UNAUTHORIZED",
