@@ -14,7 +14,6 @@ import { dialogTexts } from "./dialog-texts.ts";
 const members = assistantMembers.characterWorlds;
 
 const PREVIEW_TOKEN_PATTERN = /^[0-9a-f]{64}$/;
-const CARD_FILTER_NAME = "Character Card";
 
 export type CharacterLibraryContext = CharacterChannelContext & {
   readonly shell: { readonly dialogs: Pick<ShellDialogs, "open" | "save"> };
@@ -43,8 +42,9 @@ function serveCharacters(context: CharacterChannelContext): void {
 
 function serveImport(context: CharacterLibraryContext): void {
   const pickCard = async () => {
-    const filters = [{ name: CARD_FILTER_NAME, extensions: ["json", "png", "apng"] }];
-    const options = { ...dialogTexts().importCard, files: true, folders: false, filters };
+    const { importCard, cardFilter } = dialogTexts();
+    const filters = [{ ...cardFilter, extensions: ["json", "png", "apng"] }];
+    const options = { ...importCard, files: true, folders: false, filters };
     return (await context.shell.dialogs.open(options))?.[0];
   };
   serveGuarded(context, members.previewCharacterImport).with(async (payload) => {
@@ -75,10 +75,11 @@ function serveExport(context: CharacterLibraryContext): void {
     const { service, ownerScope } = await ownedAreaOf(context);
     const revisionId = idOf(payload.revisionId);
     const { fileName, extension } = service.exportFileName(ownerScope, revisionId);
+    const { exportCard, cardFilter } = dialogTexts();
     const chosen = await context.shell.dialogs.save({
-      ...dialogTexts().exportCard,
+      ...exportCard,
       defaultPath: fileName,
-      filters: [{ name: CARD_FILTER_NAME, extensions: [extension] }],
+      filters: [{ ...cardFilter, extensions: [extension] }],
     });
     if (!chosen) return { ok: false, canceled: true };
     const destinationCapability = await service.destinationWriter.approve(chosen);

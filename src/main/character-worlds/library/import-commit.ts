@@ -145,8 +145,12 @@ function currentOf(
 ): { entity: LibraryEntity; revision: RevisionOutline } {
   const entity = characters.get(ownerScope, entityId);
   const head = entity && characters.rows.head(ownerScope, entity.currentRevisionId);
-  if (!head)
-    throw codedError("IMPORT_REPOSITORY_PROTOCOL", "Exact import duplicate has no current revision");
-  const { id, display_name: displayName, revision_number: revisionNumber, canonical_hash: contentHash } = head;
+  if (!head) throw codedError("IMPORT_REPOSITORY_PROTOCOL", "Exact import duplicate has no current revision");
+  const {
+    id,
+    display_name: displayName,
+    revision_number: revisionNumber,
+    canonical_hash: contentHash,
+  } = head;
   return { entity, revision: { id, characterId: entityId, displayName, revisionNumber, contentHash } };
 }

@@ -1,5 +1,9 @@
 import type { LibraryKind, RevisionRow } from "../../store/index.ts";
-import { CHARACTER_SCHEMA_VERSION, PERSONA_SCHEMA_VERSION, WORLD_BOOK_SCHEMA_VERSION } from "../limits/index.ts";
+import {
+  CHARACTER_SCHEMA_VERSION,
+  PERSONA_SCHEMA_VERSION,
+  WORLD_BOOK_SCHEMA_VERSION,
+} from "../limits/index.ts";
 import { preparePersonaRevision } from "../personas/index.ts";
 import {
   type AssetDescriptor,

@@ -78,7 +78,12 @@ describe.each([
 
 describe("an import", () => {
   const card = (content: string, name = "Ann") => {
-    const original = { hash: hashOf(content), bytes: content.length, purpose: ORIGINAL_CARD_PURPOSE, mime: null };
+    const original = {
+      hash: hashOf(content),
+      bytes: content.length,
+      purpose: ORIGINAL_CARD_PURPOSE,
+      mime: null,
+    };
     return {
       ownerScope,
       character: prepareRevision({ name }, { kind: "imported", original }, "created", [original]),

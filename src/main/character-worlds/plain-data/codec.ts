@@ -14,9 +14,7 @@ export const FORMAT_CHARACTERS = /[\u200b-\u200f\u2028-\u202e\u2060-\u2069\ufeff
 export function stableJson(value: unknown): string {
   const pieces: string[] = [];
   write(value, new Set(), pieces);
-  return pieces
-    .join("")
-    .replace(FORMAT_CHARACTERS, (found) => `\\u${found.charCodeAt(0).toString(16)}`);
+  return pieces.join("").replace(FORMAT_CHARACTERS, (found) => `\\u${found.charCodeAt(0).toString(16)}`);
 }
 
 /** Only small containers are joined at once: a megabyte of text would else be copied at each level above it. */
@@ -24,7 +22,12 @@ const JOINED_AT_ONCE = 64 * 1024;
 
 function write(value: unknown, ancestors: Set<object>, pieces: string[]): void {
   if (typeof value === "number" && !Number.isFinite(value)) throw new TypeError("JSON values must be finite");
-  if (value === null || typeof value === "string" || typeof value === "number" || typeof value === "boolean") {
+  if (
+    value === null ||
+    typeof value === "string" ||
+    typeof value === "number" ||
+    typeof value === "boolean"
+  ) {
     pieces.push(JSON.stringify(value));
     return;
   }

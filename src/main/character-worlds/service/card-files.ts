@@ -1,7 +1,9 @@
+import { validFileName } from "../destination/index.ts";
 import { buildCanonicalV3, buildExportLossReport, readExactOriginal } from "../export/index.ts";
 import type { CharacterRevision, CharacterWorldsRepository } from "../library/index.ts";
 
 const MAX_FILE_STEM_LENGTH = 80;
+const UNNAMED_STEM = "character-card";
 
 /** The imported file itself where that is still true to the revision, else a V3 card; and what that loses. */
 export function exportedCardOf(repository: CharacterWorldsRepository, revision: CharacterRevision) {
@@ -21,7 +23,9 @@ export function exportFileNameOf(repository: CharacterWorldsRepository, revision
   const { container } = revision.source;
   const isPicture = container !== "json" && readExactOriginal(repository.blobs, revision) !== null;
   const extension = isPicture ? (container === "apng" ? "apng" : "png") : "json";
-  return { fileName: `${safeFileStem(revision.displayName)}.${extension}`, extension };
+  const fileName = `${safeFileStem(revision.displayName)}.${extension}`;
+  // Some names are those of devices: no file can be called "con.json" everywhere.
+  return { fileName: validFileName(fileName) ? fileName : `${UNNAMED_STEM}.${extension}`, extension };
 }
 
 /** Without leading dots, since the export refuses a hidden name. */
@@ -32,5 +36,5 @@ function safeFileStem(name: string): string {
     .trim()
     .replace(/^[.\s]+/, "")
     .slice(0, MAX_FILE_STEM_LENGTH);
-  return stem.replace(/[\ud800-\udbff]$/, "") || "character-card";
+  return stem.replace(/[\ud800-\udbff]$/, "") || UNNAMED_STEM;
 }
