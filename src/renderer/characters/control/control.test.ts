@@ -190,9 +190,7 @@ describe("choosing a role", () => {
 
 describe("importing a card", () => {
   test("of two dropped cards the first is previewed as text, can be tried again, and is used", async () => {
-    await start(({ main }) =>
-      Object.assign(main.refusals, { commitCharacterImport: ["IMPORT_SOURCE_CHANGED"] }),
-    );
+    await start(({ main }) => Object.assign(main.refusals, { commitCharacterImport: ["DISK_FULL"] }));
     expect(await inPage(async ({ drop }) => [await drop("one.png"), await drop("two.png")])).toEqual([
       true,
       false,
@@ -204,7 +202,7 @@ describe("importing a card", () => {
       "ODD",
     ]);
     await bench.page.keyboard.press("Enter");
-    await expect.poll(notice).toEqual(["The card could not be imported."]);
+    await expect.poll(notice).toEqual([expect.stringContaining("disk is full")]);
     await bench.page.keyboard.press("Enter");
     await expect.poll(role).toBe("Eve: Selected");
     expect((await bench.calls("commitCharacterImport")).at(-1)).toEqual([
@@ -238,7 +236,7 @@ describe("importing a card", () => {
     await click("#characterImportCommitBtn");
     await bench.page.keyboard.press("Escape");
     await inPage(({ main }) => main.release("commitCharacterImport"));
-    expect(await texts(".toast-msg")).toEqual(["The card could not be imported."]);
+    expect(await texts(".toast-msg")).toEqual([expect.stringContaining("Import the card again")]);
     expect(await inPage(({ drop }) => drop("next.png"))).toBe(true);
   });
 });

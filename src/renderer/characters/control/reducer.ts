@@ -1,3 +1,4 @@
+import { importFailureOf } from "../import-failure.ts";
 import type { Answer, Asked, Binding, CharacterControlAction } from "./actions.ts";
 import {
   type CharacterApplicationReceipt,
@@ -11,11 +12,8 @@ type Change = Partial<CharacterControlState>;
 const SETTLED: Change = { selecting: false, roleBeforeSelection: null };
 const NO_IMPORT: Change = { importPreview: null, importCommitting: false };
 
-const PREVIEW_FAILURES: Readonly<Record<string, Notice>> = {
-  NOT_A_CHARACTER_CARD: "ordinary_attachment",
-  CARD_TOO_LARGE: "import_too_large",
-  CHARACTER_WORLDS_UNAVAILABLE: "unavailable",
-};
+/** After these the main process no longer has the card that is shown. */
+const OVER: readonly Notice[] = ["import_expired", "import_changed"];
 
 /** Where nothing changes the very same record comes back, and nothing has to be drawn. */
 export function reduceCharacterControl(
@@ -51,7 +49,7 @@ function takeAction(state: CharacterControlState, action: Exclude<CharacterContr
     case "import.previewLoaded":
       return { importPreview: action.preview, importCommitting: false, notice: null };
     case "import.previewFailed":
-      return { ...NO_IMPORT, notice: PREVIEW_FAILURES[action.error] ?? "import_failed" };
+      return { ...NO_IMPORT, notice: importFailureOf(action.error) };
     case "import.dismissed":
       return NO_IMPORT;
     case "import.commitStarted":
@@ -61,10 +59,11 @@ function takeAction(state: CharacterControlState, action: Exclude<CharacterContr
         ...(importPreview?.previewToken === action.previewToken && NO_IMPORT),
         characters: [action.character, ...characters.filter(({ id }) => id !== action.character.id)],
       };
-    case "import.commitFailed":
+    case "import.commitFailed": {
       if (importPreview?.previewToken !== action.previewToken) return {};
-      if (action.error === "IMPORT_PREVIEW_EXPIRED") return { ...NO_IMPORT, notice: "import_expired" };
-      return { importCommitting: false, notice: "import_failed" };
+      const notice = importFailureOf(action.error);
+      return { ...(OVER.includes(notice) ? NO_IMPORT : { importCommitting: false }), notice };
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 import type { CharacterImportPreview, CharacterPreview } from "../../../shared/channels/index.ts";
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
+import type { ImportFailure } from "../import-failure.ts";
 
 /** One that the control can offer. */
 export interface ControlCharacter {
@@ -40,15 +41,7 @@ export interface CharacterApplicationReceipt
   readonly isRunning: boolean;
 }
 
-export type Notice =
-  | "unavailable"
-  | "ordinary_attachment"
-  | "binding_fallback"
-  | "conflict"
-  | "other_owner"
-  | "import_failed"
-  | "import_too_large"
-  | "import_expired";
+export type Notice = ImportFailure | "binding_fallback" | "conflict" | "other_owner";
 
 /** Who speaks in a conversation. */
 export interface Role {

@@ -3,12 +3,15 @@ import type { Notice } from "./state.ts";
 
 const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
   unavailable: "character.status.unavailable",
+  disk_full: "code.DISK_FULL",
   ordinary_attachment: "character.status.ordinaryAttachment",
   binding_fallback: "character.status.bindingFallback",
   conflict: "character.status.conflict",
   other_owner: "character.status.otherOwner",
   import_failed: "character.import.failed",
   import_too_large: "character.import.tooLarge",
+  import_damaged: "character.import.damaged",
+  import_changed: "character.import.changed",
   import_expired: "character.import.expired",
 };
 

@@ -98,13 +98,33 @@ describe("browsing", () => {
 
 describe("editing", () => {
   test("a double click acts once, whatever its first click brings under the pointer", async () => {
-    await answer("exportCharacter", { ok: true });
+    await answer("exportCharacter", { ok: true, lossReport: { entries: [] } });
     await open({ entityId: "ada" });
     await find("[data-library-action=export]").dblclick();
     await act("edit");
     await find("[data-library-back]").dblclick();
     await bench.settle();
     expect([(await bench.calls("exportCharacter")).length, await isOpen()]).toEqual([1, true]);
+  });
+
+  test("an export says what its file lacks, or why there is none", async () => {
+    await open({ entityId: "ada" });
+    const lost = (...kinds: string[]) => ({
+      ok: true,
+      lossReport: { entries: kinds.map((kind) => ({ kind, lossy: true })) },
+    });
+    for (const [given, told] of [
+      [lost("format_conversion"), "Exported “Ada”."],
+      [lost("format_conversion", "container_conversion"), "picture is not in it"],
+      [lost("left_behind"), "such as a world book, is not in the file"],
+      [lost("left_behind", "container_conversion"), "picture and what else"],
+      [{ ok: false, error: "EXPORT_DESTINATION_EXISTS" }, "name is taken"],
+      [{ ok: false, error: "EXPORT_DESTINATION_UNAUTHORIZED" }, "Nothing can be written"],
+    ] as const) {
+      await answer("exportCharacter", given);
+      await act("export");
+      await expect.poll(notice).toContain(told);
+    }
   });
 
   test("a huge card keeps our sentences readable, and a refused save says why", async () => {

@@ -1,6 +1,7 @@
 import type { CharacterImportPreview } from "../../../../shared/channels/index.ts";
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../shared/values/index.ts";
 import { client, showToast } from "../../../base/index.ts";
+import { importFailureOf } from "../../import-failure.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter, ImportPreviewSummary } from "../state.ts";
 import { noticeText } from "../words.ts";
@@ -38,7 +39,7 @@ export async function commitImport(control: ControlStore): Promise<ControlCharac
   });
   const isShown = control.state.importPreview?.previewToken === previewToken;
   if (!answer.ok) {
-    if (!isShown) showToast(noticeText("import_failed"));
+    if (!isShown) showToast(noticeText(importFailureOf(answer.error)));
     control.dispatch({ type: "import.commitFailed", previewToken, error: answer.error });
     return null;
   }

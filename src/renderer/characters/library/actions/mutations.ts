@@ -1,6 +1,7 @@
 import type { IpcResult, StoredRevision } from "../../../../shared/channels/index.ts";
 import { fieldsOf, numberOf } from "../../../../shared/values/index.ts";
 import { client } from "../../../base/index.ts";
+import { importFailureOf } from "../../import-failure.ts";
 import { editedCard } from "../model/form.ts";
 import type { LibraryItem } from "../model/items.ts";
 import type { LibraryNotice } from "../model/notices.ts";
@@ -8,14 +9,6 @@ import { answerOf, type LibraryActionsContext, noticeOfRefusal } from "./context
 import { readCurrentRevisionId } from "./reads.ts";
 
 type Revised = { revision: StoredRevision };
-
-const IMPORT_REFUSALS = new Map<string, LibraryNotice["code"]>([
-  ["NOT_A_CHARACTER_CARD", "ordinary_attachment"],
-  ["CARD_TOO_LARGE", "too_large"],
-  ["CARD_LIMIT_EXCEEDED", "too_large"],
-  ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
-  ["DISK_FULL", "disk_full"],
-]);
 
 /** The actions that change the library. One runs at a time. */
 export function createMutations({ getState, dispatch }: LibraryActionsContext, reload: () => Promise<void>) {
@@ -96,7 +89,7 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
 
 /** Null when the user picked no file. */
 async function importPickedCard(): Promise<LibraryNotice | null> {
-  const refused = (error: string): LibraryNotice => ({ code: IMPORT_REFUSALS.get(error) ?? "import_failed" });
+  const refused = (error: string): LibraryNotice => ({ code: importFailureOf(error) });
   const preview = await answerOf(client.characterWorlds.previewCharacterImport());
   if (!preview.ok) return preview.canceled ? null : refused(preview.error);
   const imported = await answerOf(

@@ -1,8 +1,29 @@
+import type { CharacterExport } from "../../../../shared/channels/index.ts";
 import { client, createLatest } from "../../../base/index.ts";
 import { initialFormValues, type LibraryForm } from "../model/form.ts";
 import type { LibraryItem } from "../model/items.ts";
+import type { LibraryNotice } from "../model/notices.ts";
 import type { LibraryAction, LibraryDetail } from "../model/state.ts";
-import { answerOf, type LibraryActionsContext, noticeOfRefusal } from "./context.ts";
+import { answerOf, type LibraryActionsContext } from "./context.ts";
+
+const EXPORT_REFUSALS = new Map<string, LibraryNotice["code"]>([
+  ["DISK_FULL", "disk_full"],
+  ["CHARACTER_WORLDS_UNAVAILABLE", "unavailable"],
+  ["EXPORT_DESTINATION_EXISTS", "name_taken"],
+  ["EXPORT_DESTINATION_SYMLINK", "name_taken"],
+  ["EXPORT_DESTINATION_INVALID", "name_unusable"],
+  ["EXPORT_DESTINATION_UNAUTHORIZED", "folder_unusable"],
+  ["EXPORT_COMMIT_OUTCOME_UNKNOWN", "export_uncertain"],
+]);
+
+/** Names what the file lacks of the card that the character was imported from. */
+function exportNoticeOf({ lossReport }: Pick<CharacterExport, "lossReport">): LibraryNotice["code"] {
+  // Every card that is written anew counts as converted, also where that loses nothing.
+  const lost = lossReport.entries.filter(({ kind, lossy }) => lossy && kind !== "format_conversion");
+  const parts = lost.filter(({ kind }) => kind !== "container_conversion").length;
+  if (lost.length === parts) return parts > 0 ? "exported_in_part" : "exported";
+  return parts > 0 ? "exported_bare" : "exported_without_picture";
+}
 
 /** The actions that show something of a character and change nothing. */
 export function createReads({ getState, dispatch }: LibraryActionsContext) {
@@ -37,8 +58,13 @@ export function createReads({ getState, dispatch }: LibraryActionsContext) {
       ),
     async exportItem({ currentRevisionId, name }: LibraryItem): Promise<void> {
       const answer = await answerOf(client.characterWorlds.exportCharacter(currentRevisionId));
-      if (answer.ok) dispatch({ type: "notice.set", notice: { code: "exported", params: { name } } });
-      else if (!answer.canceled) dispatch({ type: "notice.set", notice: noticeOfRefusal(answer) });
+      if (answer.ok)
+        dispatch({ type: "notice.set", notice: { code: exportNoticeOf(answer), params: { name } } });
+      else if (!answer.canceled)
+        dispatch({
+          type: "notice.set",
+          notice: { code: EXPORT_REFUSALS.get(answer.error) ?? "action_failed" },
+        });
     },
   };
 }
