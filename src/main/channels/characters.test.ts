@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { gzipSync } from "node:zlib";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { fieldsOf } from "../../shared/values/index.ts";
@@ -73,7 +73,8 @@ describe("importing", () => {
     const named = await ask("character:import-preview", { sourcePath, wasPicked: true });
     expect(named).toEqual(refusal("IMPORT_SOURCE_UNAUTHORIZED"));
     expect(await ask("character:import-preview")).toEqual({ ok: false, canceled: true });
-    dialogs.open.mockResolvedValue([sourcePath]);
+    symlinkSync(sourcePath, at("home", "link.png"));
+    dialogs.open.mockResolvedValue([at("home", "link.png")]);
     const picked = await ask("character:import-preview");
     expect(await commit(picked)).toMatchObject({ ok: true, entity: { displayName: "Ann" } });
     expect(await commit(picked)).toEqual(refusal("IMPORT_PREVIEW_EXPIRED"));
@@ -161,6 +162,12 @@ describe("exporting", () => {
       mode: "canonical_v3",
       fileName: "Ann.json",
     });
+  });
+
+  it("proposes a name that a file can have on every system", async () => {
+    const { ask, importCard } = setUp();
+    const { revisionId } = await importCard(cardJson({ name: "Con" }));
+    expect(await ask("character:export", { revisionId })).toMatchObject({ fileName: "character-card.json" });
   });
 
   it("leaves no file when the owner changed while the dialog stood open", async () => {

@@ -1,3 +1,4 @@
+import { realpath } from "node:fs/promises";
 import path from "node:path";
 import {
   type CharacterDestinationWriter,
@@ -68,11 +69,13 @@ export class CharacterWorldsService {
 
   /** Stores nothing. A file that is no card is answered as an ordinary attachment. */
   previewImport(request: PreviewRequest) {
-    const { ownerScope, sourcePath } = request;
+    const { ownerScope } = request;
     return this.#operate(request, async (signal) => {
       this.#assertCurrent(ownerScope, signal);
       this.#previews.prune();
-      const authority = request.wasPicked ? authorityOfPicked(sourcePath) : this.#options.sourceAuthority;
+      const { authority, sourcePath } = request.wasPicked
+        ? await admitPicked(request.sourcePath)
+        : { authority: this.#options.sourceAuthority, sourcePath: request.sourcePath };
       const { bytes, fingerprint } = await authority.read(sourcePath, { signal });
       const parsed = await this.#options.workerPool.parse(bytes, { signal });
       if (!parsed.ok) return parsed;
@@ -205,9 +208,11 @@ export class CharacterWorldsService {
   }
 }
 
-function authorityOfPicked(sourcePath: string): CharacterSourceAuthority {
+/** A link that the user picked stands for its file. */
+async function admitPicked(pickedPath: string) {
   try {
-    return new CharacterSourceAuthority({ roots: [path.dirname(sourcePath)] });
+    const sourcePath = await realpath(pickedPath);
+    return { authority: new CharacterSourceAuthority({ roots: [path.dirname(sourcePath)] }), sourcePath };
   } catch (cause) {
     throw Object.assign(importError("IMPORT_SOURCE_UNAVAILABLE"), { cause });
   }
