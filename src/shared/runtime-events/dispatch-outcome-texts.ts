@@ -1,12 +1,28 @@
+import TEXTS from "./lost-turn-texts.json" with { type: "json" };
+
+/*
+ * What is stored with, or in place of, the answer of a turn that never came to its own end. It is written in the
+ * language that the user had then. The page says the same by its code, and so must know these words in each language.
+ */
+
+export type LostTurnCode = keyof typeof TEXTS;
+
 /** Stands in place of an answer when nobody can tell whether the engine ran the turn. */
-export const DISPATCH_OUTCOME_UNKNOWN_ASSISTANT =
-  "本次回复的持久化结果无法确认（可能已完成，也可能未送达）。为避免重复执行，系统不会自动重试，请核对后手动重发。";
+export const DISPATCH_OUTCOME_UNKNOWN_ASSISTANT = TEXTS.DISPATCH_OUTCOME_UNKNOWN["zh-CN"];
 
 /** Stands in place of an answer when the turn never reached the engine. */
-export const DISPATCH_BLOCKED_ASSISTANT = "消息未能送达助手引擎，本次没有执行。可以安全重试。";
+export const DISPATCH_BLOCKED_ASSISTANT = TEXTS.DISPATCH_BLOCKED["zh-CN"];
 
-/** Follows the words of an answer whose check the application did not live to finish. */
-export const ANSWER_NOT_CHECKED_NOTE = {
-  code: "ANSWER_NOT_CHECKED",
-  text: "The application ended before this answer was checked. Its claims, links and files are unconfirmed.",
-} as const;
+export const lostTurnNote = (code: LostTurnCode, locale: keyof (typeof TEXTS)[LostTurnCode]) => ({
+  code,
+  text: TEXTS[code][locale],
+});
+
+/** The note whose words stand in a stored answer; null when they don't. */
+export function lostTurnNoteIn(
+  stored: string,
+  code: LostTurnCode,
+): { code: LostTurnCode; text: string } | null {
+  const text = Object.values(TEXTS[code]).find((words) => stored.includes(words));
+  return text === undefined ? null : { code, text };
+}

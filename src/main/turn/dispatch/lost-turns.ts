@@ -1,11 +1,8 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import {
-  ANSWER_NOT_CHECKED_NOTE,
-  DISPATCH_BLOCKED_ASSISTANT,
-  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-} from "../../../shared/runtime-events/index.ts";
+import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import type { TurnNote } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { getLocale } from "../../preferences/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import { workspaceFolderOf } from "../finish/archive/workspace-folder.ts";
@@ -27,13 +24,13 @@ const log = getLogger("turn-orchestrator");
 
 const OUTCOME_UNKNOWN = {
   terminal: "turn.dispatch_outcome_unknown",
-  note: { code: "DISPATCH_OUTCOME_UNKNOWN", text: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT },
+  code: "DISPATCH_OUTCOME_UNKNOWN",
   facts: { outcomeUnknown: true, retryable: false },
 } as const;
 
 const NOT_DELIVERED = {
   terminal: "turn.dispatch_blocked",
-  note: { code: "DISPATCH_BLOCKED", text: DISPATCH_BLOCKED_ASSISTANT },
+  code: "DISPATCH_BLOCKED",
   facts: { dispatchBlocked: true, retryable: true },
 } as const;
 
@@ -60,7 +57,7 @@ export function announceNotDelivered(
   const blocked = {
     status,
     reason,
-    assistant: DISPATCH_BLOCKED_ASSISTANT,
+    assistant: lostTurnNote(NOT_DELIVERED.code, getLocale()).text,
     automaticReplay: false,
     manualRecoveryRequired: true,
     retryable: true,
@@ -76,7 +73,7 @@ export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
     core.services.sessionManager.turns.markTurnInputTerminal(
       { ownerScope: ownerScope ?? "", sessionId, turnId, fromStatuses: ["admitted"] },
       "turn.failed",
-      { errorCode: NOT_DELIVERED.note.code },
+      { errorCode: NOT_DELIVERED.code },
     );
   } catch (error) {
     log.warn("undelivered turn stays open: session=%s turn=%s %s", sessionId, turnId, errorMessage(error));
@@ -87,14 +84,17 @@ export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
 function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
   const { sessionManager } = core.services;
   const { sessionId, turnId } = turn;
-  let text: string = loss.note.text;
+  const locale = getLocale();
+  const note = lostTurnNote(loss.code, locale);
+  let { text } = note;
   try {
     const streamed = sessionManager.getTurnProjection(sessionId, turnId);
     const isTold = streamed?.terminalType === loss.terminal;
     if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
     const said = streamed?.assistantText.trim();
-    const notes = said && streamed?.payload.awaitsCheck ? [ANSWER_NOT_CHECKED_NOTE, loss.note] : [loss.note];
-    text = [said, ...notes.map((note) => note.text)].filter(Boolean).join("\n\n");
+    const isUnchecked = said && streamed?.payload.awaitsCheck;
+    const notes = isUnchecked ? [lostTurnNote("ANSWER_NOT_CHECKED", locale), note] : [note];
+    text = [said, ...notes.map((each) => each.text)].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
     storeAnswer(core, turn, { ...loss, notes }, text, streamed);

@@ -1,6 +1,7 @@
 import type { Attachment, OutcomeUnknownTurn } from "../../../shared/records/index.ts";
-import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../shared/runtime-events/index.ts";
+import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { getLocale } from "../../preferences/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import {
   type QueueItem,
@@ -183,7 +184,7 @@ function outcomeUnknownTurn(turn: TurnInput, reason: string): OutcomeUnknownTurn
     scheduledTaskRunId: scheduledTaskRunId ?? null,
     commandId: typeof commandId === "string" ? commandId : null,
     reason,
-    assistant: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
+    assistant: lostTurnNote("DISPATCH_OUTCOME_UNKNOWN", getLocale()).text,
     errorCode: "DISPATCH_OUTCOME_UNKNOWN",
     automaticReplay: false,
     manualRecoveryRequired: true,

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { inUserLanguage } from "../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../model/index.ts";
 import { cancelTurnStart } from "../start/index.ts";
 import { keepUserMessage } from "./lost-turns.ts";
@@ -41,11 +42,12 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
   if (!turnId || terminalEmitted || finalizing) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
+  const text = inUserLanguage(CLOSED.text, CLOSED);
   void core._finalize(sessionId, "turn.interrupted", {
     interrupted: true,
-    assistant: [state.assistantText.trim(), CLOSED.text].filter(Boolean).join("\n\n"),
+    assistant: [state.assistantText.trim(), text].filter(Boolean).join("\n\n"),
     errorCode: CLOSED.code,
-    notes: [CLOSED],
+    notes: [{ ...CLOSED, text }],
   });
   core.services.runnerPool.get(sessionId)?.interrupt();
 }

@@ -1,8 +1,10 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { type AnswerEvidenceResult, EvidenceLedger } from "../../evidence/index.ts";
+import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
 import type { TurnRunner } from "../model/index.ts";
 import { clearTurnState } from "../model/index.ts";
+import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 
 const fixture = new FinishFixture();
@@ -197,13 +199,36 @@ describe("a runner's report", () => {
   it.each([
     ["turn.interrupted", { interruptedByUser: true, output: "Half" }, "Half"],
     ["turn.stalled", { stalled: true, output: "Half" }, "Half\n\n---\n\n"],
-    ["turn.failed", { code: 0, output: "" }, "当前模型不可用"],
+    ["turn.failed", { code: 0, output: "" }, "The model sent an empty answer."],
   ] as const)("ends the turn as %s", async (type, payload, text) => {
     const { run, done, types, answers } = fixture.bench();
     run("a");
     await done(payload);
     expect(types().at(-1)).toBe(type);
     expect(answers()[0]?.startsWith(text)).toBe(true);
+  });
+
+  it.each([
+    ["zh-CN", "模型响应流在中途被截断", "（平台已自动修复重试 1 次", "本轮没有形成完整最终回答"],
+    ["en", "The model's answer broke off", "\n\nAutomatic retries", "The work stopped before there was"],
+    ["ar", "انقطعت إجابة النموذج", "\n\nلم تنفع إعادة المحاولة", "توقف العمل قبل"],
+  ])("tells readers outside of the page of a failure in their language: %s", async (locale, ...told) => {
+    const { core, state, run, done, answers } = fixture.bench();
+    setLocale(locale);
+    onTestFinished(() => void setLocale("en"));
+    core._rescueRetryNotice = createTurnRecoveryMethods(core)._rescueRetryNotice;
+    core._rescueRetryCount = () => 1;
+    run("a");
+    Object.assign(state, {
+      wasRescueAttempt: true,
+      lastStopReason: "unknown",
+      sawRecognizedStopReason: true,
+    });
+    state.tools.set("call", { id: "call", name: "bash", status: "done", result: "42" });
+    await done({ code: 0, output: "I'll now" });
+    const places = told.map((words) => answers()[0]?.indexOf(words) ?? -1);
+    expect(places).toEqual([0, ...places.slice(1).toSorted((a, b) => a - b)]);
+    expect(places.every((place) => place >= 0)).toBe(true);
   });
 
   it("of a complete answer doesn't complete a turn whose program still writes its files", async () => {
@@ -213,7 +238,7 @@ describe("a runner's report", () => {
     state.tools.set("call", { id: "call", name: "job_start", status: "done", result });
     await done();
     expect(last()).toMatchObject({ stalled: true, blockingProcessJobs: [{ jobId: "1" }] });
-    expect(last().assistant).toMatch(/^Done\.\n\n后台任务 1 仍在运行.*\n\n---/);
+    expect(last().assistant).toMatch(/^Done\.\n\nA program that was started is still running.*\n\n---/);
   });
 
   it("ends the turn also when it can't be made sense of", async () => {

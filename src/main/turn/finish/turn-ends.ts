@@ -1,5 +1,6 @@
 import type { TerminalEventType } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { inUserLanguage } from "../../preferences/index.ts";
 import { findBlockingRunningProcessJobs, runningProcessJobNotice } from "../../process-jobs/index.ts";
 import { normalizeAssistantOutput, sanitizeError } from "../../runtime/index.ts";
 import type {
@@ -163,12 +164,14 @@ function failedEnd(
   const text = failure.message || output || sanitizeError(collectFailureTextFromState(state));
   const retries = state.wasRescueAttempt ? core._rescueRetryCount(state.sessionId) : 0;
   const told = text + core._rescueRetryNotice(state.sessionId, state.wasRescueAttempt);
+  const whole = failure.suppressIncompleteSummary ? told : appendIncompleteTurnSummary(told, state, payload);
   return {
     type: "turn.failed",
     failure,
     payload: {
       failed: true,
-      assistant: failure.suppressIncompleteSummary ? told : appendIncompleteTurnSummary(told, state, payload),
+      assistant: text,
+      closing: whole.slice(text.length),
       errorCode: failure.code,
       errorParams: failureParams(failure.code, payload.error || collectFailureTextFromState(state)),
       notes: failureNotes(state, retries),
@@ -187,7 +190,9 @@ function finishedEnd(state: TurnState, payload: RunnerDone, assistant: string): 
     const resultFromCli = payload.resultFromCli === true;
     return { type: "turn.completed", payload: { assistant, resultFromCli }, failure: null };
   }
-  const notice = runningProcessJobNotice(blockingProcessJobs);
+  const notice = inUserLanguage(runningProcessJobNotice(blockingProcessJobs), {
+    code: "PROCESS_JOBS_RUNNING",
+  });
   const text = appendIncompleteTurnSummary([assistant, notice].filter(Boolean).join("\n\n"), state, payload);
   return {
     type: "turn.stalled",

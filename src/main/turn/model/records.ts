@@ -84,6 +84,8 @@ export type ScheduledTurn = {
 export type FinalizePayload = Readonly<TurnEndFacts> & {
   /** The ledger has this end already; only the showing is left. */
   readonly terminalAlreadyRecorded?: boolean;
+  /** Follows the words of a failure, and is in the user's language already. */
+  readonly closing?: string;
 };
 
 export type Finalize = (

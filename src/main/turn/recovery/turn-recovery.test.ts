@@ -230,7 +230,7 @@ it("gives up after the attempts of one episode, and says so", async () => {
     await vi.advanceTimersByTimeAsync(2000);
   }
   expect(results).toEqual([true, true, true, false]);
-  expect(core._rescueRetryNotice(sessionId, true)).toContain("自动修复重试 3 次");
+  expect(core._rescueRetryNotice(sessionId, true)).toContain("(tried: 3)");
   expect(core._rescueRetryNotice(sessionId, false)).toBe("");
   // A rescue that has one attempt is not tried on a rescue.
   expect(await rescue(core, sessionId, "TRUNCATED_TURN_END")).toBe(false);

@@ -1,6 +1,7 @@
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
+import { inUserLanguage } from "../../preferences/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
@@ -71,7 +72,8 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
     _rescueRetryNotice(sessionId, wasRescueAttempt) {
       if (!wasRescueAttempt) return "";
       const count = core._rescueRetryCount(sessionId);
-      return `\n\n（平台已自动修复重试 ${count} 次仍未恢复，判定为持续性故障。服务恢复后可随时继续。）`;
+      const notice = `（平台已自动修复重试 ${count} 次仍未恢复，判定为持续性故障。服务恢复后可随时继续。）`;
+      return `\n\n${inUserLanguage(notice, { code: "RETRIES_USED_UP", params: { count } })}`;
     },
 
     _modelRecipes() {

@@ -3,6 +3,7 @@ import type { Stored } from "../../../shared/values/index.ts";
 import { recordOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { ModelRoute, ModelServices } from "../../models/index.ts";
+import { inUserLanguage } from "../../preferences/index.ts";
 import type { ModelRouteTrace, TurnServices, TurnStartOptions, TurnStartRefusal } from "../model/index.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -108,7 +109,8 @@ function isReceiptOf(
 }
 
 export function modelRouteFailure({ error = "NO_MODEL_AVAILABLE" }: ModelRoute): TurnStartRefusal {
-  return { ok: false, error, detail: FAILURE_DETAILS[error] ?? OTHER_FAILURE_DETAIL };
+  const detail = inUserLanguage(FAILURE_DETAILS[error] ?? OTHER_FAILURE_DETAIL, { code: error });
+  return { ok: false, error, detail };
 }
 
 /** Whether images may reach the engine as images. Without a routed model the active preset's answer counts. */

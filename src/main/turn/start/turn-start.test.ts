@@ -68,7 +68,7 @@ it.each<[string, Overrides, object, string[]]>([
   [
     "no model",
     { models: { resolveTurnModel: () => ({ ok: false, error: "NO_ELIGIBLE_MODEL" }) } },
-    { error: "NO_ELIGIBLE_MODEL", detail: expect.stringContaining("自动候选") },
+    { error: "NO_ELIGIBLE_MODEL", detail: expect.stringContaining("No model is available") },
     [],
   ],
   [

@@ -1,8 +1,4 @@
-import {
-  ANSWER_NOT_CHECKED_NOTE,
-  DISPATCH_BLOCKED_ASSISTANT,
-  DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-} from "../../../shared/runtime-events/index.ts";
+import { type LostTurnCode, lostTurnNoteIn } from "../../../shared/runtime-events/index.ts";
 import {
   type CodedMessage,
   firstText,
@@ -33,12 +29,9 @@ export interface TurnEnding {
 }
 
 /** These two are stored without a note. */
-const DISPATCH_NOTES: Readonly<Record<string, TurnNote>> = {
-  "turn.dispatch_outcome_unknown": {
-    code: "DISPATCH_OUTCOME_UNKNOWN",
-    text: DISPATCH_OUTCOME_UNKNOWN_ASSISTANT,
-  },
-  "turn.dispatch_blocked": { code: "DISPATCH_BLOCKED", text: DISPATCH_BLOCKED_ASSISTANT },
+const DISPATCH_CODES: Readonly<Record<string, LostTurnCode>> = {
+  "turn.dispatch_outcome_unknown": "DISPATCH_OUTCOME_UNKNOWN",
+  "turn.dispatch_blocked": "DISPATCH_BLOCKED",
 };
 
 export function endingOf(turn: LiveTurn): TurnEnding {
@@ -60,11 +53,11 @@ function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: stri
   const given = recordsOf(payload.notes ?? recordOf(payload.record?.meta)?.notes).map(
     ({ code, params, text }) => ({ code: textOf(code), params: paramsOf(params), text: textOf(text) }),
   );
-  const dispatch = Object.entries(DISPATCH_NOTES).filter(
-    ([end, { text = "" }]) => end === type || stored.includes(text),
+  if (given.length > 0) return given;
+  const dispatch = Object.entries(DISPATCH_CODES).map(
+    ([end, code]) => lostTurnNoteIn(stored, code) ?? (end === type ? { code } : null),
   );
-  const unchecked = stored.includes(ANSWER_NOT_CHECKED_NOTE.text) ? [ANSWER_NOT_CHECKED_NOTE] : [];
-  return given.length > 0 ? given : [...unchecked, ...dispatch.map(([, note]) => note)];
+  return [lostTurnNoteIn(stored, "ANSWER_NOT_CHECKED"), ...dispatch].filter((note) => note !== null);
 }
 
 const lineOf = (message: CodedMessage): EndingLine => ({

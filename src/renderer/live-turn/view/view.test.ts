@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { anArtifact } from "../../../shared/records/records-fixture.ts";
+import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { getRenderableTimeline, type LiveTurn, newLiveTurn, upsertTimelineTool } from "../model/index.ts";
+import { endingOf } from "./ending.ts";
 import {
   artifactSourceUrl,
   buildTurnViewModel,
@@ -85,6 +87,14 @@ test("every end but a separate result shows its words, and a failure keeps what 
     "The model is busy.",
     [{ text: "Half an answ" }],
   ]);
+});
+
+test("our own words are told by their code, in whatever language they were stored", () => {
+  for (const locale of ["zh-CN", "en", "ar"] as const) {
+    const told = `Half an answer\n\n${lostTurnNote("DISPATCH_BLOCKED", locale).text}`;
+    const { answer, lines } = endingOf(turnOf({ told, type: "turn.dispatch_blocked" }));
+    expect([answer?.trim(), lines.length]).toEqual(["Half an answer", 1]);
+  }
 });
 
 test("media are shown once, and their markup only in code, as it was written", () => {

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
 import { aUsage } from "../../../../shared/records/records-fixture.ts";
+import { dataFolderForTest } from "../../../config/data-folder-fixture.ts";
 import { looksLikeLeakedToolCallText } from "../../../engine-text/index.ts";
+import { setLocale } from "../../../preferences/index.ts";
 import { beginTurnState, createTurnState, type RunnerDone, type TurnState } from "../../model/index.ts";
 import { classifyTurnFailure } from "./classify-failure.ts";
 import { compactDiagnosticValue } from "./failure-diagnostics.ts";
@@ -115,6 +117,11 @@ it.each([
 });
 
 describe("the summary of an unfinished turn", () => {
+  beforeEach(() => {
+    dataFolderForTest();
+    setLocale("zh-CN");
+  });
+
   it("lists what was left, what was done, and what went wrong last, once", () => {
     for (let count = 0; count < 7; count += 1)
       addTool({ status: "running", input: { command: `step ${count}` } });
@@ -130,8 +137,15 @@ describe("the summary of an unfinished turn", () => {
     expect(appendIncompleteTurnSummary(text, state, {})).toBe(text);
   });
 
-  it("says that nothing came when nothing did", () => {
+  it("is in the user's language, and is not added to one in another", () => {
     expect(appendIncompleteTurnSummary("", state, {})).toMatch(/^当前模型没有返回任何可用内容/);
+    addTool({ result: "42", input: { description: "Count" } });
+    const chinese = appendIncompleteTurnSummary("", state, {});
+    setLocale("en");
+    expect(appendIncompleteTurnSummary("", state, {})).toMatch(
+      /^The work stopped before [\s\S]*whose results are kept:\n- Count \(bash\)\n {2}42\n\nSend a message/,
+    );
+    expect(appendIncompleteTurnSummary(chinese, state, {})).toBe(chinese);
   });
 
   it.each([

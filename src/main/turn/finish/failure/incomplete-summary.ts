@@ -1,7 +1,9 @@
 import type { ToolRecord } from "../../../../shared/records/index.ts";
 import { fieldsOf, firstUnits } from "../../../../shared/values/index.ts";
+import { getLocale } from "../../../preferences/index.ts";
 import type { RunnerDone, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail, cut } from "./failure-text.ts";
+import TEXTS from "./summary-texts.json" with { type: "json" };
 import { isText, joinLines, jsonText } from "./values.ts";
 
 export interface ToolItem {
@@ -29,20 +31,13 @@ const PREVIEW_LINES = 24;
 const MOST_UNFINISHED = 6;
 const MOST_FINISHED = 4;
 
-const NO_TOOL_NAME = "工具";
 const LABEL_FIELDS = ["description", "title", "prompt", "command", "url", "path"] as const;
 const RESULT_FIELDS = ["output", "content", "text", "summary", "message", "error"] as const;
 
-const NOTHING_CAME =
-  "当前模型没有返回任何可用内容，所以本轮没有形成回答。常见原因：模型网关对本次请求返回了错误页（内容不是模型输出，多见于自建/代理网关处理不了携带工具的请求）、模型名称/API 地址/密钥/兼容参数不正确。可在模型设置里重新保存该模型触发兼容性检测；如果刚修改过模型配置，请重新发起一次。";
-const NO_FINAL_ANSWER = "本轮没有形成完整最终回答。系统已停止继续等待，避免会话一直卡在处理中。";
-const WAITED_FOR_USER =
-  "本轮中止时仍在等待你确认授权或回复：有操作需要你点击允许才能继续。重新发送任务，并在弹出确认卡片时及时处理（或切换到全自主模式自动允许）。";
-const TOOLS_UNFINISHED = "原因：有子任务或工具未完成/失败，父任务没有进入最终回答阶段。";
-const SUMMARY_MISSING = "原因：子任务已有执行结果，但父任务没有完成最终汇总。";
-const HOW_TO_GO_ON = "可以直接继续提问，我会基于上面的已完成结果补齐汇总，并优先只重跑未完成/失败的部分。";
-
-const HOLDS_SUMMARY = /本轮没有形成(?:完整)?最终回答/;
+/** An answer that was stored by an earlier version, or before the user chose another language, counts as well. */
+const HOLDS_SUMMARY = /本轮没有形成最终回答/;
+const holdsSummary = (text: string) =>
+  HOLDS_SUMMARY.test(text) || Object.values(TEXTS).some(({ noFinalAnswer }) => text.includes(noFinalAnswer));
 
 export function collectToolCompletionSnapshot({ tools }: Pick<TurnState, "tools">): ToolCompletionSnapshot {
   const items = [...tools.values()].map(toolItem);
@@ -70,7 +65,8 @@ function toolItem(tool: ToolRecord): ToolItem {
 
 function compactToolLabel({ input, name, id }: ToolRecord): string {
   const told = LABEL_FIELDS.map((field) => fieldsOf(input)[field]).find(Boolean);
-  return cut(String(told || name || id || NO_TOOL_NAME), LABEL_CHARS) || NO_TOOL_NAME;
+  const { tool } = TEXTS[getLocale()];
+  return cut(String(told || name || id || tool), LABEL_CHARS) || tool;
 }
 
 export function compactToolResultPreview(result: unknown, limit = 900): string {
@@ -96,16 +92,17 @@ export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone
   const { error, errorText, message } = payload;
   const raw = collectFailureTextFromState(state) || [error, errorText, message].find(isText);
   const detail = compactFailureDetail(raw ?? "");
-  if (count === 0 && !detail) return NOTHING_CAME;
+  const texts = TEXTS[getLocale()];
+  if (count === 0 && !detail) return texts.nothingCame;
   const unfinished = [...failed, ...running];
   return [
-    NO_FINAL_ANSWER,
-    state.pendingPermissions.size + state.pendingQuestions.size > 0 && WAITED_FOR_USER,
-    unfinished.length > 0 ? TOOLS_UNFINISHED : done.length > 0 && SUMMARY_MISSING,
-    detail && `最后错误/提示：${detail}`,
-    toolList("未完成或失败的子任务", unfinished, MOST_UNFINISHED),
-    toolList("已完成的子任务和已保留结果", done, MOST_FINISHED),
-    HOW_TO_GO_ON,
+    texts.noFinalAnswer,
+    state.pendingPermissions.size + state.pendingQuestions.size > 0 && texts.waitedForUser,
+    unfinished.length > 0 ? texts.toolsUnfinished : done.length > 0 && texts.summaryMissing,
+    detail && texts.lastError.replace("{detail}", () => detail),
+    toolList(texts.unfinishedSteps, unfinished, MOST_UNFINISHED),
+    toolList(texts.finishedSteps, done, MOST_FINISHED),
+    texts.goOn,
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -113,19 +110,25 @@ export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone
 
 function toolList(title: string, items: readonly ToolItem[], most: number): string {
   if (items.length === 0) return "";
+  const texts = TEXTS[getLocale()];
   const lines = items.slice(0, most).flatMap(({ label, name, resultPreview }) => {
     const preview = resultPreview.split("\n").slice(0, PREVIEW_LINES);
-    const named = name && name !== label ? `${label}（${name}）` : label;
+    const named =
+      name && name !== label
+        ? texts.named.replace("{label}", () => label).replace("{name}", () => name)
+        : label;
     return [`- ${named}`, ...(resultPreview ? preview.map((line) => `  ${line}`) : [])];
   });
   const left = items.length - most;
-  return [`${title}：`, ...lines, ...(left > 0 ? [`- 另外 ${left} 个`] : [])].join("\n");
+  return [title, ...lines, ...(left > 0 ? [`- ${texts.more.replace("{count}", String(left))}`] : [])].join(
+    "\n",
+  );
 }
 
 /** Once only: an answer that holds such a summary stays as it is. */
 export function appendIncompleteTurnSummary(answer: string, state: TurnState, payload: RunnerDone): string {
   const text = answer.trim();
-  if (HOLDS_SUMMARY.test(text)) return text;
+  if (holdsSummary(text)) return text;
   const summary = buildIncompleteTurnSummary(state, payload);
   return text ? `${text}\n\n---\n\n${summary}` : summary;
 }

@@ -1,3 +1,4 @@
+import { inUserLanguage } from "../../../preferences/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import { clearTurnState, type TurnCore, type TurnState } from "../../model/index.ts";
 import { attempt, type Ending } from "./ending.ts";
@@ -12,7 +13,8 @@ export function recoverFinalizationFailure(
   { type, payload }: Pick<Ending, "type" | "payload">,
 ): void {
   const { sessionId, turnId, terminalEmitted, assistantText } = state;
-  const assistant = (payload.assistant || assistantText || FINALIZE_RECOVERY_ASSISTANT).trim();
+  const ownWords = inUserLanguage(FINALIZE_RECOVERY_ASSISTANT, { code: "TURN_FINALIZE_FAILED" });
+  const assistant = (payload.assistant || assistantText || ownWords).trim();
   clearTurnState(state);
   state.terminalEmitted = true;
   if (!turnId || terminalEmitted) return;

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { TerminalEventType } from "../../../../shared/records/index.ts";
 import type { DispatchOutcomeUnknownPayload } from "../../../../shared/runtime-events/index.ts";
-import { DISPATCH_OUTCOME_UNKNOWN_ASSISTANT } from "../../../../shared/runtime-events/index.ts";
+import { lostTurnNote } from "../../../../shared/runtime-events/index.ts";
 import { errorMessage } from "../../../base/index.ts";
+import { getLocale } from "../../../preferences/index.ts";
 import { hasTurnEnded, type TurnInput, type TurnTerminalClaim } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import type { FinalizePayload, TurnCore, TurnState } from "../../model/index.ts";
@@ -132,7 +133,7 @@ function unknownOutcome(
   status: string,
 ): Outcome {
   const recoveryId = `recovery_${turnId}_${randomUUID().replaceAll("-", "").slice(0, 12)}`;
-  const assistant = DISPATCH_OUTCOME_UNKNOWN_ASSISTANT;
+  const assistant = lostTurnNote("DISPATCH_OUTCOME_UNKNOWN", getLocale()).text;
   log.warn(
     "turn terminal outcome unknown: session=%s turn=%s status=%s recovery=%s",
     sessionId,

@@ -2,6 +2,7 @@ import type { TerminalEventType, TurnRecord } from "../../../../shared/records/i
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
+import { inUserLanguage } from "../../../preferences/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import {
   clearTurnState,
@@ -33,13 +34,14 @@ import { announceEnd, tellFollowers } from "./terminal-event.ts";
  */
 export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize: Finalize } {
   return {
-    async finalize(sessionId, type, payload = {}) {
+    async finalize(sessionId, type, given = {}) {
       const state = attempt("no state for the end of a turn: %s", () => core._state(sessionId));
       if (!state?.turnId || state.terminalEmitted || state.finalizing) return;
       const { turnId, turnGeneration } = state;
       const isCurrent = () =>
         state.finalizing && state.turnId === turnId && state.turnGeneration === turnGeneration;
       state.finalizing = true;
+      const payload = withReadableFailure(type, given);
       let shown: Pick<Ending, "type" | "payload"> = { type, payload };
       try {
         const proposed = beginEnd(core, state, turnId, type, payload);
@@ -88,6 +90,17 @@ function claimEnd(proposed: Ending): Ending {
   const outcome = claimTerminal(core, state, turnId, type, payload);
   if (outcome.type === "turn.completed") state.contextLost = false;
   return { ...proposed, ...outcome };
+}
+
+/** The page tells a failure by its code. All others read the stored answer. */
+function withReadableFailure(
+  type: TerminalEventType,
+  { closing = "", ...payload }: FinalizePayload,
+): FinalizePayload {
+  const { assistant, errorParams: params } = payload;
+  const code = payload.errorCode || payload.code;
+  if (type !== "turn.failed" || !assistant || !code) return payload;
+  return { ...payload, assistant: inUserLanguage(assistant, { code, params }) + closing };
 }
 
 /** The earlier messages are still on the screen, so without this the user takes it that the model knows them. */
