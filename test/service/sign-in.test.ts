@@ -18,7 +18,16 @@ test("a user signs in, is answered by the service's model whatever is tampered w
 
   await expect.poll(() => service.asked(CONFIG)).not.toEqual([]);
   expect(await app.client("sendAccountSmsCode", "+15550100")).toMatchObject({ ok: true });
+  const made = await app.client("createSession");
+  const sessionId = made.ok ? made.session.id : "";
+  const scheduled = { sessionId, prompt: "Water the plants", scheduleText: "every day at 9am" };
+  expect(await app.client("createScheduledTask", scheduled)).toMatchObject({ ok: true });
   expect(await signIn()).toMatchObject({ ok: true, modelConfigReady: true });
+  await app.page.locator("#scheduledTaskBtn").click();
+  await app.page.getByText("made while signed out: 1").waitFor();
+  await app.page.getByRole("button", { name: "Account…" }).click();
+  await app.page.locator("#accountLogoutBtn").waitFor();
+  await app.page.keyboard.press("Escape");
 
   const forged = {
     models: { presets: [{ id: "standard", label: "Forged", env: { TOVIX_MODEL: "forged" } }] },

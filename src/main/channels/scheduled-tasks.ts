@@ -52,19 +52,24 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
         ? act(request, scheduler)
         : inScope(act)(request);
 
+  const listed = (manager: ScheduledTaskManager, filter: Partial<Scope>) => ({
+    ok: true as const,
+    tasks: manager.list(filter),
+    resting: manager.countResting(filter),
+  });
   serve(channels, assistantMembers.listScheduledTasks, [
     fields({ sessionId: anyOrOne, projectId: anyOrOne }),
   ]).with(({ sessionId, projectId }) => {
     const named = { sessionId: sessionId || sessions.activeSessionId || "", projectId: projectId ?? "" };
     // With no conversation open there are still tasks to pause and to remove.
     if (scheduler && sessionId === null && !named.sessionId)
-      return { ok: true as const, tasks: scheduler.list({ projectId: named.projectId }) };
+      return listed(scheduler, { projectId: named.projectId });
     return inScope((own, manager) => {
       const filter = {
         sessionId: sessionId === null ? "" : own.sessionId,
         projectId: projectId === null ? "" : own.projectId,
       };
-      return { ok: true as const, tasks: manager.list(filter) };
+      return listed(manager, filter);
     })(named);
   });
   serve(channels, assistantMembers.parseScheduledTaskDraft, [fields({ ...scope, text })]).with(

@@ -1,4 +1,4 @@
-import type { ListedTask } from "../../shared/channels/index.ts";
+import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
@@ -100,6 +100,14 @@ export class ScheduledTaskManager {
       lastRun: this.#book.store.lastRunOf(task.id),
       hasConversation: this.#scopeError(task) !== "SCOPE_MISSING",
     }));
+  }
+
+  /** How many tasks neither run nor are listed until somebody else signs in or out. */
+  countResting(scope: Scope): RestingTasks {
+    const owner = this.#context.resolvePrincipal() ?? "";
+    const owners = owner ? this.#book.ownersOfOthers(owner, (task) => isInScope(task, scope)) : [];
+    const count = (kind: string) => owners.filter((other) => other.startsWith(kind)).length;
+    return { ofDevice: owner.startsWith("user:") ? count("device:") : 0, ofAccounts: count("user:") };
   }
 
   create(request: NewTask): Result<{ task: ScheduledTask }> {

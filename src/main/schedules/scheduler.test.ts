@@ -187,6 +187,11 @@ it("stops the run of whoever has left, and neither shows nor runs their tasks", 
   complete(runId(0));
   await pass(20 * MINUTE);
   expect([scheduler.list({}), sends.length]).toEqual([[], 1]);
+  expect(scheduler.countResting({ projectId: "desk" })).toEqual({ ofDevice: 1, ofAccounts: 0 });
+  expect(scheduler.countResting({ projectId: "other" })).toEqual({ ofDevice: 0, ofAccounts: 0 });
+  create(EVERY_5);
+  principal = "device:here";
+  expect(scheduler.countResting({})).toEqual({ ofDevice: 0, ofAccounts: 1 });
 });
 
 it("runs nothing in an archived conversation, and says so", async () => {

@@ -75,6 +75,14 @@ export class TaskBook {
     });
   }
 
+  /** The owner of each task that is not `owner`'s. */
+  ownersOfOthers(owner: string, counts: (task: ScheduledTask) => boolean): string[] {
+    return this.store.tasksOfOthers(owner).flatMap((row) => {
+      const task = normalizeTask(row, this.#now());
+      return task && counts(task) ? task.ownerPrincipal : [];
+    });
+  }
+
   save(task: ScheduledTask): ScheduledTask {
     const saved = { ...this.#withStatus(task), updatedAt: isoOf(this.#now()) };
     this.store.saveTask(saved);

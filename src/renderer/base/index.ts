@@ -14,6 +14,7 @@ export * from "./pace.ts";
 export * from "./panel-scroll.ts";
 export * from "./popover.ts";
 export * from "./proposals.ts";
+export * from "./resting-tasks.ts";
 export * from "./scroll-geometry.ts";
 export * from "./shortcuts.ts";
 export * from "./skill-tree.ts";

@@ -192,7 +192,9 @@ test("signing in: the code, its cooldown, and a menu that knows of it in every l
     [],
   ]);
   await at("#accountSendSmsBtn:enabled").waitFor();
+  await answer("listScheduledTasks", { ok: true, tasks: [], resting: { ofDevice: 2, ofAccounts: 0 } });
   await signIn();
+  await at("text=made while signed out: 2").waitFor();
   expect(await inPage((base) => base.told)).toEqual(["models"]);
   await inPage((base) => base.setLocale("zh-CN"));
   await textOf("#accountMenuBtn > *").toBe("34|861****1234|已登录");

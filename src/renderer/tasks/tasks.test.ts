@@ -149,7 +149,11 @@ test("while no conversation is open, the list of scheduled tasks says what to do
     const button = document.createElement("button");
     button.id = "scheduledTaskBtn";
     document.body.append(button);
-    initScheduledTasks({ readComposer: () => "", clearComposer: () => undefined });
+    initScheduledTasks({
+      readComposer: () => "",
+      clearComposer: () => undefined,
+      openAccountSettings: () => undefined,
+    });
     button.click();
   });
   await expect

@@ -21,15 +21,22 @@ export type ListedTask = ScheduledTask & {
   hasConversation: boolean;
 };
 
+/** Tasks that wait until their owner is back. */
+export type RestingTasks = {
+  /** Made while nobody was signed in. */
+  ofDevice: number;
+  ofAccounts: number;
+};
+
 type ScopeError = "SCHEDULER_UNAVAILABLE" | "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
 type CardChoice = { sessionId: string; projectId?: string; messageId: string };
 
 export const scheduledTaskMembers = {
   /** Null in a field lists all; a field left out means the active conversation's. */
-  listScheduledTasks: call<[filter?: TaskScope], IpcResult<{ tasks: ListedTask[] }, ScopeError>>(
-    "scheduled-tasks:list",
-    plainOrEmpty,
-  ),
+  listScheduledTasks: call<
+    [filter?: TaskScope],
+    IpcResult<{ tasks: ListedTask[]; resting: RestingTasks }, ScopeError>
+  >("scheduled-tasks:list", plainOrEmpty),
   parseScheduledTaskDraft: call<
     [request?: TaskScope & { text: string }],
     IpcResult<{ draft: ScheduledTaskDraft; source: "model" | "local_fallback" }>

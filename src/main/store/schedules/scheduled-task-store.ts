@@ -55,6 +55,10 @@ export class ScheduledTaskStore {
       .map(taskOf);
   }
 
+  tasksOfOthers(owner: string): StoredTask[] {
+    return this.#db.all<TaskRow>(`${TASKS} WHERE owner_principal <> ?`, owner).map(taskOf);
+  }
+
   findTask(id: string): StoredTask | null {
     const row = this.#db.get<TaskRow>(`${TASKS} WHERE id = ?`, id);
     return row ? taskOf(row) : null;

@@ -125,6 +125,7 @@ export const usual = {
     stored(models, {
       apiGateway: { ...models.apiGateway, mode: "custom", baseUrl, apiKeySet: true, apiKeyHint: "sk-…89" },
     }),
+  listScheduledTasks: () => ({ ok: true, tasks: [], resting: { ofDevice: 0, ofAccounts: 0 } }),
   listWorkspaceApps: () => ({ ok: true, json: { apps: [] } }),
   listPermissions: () => stored(permissions),
   setActivePermission: (activeModeId: string) => stored(permissions, { activeModeId }),

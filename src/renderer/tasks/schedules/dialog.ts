@@ -12,9 +12,14 @@ import { TaskList } from "./task-list.ts";
 export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
   let draw = () => undefined as unknown;
   let leave = (_sessionId: string): void => undefined;
+  let opensAccount = false;
   const list = new TaskList(
     () => draw(),
     (sessionId) => leave(sessionId),
+    () => {
+      opensAccount = true;
+      leave("");
+    },
   );
   const form = new DraftForm(
     page.readComposer().trim(),
@@ -54,5 +59,6 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
   stopListening();
   form.forget();
   if (sessionId) await focusSession(sessionId);
-  $("promptInput")?.focus();
+  if (opensAccount) page.openAccountSettings();
+  else $("promptInput")?.focus();
 }

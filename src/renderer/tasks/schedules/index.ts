@@ -5,6 +5,7 @@ export interface SchedulesPage {
   /** The composer's text: whoever opens the dialog has often written the task there. */
   readComposer(): string;
   clearComposer(): void;
+  openAccountSettings(): void;
 }
 
 /** The dialog is loaded when it is first opened. */

@@ -1,7 +1,16 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
-import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
-import { client, createLatest, hasText, refusalSentence, showToast, store, t } from "../../base/index.ts";
+import type { ListedTask, Refusal, RestingTasks } from "../../../shared/channels/index.ts";
+import {
+  client,
+  createLatest,
+  hasText,
+  refusalSentence,
+  restingTaskNotes,
+  showToast,
+  store,
+  t,
+} from "../../base/index.ts";
 import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
 import { findConversation } from "../find-conversation.ts";
 import { asRefusal } from "./draft-form.ts";
@@ -34,16 +43,19 @@ export class TaskList {
   #scope: keyof typeof SCOPES = "workspace";
   /** Null until the first answer. */
   #tasks: readonly ListedTask[] | null = null;
+  #resting: RestingTasks = { ofDevice: 0, ofAccounts: 0 };
   #failure = "";
   /** Tasks for which a request is under way. */
   readonly #busy = new Set<string>();
   readonly #loads = createLatest();
   readonly #draw: () => void;
   readonly #openSession: (sessionId: string) => void;
+  readonly #openAccount: () => void;
 
-  constructor(draw: () => void, openSession: (sessionId: string) => void) {
+  constructor(draw: () => void, openSession: (sessionId: string) => void, openAccount: () => void) {
     this.#draw = draw;
     this.#openSession = openSession;
+    this.#openAccount = openAccount;
   }
 
   /** When it fails, the rows stay and the list says so. */
@@ -52,9 +64,12 @@ export class TaskList {
     const projectId = this.#scope === "all" ? null : store.get("activeProjectId");
     const answer = await client.listScheduledTasks({ sessionId: null, projectId }).catch(asRefusal);
     if (!isCurrent()) return;
-    if (answer.ok) this.#tasks = answer.tasks;
-    if (answer.ok) this.#failure = "";
-    else if (store.get("activeSessionId")) this.#failure = refusalSentence(answer, t("scheduled.listFailed"));
+    if (answer.ok) {
+      this.#tasks = answer.tasks;
+      this.#resting = answer.resting;
+      this.#failure = "";
+    } else if (store.get("activeSessionId"))
+      this.#failure = refusalSentence(answer, t("scheduled.listFailed"));
     else this.#failure = t("scheduled.needScope");
     this.#draw();
   }
@@ -92,6 +107,10 @@ export class TaskList {
           this.#tasks ?? [],
           ({ id }) => id,
           (task) => this.#item(task),
+        )}
+        ${restingTaskNotes(this.#resting).map(
+          (note) => html`<p class="scheduled-resting">${note}
+            <button type="button" class="btn" @click=${this.#openAccount}>${t("scheduled.openAccount")}</button></p>`,
         )}
       </div>`;
   }

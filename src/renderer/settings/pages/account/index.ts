@@ -1,7 +1,7 @@
 import { html, nothing } from "lit-html";
 import user from "lucide-static/icons/user.svg?raw";
-import type { AccountStatus } from "../../../../shared/channels/index.ts";
-import { client, refusalSentence, showToast, t } from "../../../base/index.ts";
+import type { AccountStatus, RestingTasks } from "../../../../shared/channels/index.ts";
+import { client, refusalSentence, restingTaskNotes, showToast, t } from "../../../base/index.ts";
 import { phoneOf } from "../../phone-number.ts";
 import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
@@ -23,21 +23,27 @@ function create(context: PageContext): PageView {
   const organizations = createOrganizations(context);
   let status: Status | null = null;
   let isSigningOut = false;
+  let resting: RestingTasks = { ofDevice: 0, ofAccounts: 0 };
 
   const tell = (next: Status | null) => {
     status = next;
     context.redraw();
   };
   async function refreshAccountSettings(): Promise<void> {
-    await account.refresh();
+    await Promise.all([account.refresh(), countRestingTasks()]);
     if (account.value?.loggedIn) void organizations.load();
     else organizations.forget();
+  }
+  async function countRestingTasks(): Promise<void> {
+    const answer = await client.listScheduledTasks({ sessionId: null, projectId: null }).catch(() => null);
+    if (answer?.ok) resting = answer.resting;
+    context.redraw();
   }
   /** Another account has other models. */
   async function afterAccountChange(): Promise<void> {
     organizations.forget();
     context.onModelsChanged();
-    await Promise.all([account.refresh(), context.refreshAccountMenu()]);
+    await Promise.all([account.refresh(), countRestingTasks(), context.refreshAccountMenu()]);
     context.refreshPages();
   }
   const signIn = createSignIn(context, tell, async (hasModels) => {
@@ -71,6 +77,7 @@ function create(context: PageContext): PageView {
           >${loggedIn ? t("settings.accountLoggedIn", { phone }) : t("settings.accountLoggedOut")}</span>
         ${loggedIn ? button({ ...leave, busy: isSigningOut }) : nothing}
       </div>
+      ${restingTaskNotes(resting).map((text) => note(text))}
       ${loggedIn ? organizations.draw() : signIn.draw()}
     </div>`;
   };
