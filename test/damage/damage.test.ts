@@ -180,7 +180,7 @@ test("a lost list of workspaces, a damaged message and a garbled lock hide nothi
     writeFileSync(dataFile("instance.lock"), "stray bytes ".repeat(100));
   });
   await shown("The very end.");
-  await banner("projects.json was missing or damaged and has been restored").waitFor();
+  await banner("(projects.json) was missing or damaged and has been restored").waitFor();
 
   await restart(() => {
     for (const name of ["projects.json", "projects.json.bak"]) rmSync(dataFile(name));

@@ -128,6 +128,20 @@ test("the main process's early news: one banner, and the import's progress", asy
   await bench.push("onStartupHealth", { issues: [{ message: "Third" }] });
   await bench.push("onStartupHealth", { issues: "none" });
   expect(await page.locator(".startup-health-detail").allInnerTexts()).toEqual(["Third"]);
+  const files = ["session-summaries/s1.json", "projects.json", "odd.json"].map((name) => ({
+    ...{ id: "data.file", code: "FILE_DAMAGED", message: "", file: `/data/${name}` },
+    params: { file: name.replace(/.*\//, "") },
+  }));
+  await bench.push("onStartupHealth", { issues: files });
+  const told = (await page.locator(".startup-health-detail").allInnerTexts()).map(
+    (text) => text.split(" is ")[0],
+  );
+  expect(told).toEqual([
+    "“Summary of a conversation” (s1.json)",
+    "“List of workspaces” (projects.json)",
+    "odd.json",
+  ]);
+  await bench.push("onStartupHealth", { issues: [{ message: "Third" }] });
   await page.locator(".startup-health-close").click();
   expect(await page.locator(".startup-health-banner").count()).toBe(0);
 

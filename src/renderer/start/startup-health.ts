@@ -1,6 +1,7 @@
 import close from "lucide-static/icons/x.svg?raw";
 import type { StartupHealth } from "../../shared/channels/index.ts";
 import { client, el, icon, sentenceFor, t } from "../base/index.ts";
+import { storedFileLabel } from "./stored-file.ts";
 
 type Issue = StartupHealth["issues"][number];
 
@@ -28,9 +29,15 @@ export function initStartupHealth(openSettingsPage?: (page: string) => void): vo
 function sentencesOf(issues: readonly Issue[]): string[] {
   const firstCheck = issues.find(({ file }) => file === undefined);
   const told = issues.filter((issue) => issue === firstCheck || issue.file !== undefined);
-  const sentences = told.map(({ code = "", params, message }) => sentenceFor({ code, params }) ?? message);
+  const sentences = told.map(
+    ({ code = "", params, file, message }) =>
+      sentenceFor({ code, params: withContentNamed(params, file) }) ?? message,
+  );
   return [...new Set(sentences)];
 }
+
+const withContentNamed = (params: Issue["params"], file = ""): Issue["params"] =>
+  params?.file ? { ...params, file: storedFileLabel(file, String(params.file)) } : params;
 
 function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) => void): void {
   const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });

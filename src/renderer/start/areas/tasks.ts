@@ -24,6 +24,7 @@ export function wireTasks(page: Page): void {
   initScheduledTasks({
     readComposer: () => page.composer?.readText() ?? "",
     clearComposer: () => page.composer?.clearText(),
+    openAccountSettings: () => page.settings?.openSettingsPage("account"),
   });
 
   const renderTaskCenter = initTaskCenter(runtimeStore, (sessionId) => void focusSession(sessionId));
