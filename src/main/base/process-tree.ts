@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { errorCode } from "./records.ts";
@@ -56,8 +56,11 @@ export function killProcessTreeNow(pid: number): void {
   if (!isOwnableProcess(pid)) return;
   if (process.platform === "win32") killTreeOnWindows(pid);
   else {
-    const { stdout } = spawnSync(...PROCESS_LIST, { encoding: "utf8" });
-    signalAll(treeTargets(pid, parseListing(stdout ?? "")), "SIGKILL");
+    const processes =
+      process.platform === "linux"
+        ? processesOfLinux()
+        : parseListing(spawnSync(...PROCESS_LIST, { encoding: "utf8" }).stdout ?? "");
+    signalAll(treeTargets(pid, processes), "SIGKILL");
   }
 }
 
@@ -65,10 +68,26 @@ export function killProcessTreeNow(pid: number): void {
 export const isPidInUse = (pid: number): boolean => Number.isSafeInteger(pid) && pid > 0 && reaches(pid, 0);
 
 /** On Linux: clock ticks from boot to the process's start. Throws when there is no such process. */
-export function processStartTicks(pid: number): string {
+export const processStartTicks = (pid: number): string => statusFields(pid)[19] ?? "";
+
+/** From the third field on: the program's name comes second, and may hold blanks and brackets. */
+function statusFields(pid: number | string): string[] {
   const status = readFileSync(`/proc/${pid}/stat`, "utf8");
-  // The program's name comes second and may hold blanks and brackets; the start is the 22nd field.
-  return status.slice(status.lastIndexOf(")") + 2).split(" ")[19] ?? "";
+  return status.slice(status.lastIndexOf(")") + 2).split(" ");
+}
+
+/** Every process that runs, without `ps`, which small installations of Linux lack. */
+export function processesOfLinux(): ListedProcess[] {
+  return readdirSync("/proc").flatMap((name) => {
+    if (!/^\d+$/.test(name)) return [];
+    try {
+      const [state, parent, group] = statusFields(name);
+      return state === "Z" ? [] : [{ pid: Number(name), parent: Number(parent), group: Number(group) }];
+    } catch {
+      // It ended while the list was read.
+      return [];
+    }
+  });
 }
 
 /** The negated ids 0 and 1 would name our own group and every process of the user. */
@@ -84,6 +103,7 @@ function killTreeOnWindows(pid: number): void {
 
 /** Every process that runs; none when the system can't tell. */
 async function listProcesses(): Promise<ListedProcess[]> {
+  if (process.platform === "linux") return processesOfLinux();
   return await run(...PROCESS_LIST).then(
     ({ stdout }) => parseListing(stdout),
     () => [],

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import { ENGINE_MARK_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { killProcessTree } from "../../base/index.ts";
 import { endLeftoverServers, recordServer } from "./leftovers.ts";
@@ -9,11 +10,12 @@ import { endLeftoverServers, recordServer } from "./leftovers.ts";
 const folder = folderForFile();
 const children: number[] = [];
 afterEach(async () => {
+  vi.unstubAllEnvs();
   for (const pid of children.splice(0)) await killProcessTree(pid, { graceMs: 0 });
 });
 
-function startProcess() {
-  const child = spawn("sleep", ["60"], { detached: true, stdio: "ignore" });
+function startProcess(env = {}) {
+  const child = spawn("sleep", ["60"], { detached: true, stdio: "ignore", env: { ...process.env, ...env } });
   children.push(child.pid ?? 0);
   return child;
 }
@@ -22,7 +24,10 @@ it.skipIf(process.platform === "win32")(
   "ends the engine of a crashed application, but no stranger with its number",
   async () => {
     const [engine, stranger] = [startProcess(), startProcess()];
-    await recordServer(folder, engine.pid ?? 0);
+    const command = startProcess({ [ENGINE_MARK_VARIABLE]: "mark" });
+    // A small installation of Linux has no "ps".
+    if (process.platform === "linux") vi.stubEnv("PATH", folder);
+    await recordServer(folder, engine.pid ?? 0, "mark");
     const reused = await recordServer(folder, stranger.pid ?? 0);
     writeFileSync(reused, JSON.stringify({ ...JSON.parse(readFileSync(reused, "utf8")), startedAt: "1" }));
     writeFileSync(path.join(folder, "opencode-server-77.json"), "{ torn");
@@ -31,6 +36,7 @@ it.skipIf(process.platform === "win32")(
 
     await endLeftoverServers(folder);
     await expect.poll(() => engine.signalCode).toBe("SIGKILL");
+    await expect.poll(() => command.signalCode).toBe("SIGKILL");
     expect(stranger.signalCode).toBeNull();
     expect(readdirSync(folder)).toEqual(["opencode.db"]);
 
