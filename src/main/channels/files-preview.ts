@@ -1,5 +1,6 @@
 import { open, stat } from "node:fs/promises";
 import type { IpcResult } from "../../shared/channels/index.ts";
+import { TEXT_FILE_EXTENSIONS } from "../../shared/text-files/index.ts";
 import { clamp } from "../../shared/values/index.ts";
 import { decodeText, errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
@@ -8,14 +9,6 @@ import { localPathOf } from "./files-local-path.ts";
 export const DEFAULT_TEXT_PREVIEW_BYTES = 1024 * 1024;
 export const MAX_TEXT_PREVIEW_BYTES = 4 * DEFAULT_TEXT_PREVIEW_BYTES;
 
-/** The page shows the same ones as text. */
-const TEXT_PREVIEW_EXTENSIONS: ReadonlySet<string> = new Set([
-  ...[".md", ".markdown", ".txt", ".csv", ".json", ".yaml", ".yml", ".toml", ".xml", ".js", ".ts", ".jsx"],
-  ...[".tsx", ".py", ".java", ".go", ".rs", ".c", ".cpp", ".h", ".hpp", ".html", ".htm", ".css", ".scss"],
-  ...[".less", ".sql", ".sh", ".bash", ".swift", ".kt", ".scala", ".lua", ".r", ".m", ".rb", ".php", ".vue"],
-  ".svelte",
-]);
-
 /** The beginning of a text file. `bytes` is the size of the whole file. */
 export async function readTextPreview(
   address: string,
@@ -23,7 +16,7 @@ export async function readTextPreview(
 ): Promise<IpcResult<{ text: string; bytes: number; truncated: boolean }>> {
   const filePath = localPathOf(address);
   if (!filePath) return { ok: false, error: "INVALID_PATH" };
-  if (!TEXT_PREVIEW_EXTENSIONS.has(extensionOf(filePath))) return { ok: false, error: "UNSUPPORTED_TYPE" };
+  if (!TEXT_FILE_EXTENSIONS.has(extensionOf(filePath))) return { ok: false, error: "UNSUPPORTED_TYPE" };
   try {
     return { ok: true, ...(await readStart(filePath, budgetOf(maxBytes))) };
   } catch (error) {

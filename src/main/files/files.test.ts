@@ -48,6 +48,10 @@ describe("staging a path", () => {
       ],
       [file("b.txt", ZIP), { kind: "archive", type: "zip", extension: ".txt", staged: false }],
       [file("note.txt", "PKW Kosten"), { kind: "file", type: "txt", staged: true }],
+      ...["x.log", "x.tsv", "x.ini", "x.jsonl", "x.conf"].map((name): [string, object] => [
+        file(name, "a=1"),
+        { kind: "file", staged: true, pathOnly: false },
+      ]),
       [file("c.tar.gz"), { kind: "archive", type: "tar.gz", extension: ".tar.gz" }],
       [file("d.jar"), { kind: "archive", type: "jar", extension: ".jar" }],
       [file("e.exe"), { kind: "binary", type: "exe", staged: false, pathOnly: true, contentHash: null }],

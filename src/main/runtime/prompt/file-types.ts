@@ -1,8 +1,9 @@
 import { mediaTypeOf, UNKNOWN_MEDIA_TYPE } from "../../../shared/media-types/index.ts";
+import { PLAIN_TEXT_EXTENSIONS } from "../../../shared/text-files/index.ts";
 import type { AttachmentRecord } from "./types.ts";
 
-/** Files that travel as text inside the prompt, with the language of their code fence. */
-const INLINE_TEXT_FENCES: ReadonlyMap<string, string> = new Map([
+/** The languages of code fences. */
+const FENCE_LANGUAGES: ReadonlyMap<string, string> = new Map([
   [".svg", "xml"],
   [".xml", "xml"],
   [".xhtml", "xml"],
@@ -18,9 +19,7 @@ const INLINE_TEXT_FENCES: ReadonlyMap<string, string> = new Map([
   [".ini", "ini"],
   [".csv", "csv"],
   [".md", "markdown"],
-  [".tsv", ""],
-  [".txt", ""],
-  [".log", ""],
+  [".markdown", "markdown"],
 ]);
 
 export const RASTER_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set([
@@ -56,12 +55,13 @@ const DOCUMENT_MIME =
  */
 const TYPES_OF_THE_ENGINE = /^(?:(?:image|audio|video)\/.|text\/plain$)/;
 
+/** Whether files of this type travel as text inside the prompt. */
 export function isInlineTextExtension(extension: string): boolean {
-  return INLINE_TEXT_FENCES.has(extension);
+  return PLAIN_TEXT_EXTENSIONS.has(extension) || extension === ".svg";
 }
 
 export function fenceLanguage(extension: string): string {
-  return INLINE_TEXT_FENCES.get(extension) ?? "";
+  return FENCE_LANGUAGES.get(extension) ?? "";
 }
 
 /** Only raster images can end up as a raw file part by their name: texts and documents never do. */

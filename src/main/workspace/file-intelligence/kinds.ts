@@ -1,3 +1,4 @@
+import { TEXT_FILE_EXTENSIONS } from "../../../shared/text-files/index.ts";
 import { extensionOf, isArchiveFilePath } from "../../files/index.ts";
 import KINDS from "./kinds.json" with { type: "json" };
 
@@ -13,11 +14,12 @@ export interface ReadingRoute {
 
 const LARGE_TEXT_ROUTE: ReadingRoute = { recommendedActions: ["sample", "extract-range", "index"] };
 
-const KIND_OF_EXTENSION = new Map(
-  Object.entries(KINDS).flatMap(([kind, { extensions }]) =>
+const KIND_OF_EXTENSION = new Map<string, FileKind>([
+  ...Array.from(TEXT_FILE_EXTENSIONS, (extension) => [extension, "text"] as const),
+  ...Object.entries(KINDS).flatMap(([kind, { extensions }]) =>
     extensions.map((extension) => [extension, kind as FileKind] as const),
   ),
-);
+]);
 
 /** Looks at the first bytes for an archive only: whether a file is text takes an inspection. */
 export function kindOfFile(filePath: string): FileKind {

@@ -1,15 +1,9 @@
 import type { Attachment } from "../../../shared/records/index.ts";
+import { TEXT_FILE_EXTENSIONS } from "../../../shared/text-files/index.ts";
 import { t } from "../../base/index.ts";
 
 export type AttachmentPreviewKind = "folder" | "image" | "pdf" | "text" | "office" | "file";
 
-/** The main process reads the beginning of exactly these. */
-const TEXT_EXTENSIONS = new Set(
-  (
-    "md markdown txt csv json yaml yml toml xml js ts jsx tsx py java go rs c cpp h hpp html htm css scss less " +
-    "sql sh bash swift kt scala lua r m rb php vue svelte"
-  ).split(" "),
-);
 const OFFICE_EXTENSIONS = new Set(["doc", "docx", "xls", "xlsx", "ppt", "pptx", "rtf"]);
 
 function extensionFor({ extension, name, path }: Attachment): string {
@@ -23,7 +17,7 @@ export function attachmentPreviewKind(file: Attachment): AttachmentPreviewKind {
   if (file.isImage || file.kind === "image") return "image";
   const extension = extensionFor(file);
   if (extension === "pdf") return "pdf";
-  if (TEXT_EXTENSIONS.has(extension)) return "text";
+  if (TEXT_FILE_EXTENSIONS.has(`.${extension}`)) return "text";
   return OFFICE_EXTENSIONS.has(extension) ? "office" : "file";
 }
 
