@@ -141,7 +141,7 @@ describe("loading the workspace list", () => {
 });
 
 describe("changing the workspace list", () => {
-  it("adds new folders on top, finds known ones and refuses what is no folder", () => {
+  it("adds new folders on top under names of their own, finds known ones and refuses what is no folder", () => {
     const manager = load();
     const a = manager.add(folder("a"));
     const b = manager.add(folder("b"));
@@ -149,6 +149,10 @@ describe("changing the workspace list", () => {
     expect(manager.add(a.path)).toBe(a);
     expect(manager.projects[0]).toBe(b);
     expect(onDisk().activeProjectId).toBe(a.id);
+    // The list shows names only.
+    const { id, name } = manager.add(folder("other/a"));
+    expect([name, manager.freeName("a"), manager.freeName(name, id)]).toEqual(["a (2)", "a (3)", "a (2)"]);
+    expect([manager.remove(id), manager.switchTo(a.id)]).toEqual(["OK", true]);
     expect(() => manager.add(path.join(root, "nowhere"))).toThrow("INVALID_WORKDIR");
     expect(manager.projects).toHaveLength(3);
   });

@@ -6,6 +6,7 @@ import {
   createProject,
   cutName,
   isUsableFolder,
+  NAME_MAX,
   type ProjectRecord,
   restoreProject,
 } from "./project-record.ts";
@@ -119,11 +120,23 @@ export class ProjectManager {
       : { ok: false, error: "INVALID_WORKDIR" };
   }
 
+  /** The name, with a number when another workspace has it: the list shows nothing else of them. */
+  freeName(name: string, ownId?: string): string {
+    const taken = new Set(this.projects.flatMap((project) => (project.id === ownId ? [] : project.name)));
+    let free = cutName(name);
+    for (let number = 2; taken.has(free); number += 1) {
+      const mark = ` (${number})`;
+      free = cutName(name).slice(0, NAME_MAX - mark.length) + mark;
+    }
+    return free;
+  }
+
   /** Registers a folder, or finds it, and makes it active. */
   add(folder: string): ProjectRecord {
     if (!isUsableFolder(folder)) throw new Error("INVALID_WORKDIR");
     const known = this.projects.find((project) => project.path === folder);
-    const project = known ?? createProject(folder);
+    const created = createProject(folder);
+    const project = known ?? { ...created, name: this.freeName(created.name) };
     this.#commit(known ? this.projects : [project, ...this.projects], project.id);
     return project;
   }

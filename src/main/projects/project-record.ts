@@ -12,7 +12,7 @@ export interface ProjectRecord {
   [field: string]: unknown;
 }
 
-const NAME_MAX = 60;
+export const NAME_MAX = 60;
 const PACKED_ARCHIVE_SUFFIX = ".asar";
 
 export function createProject(folder: string): ProjectRecord {

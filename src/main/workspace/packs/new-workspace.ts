@@ -127,8 +127,9 @@ export interface Unpacked {
 /** Makes an unpacked folder the active workspace, with the pack's rules and skills and a new conversation. */
 export function settleWorkspace(neighbours: PackNeighbours, { manifest, extraction, folder }: Unpacked) {
   const { projects, sessions, skills } = neighbours;
-  const name = shownName(manifest.name);
   const { id: projectId, name: folderName } = projects.add(folder);
+  const packName = shownName(manifest.name);
+  const name = packName && projects.freeName(packName, projectId);
   if (name) projects.rename(projectId, name);
   // At once, since the active workspace and the active conversation belong together.
   const { id: sessionId } = sessions.create(projectId);
