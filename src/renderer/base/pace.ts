@@ -6,14 +6,19 @@ export interface Pace {
   draw(run: () => void): void;
 }
 
-/** Of the time, this share at most goes into drawing, however much there is to draw or however slow the machine. */
+/** Of the time, this share at most goes into drawing, however much there is to draw. */
 const DRAWING_SHARE = 1 / 4;
+/** On a machine that was slow for a moment, words that have arrived would wait for seconds otherwise. */
+const LONGEST_BREAK_MS = 250;
 
 export function createPace(): Pace {
   let begun = Number.NEGATIVE_INFINITY;
   let took = 0;
   return {
-    wait: (apartMs) => Math.max(0, begun + Math.max(apartMs, took / DRAWING_SHARE) - performance.now()),
+    wait(apartMs) {
+      const share = Math.min(took / DRAWING_SHARE, took + LONGEST_BREAK_MS);
+      return Math.max(0, begun + Math.max(apartMs, share) - performance.now());
+    },
     draw(run) {
       const from = performance.now();
       begun = from;
