@@ -18,7 +18,8 @@ test("a refused deletion leaves the running turn alone, a granted one ends it", 
   const first = sessions.create("p");
   for (const { id } of sessions.iterateSessions()) if (id !== first.id) sessions.deleteById(id);
   run(first.id, true);
-  expect(await bench.ask(members.deleteSession, first.id)).toEqual({ ok: false, error: "LAST_SESSION" });
+  for (const member of [members.mayDeleteSession, members.deleteSession])
+    expect(await bench.ask(member, first.id)).toEqual({ ok: false, error: "LAST_SESSION" });
   expect(pool.terminateSession).not.toHaveBeenCalled();
 
   const second = sessions.create("p");

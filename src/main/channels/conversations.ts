@@ -68,6 +68,10 @@ export function registerConversationChannels(context: ConversationChannelContext
     if (!title.trim()) return { ok: false, error: "INVALID" };
     return sessions.rename(sessionId, title.trim()) ? { ok: true } : NOT_FOUND;
   });
+  serve(channels, members.mayDeleteSession, [text]).with((sessionId) => {
+    const result = sessions.mayDeleteById(sessionId);
+    return result === "OK" ? { ok: true } : { ok: false, error: result };
+  });
   serve(channels, members.deleteSession, [text]).with((sessionId) => deleteSession(context, sessionId));
   serve(channels, members.archiveSession, [text]).with((sessionId) => archiveSession(context, sessionId));
 

@@ -92,12 +92,20 @@ export class ConversationLifecycle {
     });
   }
 
-  /** The caller ends the conversation's runner next. A workspace keeps its last conversation. */
-  delete(sessionId: string): DeleteResult {
+  /** What `delete` would answer now. A workspace keeps its last conversation. */
+  mayDelete(sessionId: string): DeleteResult {
     const { catalogue } = this.#context;
     const session = catalogue.find(sessionId);
     if (!session) return "NOT_FOUND";
-    if (catalogue.siblingsOf(session).length <= 1) return "LAST_SESSION";
+    return catalogue.siblingsOf(session).length <= 1 ? "LAST_SESSION" : "OK";
+  }
+
+  /** The caller ends the conversation's runner next. */
+  delete(sessionId: string): DeleteResult {
+    const { catalogue } = this.#context;
+    const session = catalogue.find(sessionId);
+    const answer = this.mayDelete(sessionId);
+    if (!session || answer !== "OK") return answer;
     discardEngineSessions(this.#context, [session]);
     // The tombstone comes first: whatever a crash leaves behind, the next load finishes the deletion by it.
     markDeletedSessions(deletedSessionsPath(), [session]);

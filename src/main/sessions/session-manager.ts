@@ -215,6 +215,10 @@ export class SessionManager {
     return this.#lifecycle.setPermissionMode(sessionId, modeId);
   }
 
+  mayDeleteById(sessionId: string): DeleteResult {
+    return this.#lifecycle.mayDelete(sessionId);
+  }
+
   /** The caller ends the conversation's runner next. */
   deleteById(sessionId: string): DeleteResult {
     return this.#lifecycle.delete(sessionId);

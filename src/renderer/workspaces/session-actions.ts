@@ -70,8 +70,13 @@ export function archiveSession(context: TreeContext, session: SessionSummary): P
 
 export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.deleteSessionFailed", async () => {
-    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title))) return;
-    const answer = await client.deleteSession(session.id);
+    const possible = await client.mayDeleteSession(session.id);
+    const isWanted =
+      !possible.ok ||
+      (await isEmpty(context, session.id)) ||
+      (await confirmDeletion("session", session.title));
+    if (!isWanted) return;
+    const answer = possible.ok ? await client.deleteSession(session.id) : possible;
     if (answer.ok) context.page.removeSessionMessages(session.id);
     else if (answer.error === "LAST_SESSION") showToast(t("toast.lastSession"), "info");
     else tellFailure("toast.deleteSessionFailed", answer);

@@ -198,10 +198,10 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
   await remove("empty");
   await expect.poll(() => row("empty").count()).toBe(0);
   await inPage(({ main }) => {
-    main.answers.deleteSession = () => ({ ok: false, error: "LAST_SESSION" });
+    main.answers.mayDeleteSession = () => ({ ok: false, error: "LAST_SESSION" });
   });
+  // Without the question, whose yes would come to nothing.
   await remove("pumps");
-  await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => page.locator(".toast").innerText()).toContain("at least one");
 
   await group("thesis").getByRole("button", { name: "More actions" }).click();

@@ -78,6 +78,11 @@ export const conversationMembers = {
     "session:rename",
     inOrder,
   ),
+  /** Whether `deleteSession` would delete it, so that nobody is asked about what will be refused. */
+  mayDeleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND" | "LAST_SESSION">>(
+    "session:may-delete",
+    plain,
+  ),
   deleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND" | "LAST_SESSION">>(
     "session:delete",
     plain,
