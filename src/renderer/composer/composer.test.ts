@@ -182,6 +182,17 @@ test("while a turn runs the person chooses how the message goes, and to where it
   expect(await sent("interruptAndSend")).toEqual([["Now", "a"]]);
 });
 
+test("once the turn has ended there is nothing to choose any more", async () => {
+  await inPage(({ happen }) => happen("turn.started"));
+  await type("More");
+  await press("Enter");
+  expect(await choices()).toHaveLength(3);
+  await inPage(({ happen }) => happen("turn.completed"));
+  await expect.poll(choices).toEqual(["Send now"]);
+  await press("Enter");
+  await expect.poll(() => sent()).toEqual([["More", "a"]]);
+});
+
 test("words answer the question that waits, and start a turn once nobody waits for them", async () => {
   await inPage(({ happen }) => {
     happen("turn.started");
@@ -370,6 +381,6 @@ test("the permission menu stores the mode of the conversation on screen, full ac
   });
   await button.click();
   await press("Home", "Enter");
-  await expect.poll(toasts).toContain("The permissions can change once the running task is done.");
+  await expect.poll(toasts).toContainEqual(expect.stringContaining("keeps the permissions it began with"));
   expect(await button.innerText()).toBe("Plan only");
 });

@@ -101,7 +101,9 @@ async function send(
   if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
     return;
 
-  const way = runtimeStore.canSend(sessionId) ? "send" : await chooseWay(!draft.marker && (await canSteer));
+  const way = runtimeStore.canSend(sessionId)
+    ? "send"
+    : await chooseWay(sessionId, !draft.marker && (await canSteer));
   if (way) await deliver(parts, message, way, release);
 }
 
@@ -141,8 +143,18 @@ async function answerQuestion(
   return true;
 }
 
-function chooseWay(canSteer: boolean): Promise<Way | null> {
-  return chooseDialog<Way>({
+/** A turn that ends while the question is open leaves nothing to choose: then the message only has to be sent. */
+async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | null> {
+  let free: Promise<Way | null> | null = null;
+  const stopWatching = runtimeStore.subscribeRuntime(() => {
+    if (free || !runtimeStore.canSend(sessionId)) return;
+    // It takes the place of the other dialog, which is dismissed.
+    free = chooseDialog<Way>({
+      title: t("composer.freeAgainTitle"),
+      options: [{ value: "send", label: t("composer.freeAgainSend") }],
+    });
+  });
+  const way = await chooseDialog<Way>({
     title: t("composer.busyChoiceTitle"),
     message: t("composer.busyChoiceMessage"),
     options: [
@@ -151,6 +163,8 @@ function chooseWay(canSteer: boolean): Promise<Way | null> {
       { value: "interrupt", label: t("composer.busyChoiceInterrupt"), danger: true },
     ],
   });
+  stopWatching();
+  return free ?? way;
 }
 
 async function deliver(
