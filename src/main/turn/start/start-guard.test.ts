@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { beginTurnState, clearTurnState, type TurnCore } from "../model/index.ts";
 import { turnCoreFixture } from "../turn-core-fixture.ts";
@@ -9,6 +10,7 @@ import { friendlyStartFailureDetail } from "./stuck-turn.ts";
 const MINUTE = 60_000;
 
 beforeEach(() => {
+  dataFolderForTest();
   vi.useFakeTimers({ now: 1_000_000_000 });
   vi.spyOn(process.stdout, "write").mockReturnValue(true);
   vi.spyOn(process.stderr, "write").mockReturnValue(true);
@@ -87,12 +89,12 @@ it("lets one start of a conversation run at a time, which can be cancelled", asy
 });
 
 it.each([
-  ["ENOSPC: EPERM", "磁盘空间不足"],
-  ["database or disk is full", "磁盘空间不足"],
-  ["database disk image is malformed", "已损坏"],
-  ["eacces", "没有写入权限"],
-  ["database is locked", "正被其他进程占用"],
-  ["anything", "内部错误"],
+  ["ENOSPC: EPERM", "disk is full"],
+  ["database or disk is full", "disk is full"],
+  ["database disk image is malformed", "are damaged"],
+  ["eacces", "denied access"],
+  ["database is locked", "Another program"],
+  ["anything", "internal error"],
 ])("tells the user in their words: %s", (message, text) => {
   expect(friendlyStartFailureDetail(new Error(message))).toContain(text);
 });

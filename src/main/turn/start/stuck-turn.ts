@@ -1,4 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { inUserLanguage } from "../../preferences/index.ts";
 import { clearTurnState, type TurnCore, type TurnState } from "../model/index.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -33,8 +34,10 @@ const OTHER_FAILURE = "发送过程遇到内部错误，已自动恢复。请重
 const knownFailure = (error: unknown) =>
   FAILURE_TEXTS.find(([pattern]) => pattern.test(errorMessage(error ?? "")));
 
-export const friendlyStartFailureDetail = (error: unknown): string =>
-  knownFailure(error)?.[2] ?? OTHER_FAILURE;
+export function friendlyStartFailureDetail(error: unknown): string {
+  const [, code, text] = knownFailure(error) ?? [null, "TURN_START_FAILED", OTHER_FAILURE];
+  return inUserLanguage(text, { code });
+}
 
 /** The same for the page. */
 export const startFailureParams = (error: unknown) => ({
