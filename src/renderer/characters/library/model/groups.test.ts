@@ -36,6 +36,17 @@ test.each([
   );
 });
 
+test.each([
+  ["jose", "José"],
+  ["الاستاذة", "الأستاذة أمل"],
+  ["ميسر", "ميسّر الاجتماعات"],
+])("who types %s finds %s", (query, name) => {
+  const card = normalizeLibraryItem({ id: "it", name, tags: [name] });
+  const all = { query: "", tag: "", source: "", groupId: "all" } as const;
+  expect(filterLibraryItems([card, ...items], { ...all, query })).toEqual([card]);
+  expect(filterLibraryItems([card, ...items], { ...all, tag: query })).toEqual([card]);
+});
+
 test("cards stand by their last use, then by the editors' order, then by name", () => {
   expect(ids(sortLibraryItems(items, { now: Date.UTC(2022, 0), collator }))).toBe(
     "new old star plain never gone",

@@ -1,5 +1,5 @@
 import CATEGORY_ORDER from "./category-order.json";
-import type { LibraryItem, LibrarySource } from "./items.ts";
+import { folded, type LibraryItem, type LibrarySource } from "./items.ts";
 
 /** One button of the rail. */
 export interface LibraryGroup {
@@ -47,14 +47,14 @@ export function deriveLibraryGroups(items: readonly LibraryItem[], collator: Int
 }
 
 export function filterLibraryItems(items: readonly LibraryItem[], filter: LibraryFilter): LibraryItem[] {
-  const query = filter.query.trim().toLowerCase();
-  const tag = filter.tag.trim().toLowerCase();
+  const query = folded(filter.query.trim());
+  const tag = folded(filter.tag.trim());
   return items.filter(
     (item) =>
       groupMatches(item, filter.groupId) &&
       (!filter.source || filter.source === item.source) &&
       item.searchText.includes(query) &&
-      (!tag || item.tags.some((own) => own.toLowerCase().includes(tag))),
+      (!tag || item.tags.some((own) => folded(own).includes(tag))),
   );
 }
 

@@ -33,12 +33,17 @@ export interface LibraryItem {
   /** It speaks in the conversation on screen. */
   readonly active: boolean;
   readonly updateAvailable: boolean;
-  /** In lower case. */
   readonly searchText: string;
 }
 
 export type LibraryRow = Pick<LibraryItem, "id" | "name"> &
   Partial<Omit<LibraryItem, "source" | "searchText">>;
+
+/** Accents, then the vowel signs and hamzas of Arabic. `\p{Mn}` takes four times as long for a whole library. */
+const MARKS = /[\u0300-\u036f\u064b-\u0655\u0670]/g;
+
+/** For comparing: people type names without their marks. */
+export const folded = (text: string): string => text.normalize("NFKD").replace(MARKS, "").toLowerCase();
 
 /** A card's texts are a stranger's, and each may be a megabyte long. */
 export function boundedTexts({ summary = "", tags = [] }: Pick<LibraryRow, "summary" | "tags">) {
@@ -75,7 +80,7 @@ export function normalizeLibraryItem(row: LibraryRow): LibraryItem {
     featured: row.featured ?? false,
     active: row.active ?? false,
     updateAvailable: row.updateAvailable ?? false,
-    searchText: searched.slice(0, MAX_SEARCH_CHARS).toLowerCase(),
+    searchText: folded(searched.slice(0, MAX_SEARCH_CHARS)),
   };
 }
 
