@@ -1,3 +1,4 @@
+import type { Refusal } from "../../shared/channels/index.ts";
 import { client } from "../base/index.ts";
 
 interface Installable {
@@ -10,14 +11,14 @@ interface Installable {
   readonly updateAvailable?: boolean;
 }
 
-/** The character with a revision that can be bound: an official one is installed first. Null when that failed. */
+/** The character with a revision that can be bound: an official one is installed first. */
 export async function installOfficialCharacter<Character extends Installable>(
   character: Character,
-): Promise<Character | null> {
+): Promise<Character | Refusal> {
   const { officialId, currentRevisionId, updateAvailable } = character;
   if (!officialId || (currentRevisionId && !updateAvailable)) return character;
   const answer = await client.characterWorlds.installOfficialCharacter(officialId);
-  if (!answer.ok) return null;
+  if (!answer.ok) return answer;
   return {
     ...character,
     id: answer.characterId,

@@ -16,7 +16,7 @@ export type Answer =
   | { type: "binding.conflict"; currentBinding: Binding | null }
   | { type: "selection.started"; characterRevisionId: string | null; characterName: string }
   | { type: "selection.settled"; binding: Binding; characterName: string }
-  | { type: "selection.failed"; error?: string }
+  | { type: "selection.failed"; error: string }
   | { type: "updateapply.started" }
   | { type: "updateapply.finished" }
   | { type: "application.updated"; application: CharacterApplicationReceipt | null }

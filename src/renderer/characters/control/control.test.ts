@@ -25,7 +25,6 @@ const notice = () => texts("#characterPopoverNotice");
 const chosen = () => texts("[aria-checked=true] .character-name");
 const role = async () =>
   (await find("#sessionRoleBanner:not([hidden]) > :not([aria-hidden])").allTextContents()).join(": ");
-const UNAVAILABLE = ["Characters are not available right now. Nothing was changed."];
 
 /** Conversation "a" is bound to Ada. */
 async function start(prepare: (base: Entry) => unknown = () => undefined): Promise<void> {
@@ -60,15 +59,19 @@ describe("choosing a role", () => {
     expect(await inPage(({ main }) => main.a.pins)).toEqual(["ada1", "law1", null]);
   });
 
-  test.each(["installOfficialCharacter", "setSessionCharacterBinding"])(
-    "after a refused %s the old role is back, and the notice stays until the next opening",
-    async (member) => {
+  test.each([
+    ["installOfficialCharacter", "DISK_FULL", "disk is full"],
+    ["setSessionCharacterBinding", "CHARACTER_WORLDS_UNAVAILABLE", "not available right now"],
+  ])(
+    "after a refused %s (%s) the old role is back, and the reason stays until the next opening",
+    async (member, code, reason) => {
       await start();
       await open();
-      await bench.page.evaluate(`base.main.refusals.${member} = ["CHARACTER_WORLDS_UNAVAILABLE"]`);
+      await bench.page.evaluate(`base.main.refusals.${member} = ["${code}"]`);
       await choose("Lawyer");
       await bench.settle();
-      expect([await role(), await chosen(), await notice()]).toEqual(["Ada: Selected", ["Ada"], UNAVAILABLE]);
+      expect([await role(), await chosen()]).toEqual(["Ada: Selected", ["Ada"]]);
+      expect(await notice()).toEqual([expect.stringContaining(reason)]);
       await bench.page.keyboard.press("Escape");
       expect(await focused()).toBe("sessionRoleBanner");
       await open();

@@ -15,6 +15,11 @@ const NO_IMPORT: Change = { importPreview: null, importCommitting: false };
 /** After these the main process no longer has the card that is shown. */
 const OVER: readonly Notice[] = ["import_expired", "import_changed"];
 
+const SELECTION_FAILURES: Readonly<Record<string, Notice>> = {
+  CHARACTER_BINDING_OWNER_MISMATCH: "other_owner",
+  DISK_FULL: "disk_full",
+};
+
 /** Where nothing changes the very same record comes back, and nothing has to be drawn. */
 export function reduceCharacterControl(
   state: CharacterControlState,
@@ -97,7 +102,7 @@ function takeAnswer(state: CharacterControlState, answer: Answer): Change {
     case "selection.settled":
       return { ...adopt(state, answer.binding, answer.characterName), newerRevisionId: null };
     case "selection.failed": {
-      const notice = answer.error === "CHARACTER_BINDING_OWNER_MISMATCH" ? "other_owner" : "unavailable";
+      const notice = SELECTION_FAILURES[answer.error] ?? "unavailable";
       return { ...state.roleBeforeSelection, ...SETTLED, notice };
     }
     case "updateapply.started":

@@ -185,7 +185,7 @@ describe("editing", () => {
     await click("[data-library-save]");
     expect(await field("scenario").isEditable()).toBe(false);
     await release("updateCharacterRevision");
-    await expect.poll(notice).toContain("changed elsewhere");
+    await expect.poll(notice).toContain("Copy your text");
     await field("scenario").press("Home");
     await inPage((base) => base.setLocale("zh-CN"));
     await bench.page.keyboard.type("still ");

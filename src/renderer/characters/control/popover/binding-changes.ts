@@ -22,8 +22,8 @@ export async function selectMode(context: BindingContext, chosen: ControlCharact
     characterName: chosen?.displayName ?? "",
   });
   const character = chosen && (await installOfficialCharacter(chosen));
-  if (chosen && !character) {
-    visit.dispatch({ type: "selection.failed" });
+  if (character && "error" in character) {
+    visit.dispatch({ type: "selection.failed", error: character.error });
     return false;
   }
   const name = character?.displayName ?? "";
@@ -47,7 +47,9 @@ export async function applyBindingUpdates(context: BindingContext): Promise<void
   if (visit.isOver()) return;
   // With another character bound meanwhile, the write would bring the old one back.
   if (!fresh.ok || fresh.binding.characterRevisionId !== characterRevisionId) {
-    visit.dispatch({ type: fresh.ok ? "updateapply.finished" : "selection.failed" });
+    visit.dispatch(
+      fresh.ok ? { type: "updateapply.finished" } : { type: "selection.failed", error: fresh.error },
+    );
     void context.reload();
     return;
   }

@@ -17,7 +17,7 @@ export async function activateItem(context: LibraryActionsContext, item: Library
 
 async function bind(sessionId: string, item: LibraryItem): Promise<LibraryNotice> {
   const target = await answerOf(installOfficialCharacter({ ...item, displayName: item.name }));
-  if (!target || "error" in target) return { code: "action_failed" };
+  if ("error" in target) return noticeOfRefusal(target);
   const current = await answerOf(client.characterWorlds.getSessionCharacterBinding(sessionId));
   if (!current.ok) return noticeOfRefusal(current);
   const answer = await answerOf(

@@ -21,6 +21,7 @@ const REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["CARD_TOO_LARGE", "edit_too_large"],
   ["CARD_LIMIT_EXCEEDED", "edit_too_large"],
   ["DISK_FULL", "disk_full"],
+  ["CHARACTER_BINDING_OWNER_MISMATCH", "other_owner"],
 ]);
 
 export function noticeOfRefusal({ error }: Refusal): LibraryNotice {

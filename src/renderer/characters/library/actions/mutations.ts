@@ -25,8 +25,11 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
       return reload();
     }
     const notice = noticeOfRefusal(answer);
-    dispatch({ type: "mutation.failed", notice });
-    if (notice.code === "conflict") await reload();
+    const isConflict = notice.code === "conflict";
+    // The form keeps what was typed, but can no longer save it.
+    const isOfForm = isConflict && getState().form?.isSaving;
+    dispatch({ type: "mutation.failed", notice: isOfForm ? { code: "edit_conflict" } : notice });
+    if (isConflict) await reload();
   }
 
   return {
