@@ -366,10 +366,18 @@ describe("a draft", () => {
 
   test("a refused action says so, and a block that is no receipt offers none", async () => {
     await inPage(({ main }) =>
-      Object.assign(main.refusals, { getReceiptView: ["CHARACTER_ACTION_FORBIDDEN"] }),
+      Object.assign(main.refusals, {
+        getReceiptView: ["CHARACTER_ACTION_FORBIDDEN"],
+        startPreview: ["DISK_FULL"],
+      }),
     );
-    await click("[data-action=view]");
-    await expect.poll(() => texts(".character-result-status")).toEqual(["Action failed"]);
+    for (const [action, told] of [
+      ["view", "Action failed"],
+      ["preview", "disk is full"],
+    ] as const) {
+      await click(`[data-action=${action}]`);
+      await expect.poll(() => texts(".character-result-status")).toEqual([expect.stringContaining(told)]);
+    }
     const broken = await inPage(({ showReceipt }) =>
       [{ schemaVersion: 2 }, { displayName: "" }, { revisionNumber: 1.5 }, { provenance: "web" }].map(
         showReceipt,

@@ -3,6 +3,7 @@ import flask from "lucide-static/icons/flask-conical.svg?raw";
 import { drawIcon, t } from "../../base/index.ts";
 import type { PreviewController } from "./preview-controller.ts";
 import type { CharacterPreviewState } from "./state.ts";
+import { failureText } from "./words.ts";
 
 /** Says above the messages that a draft is being tried, and ends the trial one way or the other. */
 export function renderCharacterPreviewBanner(
@@ -15,7 +16,7 @@ export function renderCharacterPreviewBanner(
   const banner = () => html`${drawIcon(flask)}
     <p class="character-preview-copy">
       ${t("character.preview.active")}
-      <span class="character-preview-status" role="status">${conflict ? t("character.preview.actionFailed") : nothing}</span>
+      <span class="character-preview-status" role="status">${conflict ? failureText(conflict, "character.preview.actionFailed") : nothing}</span>
     </p>
     <button type="button" class="btn" data-action="exit" ?disabled=${loading} @click=${exit}>
       ${t("character.preview.exit")}

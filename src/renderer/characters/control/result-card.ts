@@ -1,32 +1,36 @@
 import { html, nothing, render } from "lit-html";
-import type { CharacterWorldsReceiptBlock, ReceiptAction } from "../../../shared/channels/index.ts";
+import type {
+  CharacterWorldsReceiptBlock,
+  IpcResult,
+  ReceiptAction,
+} from "../../../shared/channels/index.ts";
 import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { AUTHORING_KINDS } from "../authoring-marker.ts";
 import { characterAvatar } from "../avatar.ts";
 import { sendCharacterEvent } from "../events.ts";
+import { failureText } from "./words.ts";
 
-/** Each answers whether it worked. */
 const STEPS = {
-  async preview(request: ReceiptAction): Promise<boolean> {
+  async preview(request: ReceiptAction): Promise<IpcResult> {
     const { sessionId } = request;
     const present = await client.characterWorlds.getPreview(sessionId);
-    if (!present.ok) return false;
+    if (!present.ok) return present;
     const expectedPreviewVersion = present.preview.previewVersion;
     const answer = await client.characterWorlds.startPreview({ ...request, expectedPreviewVersion });
     if (answer.ok) sendCharacterEvent("character-worlds:preview-changed", { sessionId });
-    return answer.ok;
+    return answer;
   },
   /** The handle is asked for when the message is sent. */
-  async adjust({ sessionId, receiptId }: ReceiptAction): Promise<boolean> {
+  async adjust({ sessionId, receiptId }: ReceiptAction): Promise<IpcResult> {
     sendCharacterEvent("character-worlds:adjust", { sessionId, receiptId });
-    return true;
+    return { ok: true };
   },
-  async view({ sessionId, receiptId, actionToken }: ReceiptAction): Promise<boolean> {
+  async view({ sessionId, receiptId, actionToken }: ReceiptAction): Promise<IpcResult> {
     const answer = await client.characterWorlds.getReceiptView(sessionId, receiptId, actionToken);
     if (answer.ok) sendCharacterEvent("character-worlds:view", answer);
-    return answer.ok;
+    return answer;
   },
 };
 
@@ -34,9 +38,9 @@ type Action = keyof typeof STEPS;
 const ACTIONS: readonly Action[] = ["preview", "adjust", "view"];
 
 /** Tokens are good for minutes and a card stands for ever, so each click asks for its own. */
-async function runAction(action: Action, sessionId: string, receiptId: string): Promise<boolean> {
+async function runAction(action: Action, sessionId: string, receiptId: string): Promise<IpcResult> {
   const answer = await client.characterWorlds.getReceiptActions(sessionId, receiptId);
-  return answer.ok && STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] });
+  return answer.ok ? STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] }) : answer;
 }
 
 function isReceipt(block: ResultBlock): block is CharacterWorldsReceiptBlock {
@@ -67,27 +71,28 @@ export function renderCharacterResultCard(
 
   const run = async (action: Action) => {
     if (card.ariaBusy === "true") return;
-    draw("busy");
-    draw((await runAction(action, sessionId, receiptId)) ? "idle" : "failed");
+    draw({ isBusy: true });
+    const answer = await runAction(action, sessionId, receiptId);
+    draw(answer.ok ? {} : { error: answer.error });
   };
-  const draw = (phase: "idle" | "busy" | "failed") => {
-    card.ariaBusy = String(phase === "busy");
+  const draw = ({ isBusy = false, error = "" }) => {
+    card.ariaBusy = String(isBusy);
     // A button that is really disabled would lose the focus.
     const button = (action: Action) =>
       html`<button type="button" class="btn character-result-action ${action === "preview" ? "btn-edged" : ""}"
-        data-action=${action} aria-disabled=${phase === "busy"} @click=${() => run(action)}
+        data-action=${action} aria-disabled=${isBusy} @click=${() => run(action)}
         >${t(`character.receipt.${action}`)}</button>`;
     render(
       html`${characterAvatar(displayName)}
         <div class="character-copy">
           <bdi class="character-name" title=${displayName}>${displayName}</bdi>
           <span class="character-note">${t(`character.receipt.${kind}`)} · <bdi>v${revisionNumber}</bdi> · ${t("character.receipt.draft")}</span>
-          <span class="character-result-status" role="status">${phase === "failed" ? t("common.actionFailed") : nothing}</span>
+          <span class="character-result-status" role="status">${error ? failureText(error, "common.actionFailed") : nothing}</span>
         </div>
         <div class="character-result-actions">${ACTIONS.map(button)}</div>`,
       card,
     );
   };
-  draw("idle");
+  draw({});
   return card;
 }

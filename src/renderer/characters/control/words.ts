@@ -17,4 +17,8 @@ const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
 
 export const noticeText = (notice: Notice): string => t(NOTICE_KEYS[notice]);
 
+/** Only for a full disk is there something that the user can do before trying again. */
+export const failureText = (error: string, otherwiseKey: string): string =>
+  t(error === "DISK_FULL" ? "code.DISK_FULL" : otherwiseKey);
+
 export const shownName = (name: string): string => name || t("character.unnamed");
