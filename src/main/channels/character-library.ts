@@ -1,10 +1,6 @@
-import { randomUUID } from "node:crypto";
-import { lstatSync } from "node:fs";
-import path from "node:path";
 import { assistantMembers } from "../../shared/channels/index.ts";
 import { textOf } from "../../shared/values/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
-import { discard, moveIntoPlaceSync } from "../base/index.ts";
 import {
   assertSelectionAllowed,
   type CharacterChannelContext,
@@ -86,23 +82,9 @@ function serveExport(context: CharacterLibraryContext): void {
       filters: [{ ...cardFilter, extensions: [extension] }],
     });
     if (!chosen) return { ok: false, canceled: true };
-    // The writer only creates files, but the dialog has had the user agree to replace this one.
-    const replaces = lstatSync(chosen, { throwIfNoEntry: false })?.isFile();
-    const written = replaces ? path.join(path.dirname(chosen), `card-${randomUUID()}.tmp`) : chosen;
-    const destinationCapability = await service.destinationWriter.approve(written);
-    const answer = await service.exportCharacter({ ownerScope, revisionId, destinationCapability });
-    if (replaces) replaceFile(written, chosen);
-    return { ...answer, fileName: path.basename(chosen) };
+    const destinationCapability = await service.destinationWriter.approve(chosen);
+    return await service.exportCharacter({ ownerScope, revisionId, destinationCapability });
   });
-}
-
-function replaceFile(written: string, chosen: string): void {
-  try {
-    moveIntoPlaceSync(written, chosen);
-  } catch {
-    discard(written);
-    refuse("EXPORT_WRITE_FAILED");
-  }
 }
 
 function serveSummaries(context: CharacterChannelContext): void {

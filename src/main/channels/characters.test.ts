@@ -145,13 +145,9 @@ describe("exporting", () => {
       lossReport: { lossy: true, unpreserved: expect.arrayContaining(["/data/character_book"]) },
     });
     expect((await preview(readFileSync(at("out", "Ann B.json")))).canonical).toEqual(canonical);
-    // The dialog has asked whether the file may be replaced.
-    writeFileSync(at("out", "Ann B.json"), "old");
-    expect(await ask("character:export", { revisionId: edited.id })).toMatchObject({
-      fileName: "Ann B.json",
-    });
-    expect((await preview(readFileSync(at("out", "Ann B.json")))).canonical).toEqual(canonical);
-    expect(readdirSync(at("out"))).toEqual(["Ann B.json"]);
+    expect(await ask("character:export", { revisionId: edited.id })).toEqual(
+      refusal("EXPORT_DESTINATION_EXISTS"),
+    );
   });
 
   it("proposes JSON for a picture whose stored file is gone", async () => {
