@@ -105,6 +105,15 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   expect([roleIn(inScene), wordsIn(inScene)]).toEqual(["Ann", ["answer-1"]]);
   expect(inScene).toContain('"participants":"- Bo: Rows the boat."');
 
+  // Who is tried again after a failure is the one on the banner by then.
+  gateway.reply([{ status: 400, message: "Not this time." }]);
+  await app.say("ask-7");
+  await page.locator(".assistant-retry-btn").waitFor({ timeout: 45_000 });
+  await choose(bo);
+  gateway.reply("answer-7");
+  await page.locator(".assistant-retry-btn").click();
+  expect(roleIn(await untilAnswered(7))).toBe("Bo");
+
   await choose(unfit);
   // The page has not seen the choices that were made beside it.
   await page.reload();

@@ -58,9 +58,10 @@ export function createAdmission(core: TurnCore): Admission {
       const {
         scheduledTaskId = null,
         scheduledTaskRunId = null,
-        sourceTurnId,
+        takesPresentCharacter,
         repeatedTurnId,
       } = item.options;
+      const sourceTurnId = takesPresentCharacter ? undefined : item.options.sourceTurnId;
       const metadata = options.metadata ?? { fromQueue: true, scheduledTaskId, scheduledTaskRunId };
       const envelope = queueRecoveryEnvelope(item);
       if (!envelope) return refusal("STORE_ERROR", "MESSAGE_CANNOT_WAIT");
@@ -116,8 +117,13 @@ const turnIdOf = ({ admittedTurnInput, options }: QueueItem): string =>
  * its files or its limits must not run.
  */
 function queueRecoveryEnvelope({ id, displayFiles, options }: QueueItem): QueueRecoveryEnvelope | null {
-  // The source turn has its own record of the one, and the row has a column for the other.
-  const { sourceTaskCore: _stored, repeatedTurnId: _inRow, ...kept } = options;
+  // The source turn has its own record of the first, and the row has columns for the others.
+  const {
+    sourceTaskCore: _stored,
+    repeatedTurnId: _inRow,
+    takesPresentCharacter: _isFrozen,
+    ...kept
+  } = options;
   try {
     return createQueueRecoveryEnvelope(plainCopy({ item: { id, displayFiles }, options: kept }));
   } catch (error) {

@@ -83,6 +83,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     durableQueueKey: textOr(options.durableQueueKey),
     modelSelection: recordOr(options.modelSelection),
     ...(Object.hasOwn(options, "sourceTurnId") && { sourceTurnId: options.sourceTurnId }),
+    ...(options.takesPresentCharacter && { takesPresentCharacter: true }),
     ...(options.repeatedTurnId && { repeatedTurnId: options.repeatedTurnId }),
     ...(sourceTaskCore && { sourceTaskCore }),
   };

@@ -43,6 +43,8 @@ export interface TurnStartOptions {
   readonly rescueAttempt?: boolean;
   /** The turn that this one repeats or continues. The key alone has a meaning at admission. */
   readonly sourceTurnId?: string | null;
+  /** For a user who repeats a turn and may have chosen another character since. Else the source turn's answers again. */
+  readonly takesPresentCharacter?: boolean;
   /** The turn whose request this one makes again. All attempts at one request are rewound together. */
   readonly repeatedTurnId?: string | null;
   readonly sourceTaskCore?: Stored<TaskCore> | null;

@@ -24,8 +24,9 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
       const answer = answerToReplace(core, sessionId);
       const { text, files } = request;
-      // Another model may have been chosen since.
-      const again = { ...request.options, modelSelection: null, ...options };
+      // Another model or character may have been chosen since.
+      const present = { modelSelection: null, takesPresentCharacter: true };
+      const again = { ...request.options, ...present, ...options };
       const result = await core.sendUserMessage(sessionId, text, files, again);
       if (result.ok && answer) replaceAnswer(core, sessionId, answer, result);
       return result;
@@ -111,6 +112,6 @@ async function selfHeal(core: TurnCore, sessionId: string, failure: RescueReques
   // They start again with what the probe found out.
   engine.terminateIdleRunners();
   core._emit(sessionId, "turn.self_heal_retry", { errorCode: code });
-  const result = await core.retryLastMessage(sessionId);
+  const result = await core.retryLastMessage(sessionId, { takesPresentCharacter: false });
   if (!result.ok) log.warn("model self-heal retry not sent: %s", result.error);
 }

@@ -101,7 +101,8 @@ function admit(turn: Omit<StartingTurn, "admitted">): TurnInput {
     },
     createdAt: startedAt,
     repeatedTurnId: options.repeatedTurnId,
-    ...("sourceTurnId" in options && { sourceTurnId: options.sourceTurnId ?? null }),
+    ...("sourceTurnId" in options &&
+      !options.takesPresentCharacter && { sourceTurnId: options.sourceTurnId ?? null }),
   });
   const known = refuseKnownTurn(core, session, state, admitted);
   if (known) throw new StartEnded(known);
