@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { BindingRows } from "../store/index.ts";
 import type { SessionContext } from "./session-context.ts";
 import { createSession, type SessionRecord } from "./session-record.ts";
 
 /**
- * A new conversation in the same workspace with the history up to and including one turn. It becomes active;
- * it continues no engine session. When anything fails, nothing of it stays.
+ * A new conversation in the same workspace with the history up to and including one turn, and with the character that
+ * speaks now. It becomes active; it continues no engine session. When anything fails, nothing of it stays.
  */
 export function forkAtTurn(
   context: SessionContext,
@@ -19,7 +20,7 @@ export function forkAtTurn(
   if (boundaryTurn === "") throw new Error("TURN_REQUIRED");
 
   context.ensureImported(source);
-  const { messages } = context.stores();
+  const { db, messages } = context.stores();
   const history = messages.getAll(source.id);
   const boundary = history.findLastIndex((message) => String(message.turnId ?? "") === boundaryTurn);
   if (boundary < 0) throw new Error("CHECKPOINT_TURN_NOT_FOUND");
@@ -29,7 +30,11 @@ export function forkAtTurn(
   if (source.enabledSkillIds) fork.enabledSkillIds = [...source.enabledSkillIds];
   if (source.permissionModeId) fork.permissionModeId = source.permissionModeId;
 
-  messages.bulkInsert(fork.id, copies);
+  const ownerScope = context.ownerScopeOf(source) ?? "";
+  db.transaction(() => {
+    messages.bulkInsert(fork.id, copies);
+    new BindingRows(db).copy({ sessionId: source.id, ownerScope }, fork.id);
+  })();
   fork.messageCount = messages.count(fork.id);
   try {
     index.commit(() => {

@@ -4,6 +4,7 @@ import { anArtifact } from "../../shared/records/records-fixture.ts";
 import { cpuMsOf } from "../../shared/testing/cpu-time.ts";
 import { startupProblems } from "../base/index.ts";
 import { deletedSessionsPath } from "../config/index.ts";
+import { BindingRows } from "../store/index.ts";
 import { openMessageDatabase } from "../store/schema/index.ts";
 import type { SessionManager } from "./index.ts";
 import { SessionsFixture } from "./sessions-fixture.ts";
@@ -267,8 +268,15 @@ describe("conversations", () => {
     manager.pushMessageTo(source.id, "user", "later", null, { turnId: "t2" });
     manager.setEnabledSkillIds(source.id, ["x", "y", "x"]);
     manager.claimAgentResumeId(source.id, "engine-1");
+    const { db } = manager.stores();
+    db.run(
+      `INSERT INTO character_session_bindings (session_id, owner_scope, binding_version, mode, binding_json, updated_at)
+       VALUES (?, ?, 7, 'native', '{}', 1)`,
+      ...[source.id, fixture.owner],
+    );
 
     const fork = manager.forkAtTurn(source.id, "", " t1 ");
+    expect(new BindingRows(db).read(fork.id)?.binding_version).toBe(7);
     expect(fork).toMatchObject({ title: "source (fork)", enabledSkillIds: ["x", "y"], messageCount: 2 });
     expect(fork).not.toHaveProperty("agentResumeId");
     expect([texts(manager, fork.id), manager.activeSessionId]).toEqual([

@@ -1,5 +1,11 @@
 import { describe, expect, it } from "vitest";
-import { emptyPreview, fallbackSnapshot, SessionPreviewRows } from "../../store/index.ts";
+import {
+  BindingRows,
+  currentConversationSnapshot,
+  emptyPreview,
+  fallbackSnapshot,
+  SessionPreviewRows,
+} from "../../store/index.ts";
 import { testConversation } from "../testing/conversation.ts";
 import { bindingProjections, normalizeConversationConfig } from "./index.ts";
 
@@ -92,6 +98,19 @@ describe("a binding", () => {
     preview({ entityId, revisionId });
     bind(null);
     expect(snapshot()).toBe(fallbackSnapshot());
+  });
+
+  it("goes with a conversation that continues this one, and is changed there alone", () => {
+    const { db, repository, at, create, bind, snapshot } = testConversation();
+    const [ada, bo] = [create("Ada"), create("Bo")];
+    bind(ada);
+    bind(bo);
+    const fork = { ...at, sessionId: "fork" };
+    new BindingRows(db).copy(at, fork.sessionId);
+    expect(currentConversationSnapshot(db, fork.sessionId, at.ownerScope)).toEqual(snapshot());
+    repository.bindings.setBinding(fork, 2, { mode: "character", characterRevisionId: ada });
+    expect(repository.bindings.getBindingEvents(fork)).toMatchObject([{ bindingVersion: 3 }]);
+    expect(snapshot()?.characterRevisionId).toBe(bo);
   });
 
   it("tells of each change of speaker and of a newer revision", () => {

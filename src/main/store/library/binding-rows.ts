@@ -58,6 +58,18 @@ export class BindingRows {
     );
   }
 
+  /** A conversation that goes on from another one speaks as that one does now. Its events begin with its next change. */
+  copy(from: SessionAuthority, toSessionId: string): void {
+    const copied = `owner_scope, binding_version, mode, character_revision_id, persona_revision_id,
+      compatibility_profile, binding_json, updated_at`;
+    this.#db.run(
+      `INSERT INTO character_session_bindings (session_id, ${copied})
+       SELECT ?, ${copied} FROM character_session_bindings WHERE ${OF_SESSION}`,
+      toSessionId,
+      ...sessionValues(from),
+    );
+  }
+
   events(at: SessionAuthority, afterVersion: number, limit: number) {
     return this.#db.all<{ bindingVersion: number; json: string }>(
       `SELECT binding_version AS bindingVersion, event_json AS json FROM character_binding_events
