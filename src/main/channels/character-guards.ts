@@ -55,7 +55,7 @@ export function serveGuarded<Answer>(
         } catch (error) {
           if (error instanceof Refused) return { ok: false, error: error.message } satisfies Refusal;
           const refusal = mapDomainError(error);
-          if (refusal.error === UNAVAILABLE)
+          if (refusal.error === UNAVAILABLE || storageFailureOf(error))
             getLogger("character-worlds").warn("%s: %s", channel, errorMessage(error));
           return refusal;
         }
@@ -116,8 +116,8 @@ function mapDomainError(error: unknown): Refusal & { currentBinding?: unknown } 
   const code = errorCode(error);
   const { current = null, limit, limitKind } = fieldsOf(error);
   if (code === "CHARACTER_BINDING_CONFLICT") return { ok: false, error: code, currentBinding: current };
-  if (storageFailureOf(error) === "DISK_FULL" || code === "EXPORT_DISK_FULL")
-    return { ok: false, error: "DISK_FULL" };
+  const storageFailure = code === "EXPORT_DISK_FULL" ? "DISK_FULL" : storageFailureOf(error);
+  if (storageFailure) return { ok: false, error: storageFailure };
   if (CARD_TOO_LARGE_CODES.includes(code)) return { ok: false, error: "CARD_TOO_LARGE" };
   if (!isDomainCode(code) && !DOMAIN_CODES_EXTRA.includes(code)) return { ok: false, error: UNAVAILABLE };
   // An ordinary card can meet a limit, and its user should learn which. The names are ours, not the card's.

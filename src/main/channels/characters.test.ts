@@ -241,7 +241,7 @@ describe("the guards", () => {
     vi.spyOn(area.repository.bindings, "setBinding").mockImplementation(() => {
       throw Object.assign(new Error("/home/ann"), { code: "SQLITE_BUSY" });
     });
-    expect(await back()).toEqual(UNAVAILABLE);
+    expect(await back()).toEqual({ ok: false, error: "STORAGE_UNAVAILABLE" });
     world.owner = null;
     expect(await ask("character:list")).toEqual(UNAVAILABLE);
   });

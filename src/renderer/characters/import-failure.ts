@@ -2,6 +2,7 @@
 export type ImportFailure =
   | "unavailable"
   | "disk_full"
+  | "not_stored"
   | "ordinary_attachment"
   | "import_too_large"
   | "import_damaged"
@@ -12,6 +13,7 @@ export type ImportFailure =
 const FAILURES: readonly (readonly [RegExp, ImportFailure])[] = [
   [/^CHARACTER_WORLDS_UNAVAILABLE$/, "unavailable"],
   [/^DISK_FULL$/, "disk_full"],
+  [/^STORAGE_UNAVAILABLE$/, "not_stored"],
   [/^NOT_A_CHARACTER_CARD$/, "ordinary_attachment"],
   [/^IMPORT_(PREVIEW_EXPIRED|OWNER_\w+)$/, "import_expired"],
   [/^IMPORT_SOURCE_/, "import_changed"],

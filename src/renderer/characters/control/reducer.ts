@@ -12,13 +12,17 @@ type Change = Partial<CharacterControlState>;
 const SETTLED: Change = { selecting: false, roleBeforeSelection: null };
 const NO_IMPORT: Change = { importPreview: null, importCommitting: false };
 
+const STORAGE_FAILURES: Readonly<Record<string, Notice>> = {
+  DISK_FULL: "disk_full",
+  STORAGE_UNAVAILABLE: "not_stored",
+};
+const SELECTION_FAILURES: Readonly<Record<string, Notice>> = {
+  ...STORAGE_FAILURES,
+  CHARACTER_BINDING_OWNER_MISMATCH: "other_owner",
+};
+
 /** After these the main process no longer has the card that is shown. */
 const OVER: readonly Notice[] = ["import_expired", "import_changed"];
-
-const SELECTION_FAILURES: Readonly<Record<string, Notice>> = {
-  CHARACTER_BINDING_OWNER_MISMATCH: "other_owner",
-  DISK_FULL: "disk_full",
-};
 
 /** Where nothing changes the very same record comes back, and nothing has to be drawn. */
 export function reduceCharacterControl(
@@ -83,7 +87,7 @@ function takeAnswer(state: CharacterControlState, answer: Answer): Change {
         notice: noticeAfterRead(state, answer.binding),
       };
     case "binding.loadFailed":
-      return answer.error === "CHARACTER_WORLDS_UNAVAILABLE"
+      return answer.error === "CHARACTER_WORLDS_UNAVAILABLE" || answer.error in STORAGE_FAILURES
         ? { available: false, notice: "unavailable" }
         : {};
     case "binding.conflict": {

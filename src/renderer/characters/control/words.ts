@@ -13,6 +13,7 @@ const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
   import_damaged: "character.import.damaged",
   import_changed: "character.import.changed",
   import_expired: "character.import.expired",
+  not_stored: "code.STORAGE_UNAVAILABLE",
 };
 
 export const noticeText = (notice: Notice): string => t(NOTICE_KEYS[notice]);

@@ -22,6 +22,7 @@ const REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["CARD_LIMIT_EXCEEDED", "edit_too_large"],
   ["DISK_FULL", "disk_full"],
   ["CHARACTER_BINDING_OWNER_MISMATCH", "other_owner"],
+  ["STORAGE_UNAVAILABLE", "not_stored"],
 ]);
 
 export function noticeOfRefusal({ error }: Refusal): LibraryNotice {

@@ -17,6 +17,7 @@ export const NOTICES = {
   folder_unusable: { key: "character.library.exportFolderUnusable", tone: "failed" },
   export_uncertain: { key: "character.library.exportUncertain", tone: "failed" },
   other_owner: { key: "character.status.otherOwner", tone: "failed" },
+  not_stored: { key: "code.STORAGE_UNAVAILABLE", tone: "failed" },
   ordinary_attachment: { key: "character.status.ordinaryAttachment", tone: "asked" },
   name_required: { key: "character.library.nameRequired", tone: "asked" },
   conflict: { key: "character.library.conflict", tone: "asked" },
