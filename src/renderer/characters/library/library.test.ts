@@ -138,6 +138,7 @@ describe("editing", () => {
     for (const [error, told] of [
       ["CARD_LIMIT_EXCEEDED", "too long"],
       ["DISK_FULL", "disk is full"],
+      ["CHARACTER_ASSET_UNAVAILABLE", "Import its card again"],
     ]) {
       await answer("updateCharacterRevision", { ok: false, error });
       await click("[data-library-save]");

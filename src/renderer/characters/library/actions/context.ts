@@ -23,6 +23,7 @@ const REFUSALS = new Map<string, LibraryNotice["code"]>([
   ["DISK_FULL", "disk_full"],
   ["CHARACTER_BINDING_OWNER_MISMATCH", "other_owner"],
   ["STORAGE_UNAVAILABLE", "not_stored"],
+  ["CHARACTER_ASSET_UNAVAILABLE", "file_missing"],
 ]);
 
 export function noticeOfRefusal({ error }: Refusal): LibraryNotice {

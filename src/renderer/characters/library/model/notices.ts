@@ -18,6 +18,7 @@ export const NOTICES = {
   export_uncertain: { key: "character.library.exportUncertain", tone: "failed" },
   other_owner: { key: "character.status.otherOwner", tone: "failed" },
   not_stored: { key: "code.STORAGE_UNAVAILABLE", tone: "failed" },
+  file_missing: { key: "code.CHARACTER_ASSET_UNAVAILABLE", tone: "failed" },
   ordinary_attachment: { key: "character.status.ordinaryAttachment", tone: "asked" },
   name_required: { key: "character.library.nameRequired", tone: "asked" },
   conflict: { key: "character.library.conflict", tone: "asked" },
