@@ -351,9 +351,9 @@ describe("an import", () => {
   });
 
   test("shows a name short and in its own order, so that the warnings stay in sight", async () => {
-    const name = `${"a ".repeat(60)}…`;
     const bytes = await packOf({ name: "a\u202e\n".repeat(5000) }, FILES);
-    expect(await importPack(bytes)).toMatchObject({ projectName: name });
+    expect(await importPack(bytes)).toMatchObject({ projectName: "a ".repeat(30) });
+    const name = `${"a ".repeat(60)}…`;
     expect(await bench.ask(members.inspectWorkspacePackage, at("pack.zip"))).toMatchObject({ name });
   });
 
