@@ -79,9 +79,10 @@ export function registerSendChannels(context: TurnChannelContext): void {
       if (!session) return NO_SESSION;
       const unavailable = refuseMissingFiles(message.files);
       if (unavailable) return unavailable;
+      // Beforehand: the draft lets go of them once the message is written down, long before there is an answer.
+      keepCopies(session.id, message.files);
       const answer = await send(session, message);
       spendAdjustment(context, message, answer);
-      if (answer.ok || hasTurn(answer)) keepCopies(session.id, message.files);
       const routed = { sessionId: session.id, projectId: session.projectId, ...answer };
       // The page shows the detail where there is one, and an empty one would hide the code.
       if ("detail" in routed && !routed.detail) delete routed.detail;
@@ -218,7 +219,7 @@ function refuseMissingFiles(files: readonly Attachment[]): Refusal<"FILES_UNAVAI
   return { ok: false, error: "FILES_UNAVAILABLE", params: { detail: names }, detail };
 }
 
-/** The message has gone out, whatever comes of this. */
+/** The message goes out, whatever comes of this. */
 function keepCopies(sessionId: string, files: readonly Attachment[]): void {
   try {
     keepSentCopies(sessionId, files);

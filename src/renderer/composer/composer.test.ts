@@ -120,6 +120,36 @@ test("a refused message comes back whole, also after a switch, and never over ne
   expect(options).toEqual({ characterWorldsAdjustmentHandle: "handle" });
 });
 
+test("a message that nobody has written down yet is a draft again after a crash, and no longer than that", async () => {
+  const restart = async () => {
+    await bench.load(BODY);
+    await inPage(async ({ main, startComposer, store, staged }) => {
+      main.answers.sendMessage = () => new Promise((resolve) => addEventListener("answer", resolve));
+      await startComposer();
+      if (store.get("pendingFiles").length === 0) store.set("pendingFiles", [staged("plan.pdf")]);
+    });
+    await input().focus();
+  };
+  await restart();
+  await type("First");
+  await press("Enter");
+  await type("Next");
+  await restart();
+  expect([await written(), await chips()]).toEqual(["First\n\nNext", ["plan.pdf"]]);
+
+  await press("Enter");
+  await type("Later");
+  const committed = { type: "user.committed", payload: { text: "First\n\nNext" } };
+  await bench.push("onRuntimeEvents", { sessionId: "a", events: [committed] });
+  expect((await called("keepDraftFiles")).at(-1)).toEqual([[]]);
+  await restart();
+  expect(await written()).toBe("Later");
+  await press("Enter");
+  await bench.page.evaluate(() => void dispatchEvent(Object.assign(new Event("answer"), { ok: true })));
+  await restart();
+  expect(await written()).toBe("");
+});
+
 test("a message that waits for a silent key store is not left without a word", async () => {
   const { clock } = bench.page;
   await clock.install();

@@ -1,9 +1,17 @@
-import { type PageState, store } from "../base/index.ts";
+import { client, type PageState, store } from "../base/index.ts";
 import type { PendingAttachment } from "../content/index.ts";
-import { type ComposerDraft, keepDraft, keepDraftFiles, readKeptDraft } from "./kept-drafts.ts";
+import {
+  type ComposerDraft,
+  joinDrafts,
+  keepDraft,
+  keepDraftFiles,
+  type Outgoing,
+  readKeptDraft,
+  unsettled,
+} from "./kept-drafts.ts";
 import type { CharacterAuthoring, CharacterAuthoringMarker } from "./surroundings.ts";
 
-export type { ComposerDraft };
+export type { ComposerDraft, Outgoing };
 
 /**
  * Every conversation's draft. That of the one on screen stands in the prompt input and in the store, and is read
@@ -14,6 +22,13 @@ export interface ComposerDrafts {
   capture(sessionId: string): ComposerDraft;
   /** Empties what is being sent. False when something has changed since: then all of it stays. */
   clear(sessionId: string, sent: ComposerDraft): boolean;
+  /**
+   * The same for a message that the main process has yet to write down. Should the application die before `settle`,
+   * the message is a draft again.
+   */
+  takeOut(message: Outgoing): boolean;
+  /** The main process has the message, or has refused it. */
+  settle(message: Outgoing): void;
   /** Puts a refused message back. False when something else was written in its place. */
   restore(sessionId: string, sent: ComposerDraft): boolean;
   /** Puts words and files before those that stand there now. */
@@ -55,14 +70,26 @@ export function createComposerDrafts(
   };
 
   const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
-    const draft = capture(sessionId);
-    const returned = files.filter(({ id }) => !draft.files.some((file) => file.id === id));
-    put(sessionId, {
-      ...draft,
-      text: [text, draft.text].filter((part) => part.trim()).join("\n\n"),
-      files: [...returned, ...draft.files],
-    });
+    put(sessionId, joinDrafts({ text, files, marker: null }, capture(sessionId)));
   };
+
+  const settle = (message: Outgoing) => {
+    if (!unsettled.delete(message)) return;
+    keepDraft(message.sessionId, capture(message.sessionId));
+    keepDraftFiles();
+  };
+  // The answer to a send comes only when the engine has the message, seconds after it was written down. Which of two
+  // equal messages is in the conversation makes no difference: its words are.
+  client.onRuntimeEvents(({ sessionId, events }) => {
+    for (const event of events) {
+      if (event.type !== "user.committed") continue;
+      const { text } = event.payload;
+      const taken = [...unsettled].find(
+        (message) => message.sessionId === sessionId && message.text.trim() === text.trim(),
+      );
+      if (taken) settle(taken);
+    }
+  });
 
   const followScreen = (sessionId: PageState["activeSessionId"]) => {
     if (sessionId === shownId) return;
@@ -94,6 +121,14 @@ export function createComposerDrafts(
       put(sessionId, EMPTY);
       return true;
     },
+    takeOut(message) {
+      const { sessionId, draft } = message;
+      if (capture(sessionId) !== draft) return false;
+      unsettled.add(message);
+      put(sessionId, EMPTY);
+      return true;
+    },
+    settle,
     restore(sessionId, sent) {
       const { text, files } = capture(sessionId);
       if (text.trim() || files.length > 0) return false;

@@ -13,8 +13,22 @@ export interface ComposerDraft {
 const PREFIX = "tovix.draft.";
 const keyOf = (sessionId: string): string => `${PREFIX}${sessionId}`;
 
-/** Lets a draft outlast the page. An empty one, or null, removes what was kept. */
-export function keepDraft(sessionId: string, draft: ComposerDraft | null): void {
+/** One message on its way: the conversation that it belongs to, whatever is on screen, and what was written. */
+export interface Outgoing {
+  readonly sessionId: string;
+  readonly draft: ComposerDraft;
+  /** What goes to the main process: a command is written out. */
+  readonly text: string;
+}
+
+/** Messages that have left the composer and may not be written down anywhere else yet. They are kept with the drafts. */
+export const unsettled = new Set<Outgoing>();
+
+/** Lets a draft outlast the page, behind what is being sent. Null removes all that was kept of the conversation. */
+export function keepDraft(sessionId: string, written: ComposerDraft | null): void {
+  const sent = [...unsettled].filter((message) => message.sessionId === sessionId);
+  if (!written) for (const message of sent) unsettled.delete(message);
+  const draft = written && [...sent.map((message) => message.draft), written].reduce(joinDrafts);
   try {
     if (!draft || (!draft.text && draft.files.length === 0)) {
       localStorage.removeItem(keyOf(sessionId));
@@ -26,6 +40,15 @@ export function keepDraft(sessionId: string, draft: ComposerDraft | null): void 
   } catch (error) {
     console.error("[composer] a draft will not outlast the page:", error);
   }
+}
+
+export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
+  const files = first.files.filter(({ id }) => !second.files.some((file) => file.id === id));
+  return {
+    text: [first.text, second.text].filter((part) => part.trim()).join("\n\n"),
+    files: [...files, ...second.files],
+    marker: second.marker ?? first.marker,
+  };
 }
 
 export function readKeptDraft(sessionId: string): ComposerDraft | null {

@@ -12,20 +12,13 @@ import {
 } from "../../base/index.ts";
 import { attachmentDisplayPayload, attachmentSendPayload } from "../../content/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
-import type { ComposerDraft } from "../drafts.ts";
+import type { Outgoing } from "../drafts.ts";
 import type { ComposerParts } from "../parts.ts";
 import { conventionIn } from "./meta-commands.ts";
 import { sendErrorMessage } from "./refusals.ts";
 import { reclaimQueue, waitingMessages } from "./stop-turn.ts";
 
 type Way = "send" | "queue" | "steer" | "interrupt";
-
-/** One message on its way: the conversation that it belongs to, whatever is on screen, and what was written. */
-interface Outgoing {
-  sessionId: string;
-  draft: ComposerDraft;
-  text: string;
-}
 
 const SLOW_SEND_MS = 2000;
 
@@ -133,6 +126,7 @@ async function answerQuestion(
   const { sessionId, draft, text } = message;
   const isCleared = takeOut(parts, message, release);
   const answer = await page.respondPendingUserQuestionFromComposer(sessionId, text);
+  drafts.settle(message);
   if (answer.ok) {
     page.syncComposerForActiveSession();
     return true;
@@ -188,6 +182,7 @@ async function deliver(
   const isCleared = takeOut(parts, message, release);
   const shownFiles = shown.length > 0 ? shown : null;
   const answer = await tellIfSlow(sessionId, DELIVERIES[way](text, files, sessionId, shownFiles, options));
+  drafts.settle(message);
   if (!answer.ok) {
     const isBack = !isCleared || drafts.restore(sessionId, draft);
     tellRefusal(parts, message, isBack, sendErrorMessage(answer));
@@ -218,10 +213,10 @@ async function tellIfSlow<Answer>(sessionId: string, answer: Promise<Answer>): P
 /** Empties the composer for the next message. False when it was written in since: then all of it stays. */
 function takeOut(
   { drafts, input, hideSuggestions }: ComposerParts,
-  { sessionId, draft }: Outgoing,
+  message: Outgoing,
   release: () => void,
 ): boolean {
-  const isCleared = drafts.clear(sessionId, draft);
+  const isCleared = drafts.takeOut(message);
   release();
   hideSuggestions();
   input.focus();
