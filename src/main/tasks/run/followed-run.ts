@@ -14,6 +14,7 @@ import {
   markTaskPhase,
   mergeResumeState,
   noteTaskToolUse,
+  resolveTaskRisks,
   updateTaskLiveness,
 } from "./task-run.ts";
 import { buildTaskToolEvidence } from "./tool-evidence.ts";
@@ -54,6 +55,7 @@ export class FollowedRun {
   readonly #with: RunCollaborators;
   #graph: RunGraph | null = null;
   #waitsForUser = false;
+  readonly #waits = new Set<string>();
   #lastNotice = { signature: "", at: 0 };
 
   constructor(run: TaskRun, collaborators: RunCollaborators) {
@@ -95,12 +97,14 @@ export class FollowedRun {
     markTaskPhase(this.run, "awaiting_user", message, { status: "awaiting_user" });
     this.#waitsForUser = true;
     this.#with.lifecycles.transitionTaskLifecycle(this.run, "waiting_user");
+    this.#waits.add(code);
     this.#addRisk({ code, level: "info", message });
   }
 
   markUserAnswered(): void {
     if (!this.#waitsForUser) return;
     this.#waitsForUser = false;
+    resolveTaskRisks(this.run, this.#waits);
     this.#with.lifecycles.transitionTaskLifecycle(this.run, "running");
   }
 
@@ -142,9 +146,9 @@ export class FollowedRun {
     const { run } = this;
     const verification =
       type === "turn.completed" ? assessTaskVerification({ ...run, ...facts, taskType }) : NOT_VERIFIED;
-    completeTaskRun(run, type, verification);
     // A lifecycle that waits can be neither verified nor left in doubt.
     this.markUserAnswered();
+    completeTaskRun(run, type, verification);
     this.#with.lifecycles.endTaskLifecycle(run, type, {
       outcomeUnknown: facts.outcomeUnknown === true,
       verdict: { verification, graphId: run.agentGraphId, attemptId: run.resumeState.leadAttemptId ?? "" },

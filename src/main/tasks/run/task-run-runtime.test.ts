@@ -107,7 +107,7 @@ it("takes the agent's plan, and leaves earlier copies of the run as they were", 
   const asTaken = structuredClone(copy);
   expect(copy).toMatchObject({
     activeStep: "todo_3",
-    plan: [{ id: "todo_1" }, { title: "Writing", status: "pending" }],
+    plan: [{ id: "todo_1" }, { title: "Writing", status: "cancelled" }],
   });
   taken();
   for (const same of [todos, [], [null]]) runs.updatePlanFromTodos(id, same);

@@ -18,6 +18,7 @@ export const NO_VISIBLE_PROGRESS = "NO_VISIBLE_PROGRESS";
 
 /** Risks that a completed turn has disproved. */
 const TRANSIENT_RISK_CODES: ReadonlySet<string> = new Set([NO_VISIBLE_PROGRESS]);
+const TODO_STATUSES = ["completed", "in_progress", "cancelled"] as const;
 const LIVE_ENTRIES = 50;
 const LIVE_PLAN_STEPS = 20;
 const COMPACT_ENTRIES = 20;
@@ -132,6 +133,14 @@ export function addTaskRisk(run: TaskRun, risk: Pick<RunRisk, "code" | "level" |
   return entry;
 }
 
+/** For waits that are over. */
+export function resolveTaskRisks(run: TaskRun, codes: ReadonlySet<string>): void {
+  const resolvedAt = Date.now();
+  run.risks = run.risks.map((risk) =>
+    codes.has(risk.code) && risk.status === "active" ? { ...risk, status: "resolved", resolvedAt } : risk,
+  );
+}
+
 /** A heartbeat alone is no activity. */
 export function updateTaskLiveness(
   run: TaskRun,
@@ -155,14 +164,14 @@ export function applyTaskPlanFromTodos(run: TaskRun, todos: readonly unknown[]):
       return {
         id: `todo_${index + 1}`,
         title: safeText(firstText(content, activeForm), 180),
-        status: status === "completed" || status === "in_progress" ? status : "pending",
+        status: TODO_STATUSES.find((known) => known === status) ?? "pending",
       };
     })
     .filter(({ title }) => title)
     .slice(0, LIVE_PLAN_STEPS);
   const active =
     plan.find(({ status }) => status === "in_progress") ??
-    plan.find(({ status }) => status !== "completed") ??
+    plan.find(({ status }) => status === "pending") ??
     plan.at(-1);
   if (!active) return;
   run.plan = plan;
@@ -196,10 +205,8 @@ export function completeTaskRun(run: TaskRun, type: TerminalEventType, verificat
   const now = touch(run);
   if (status === "completed") {
     run.completionStatus = COMPLETION_STATUSES[verification.status] ?? status;
-    run.plan = run.plan.map((step) => ({ ...step, status }));
-    run.risks = run.risks.map((risk) =>
-      TRANSIENT_RISK_CODES.has(risk.code) ? { ...risk, status: "resolved", resolvedAt: now } : risk,
-    );
+    run.plan = run.plan.map((step) => (step.status === "cancelled" ? step : { ...step, status }));
+    resolveTaskRisks(run, TRANSIENT_RISK_CODES);
   } else {
     run.completionStatus = status;
     run.plan = run.plan.map((step) => (step.id === "execute" ? { ...step, status: "completed" } : step));

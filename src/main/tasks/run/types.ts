@@ -3,7 +3,7 @@ type EndStatus = "completed" | "failed" | "interrupted" | "stalled";
 export type PlanStep = {
   readonly id: string;
   readonly title: string;
-  readonly status: "pending" | "in_progress" | "completed";
+  readonly status: "pending" | "in_progress" | "completed" | "cancelled";
 };
 
 /** What a finished tool call shows of the work. */
@@ -18,6 +18,8 @@ export type ToolEvidence = {
   readonly changedCode?: true;
   /** The call wrote prose or a table, for which no test is owed. */
   readonly changedText?: true;
+  /** What the call was to get done, beyond looking: kinds of check, programs or the tool itself. */
+  readonly attempted?: readonly string[];
 };
 
 export type RunEvidence = ToolEvidence & { readonly id: string; readonly ts: number };
@@ -74,6 +76,8 @@ export type RunVerification = {
   readonly status: "verified" | "observed" | "unverified" | "not_required" | "not_verified";
   readonly reason: string;
   readonly criteria: CriterionResult[];
+  /** Something that the turn tried to do failed, and no later call got it done. */
+  readonly hasFailedSteps?: true;
 };
 
 /**

@@ -45,6 +45,29 @@ it.each<[string, ToolRecord[], boolean]>([
   );
 });
 
+it.each<[string, ToolRecord[], boolean]>([
+  ["a refused push", [bash("npm test"), call("bash", { command: "git push" }, { status: "failed" })], true],
+  [
+    "a push that failed behind a commit",
+    [bash("git commit -m x && git push", 128), bash("git commit -m y")],
+    true,
+  ],
+  ["a push that worked the second time", [bash("git push", 1), bash("git push --set-upstream a b")], false],
+  ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], false],
+  ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], false],
+  ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], false],
+  ["a file that was not written", [call("write", { filePath: "a.md" }, { status: "failed" })], true],
+])("a turn with %s", (_, tools, hasFailed) => {
+  const { status, hasFailedSteps = false } = assessTaskVerification({
+    taskType: "external_fact",
+    evidence: tools.map(buildTaskToolEvidence),
+    evidenceGateAssessment: { ok: true },
+    successCriteria: [],
+    deliverables: [],
+  });
+  expect([hasFailedSteps, status]).toEqual([hasFailed, hasFailed ? "observed" : "verified"]);
+});
+
 const screenshot = [call("playwright_screenshot", {}, { title: "A screenshot" })];
 const source = (status: string) => ({
   evidenceSummary: {

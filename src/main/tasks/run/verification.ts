@@ -47,6 +47,21 @@ const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
 
 /** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
 export function assessTaskVerification(input: VerificationInput): RunVerification {
+  const assessed = assessProof(input);
+  if (!hasFailedSteps(input.evidence)) return assessed;
+  const left = assessed.status === "verified" ? { ...assessed, ...OBSERVED } : assessed;
+  return { ...left, hasFailedSteps: true };
+}
+
+function hasFailedSteps(evidence: readonly ToolEvidence[]): boolean {
+  return evidence.some(({ attempted, ...call }, index) => {
+    const last = attempted?.at(-1);
+    if (!last || succeeded(call)) return false;
+    return !evidence.slice(index + 1).some((later) => later.attempted?.includes(last) && succeeded(later));
+  });
+}
+
+function assessProof(input: VerificationInput): RunVerification {
   const { evidenceGateAssessment: gate, taskType } = input;
   const findings = findingsOf(input);
   if (hasNothingToProve(input, findings))

@@ -168,5 +168,9 @@ test("a task's summary counts open risks only, in words for people", () => {
   expect(taskRunSummaryForView(run)).toBe(
     "Done, not checked · Evidence: 2 · Open risks: 0 · Checks: not confirmed",
   );
+  const verification = { status: "observed", hasFailedSteps: true };
+  expect(taskRunSummaryForView({ ...run, status: "completed", verification })).toMatch(
+    /^Ended, but a step failed/,
+  );
   expect(taskRunSummaryForView(null)).toBe("");
 });

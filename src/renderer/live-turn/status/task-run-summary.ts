@@ -8,11 +8,16 @@ export function taskRunSummaryForView(run: TaskRunSummary | null | undefined): s
   if (!run) return "";
   const openRisks = (run.risks ?? []).filter(({ status }) => status !== "resolved");
   return t("task.summary.compact", {
-    status: wordFor("task.outcome", run.completionStatus || run.status || "completed"),
+    status: wordFor("task.outcome", outcomeOf(run)),
     evidence: run.evidence?.length ?? 0,
     risks: openRisks.length,
     verification: wordFor("task.verification", run.verification?.status || "not_required"),
   });
+}
+
+function outcomeOf({ status, completionStatus, verification }: TaskRunSummary): string {
+  if (status === "completed" && verification?.hasFailedSteps) return "failed_steps";
+  return completionStatus || status || "completed";
 }
 
 /** A status that has no words yet stands as it is. */
