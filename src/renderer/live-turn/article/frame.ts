@@ -1,6 +1,6 @@
 import { el, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
-import { hasPendingPrompts } from "../model/index.ts";
+import { hasPendingPrompts, isOutcomeUnknown } from "../model/index.ts";
 import { TURN_VIEW_SLOT_ORDER, type TurnSlots, type TurnViewModel } from "../view/index.ts";
 import { createSlotHost, slotHost, statusElement } from "./hosts.ts";
 import { normalizeTurnArticleLayout } from "./layout.ts";
@@ -59,7 +59,8 @@ export function syncTurnArticleFrame(
   article.classList.toggle("is-writing", isLive && turn.phase === "streaming");
   article.classList.toggle("is-asking", isLive && hasPendingPrompts(turn));
   if (turn.final) {
-    const outcome = context.failed ? "failed" : OUTCOMES[turn.final.type];
+    const ended = context.failed ? "failed" : OUTCOMES[turn.final.type];
+    const outcome = isOutcomeUnknown(turn) ? "unknown" : ended;
     if (outcome) article.dataset.terminal = outcome;
     else delete article.dataset.terminal;
   }

@@ -39,6 +39,14 @@ export function liveTurnFromRecord(record: StoredTurnRecord): LiveTurn {
   };
 }
 
+/** Such a turn counts as failed wherever its parts are stored, and may yet have done its work. */
+export function isOutcomeUnknown({ final }: Pick<LiveTurn, "final">): boolean {
+  if (!final) return false;
+  const { errorCode, notes } = final.payload;
+  const codes = [errorCode, ...(notes ?? []).map(({ code }) => code)];
+  return final.type === "turn.dispatch_outcome_unknown" || codes.includes("DISPATCH_OUTCOME_UNKNOWN");
+}
+
 export const liveTurnFromMessage = (message: ConversationMessage): LiveTurn =>
   message.record ? liveTurnFromRecord(message.record) : legacyLiveTurnFromMessage(message);
 

@@ -1,6 +1,6 @@
 import { t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
-import { hasPendingPrompts } from "../model/index.ts";
+import { hasPendingPrompts, isOutcomeUnknown } from "../model/index.ts";
 import { formatTokenCount, summarizeTurnUsage } from "./usage.ts";
 
 const SEPARATOR = " · ";
@@ -25,6 +25,7 @@ export function buildStatusText(
 ): string {
   if (turn.final) {
     const { type } = turn.final;
+    if (isOutcomeUnknown(turn)) return t("turn.status.outcomeUnknown");
     if (failed || type === "turn.failed") return t("turn.status.failed");
     if (type === "turn.interrupted") return t("turn.status.interrupted");
     if (type === "turn.stalled") return t("turn.status.stalled");

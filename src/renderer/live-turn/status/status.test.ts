@@ -65,6 +65,8 @@ test.each<[string, Partial<LiveTurn>, string]>([
 test("a failure never reads as success", () => {
   const finished = turn({ final: end("turn.completed"), durationMs: 9_000 });
   expect(buildStatusText(finished, { sealed: true, failed: true })).toBe("This did not work out");
+  const lost = turn({ final: end("turn.failed", { errorCode: "DISPATCH_OUTCOME_UNKNOWN" }) });
+  expect(buildStatusText(lost, { sealed: true, failed: true })).toBe("Outcome uncertain");
 });
 
 test("usage is read from every form that engines give it", () => {
