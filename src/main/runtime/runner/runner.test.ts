@@ -147,6 +147,16 @@ describe("stopping", () => {
     expect(await nextEnd()).toMatchObject({ code: 0, output: "New" });
   });
 
+  it("completes a turn once when a quit cannot wait, but only after the engine said that it is done", async () => {
+    const { runner, begin, nextEnd, ends } = makeRunner();
+    const view = await begin("Hello");
+    expect(runner.finishWithoutDelay()).toBe(false);
+    view.answer("Hi");
+    expect([runner.finishWithoutDelay(), runner.finishWithoutDelay()]).toEqual([true, true]);
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "Hi", interrupted: false });
+    expect([runner.finishWithoutDelay(), ends]).toEqual([false, []]);
+  });
+
   it("refuses what the engine asks for when no turn runs, and ends its work", async () => {
     const { begin, nextEnd, later } = makeRunner();
     const view = await begin("Hello");

@@ -12,7 +12,7 @@ import { takeEngineEvent } from "./intake.ts";
 import { PermissionGrants } from "./permission-grants.ts";
 import { respondPermission, respondUserQuestion } from "./replies.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { closeTurn, resumeAfterSteer } from "./settle.ts";
+import { closeTurn, completeWithoutDelay, resumeAfterSteer } from "./settle.ts";
 import { EngineBinding } from "./start.ts";
 import { EngineStop } from "./stop.ts";
 import { RUNNER_TIMING, type RunnerTiming } from "./timing.ts";
@@ -231,6 +231,11 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     const mayWiden = options?.turn?.hasOwnMode && options.permissionMode !== "full" && mode !== "plan";
     if (options && !mayWiden) options.permissionMode = mode;
     return true;
+  }
+
+  /** For a quit, which does not wait for a quiet moment. The turn may yet go on when its work is not complete. */
+  finishWithoutDelay(): boolean {
+    return this.#openRun ? completeWithoutDelay(this.#openRun) : false;
   }
 
   /** The user stops the turn. */

@@ -22,6 +22,16 @@ export function scheduleCompleteTurn(run: RunningTurn, payload: RunnerDonePayloa
   );
 }
 
+/** False for a turn that the engine still works on. */
+export function completeWithoutDelay(run: RunningTurn): boolean {
+  const { turn } = run;
+  if (!turn.open || turn.isReadingEnd) return turn.open;
+  if (!turn.pendingCompletePayload) return false;
+  turn.timers.clear("idleSettle");
+  inBackground(confirmIdleAndComplete(run), "turn could not be completed");
+  return true;
+}
+
 async function confirmIdleAndComplete(run: RunningTurn): Promise<void> {
   const { turn } = run;
   const payload = turn.pendingCompletePayload;
@@ -35,7 +45,10 @@ async function confirmIdleAndComplete(run: RunningTurn): Promise<void> {
   }
   turn.pendingCompletePayload = null;
   const output = turn.collectedOutput.trim();
-  const reconciled = await run.history.syncFinalOutput({ ...payload, output });
+  turn.isReadingEnd = true;
+  const reconciled = await run.history.syncFinalOutput({ ...payload, output }).finally(() => {
+    turn.isReadingEnd = false;
+  });
   if (!turn.open) return;
   // The user steered the turn meanwhile: the engine has work again, and this was not its end.
   if (turn.promptPosts.size > 0 || turn.promptsPosted > promptsBefore) {

@@ -93,6 +93,8 @@ export class Turn {
   pendingDispatchFailure: unknown = null;
   pendingTransientFailure: PendingTransientFailure | null = null;
   pendingCompletePayload: RunnerDonePayload | null = null;
+  /** The engine is done, and its own record of the answer is being read. */
+  isReadingEnd = false;
 
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();

@@ -9,37 +9,48 @@ const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when the application
 
 /** Less than the life-cycle gives to one stop. */
 const SETTLE_MS = 1500;
+/** The part of it in which a turn that the engine is done with may complete. */
+const FINISH_MS = 500;
 const LOOK_EVERY_MS = 20;
 
 const log = getLogger("turn-orchestrator");
 
 /**
- * Ends every open turn as stopped, with what it has said so far. Waiting messages stay in the ledger and run after
+ * Ends every open turn as stopped, with what it has said so far. One that the engine is done with completes. Waiting messages stay in the ledger and run after
  * the next start.
  */
 export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
   core.isClosed = true;
   const states = [...core.states.values()];
-  for (const state of states) {
-    state.withdrawals += 1;
-    cancelTurnStart(core, state.sessionId);
-    try {
-      stopOpenTurn(core, state);
-    } catch (error) {
-      log.warn("turn not stopped for the quit: session=%s %s", state.sessionId, errorMessage(error));
-    }
-  }
+  const isDone = ({ sessionId }: TurnState) => core.services.runnerPool.get(sessionId)?.finishWithoutDelay();
+  const done = new Set(states.filter(isDone));
+  for (const state of states) if (!done.has(state)) stopForQuit(core, state);
+  let waited = 0;
+  for (; waited < FINISH_MS && [...done].some(isOpen); waited += LOOK_EVERY_MS) await pause(LOOK_EVERY_MS);
+  for (const state of done) stopForQuit(core, state);
   // The engine stores a half-said answer when it is stopped; an answer may be under its check, a rewind half done.
   const isSettling = ({ sessionId, finalizing, historyReservation }: TurnState) =>
     finalizing || historyReservation !== null || core.services.runnerPool.get(sessionId)?.isBusy();
-  for (let waited = 0; waited < SETTLE_MS && states.some(isSettling); waited += LOOK_EVERY_MS)
-    await pause(LOOK_EVERY_MS);
+  for (; waited < SETTLE_MS && states.some(isSettling); waited += LOOK_EVERY_MS) await pause(LOOK_EVERY_MS);
+}
+
+const isOpen = ({ turnId, terminalEmitted, finalizing }: TurnState): boolean =>
+  Boolean(turnId) && !terminalEmitted && !finalizing;
+
+function stopForQuit(core: TurnCore, state: TurnState): void {
+  state.withdrawals += 1;
+  cancelTurnStart(core, state.sessionId);
+  try {
+    stopOpenTurn(core, state);
+  } catch (error) {
+    log.warn("turn not stopped for the quit: session=%s %s", state.sessionId, errorMessage(error));
+  }
 }
 
 function stopOpenTurn(core: TurnCore, state: TurnState): void {
-  const { sessionId, turnId, admittedTurnInput, terminalEmitted, finalizing } = state;
-  if (finalizing) state.answerCheck.abort();
-  if (!turnId || terminalEmitted || finalizing) return;
+  const { sessionId, admittedTurnInput } = state;
+  if (state.finalizing) state.answerCheck.abort();
+  if (!isOpen(state)) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
   const text = inUserLanguage(CLOSED.text, CLOSED);

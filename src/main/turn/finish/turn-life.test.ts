@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import { stopTurnsForQuit } from "../dispatch/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { type StartFixture, startFixture } from "../start/start-fixture.ts";
 import { NO_SKILLS_CALLED_FOR } from "../turn-core-fixture.ts";
@@ -95,4 +96,20 @@ it("gives every turn one end, the same everywhere, whenever it is stopped", asyn
     const answer = core.services.sessionManager.getLastMessage(id);
     expect(answer?.role === "assistant").toBe(statusOf(turnId) === "completed");
   }
+});
+
+it.each([
+  ["done with", true, "completed", "All of it."],
+  ["still working on", false, "interrupted", "Stopped when the application closed"],
+])("a quit ends a turn that the engine is %s as it is", async (_, isDone, status, answer) => {
+  const { core, session, runner, statusOf, report } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const { turnId } = core._state(session.id);
+  runner.finishWithoutDelay = () => {
+    if (isDone) setImmediate(report, "All of it.");
+    return isDone;
+  };
+  await stopTurnsForQuit(core);
+  expect(statusOf(turnId ?? "")).toBe(status);
+  expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
 });

@@ -51,6 +51,8 @@ export interface TurnRunner extends CompactingRunner {
     readonly allowImageFileParts: boolean;
   }): Promise<boolean>;
   interrupt(): unknown;
+  /** Reports at once the end of a turn that the engine has said it is done with. False while there is none. */
+  finishWithoutDelay(): boolean;
   /** Also while an abort still settles. */
   isBusy(): boolean;
   isAlive(): boolean;

@@ -125,6 +125,7 @@ function fakeRunner(sessionId: string): StartFixture["runner"] {
     busy: false,
     isBusy: () => runner.busy,
     isAlive: () => true,
+    finishWithoutDelay: () => false,
     interrupt: () => {
       runner.busy = false;
     },
