@@ -89,13 +89,15 @@ export function enhanceFileMentions(
   const named = pathsByName(files);
   for (const code of codes) {
     if (code.dataset.fileAction === "1" || code.closest("pre")) continue;
-    const mention = fileMentionInfo(code.textContent);
-    if (!mention) continue;
-    const path = localFilePathFromUrl(mention.path) ?? named.get(mention.path);
+    const name = code.textContent.trim();
+    const known = named.get(name);
+    // Only a name that the turn knows may have spaces: in other code they part words.
+    if (!fileMentionInfo(name) && !(known && fileMentionInfo(known))) continue;
+    const path = known ?? localFilePathFromUrl(name);
     if (!path) continue;
     code.dataset.fileAction = "1";
     const place = el("span", "file-mention");
     code.replaceWith(place);
-    place.append(code, createMentionButton(path, mention.path, sessionId));
+    place.append(code, createMentionButton(path, name, sessionId));
   }
 }

@@ -139,8 +139,10 @@ test("a file that the finished answer names is opened, and a program is only sho
     scene.turn.resultBlocks = [
       { type: "artifact", path: "/w/out/chart.svg", relativePath: "out/chart.svg" },
       { type: "artifact", path: "/w/run.sh", fileName: "report.pdf" },
+      { type: "artifact", path: "/w/My letter.md", relativePath: "My letter.md" },
     ];
-    const text = "See `out/chart.svg`, `report.pdf`, `other.pdf` and `3.6`.\n\n```js\nconst a = 1;\n```";
+    const text =
+      "See `out/chart.svg`, `My letter.md`, `report.pdf`, `other.pdf`, `my other.pdf` and `3.6`.\n\n```js\nconst a = 1;\n```";
     say(text);
     globalThis.noted = document.querySelectorAll(".file-mention-action").length;
     end(text);
@@ -149,11 +151,13 @@ test("a file that the finished answer names is opened, and a program is only sho
   // The colours of code come later, with a render of their own.
   await expect.poll(() => answer().locator(".hljs-keyword").count()).toBe(1);
   const buttons = answer().locator(".file-mention-action");
-  expect(await buttons.count()).toBe(2);
-  await buttons.first().click();
-  await buttons.last().click();
+  expect(await buttons.count()).toBe(3);
+  for (const button of await buttons.all()) await button.click();
   expect([await bench.calls("openLocalFile"), await bench.calls("revealInFolder")]).toEqual([
-    [["/w/out/chart.svg", "s"]],
+    [
+      ["/w/out/chart.svg", "s"],
+      ["/w/My letter.md", "s"],
+    ],
     [["/w/run.sh", "s"]],
   ]);
 });
