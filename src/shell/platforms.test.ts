@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { browserArguments, browserEnvironment } from "./browser/arguments.ts";
 import { explainMissingWindow, findBrowser } from "./browser/find-browser.ts";
+import { readableNames } from "./browser/readable-names.ts";
 import { foldersOf } from "./folders.ts";
 
 test("the browser is the named one, else the first that is installed", () => {
@@ -58,6 +59,12 @@ test("the browser inherits no key of the application", () => {
   };
   expect(browserEnvironment(env, "linux")).toEqual({ HOME: "/h", DISPLAY: ":0" });
   expect(browserEnvironment(env, "win32")).toEqual({ HOME: "/h", DISPLAY: ":0", Path: "C:\\" });
+});
+
+test.runIf(process.platform === "linux")("the browser reads file names of any script", async () => {
+  const names = (LC_ALL: string) => readableNames({ PATH: process.env.PATH, LC_ALL }, "linux");
+  const readable = { LC_ALL: "C.UTF-8" };
+  expect(await Promise.all(["C", "xx_XX.UTF-8", "C.UTF-8"].map(names))).toEqual([readable, readable, {}]);
 });
 
 test("the user's folders are those that their system names", () => {

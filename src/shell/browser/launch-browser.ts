@@ -7,6 +7,7 @@ import { browserArguments, browserEnvironment, type WindowAppearance } from "./a
 import { explainMissingWindow, findBrowser } from "./find-browser.ts";
 import { prepareProfile } from "./profile.ts";
 import { ProtocolPipe } from "./protocol-pipe.ts";
+import { readableNames } from "./readable-names.ts";
 
 const CLOSE_PATIENCE_MS = 3_000;
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
@@ -33,7 +34,10 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
   const problem = explainMissingWindow(executable, search);
   if (problem || !executable) throw new WindowUnavailableError(problem ?? "No browser was found.");
   const profileDir = path.join(path.resolve(options.userDataDir), "browser-profile");
-  await prepareProfile(profileDir);
+  const [, names] = await Promise.all([
+    prepareProfile(profileDir),
+    readableNames(process.env, process.platform),
+  ]);
   const args = browserArguments({
     ...search,
     ...options,
@@ -44,7 +48,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
   const child = spawn(executable, args, {
     // A group of its own: Ctrl+C in a terminal reaches the application, which then closes its window in order.
     detached: process.platform !== "win32",
-    env: browserEnvironment(process.env, process.platform),
+    env: { ...browserEnvironment(process.env, process.platform), ...names },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   return superviseBrowser(child, executable);
