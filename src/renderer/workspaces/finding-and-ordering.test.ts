@@ -134,6 +134,11 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.getByText(/\(4\): .a., .b., .c., …/).waitFor();
   await page.locator(".workspace-version-save").click();
   await toast("film.mp4");
+  await inPage(({ main: { answers } }) => {
+    answers.saveProjectVersion = () => ({ ok: true, version: { id: "local-5-0a1b2c3d" } });
+  });
+  await page.locator(".workspace-version-save").click();
+  await toast("already in the latest version");
 
   await page.locator(".workspace-version-restore").click();
   await page.getByRole("alertdialog").getByText("removed: 3").waitFor();

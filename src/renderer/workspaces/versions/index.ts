@@ -1,7 +1,7 @@
 import "./versions.css";
 import { render } from "lit-html";
 import type { Refusal } from "../../../shared/channels/index.ts";
-import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import type { SavedVersion, WorkspaceVersion } from "../../../shared/records/index.ts";
 import {
   client,
   confirmDialog,
@@ -65,17 +65,17 @@ export function showWorkspaceVersionDialog({
     draw();
   }
 
-  async function change(
+  async function change<Done extends { ok: true }>(
     what: string,
-    request: () => Promise<{ ok: true } | Refusal>,
-    done: string,
+    request: () => Promise<Done | Refusal>,
+    done: (answer: Done) => string,
     failed: string,
   ) {
     working = what;
     draw();
     await attempt(failed, async () => {
       const answer = await request();
-      if (answer.ok) showToast(t(done), "success");
+      if (answer.ok) showToast(t(done(answer)), "success");
       else tellRefusal(failed, answer);
     });
     working = null;
@@ -86,8 +86,13 @@ export function showWorkspaceVersionDialog({
   }
 
   async function save(): Promise<void> {
-    if (!working)
-      await change("save", () => client.saveProjectVersion(projectId), "workspaceVersion.saved", SAVE_FAILED);
+    if (working) return;
+    const latest = typeof loaded === "string" ? undefined : loaded.versions[0]?.id;
+    const request = () => client.saveProjectVersion(projectId);
+    // Where nothing has changed no version is added, and the answer is the latest one.
+    const done = ({ version }: { ok: true } & SavedVersion) =>
+      version.id === latest ? "workspaceVersion.unchanged" : "workspaceVersion.saved";
+    await change("save", request, done, SAVE_FAILED);
   }
 
   async function restore(version: WorkspaceVersion): Promise<void> {
@@ -106,7 +111,7 @@ export function showWorkspaceVersionDialog({
       const question = { title: t("workspaceVersion.restoreTitle"), message: lines.join("\n"), danger: true };
       if (!(await confirmDialog({ ...question, confirmText: t("workspaceVersion.restore") }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id);
-      await change(version.id, request, "workspaceVersion.restored", RESTORE_FAILED);
+      await change(version.id, request, () => "workspaceVersion.restored", RESTORE_FAILED);
     });
     isAsking = false;
   }
