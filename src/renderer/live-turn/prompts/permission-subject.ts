@@ -16,7 +16,13 @@ export function permissionSubject(input: LooseRecord = {}): string[] {
     readToolInput(input, "filePath") ||
     textOf(input.query);
   const others = Object.entries(input).filter(
-    ([name, value]) => value !== main && !SILENT_FIELDS.has(name) && value !== "" && value != null,
+    ([name, value]) =>
+      value !== main &&
+      value !== "" &&
+      value != null &&
+      !SILENT_FIELDS.has(name) &&
+      // The engine names the folder of the path above once more.
+      !(name === "parentDir" && main.startsWith(textOf(value))),
   );
   return [main, fieldLines(others)].filter(Boolean).map(showHiddenSigns);
 }

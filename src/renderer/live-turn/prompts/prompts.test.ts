@@ -38,6 +38,14 @@ test("a permission card shows the whole command as text, and nothing hides in it
     `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \\u{202E}txt.exe`,
     "workdir: /srv",
   ]);
+  await change((base) =>
+    base.askPermission("p2", "external_directory", { filepath: "/srv/a/b.txt", parentDir: "/srv/a" }),
+  );
+  expect(
+    await card(/outside/)
+      .locator("pre")
+      .allTextContents(),
+  ).toEqual(["/srv/a/b.txt"]);
   const [height, whole] = await subjects.first().evaluate((pre) => [pre.clientHeight, pre.scrollHeight]);
   expect(height).toBeLessThan(whole ?? 0);
 });
