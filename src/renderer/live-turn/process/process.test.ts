@@ -24,7 +24,11 @@ test("rows name the file as the engine does, and open to what the call was given
   await inPage((base) => {
     const input = { filePath: "/desk/plan.md", oldString: "May", newString: "June" };
     const result = { content: "short", truncated: true, fullText: "short and long" };
-    base.show(base.turnWith([base.tool("a", "edit", { input, result })]));
+    const refused = {
+      ...{ input: { filePath: "/desk/b.md", content: "x" }, status: "failed", metadata: { refused: true } },
+      result: "The user rejected permission to use this specific tool call.",
+    } as const;
+    base.show(base.turnWith([base.tool("a", "edit", { input, result }), base.tool("b", "write", refused)]));
   });
   expect(await line("a").innerText()).toContain("Edited\nplan.md");
   expect(await row("a").getAttribute("data-tool-file-path")).toBe("/desk/plan.md");
@@ -33,6 +37,11 @@ test("rows name the file as the engine does, and open to what the call was given
   await expect.poll(() => row("a").innerText()).toContain("June");
   await press("Show all");
   expect(await row("a").locator(".assistant-tool-result").innerText()).toBe("short and long");
+
+  await line("b").click();
+  await expect.poll(() => row("b").innerText()).toContain("/desk/b.md");
+  expect(await row("b").innerText()).toContain("Refused, not run");
+  expect(await row("b").locator(".assistant-tool-result").count()).toBe(0);
 });
 
 test("a running turn changes in place, and stays as it was seen until the next one begins", async () => {

@@ -1,3 +1,4 @@
+import { refusalText } from "../../../../shared/engine-plugins/index.ts";
 import { recordOf, textOf } from "../../../../shared/values/index.ts";
 import { el, showToast, t } from "../../../base/index.ts";
 import { copyText } from "../../../content/index.ts";
@@ -29,7 +30,8 @@ export function appendToolResultBlock(
     return;
   }
   const result = normalizeToolResult(tool.result);
-  if (result?.content) host.append(...plainResult(result));
+  // The line says that it was refused, in the page's language.
+  if (result?.content && result.content !== refusalText()) host.append(...plainResult(result));
 }
 
 function isStructured(result: unknown): boolean {
