@@ -6,6 +6,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import { readableNames } from "../../browser/readable-names.ts";
 import type { BrowserProtocol, PageLink, ShellServiceContext } from "../../internal.ts";
 import { createShellServices, type ShellServices } from "../index.ts";
 
@@ -30,6 +31,7 @@ export async function startServicesBench(): Promise<ServicesBench> {
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: findBrowser(),
     viewport: { width: 1024, height: 640 },
+    env: { ...process.env, ...(await readableNames(process.env, process.platform)) },
   });
   const [page = await context.newPage()] = context.pages();
   const bench = { focusCalls: 0 };
