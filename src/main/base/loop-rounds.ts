@@ -1,4 +1,4 @@
-/** A usual turn starts within this; the first of a run does not. */
+/** About as long as a plain turn takes to start. */
 const LONG_ROUND_MS = 20;
 
 /**

@@ -126,7 +126,7 @@ export class ProjectManager {
     let free = cutName(name);
     for (let number = 2; taken.has(free); number += 1) {
       const mark = ` (${number})`;
-      free = cutName(name).slice(0, NAME_MAX - mark.length) + mark;
+      free = cutName(name, NAME_MAX - mark.length) + mark;
     }
     return free;
   }

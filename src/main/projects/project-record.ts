@@ -19,8 +19,8 @@ export function createProject(folder: string): ProjectRecord {
   return { id: randomUUID(), name: folderName(folder), path: folder };
 }
 
-export function cutName(name: string): string {
-  return firstUnits(name, NAME_MAX);
+export function cutName(name: string, longest = NAME_MAX): string {
+  return firstUnits(name, longest);
 }
 
 /** The last component, or the whole path for the root of a drive. */

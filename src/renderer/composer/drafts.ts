@@ -81,6 +81,7 @@ export function createComposerDrafts(
   // The answer to a send comes only when the engine has the message, seconds after it was written down. Which of two
   // equal messages is in the conversation makes no difference: its words are.
   client.onRuntimeEvents(({ sessionId, events }) => {
+    if (unsettled.size === 0) return;
     for (const event of events) {
       if (event.type !== "user.committed") continue;
       const { text } = event.payload;

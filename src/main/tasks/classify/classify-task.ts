@@ -71,13 +71,13 @@ export function classifyTask(message: TaskRequest, registry: TaskIntelligenceReg
 
 /** A fault to fix, a client, a layout, a project: their words are those of everyday life too, and need a sign beside them. */
 function speaksOfSoftware(request: TaskRequest, registry: TaskIntelligenceRegistry): boolean {
-  const { text, amidSoftware } = request;
+  const { text } = request;
   return (
-    amidSoftware ||
     REQUEST_WORDS.software.occursIn(text) ||
     registry.softwareTerms.occursIn(text) ||
     CODE_IN_PROSE.test(text) ||
-    concernsCode(request, registry)
+    concernsCode(request, registry) ||
+    request.isAmidSoftware?.() === true
   );
 }
 

@@ -6,8 +6,8 @@ import { REQUEST_WORDS } from "./words/index.ts";
 export interface TaskRequest {
   readonly text: string;
   readonly files: readonly Attachment[];
-  /** The workspace holds a software project, or the task before was about software. */
-  readonly amidSoftware?: boolean;
+  /** Whether the workspace holds a software project, or the task before was about software. Asked only in doubt. */
+  readonly isAmidSoftware?: () => boolean;
   /** What is to be worked on was pasted into the message, and is left out of `text`. */
   readonly holdsItsSource?: boolean;
 }

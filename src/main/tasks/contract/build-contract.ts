@@ -49,10 +49,15 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
   // "Make it shorter" asks for no new research: under that task's contract it would fail for having done none.
   const restylesResearch = previous?.taskType === "external_fact" && REQUEST_WORDS.restyle.occursIn(text);
   const inherited = isInheritedRelation(relation) && !restylesResearch ? previous : null;
-  const project = detectWorkspaceProfile(projectPath, registry);
-  const isAboutSoftware = previous?.categories.some((id) => SOFTWARE_CATEGORIES.includes(id));
-  const amidSoftware = project.signals.length > 0 || isAboutSoftware === true;
-  const classified = classifyTask({ text, files, amidSoftware }, registry);
+  // Small talk must not wait for a look at the workspace, which may lie on a network drive.
+  let found: WorkspaceDetection | undefined;
+  const findProject = () => {
+    found ??= detectWorkspaceProfile(projectPath, registry);
+    return found;
+  };
+  const isAmidSoftware = () =>
+    previous?.categories.some((id) => SOFTWARE_CATEGORIES.includes(id)) || findProject().signals.length > 0;
+  const classified = classifyTask({ text, files, isAmidSoftware }, registry);
   const task = inherited ? continueTask(classified, inherited) : classified;
 
   const { externalFactIntent, ...classAndIntents } = task;
@@ -64,7 +69,7 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
     ...{ text, relation, verificationStrategy, negativeConstraints },
     inherited: inherited?.intentContract ?? null,
   });
-  const workspace = workspaceOf(task, project);
+  const workspace = workspaceOf(task, findProject);
   const policies = {
     ...classAndIntents,
     negativeConstraints,
@@ -117,7 +122,7 @@ function continueTask(own: TaskClassification, previous: TaskContractSnapshot): 
   };
 }
 
-function workspaceOf(task: TaskClassification, project: WorkspaceDetection): WorkspaceDetection {
+function workspaceOf(task: TaskClassification, findProject: () => WorkspaceDetection): WorkspaceDetection {
   if (!task.active) return bareWorkspace("unknown");
-  return isPureExternalFactClassification(task) ? bareWorkspace("external-research") : project;
+  return isPureExternalFactClassification(task) ? bareWorkspace("external-research") : findProject();
 }

@@ -16,8 +16,8 @@ const LOOK_EVERY_MS = 20;
 const log = getLogger("turn-orchestrator");
 
 /**
- * Ends every open turn as stopped, with what it has said so far. One that the engine is done with completes. Waiting messages stay in the ledger and run after
- * the next start.
+ * Ends every open turn as stopped, with what it has said so far. One that the engine is done with completes. Waiting
+ * messages stay in the ledger and run after the next start.
  */
 export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
   core.isClosed = true;

@@ -170,7 +170,7 @@ export class Vault {
     };
   }
 
-  /** A restore point is the only copy of what a restore replaces, so it must be on the disk before. */
+  /** With "fsync", since a restore point is the only copy of what a restore replaces. */
   #configText(): string {
     const quoted = (text: string) => `"${text.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
     return `[user]
