@@ -116,6 +116,7 @@ export default defineConfig({
       input: {
         main: "src/main/app/main.ts",
         "extract-document": "src/main/documents/extractor/extract-document.ts",
+        "checkpoint-worker": "src/main/store/db/checkpoint-worker.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",
         "legal-index-worker": "src/main/legal-kb/legal-index-worker.ts",
         "import-worker": "src/main/character-worlds/import/import-worker.ts",

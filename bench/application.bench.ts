@@ -9,7 +9,7 @@ import { type Figure, median, rounded } from "./figures.ts";
 import { memoryOf, sumOverChildren } from "./process-figures.ts";
 import { BROWSER, ENGINE, enterToRequest, untilEngineRests, withWorkbench } from "./workbench.ts";
 
-const MESSAGES = 12;
+const MESSAGES = 30;
 const PIECES = 60;
 /** Wall-clock time that page, gateway and this process agree on. */
 const now = () => performance.timeOrigin + performance.now();

@@ -143,6 +143,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     const parts: Buffer[] = [];
     incoming.on("data", (part) => parts.push(part));
     incoming.on("end", () => {
+      const at = performance.now();
       const protocol = PROTOCOLS[new URL(incoming.url ?? "", "http://gateway").pathname];
       if (!protocol) return writeJson(response, 404, { error: { message: "No such path." } });
       const body = JSON.parse(Buffer.concat(parts).toString("utf8")) as ModelRequest["body"];
@@ -150,7 +151,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
       const isProbe = PROBE_TEXT.test(textOf(user?.content));
       const isTurn = Boolean(body.tools?.length) && !isProbe;
       const request: ModelRequest = {
-        at: performance.now(),
+        at,
         protocol,
         headers: incoming.headers,
         body,

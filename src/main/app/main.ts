@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { setFlagsFromString } from "node:v8";
 import { CONTROL_FILE_NAME, WITHOUT_WINDOW_FLAG } from "../../shared/control/index.ts";
 import {
   acquireInstanceLock,
@@ -29,6 +30,9 @@ const FATAL_TITLES = {
     ar: `واجه ${APP_NAME} خطأ ويجب إغلاقه`,
   },
 };
+
+// Its helper threads compete with engine, tools and browser, and this thread would stand still until the last is done.
+setFlagsFromString("--no-parallel-scavenge");
 
 const lifeCycle = new LifeCycle();
 /** What the areas stand on, as far as the start has come. */

@@ -32,7 +32,7 @@ export function turnCoreFixture(
   const members: Partial<TurnCore> = {
     services: servicesOf({
       eventBus,
-      loopRounds: { run: (work: () => unknown) => work(), isFull: false },
+      loopRounds: { run: (work: () => unknown) => work(), isFull: false, giveWay: async () => undefined },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       projectManager: { find: () => null },
       ...given.services,

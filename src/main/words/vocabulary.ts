@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from "node:timers/promises";
 import { termPattern } from "./term-pattern.ts";
 
 /**
@@ -33,6 +34,8 @@ function entryPattern(entry: Entry): string {
     .join("");
 }
 
+const all = new Set<Vocabulary>();
+
 /** A word list to match against a request. It is compiled at its first use, so it may be built at load time. */
 export class Vocabulary {
   readonly #entries: readonly Entry[];
@@ -41,6 +44,7 @@ export class Vocabulary {
   /** Several lists, as those of several languages, count as one. */
   constructor(...lists: readonly (readonly Entry[])[]) {
     this.#entries = lists.flat();
+    all.add(this);
   }
 
   get #pattern(): RegExp {
@@ -67,6 +71,17 @@ export class Vocabulary {
 
   replaceIn(text: string, replacement: string): string {
     return text.replace(this.#pattern, () => replacement);
+  }
+}
+
+/**
+ * Compiles all word lists, and what else `matchers` look for, so that the first messages need not wait for that. One a
+ * round, since some take long. A pattern becomes fast code at its second use, for each kind of text apart.
+ */
+export async function compileVocabularies(...matchers: ((text: string) => unknown)[]): Promise<void> {
+  for (const match of [...matchers, ...[...all].map((each) => (text: string) => each.occursIn(text))]) {
+    for (const text of ["a", "a", "字", "字"]) match(text);
+    await nextRound();
   }
 }
 

@@ -4,7 +4,7 @@ import { channelScript } from "../services/test-script.ts";
 import type { ShellChannels } from "../types.ts";
 import { ConnectionLostError, Exchange } from "./exchange.ts";
 import type { Scope } from "./frame.ts";
-import { confirmation, LINE_FORGOTTEN, Line } from "./line.ts";
+import { confirmation, type Frame, LINE_FORGOTTEN, Line } from "./line.ts";
 
 export type ChannelErrorListener = (channel: string, error: unknown) => void;
 
@@ -27,6 +27,19 @@ interface ConnectedPage {
   exchange: Exchange;
   socket: WebSocket | null;
   forgetTimer: NodeJS.Timeout | undefined;
+}
+
+/** Writing to a socket takes longer than making the frame, and the start of a turn, which makes many, need not wait for it. */
+function atEndOfRound(socket: WebSocket): (frame: Frame) => void {
+  let waiting: Frame[] = [];
+  return (frame) => {
+    if (waiting.push(frame) > 1) return;
+    setImmediate(() => {
+      const frames = waiting;
+      waiting = [];
+      for (const one of frames) socket.send(one);
+    });
+  };
 }
 
 /** The main process's end of the connection to the page of the moment. */
@@ -79,7 +92,7 @@ export class PageConnection implements ShellChannels {
       }, FORGET_PAGE_AFTER_MS).unref();
     });
     socket.send(confirmation(page.line.received));
-    page.line.attach((frame) => socket.send(frame), greeting.received ?? 0);
+    page.line.attach(atEndOfRound(socket), greeting.received ?? 0);
   }
 
   /** For a page that is gone for good: whoever waits for its answer learns it now. */

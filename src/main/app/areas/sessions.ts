@@ -1,12 +1,13 @@
+import path from "node:path";
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
-import { fileStagingDir } from "../../config/index.ts";
+import { fileStagingDir, PROJECT_ROOT } from "../../config/index.ts";
 import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
 import { emptyStagingFolder, forgetSentCopies } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
-import { DiscardedEngineSessions } from "../../runtime/index.ts";
+import { DiscardedEngineSessions, removeTurnGuides } from "../../runtime/index.ts";
 import { SessionManager } from "../../sessions/index.ts";
 import { currentConversationSnapshot, WorldBookCheckpointRows } from "../../store/index.ts";
 import { createTurnResultBuilder } from "../../turn/index.ts";
@@ -31,7 +32,9 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
       discardEngineSessions(going) {
         discarded.add(going);
         forgetSentCopies(going.map(({ id }) => id));
-        removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
+        const engineSessionIds = going.flatMap((conversation) => conversation.engineSessionIds);
+        removeCompactionMemoryFiles(engineSessionIds);
+        removeTurnGuides(engineSessionIds);
       },
     },
     resolveOwnerScope: () => resolveCharacterOwnerScope(identity),
@@ -39,6 +42,8 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
     turnResults: createTurnResultBuilder({ registerArtifactPath }),
   });
   sessions.load();
+  const { db } = sessions.stores();
+  db.checkpointInBackground(path.join(PROJECT_ROOT, "dist", "main", "checkpoint-worker.js"));
   const removed = sessions.gcOrphanEngineSessions();
   if (removed > 0) getLogger("engine").info("cleaned %d orphan opencode session cache(s)", removed);
   sessions.setProgressNotifier((progress) =>

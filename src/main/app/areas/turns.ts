@@ -16,6 +16,7 @@ import {
 } from "../../runtime/index.ts";
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
 import { createWebLearning } from "../../web-systems/index.ts";
+import { compileVocabularies } from "../../words/index.ts";
 import { TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
@@ -136,6 +137,9 @@ export function wireTurns(app: Needs): TurnsArea {
   registerTurnControlChannels({ ...app, turns });
   lifeCycle.when("windowOpen", "waiting messages", async () => {
     await Promise.all([turns.resumePendingParentClosures(), turns.startRecoveredTurns()]);
+  });
+  lifeCycle.when("windowOpen", "word lists", () => {
+    void compileVocabularies((text) => app.scheduleDrafts.looksLikeScheduledTaskIntent(text, []));
   });
   lifeCycle.onStop("turns", () => turns.close());
   return { turns, eventBus, fileChanges };

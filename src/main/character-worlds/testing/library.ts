@@ -1,9 +1,9 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { build } from "vite";
-import { beforeAll, onTestFinished } from "vitest";
-import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
+import { onTestFinished } from "vitest";
+import { builtPrograms } from "../../../shared/testing/built-programs.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore, openMessageDatabase } from "../../store/index.ts";
 
 /** A folder for one test, with these folders inside. */
@@ -19,25 +19,8 @@ export function testStores() {
   return { db, blobs: new BlobStore(testFolder()("blobs")) };
 }
 
-/** Threads and processes cannot run the sources, so their scripts are built for the test file. Answers their folder. */
+/** The folder of this area's programs, built for the test file. */
 export function builtScripts(): string {
-  const outDir = folderForFile();
-  const input = ["../import/import-worker.ts", "../destination/destination-broker-helper.ts"];
-  beforeAll(async () => {
-    await build({
-      configFile: false,
-      logLevel: "error",
-      publicDir: false,
-      build: {
-        ssr: true,
-        outDir,
-        minify: false,
-        rolldownOptions: {
-          input: input.map((source) => fileURLToPath(new URL(source, import.meta.url))),
-          output: { format: "cjs", entryFileNames: "[name].js" },
-        },
-      },
-    });
-  });
-  return outDir;
+  const sources = ["../import/import-worker.ts", "../destination/destination-broker-helper.ts"];
+  return builtPrograms(...sources.map((source) => fileURLToPath(new URL(source, import.meta.url))));
 }

@@ -94,7 +94,7 @@ export function discoverHostExecutablePaths(
 
 function isExistingDirectory(folder: string): boolean {
   try {
-    return statSync(folder).isDirectory();
+    return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false;
   } catch {
     return false;
   }

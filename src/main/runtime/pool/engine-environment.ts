@@ -3,6 +3,7 @@ import type { ProductEnvironment } from "../../config/index.ts";
 import { compactionMemoryDir } from "../../context/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
+import { turnGuidesDir } from "../prompt/index.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -37,6 +38,7 @@ export function buildEngineEnvironment(
     ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
     ...(registry && { npm_config_registry: registry }),
     TOVIX_COMPACTION_MEMORY_DIR: compactionMemoryDir(),
+    TOVIX_TURN_GUIDES_DIR: turnGuidesDir(),
     ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
   };
 }

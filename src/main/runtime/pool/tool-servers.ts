@@ -27,6 +27,7 @@ const ENGINE_PLUGINS = [
   "context-window-guard",
   "live-file-history-guard",
   "completion-tokens",
+  "turn-guide",
   "prompt-cache",
   "key-redirects",
   "tool-server-restart",

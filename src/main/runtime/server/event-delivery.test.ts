@@ -44,3 +44,19 @@ it("lets the reader rest while only text waits, and sends what it then finds wit
   delivery.close();
   await rest;
 });
+
+it("lets others work between the parts of a long batch, and keeps the order", async () => {
+  const delivery = new EventDelivery();
+  const steps: unknown[] = [];
+  delivery.onEvent((_, { properties }) => {
+    if (properties.name === 0) setImmediate(() => steps.push("other work"));
+    const until = performance.now() + 6;
+    while (performance.now() < until);
+    steps.push(properties.name);
+    if (properties.name === 1) delivery.receive({ type: "todo.updated", properties: { name: 4 } });
+  });
+  for (const name of [0, 1, 2, 3]) delivery.receive({ type: "todo.updated", properties: { name } });
+  await expect.poll(() => steps.at(-1)).toBe(4);
+  expect(steps.filter((step) => step !== "other work")).toEqual([0, 1, 2, 3, 4]);
+  expect(steps.indexOf("other work")).toBeLessThan(4);
+});

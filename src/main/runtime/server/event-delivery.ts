@@ -1,19 +1,23 @@
 import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../base/index.ts";
 import { EventLog } from "./event-log.ts";
-import { EventQueue } from "./event-queue.ts";
+import { EventQueue, type QueuedEvent } from "./event-queue.ts";
 import type { EngineEvent, EngineEventHandler, SharedServerDiagnostics } from "./types.ts";
 
 const log = getLogger("opencode-shared-server");
 const BATCH_MS = 16;
 /** Each batch costs a commit and a message to the page, and text is read no faster for coming oftener. */
 const TEXT_BATCH_MS = 50;
+/** With many conversations a batch takes longer than the page may wait, which is served in between. */
+const SLICE_MS = 8;
 
 /** Hands the engine's events to all views in batches, so that a fast stream never crowds the main loop. */
 export class EventDelivery {
   readonly #queue = new EventQueue();
   readonly #log = new EventLog();
   readonly #handlers = new Set<EngineEventHandler>();
+  /** What is left of the batch that is being delivered. */
+  #batch: QueuedEvent[] = [];
   #timer: NodeJS.Timeout | undefined;
   #onlyTextWaits = true;
   #lastFlushAt = Number.NEGATIVE_INFINITY;
@@ -64,11 +68,11 @@ export class EventDelivery {
   /** A reader that rested gets one round of the event loop, so that what it finds leaves with this batch. */
   #flushWhenRead(): void {
     if (!this.#endRest()) {
-      this.flush();
+      this.#flushInSlices();
       return;
     }
     this.#onlyTextWaits = false;
-    setImmediate(() => this.flush());
+    setImmediate(() => this.#flushInSlices());
   }
 
   #endRest(): boolean {
@@ -79,6 +83,22 @@ export class EventDelivery {
   }
 
   flush(): void {
+    this.#takeBatch();
+    this.#deliver(Number.POSITIVE_INFINITY);
+  }
+
+  #flushInSlices(): void {
+    const isUnderWay = this.#batch.length > 0;
+    this.#takeBatch();
+    if (!isUnderWay) this.#deliverSlice();
+  }
+
+  #deliverSlice(): void {
+    this.#deliver(performance.now() + SLICE_MS);
+    if (this.#batch.length > 0) setImmediate(() => this.#deliverSlice());
+  }
+
+  #takeBatch(): void {
     this.#endRest();
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -86,7 +106,13 @@ export class EventDelivery {
     const { events, staleDeltas } = this.#queue.take();
     this.#lastFlushAt = performance.now();
     this.#log.droppedStaleDeltas(staleDeltas);
-    for (const { directory, event } of events) {
+    this.#batch.push(...events);
+  }
+
+  #deliver(until: number): void {
+    // A handler may flush, which then delivers the events after its own.
+    for (let next = this.#batch.shift(); next; next = this.#batch.shift()) {
+      const { directory, event } = next;
       this.#log.delivered(directory, event);
       for (const handler of this.#handlers) {
         try {
@@ -95,6 +121,7 @@ export class EventDelivery {
           log.warn("event handler threw: %s", redactSecrets(errorMessage(error)));
         }
       }
+      if (performance.now() > until) return;
     }
   }
 

@@ -9,6 +9,7 @@ import {
   resolveStartupProblem,
   storageFailureOf,
 } from "../../base/index.ts";
+import { BackgroundCheckpoints } from "./background-checkpoints.ts";
 import { KeptWrites, mayPassLater } from "./kept-writes.ts";
 
 export type SqlValue = string | number | null | Uint8Array;
@@ -19,6 +20,8 @@ const BUSY_TIMEOUT_MS = 5000;
 const BUSY_PAUSE_MS = 5;
 /** A repair reads the whole file, so one that failed is not tried again for each statement. */
 const REPAIR_PAUSE_MS = 60_000;
+/** Pages of the log at which its writer copies it after all: what writes without a pause, no thread can finish. */
+const LONG_LOG_PAGES = 8000;
 
 /**
  * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
@@ -38,6 +41,7 @@ export class Db {
   /** Null after a repair, until the next use. */
   #opened: Database.Database | null;
   #repair: ((damage: unknown) => void) | null = null;
+  #checkpoints: BackgroundCheckpoints | null = null;
   #nextRepairAt = 0;
   #depth = 0;
   #savepoints = 0;
@@ -50,7 +54,9 @@ export class Db {
 
   run(sql: string, ...params: SqlValue[]): { changes: number } {
     if (this.#depth === 0) this.#kept.writeAll();
-    return { changes: this.#repairing(() => this.#prepare(sql).run(...params)).changes };
+    const { changes } = this.#repairing(() => this.#prepare(sql).run(...params));
+    if (this.#depth === 0) this.#checkpoints?.noteWrite();
+    return { changes };
   }
 
   get<Row = SqlRow>(sql: string, ...params: SqlValue[]): Row | undefined {
@@ -105,6 +111,12 @@ export class Db {
     this.#repair = repair;
   }
 
+  /** For a file that is written all the time. `workerFile` is the built `checkpoint-worker.ts`. */
+  checkpointInBackground(workerFile: string): void {
+    this.#checkpoints = new BackgroundCheckpoints(this.filePath, workerFile);
+    this.#opened?.pragma(`wal_autocheckpoint = ${LONG_LOG_PAGES}`);
+  }
+
   /** Brings the file from its `user_version` to the end of the list, each step in a transaction of its own. */
   migrate(migrations: readonly Migration[]): number {
     let version = Number(this.pragma("user_version") ?? 0);
@@ -132,13 +144,17 @@ export class Db {
 
   close(): void {
     this.#kept.close();
+    this.#checkpoints?.end();
     this.checkpoint();
     this.#statements.clear();
     this.#connection.close();
   }
 
   get #connection(): Database.Database {
-    this.#opened ??= connect(this.filePath);
+    if (!this.#opened) {
+      this.#opened = connect(this.filePath);
+      if (this.#checkpoints) this.#opened.pragma(`wal_autocheckpoint = ${LONG_LOG_PAGES}`);
+    }
     return this.#opened;
   }
 
@@ -149,6 +165,7 @@ export class Db {
     try {
       const result = fn();
       this.exec(savepoint ? `RELEASE ${savepoint}` : "COMMIT");
+      if (!savepoint) this.#checkpoints?.noteWrite();
       return result;
     } catch (error) {
       if (this.#connection.inTransaction) this.exec(savepoint ? `ROLLBACK TO ${savepoint}` : "ROLLBACK");
@@ -182,6 +199,7 @@ export class Db {
     const problem = { code: "DATABASE_DAMAGED", file: this.filePath, reason: errorMessage(damage) } as const;
     if (!this.#repair || Date.now() < this.#nextRepairAt) return false;
     this.#statements.clear();
+    this.#checkpoints?.forbid();
     this.#opened?.close();
     this.#opened = null;
     try {
@@ -192,6 +210,8 @@ export class Db {
       this.#nextRepairAt = Date.now() + REPAIR_PAUSE_MS;
       reportStartupProblem({ ...problem, reason: `${problem.reason}; not repaired: ${errorMessage(error)}` });
       return false;
+    } finally {
+      this.#checkpoints?.allow();
     }
   }
 

@@ -37,10 +37,13 @@ async function startTurn(
   options: TurnStartOptions,
 ): Promise<TurnStarted> {
   const request = await checkRequest(core, session, text, files, options);
+  // Reading many messages that came together has filled this round already.
+  await core.services.loopRounds.giveWay();
   const turn = openTurn(request);
   await captureWorkspaceBaseline(turn);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
+  await giveWay(turn);
 
   const sourceTaskCore = trustedSourceTaskCore(
     turn.session.id,
