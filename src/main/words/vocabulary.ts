@@ -34,7 +34,8 @@ function entryPattern(entry: Entry): string {
     .join("");
 }
 
-const all = new Set<Vocabulary>();
+/** Until `compileVocabularies` takes them. Later ones are compiled when they are needed, and may go. */
+let uncompiled: Vocabulary[] | null = [];
 
 /** A word list to match against a request. It is compiled at its first use, so it may be built at load time. */
 export class Vocabulary {
@@ -44,7 +45,7 @@ export class Vocabulary {
   /** Several lists, as those of several languages, count as one. */
   constructor(...lists: readonly (readonly Entry[])[]) {
     this.#entries = lists.flat();
-    all.add(this);
+    uncompiled?.push(this);
   }
 
   get #pattern(): RegExp {
@@ -79,7 +80,9 @@ export class Vocabulary {
  * round, since some take long. A pattern becomes fast code at its second use, for each kind of text apart.
  */
 export async function compileVocabularies(...matchers: ((text: string) => unknown)[]): Promise<void> {
-  for (const match of [...matchers, ...[...all].map((each) => (text: string) => each.occursIn(text))]) {
+  const lists = uncompiled ?? [];
+  uncompiled = null;
+  for (const match of [...matchers, ...lists.map((list) => (text: string) => list.occursIn(text))]) {
     for (const text of ["a", "a", "字", "字"]) match(text);
     await nextRound();
   }
