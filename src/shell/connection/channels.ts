@@ -29,7 +29,7 @@ interface ConnectedPage {
   forgetTimer: NodeJS.Timeout | undefined;
 }
 
-/** Writing to a socket takes longer than making the frame, and the start of a turn, which makes many, need not wait for it. */
+/** Writing to a socket takes longer than making the frame, and a turn's start, which makes many, need not wait for it. */
 function atEndOfRound(socket: WebSocket): (frame: Frame) => void {
   let waiting: Frame[] = [];
   return (frame) => {

@@ -1,9 +1,7 @@
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
-import type { ProductEnvironment } from "../../config/index.ts";
-import { compactionMemoryDir } from "../../context/index.ts";
+import { compactionMemories, type ProductEnvironment, turnGuides } from "../../config/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
-import { turnGuidesDir } from "../prompt/index.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -37,8 +35,8 @@ export function buildEngineEnvironment(
     ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
     ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
     ...(registry && { npm_config_registry: registry }),
-    TOVIX_COMPACTION_MEMORY_DIR: compactionMemoryDir(),
-    TOVIX_TURN_GUIDES_DIR: turnGuidesDir(),
+    TOVIX_COMPACTION_MEMORY_DIR: compactionMemories.folder,
+    TOVIX_TURN_GUIDES_DIR: turnGuides.folder,
     ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
   };
 }

@@ -24,12 +24,17 @@ export class BackgroundCheckpoints {
     this.#workerFile = workerFile;
   }
 
+  /** Never throws: what was written is written, whether or not a thread can be had. */
   noteWrite(): void {
     this.#writes += 1;
     if (this.#writes < WRITES_BETWEEN) return;
     this.#writes = 0;
-    this.#worker ??= this.#start();
-    this.#worker.postMessage(null);
+    try {
+      this.#worker ??= this.#start();
+      this.#worker.postMessage(null);
+    } catch (error) {
+      log.warn("no thread for a checkpoint: %s", errorMessage(error));
+    }
   }
 
   /** When this returns, the thread has no handle on the file, and takes none until `allow`. */

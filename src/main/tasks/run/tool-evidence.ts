@@ -53,7 +53,7 @@ function attemptsOf(tool: ToolRecord, command: string): string[] {
     .pipelines.flat()
     .map(({ words: [program = "", ...rest] }) => [basename(program), ...rest].join(" "))
     .filter((call) => call && !LOOKS.test(call));
-  return distinct(calls.flatMap((call) => [...checksRunBy(call), nameOfCall(call)].slice(0, 1)));
+  return distinct(calls.map((call) => checksRunBy(call)[0] ?? nameOfCall(call)));
 }
 
 /** `git push` again is the same attempt with other options, `python3 b.py` after `python a.py` as well. */
