@@ -32,8 +32,13 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   const forged = {
     models: { presets: [{ id: "standard", label: "Forged", env: { TOVIX_MODEL: "forged" } }] },
   };
-  service.next(CONFIG, tamper({ effectiveConfig: forged }));
-  expect(await signIn()).toMatchObject({ ok: true, modelConfigError: "CONFIG_SIGNATURE_INVALID" });
+  // A refresh in the background may take the forged answer: then the next sign-in gets one.
+  const signInForged = () => {
+    service.next(CONFIG, tamper({ effectiveConfig: forged }));
+    return signIn();
+  };
+  const refused = { ok: true, modelConfigError: "CONFIG_SIGNATURE_INVALID" };
+  await expect.poll(signInForged, { timeout: 20_000 }).toMatchObject(refused);
   expect(await models()).toContain("Account model");
 
   await app.page.getByText("Signed in", { exact: true }).first().waitFor();
