@@ -71,7 +71,8 @@ it("runs each turn once, however many processes ask for it and whichever is kill
   for (const { child } of racing) child.stdin.write("go");
   const [victim] = racing;
   if (victim) {
-    await once(victim.child.stdout, "data");
+    // On a busy machine the others may have taken every turn before it got one.
+    await Promise.race([once(victim.child.stdout, "data"), ends[0]]);
     victim.child.kill("SIGKILL");
   }
   await Promise.all(ends);
