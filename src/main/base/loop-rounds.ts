@@ -41,3 +41,6 @@ export class LoopRounds {
     });
   }
 }
+
+/** A process has one event loop, so all its heavy work shares these. */
+export const loopRounds = new LoopRounds();

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import { type Attachment, TERMINAL_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
@@ -8,12 +9,15 @@ import { type Counts, countOf, localDateKey, sumOf } from "./days.ts";
 import { mergeSessionRecords, UNKNOWN, type UsageRecord } from "./local-store.ts";
 
 const MAX_UNSENT = 500;
+const FLUSH_PAUSE_MS = 1000;
 const ENDS: ReadonlySet<string> = new Set(TERMINAL_EVENT_TYPES);
 
 export interface UsageReporterOptions {
   reportUsage(record: UsageRecord): Promise<ServiceResult>;
   /** The model of the settings, for a turn that was routed to none. */
   activeModelId(): string;
+  /** How long a flush waits for others: conversations that settle together are kept with one write. */
+  readonly flushPauseMs?: number;
 }
 
 interface Conversation {
@@ -34,6 +38,9 @@ export class UsageReporter {
   /** Oldest first. Lost at the end of the application: the local file has them. */
   #unsent: UsageRecord[] = [];
   #sending: Promise<void> = Promise.resolve();
+  /** Conversations that wait for the next flush. */
+  readonly #settled = new Set<string>();
+  #nextFlush: Promise<void> | undefined;
 
   constructor(options: UsageReporterOptions) {
     this.#options = options;
@@ -76,14 +83,24 @@ export class UsageReporter {
 
   /** Never rejects. Reports go out one after another. */
   flush(sessionId: string): Promise<void> {
-    this.#store(sessionId);
-    this.#sending = this.#sending.then(() => this.#send());
-    return this.#sending;
+    this.#settled.add(sessionId);
+    this.#nextFlush ??= pause(this.#options.flushPauseMs ?? FLUSH_PAUSE_MS, undefined, { ref: false }).then(
+      () => this.#flushSettled(),
+    );
+    return this.#nextFlush;
   }
 
   /** For the end of the application, which waits for no service. */
   close(): void {
     this.#store(...this.#pending.keys());
+  }
+
+  #flushSettled(): Promise<void> {
+    this.#nextFlush = undefined;
+    this.#store(...this.#settled);
+    this.#settled.clear();
+    this.#sending = this.#sending.then(() => this.#send());
+    return this.#sending;
   }
 
   #store(...sessionIds: string[]): void {

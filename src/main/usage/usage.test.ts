@@ -23,7 +23,7 @@ function turn(tokens: number): Promise<void> {
 beforeEach(() => {
   dataFolderForTest();
   reportUsage.mockReset().mockResolvedValue(NO_SERVICE);
-  reporter = new UsageReporter({ reportUsage, activeModelId: () => "" });
+  reporter = new UsageReporter({ reportUsage, activeModelId: () => "", flushPauseMs: 0 });
 });
 
 it("adds to the days of an earlier file, and shows today with what is still pending", async () => {
@@ -64,7 +64,7 @@ it("keeps what the file refused until it can be written", async () => {
   await turn(7);
   rmSync(userDataPath("usage-daily-local.json"), { recursive: true });
   reporter.close();
-  reporter = new UsageReporter({ reportUsage, activeModelId: () => "" });
+  reporter = new UsageReporter({ reportUsage, activeModelId: () => "", flushPauseMs: 0 });
   expect((await overview()).summary.today.inputTokens).toBe(7);
 });
 

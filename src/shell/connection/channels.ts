@@ -26,20 +26,31 @@ interface ConnectedPage {
   line: Line;
   exchange: Exchange;
   socket: WebSocket | null;
+  outbox: Outbox | null;
   forgetTimer: NodeJS.Timeout | undefined;
 }
 
-/** Writing to a socket takes longer than making the frame, and a turn's start, which makes many, need not wait for it. */
-function atEndOfRound(socket: WebSocket): (frame: Frame) => void {
-  let waiting: Frame[] = [];
-  return (frame) => {
-    if (waiting.push(frame) > 1) return;
-    setImmediate(() => {
-      const frames = waiting;
-      waiting = [];
-      for (const one of frames) socket.send(one);
-    });
-  };
+/**
+ * Writing to a socket takes longer than making the frame, and a turn's start, which makes many, need not wait for it:
+ * they go out at the end of the event loop's round.
+ */
+class Outbox {
+  readonly #socket: WebSocket;
+  #waiting: Frame[] = [];
+
+  constructor(socket: WebSocket) {
+    this.#socket = socket;
+  }
+
+  add(frame: Frame): void {
+    if (this.#waiting.push(frame) === 1) setImmediate(() => this.empty());
+  }
+
+  empty(): void {
+    const frames = this.#waiting;
+    this.#waiting = [];
+    for (const frame of frames) this.#socket.send(frame);
+  }
 }
 
 /** The main process's end of the connection to the page of the moment. */
@@ -92,7 +103,9 @@ export class PageConnection implements ShellChannels {
       }, FORGET_PAGE_AFTER_MS).unref();
     });
     socket.send(confirmation(page.line.received));
-    page.line.attach(atEndOfRound(socket), greeting.received ?? 0);
+    const outbox = new Outbox(socket);
+    page.outbox = outbox;
+    page.line.attach((frame) => outbox.add(frame), greeting.received ?? 0);
   }
 
   /** For a page that is gone for good: whoever waits for its answer learns it now. */
@@ -109,12 +122,16 @@ export class PageConnection implements ShellChannels {
   #meetPage(id: string): ConnectedPage {
     const line: Line = new Line((frame) => exchange.receive(frame));
     const exchange = new Exchange({
-      send: (frame) => line.send(frame),
+      send: (frame, isAnswer) => {
+        line.send(frame);
+        if (isAnswer) page.outbox?.empty();
+      },
       serve: (scope, name, args) => this.#serve(scope, name, args),
       notice: (scope, name, args) => this.#notice(scope, name, args),
       unanswered: (name, error) => this.#onError(name, error),
     });
-    return { id, line, exchange, socket: null, forgetTimer: undefined };
+    const page: ConnectedPage = { id, line, exchange, socket: null, outbox: null, forgetTimer: undefined };
+    return page;
   }
 
   #serve(scope: Scope, name: string, args: unknown[]): unknown {

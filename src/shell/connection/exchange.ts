@@ -8,8 +8,8 @@ export class ConnectionLostError extends Error {
 }
 
 export interface ExchangeOptions {
-  /** Hands a frame to the socket. */
-  send(frame: string | Uint8Array<ArrayBuffer>): void;
+  /** Hands a frame to the socket. The other side waits for an answer, and for nothing else. */
+  send(frame: string | Uint8Array<ArrayBuffer>, isAnswer: boolean): void;
   /** Answers a request of the other side; what it throws reaches the other side as a reason. */
   serve(scope: Scope, name: string, args: unknown[]): unknown;
   notice(scope: Scope, name: string, args: unknown[]): void;
@@ -37,12 +37,12 @@ export class Exchange {
     return new Promise((resolve, reject) => {
       const frame = boundedFrame({ kind: "request", id, scope, name, args });
       this.#waiting.set(id, { resolve, reject });
-      this.#options.send(frame);
+      this.#options.send(frame, false);
     });
   }
 
   notify(scope: Scope, name: string, args: unknown[]): void {
-    if (!this.#ended) this.#options.send(boundedFrame({ kind: "notice", scope, name, args }));
+    if (!this.#ended) this.#options.send(boundedFrame({ kind: "notice", scope, name, args }), false);
   }
 
   receive(frame: string | Uint8Array): void {
@@ -87,7 +87,7 @@ export class Exchange {
         reason: errorMessage(error),
       });
     }
-    if (!this.#ended) this.#options.send(frame);
+    if (!this.#ended) this.#options.send(frame, true);
   }
 }
 

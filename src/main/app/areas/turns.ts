@@ -1,6 +1,6 @@
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
-import { LoopRounds } from "../../base/index.ts";
+import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
 import {
   mergeMentionedDocumentFiles,
@@ -89,7 +89,7 @@ export function wireTurns(app: Needs): TurnsArea {
     projectManager: projects,
     runnerPool: engine.pool,
     eventBus,
-    loopRounds: new LoopRounds(),
+    loopRounds,
     mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS[getLocale()],
     engine: {
       ...engine,

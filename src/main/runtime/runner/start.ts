@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { LoopRounds } from "../../base/index.ts";
+import { loopRounds } from "../../base/index.ts";
 import { opencodeDbPath } from "../../config/index.ts";
 import { sanitizeError, type WorkspaceRefusal } from "../policy/index.ts";
 import { EngineHungError } from "../server/index.ts";
@@ -24,8 +24,6 @@ export interface EngineBindingOptions {
   onIdentityRevoked(engineSessionId: string, reason: string): void;
 }
 
-/** The engine answers the starts of many conversations at once, and what each then goes on with takes a while. */
-const rounds = new LoopRounds();
 const RECYCLED = "RUNNER_TERMINATED: the engine runner was recycled before the turn could start";
 
 /** Its message is for the user as it stands. */
@@ -140,7 +138,8 @@ export class EngineBinding {
       view = this.#createView(start);
       await view.start();
       const engineSessionId = await view.createSession();
-      await rounds.run(() => Promise.resolve());
+      // The engine answers the starts of many conversations at once, and what each then goes on with takes a while.
+      await loopRounds.run(() => Promise.resolve());
       // The runner was terminated or recycled meanwhile; the view must not hold the engine for it.
       if (!isCurrent()) throw new Error(RECYCLED);
       view.subscribe();

@@ -1,28 +1,49 @@
 import { statSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { expect, it, onTestFinished } from "vitest";
+import { beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { builtPrograms } from "../../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { PROJECT_ROOT } from "../../config/index.ts";
-import { openDatabase } from "./db.ts";
+import { type Db, openDatabase } from "./db.ts";
 
 const programs = builtPrograms(fileURLToPath(new URL("checkpoint-worker.ts", import.meta.url)));
 
-it("has a thread copy the log into the main file, while the owner goes on writing", async () => {
-  symlinkSync(path.join(PROJECT_ROOT, "node_modules"), path.join(programs, "node_modules"), "junction");
-  const file = path.join(folderForTest(), "messages.db");
-  const db = openDatabase(file);
-  onTestFinished(() => db.close());
-  db.exec("CREATE TABLE notes (text TEXT)");
-  db.checkpoint();
-  const before = statSync(file).size;
-  db.checkpointInBackground(path.join(programs, "checkpoint-worker.js"));
+describe("a thread copies the log into the main file", () => {
+  let db: Db;
+  const mainFile = () => statSync(db.filePath).size;
+  const logFile = () => statSync(`${db.filePath}-wal`).size;
   const write = () => db.run("INSERT INTO notes VALUES (?)", "x".repeat(4000));
 
-  for (let count = 0; count < 400; count += 1) write();
-  await expect.poll(() => statSync(file).size, { timeout: 10_000 }).toBeGreaterThan(before + 400_000);
-  write();
-  expect(db.get("SELECT COUNT(*) AS count FROM notes")).toEqual({ count: 401 });
-  expect(db.pragma("integrity_check")).toBe("ok");
+  beforeAll(() => {
+    symlinkSync(path.join(PROJECT_ROOT, "node_modules"), path.join(programs, "node_modules"), "junction");
+  });
+
+  beforeEach(() => {
+    db = openDatabase(path.join(folderForTest(), "messages.db"));
+    onTestFinished(() => db.close());
+    db.exec("CREATE TABLE notes (text TEXT)");
+    db.checkpoint();
+    db.checkpointInBackground(path.join(programs, "checkpoint-worker.js"));
+  });
+
+  it("while its owner goes on writing", async () => {
+    for (let count = 0; count < 3000; count += 1) write();
+    const copied = () => {
+      write();
+      return mainFile();
+    };
+    await expect.poll(copied, { timeout: 10_000, interval: 20 }).toBeGreaterThan(3000 * 4000);
+    expect(db.pragma("integrity_check")).toBe("ok");
+  });
+
+  it("once nothing is written, and begins the log anew", async () => {
+    for (let count = 0; count < 100; count += 1) write();
+    const isBegunAnew = () => logFile() > 0 && logFile() < 10_000;
+    await expect.poll(isBegunAnew, { timeout: 10_000 }).toBe(true);
+    expect(mainFile()).toBeGreaterThan(100 * 4000);
+    write();
+    expect(db.get("SELECT COUNT(*) AS count FROM notes")).toEqual({ count: 101 });
+    expect(db.pragma("integrity_check")).toBe("ok");
+  });
 });

@@ -1,22 +1,35 @@
 import { Worker } from "node:worker_threads";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { type CheckpointOrder, COPYING, FORBIDDEN, RESTING } from "./checkpoint-order.ts";
+import {
+  type CheckpointExtent,
+  type CheckpointOrder,
+  COPYING,
+  FORBIDDEN,
+  RESTING,
+} from "./checkpoint-order.ts";
 
-/** So many writes fill some four megabytes of the log. */
-const WRITES_BETWEEN = 150;
+const QUIET_MS = 2000;
+/** So many writes fill some five megabytes of the log: more at once would keep the disk from others. */
+const WRITES_OF_A_PART = 150;
+/** The log has up to a hundred megabytes then, and is begun anew. */
+const PARTS_OF_A_LOG = 20;
 const LONGEST_COPY_MS = 10_000;
 
 const log = getLogger("database");
 
 /**
- * Has a thread copy a database's write-ahead log into its main file. That waits for the disk, tens of milliseconds
- * each time, and the writer would stand still for as long.
+ * Has a thread copy a database's write-ahead log into its main file, once nothing was written for a while or when
+ * the log has grown long. That keeps the disk busy, and a writer waits for it: the first after a whole copy always,
+ * since it begins the log anew, the others now and then.
  */
 export class BackgroundCheckpoints {
   readonly #order: CheckpointOrder;
   readonly #workerFile: string;
   #worker: Worker | undefined;
+  #quiet: NodeJS.Timeout | undefined;
   #writes = 0;
+  #parts = 0;
+  #lastWriteAt = 0;
 
   /** `workerFile` is the built `checkpoint-worker.ts`. */
   constructor(filePath: string, workerFile: string) {
@@ -26,15 +39,10 @@ export class BackgroundCheckpoints {
 
   /** Never throws: what was written is written, whether or not a thread can be had. */
   noteWrite(): void {
+    this.#lastWriteAt = performance.now();
     this.#writes += 1;
-    if (this.#writes < WRITES_BETWEEN) return;
-    this.#writes = 0;
-    try {
-      this.#worker ??= this.#start();
-      this.#worker.postMessage(null);
-    } catch (error) {
-      log.warn("no thread for a checkpoint: %s", errorMessage(error));
-    }
+    if (this.#writes === WRITES_OF_A_PART) this.#copyPart();
+    this.#quiet ??= this.#waitForQuiet(QUIET_MS);
   }
 
   /** When this returns, the thread has no handle on the file, and takes none until `allow`. */
@@ -50,14 +58,42 @@ export class BackgroundCheckpoints {
   }
 
   end(): void {
+    clearTimeout(this.#quiet);
     this.forbid();
     void this.#worker?.terminate();
   }
 
+  #waitForQuiet(ms: number): NodeJS.Timeout {
+    const timer = setTimeout(() => {
+      const left = this.#lastWriteAt + QUIET_MS - performance.now();
+      this.#quiet = left > 0 ? this.#waitForQuiet(left) : undefined;
+      if (!this.#quiet) this.#copy("anew");
+    }, ms);
+    return timer.unref();
+  }
+
+  #copyPart(): void {
+    this.#parts += 1;
+    this.#copy(this.#parts < PARTS_OF_A_LOG ? "part" : "whole");
+  }
+
+  #copy(extent: CheckpointExtent): void {
+    this.#writes = 0;
+    if (extent !== "part") this.#parts = 0;
+    try {
+      this.#worker ??= this.#start();
+      this.#worker.postMessage(extent);
+    } catch (error) {
+      log.warn("no thread for a checkpoint: %s", errorMessage(error));
+    }
+  }
+
   #start(): Worker {
     const worker = new Worker(this.#workerFile, { workerData: this.#order });
-    // The writer then does it, whenever the log has grown long.
-    worker.on("error", (error) => log.warn("no checkpoints in the background: %s", errorMessage(error)));
+    worker.on("error", (error) => {
+      log.warn("a thread for checkpoints ended: %s", errorMessage(error));
+      this.#worker = undefined;
+    });
     worker.unref();
     return worker;
   }

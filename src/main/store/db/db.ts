@@ -20,8 +20,8 @@ const BUSY_TIMEOUT_MS = 5000;
 const BUSY_PAUSE_MS = 5;
 /** A repair reads the whole file, so one that failed is not tried again for each statement. */
 const REPAIR_PAUSE_MS = 60_000;
-/** Pages of the log at which its writer copies it after all: what writes without a pause, no thread can finish. */
-const LONG_LOG_PAGES = 8000;
+/** Pages of the log at which its writer copies it after all, because no thread did. */
+const LONG_LOG_PAGES = 60000;
 
 /**
  * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
