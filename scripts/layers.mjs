@@ -47,9 +47,6 @@ export const PAGE_FLOORS = [
   ["start"],
 ];
 
-/** The page's sentences for codes, in which the main process writes what is read elsewhere: on a phone, by a program. */
-const SENTENCES = ["ar", "en", "zh-CN"].map((locale) => `src/renderer/base/texts/codes/${locale}.json`);
-
 /** The folders of `src/`. Each may import `shared/`, and beyond that what its test allows. */
 export const ROOMS = {
   shared: () => false,
@@ -57,7 +54,6 @@ export const ROOMS = {
   bridge: (to) => to.startsWith("src/shell/page/"),
   main: (to, _typeOnly, from) =>
     (to.startsWith("src/shell/") && !to.startsWith("src/shell/page/")) ||
-    SENTENCES.includes(to) ||
     // Only the composition root knows which service is in use.
     (to.startsWith("src/local-service/") && from.startsWith("src/main/app/")),
   renderer: (to, typeOnly) => typeOnly && to.startsWith("src/bridge/"),
@@ -72,7 +68,8 @@ export const TOOL_SERVER_FLOORS = 6;
 
 /** Files beside an area's `index.ts` that others may import. */
 export const SIDE_ENTRANCES = [
-  ...SENTENCES,
+  // For the main process, which needs every language at once. The page loads one at a time.
+  "src/shared/texts/all-languages.ts",
   "src/shell/page/index.ts",
   // For main/base, which is loaded before the shell and by processes that have none.
   "src/shell/loopback/index.ts",

@@ -1,5 +1,5 @@
+import type { Locale } from "../../shared/locales/index.ts";
 import { errorCode, storageFailureOf } from "../base/index.ts";
-import type { Locale } from "../preferences/index.ts";
 
 /** SQLite calls a full disk an "I/O error" when it opens a database. */
 const NO_ROOM: Record<Locale, string> = {

@@ -1,9 +1,7 @@
+import { LOCALES, type Locale } from "../../shared/locales/index.ts";
 import { recordDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
-/** The languages of the interface: chosen by the user, else taken from the operating system. */
-export const SUPPORTED_LOCALES = ["zh-CN", "en", "ar"] as const;
-export type Locale = (typeof SUPPORTED_LOCALES)[number];
 export const DEFAULT_LOCALE: Locale = "en";
 
 export interface LocaleOverview {
@@ -40,6 +38,7 @@ export function detectSystemLocale(): Locale {
   return mapToSupportedLocale(readSystemLocale());
 }
 
+/** The language of the interface: chosen by the user, else taken from the operating system. */
 export function getLocale(): Locale {
   cached ??= storedLocale() ?? detectSystemLocale();
   return cached;
@@ -57,7 +56,7 @@ export function setLocale(requested: unknown): { ok: true; locale: Locale } {
 export function listLocalesPublic(): LocaleOverview {
   return {
     locale: getLocale(),
-    supported: SUPPORTED_LOCALES,
+    supported: LOCALES,
     defaultLocale: DEFAULT_LOCALE,
     systemLocale: detectSystemLocale(),
   };
@@ -69,5 +68,5 @@ function storedLocale(): Locale | undefined {
 }
 
 function isSupported(value: unknown): value is Locale {
-  return SUPPORTED_LOCALES.some((locale) => locale === value);
+  return LOCALES.some((locale) => locale === value);
 }

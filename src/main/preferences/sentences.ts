@@ -1,15 +1,7 @@
-import ar from "../../renderer/base/texts/codes/ar.json" with { type: "json" };
-import en from "../../renderer/base/texts/codes/en.json" with { type: "json" };
-import zh from "../../renderer/base/texts/codes/zh-CN.json" with { type: "json" };
+import { fillPlaceholders } from "../../shared/locales/index.ts";
+import { ALL_SENTENCES } from "../../shared/texts/all-languages.ts";
 import type { CodedMessage } from "../../shared/values/index.ts";
 import { getLocale } from "./locale-settings.ts";
-
-/** The page's own table, so that a phone and a program read what the page says. */
-const SENTENCES: Readonly<Record<ReturnType<typeof getLocale>, Readonly<Record<string, string>>>> = {
-  ar,
-  en,
-  "zh-CN": zh,
-};
 
 /**
  * Our own words at the end of a turn, for all who read the stored answer: a phone, a program, the model. They are
@@ -19,12 +11,10 @@ export function inUserLanguage(text: string, { code, params = {} }: CodedMessage
   const locale = getLocale();
   const written = /\p{Script=Han}/u.test(text) ? "zh-CN" : "en";
   if (written === locale && text !== code) return text;
-  const sentences = SENTENCES[locale];
+  const sentences = ALL_SENTENCES[locale];
   const sentence = sentences[`code.${params.cause}`] ?? sentences[`code.${code}`];
   if (!sentence) return text;
-  const told = sentence.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    String(params[name] ?? placeholder),
-  );
+  const told = fillPlaceholders(sentence, params);
   const detail = String(params.detail ?? "");
   return told.includes(detail) ? told : `${told} (${detail})`;
 }

@@ -3,17 +3,18 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 
-const RENDERER = fileURLToPath(new URL("..", import.meta.url));
+const SOURCE = fileURLToPath(new URL("../..", import.meta.url));
+const RENDERER = path.join(SOURCE, "renderer");
 const OTHERS = ["zh-CN", "ar"];
 
 type Table = Record<string, string>;
 
 function readTable(folder: string, locale: string): Table {
-  return JSON.parse(readFileSync(path.join(RENDERER, folder, `${locale}.json`), "utf8"));
+  return JSON.parse(readFileSync(path.join(SOURCE, folder, `${locale}.json`), "utf8"));
 }
 
-const folders = readdirSync(RENDERER, { recursive: true, encoding: "utf8" })
-  .filter((file) => path.basename(file) === "en.json")
+const folders = readdirSync(SOURCE, { recursive: true, encoding: "utf8" })
+  .filter((file) => /^(renderer|shared)[\\/].*[\\/]en\.json$/.test(file))
   .map((file) => path.dirname(file));
 const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(([name]) => name).sort();
 
@@ -50,8 +51,8 @@ test("every text that the page names exists, and exists once", () => {
 
 test("every text is named by the code: whole, or by a template and a word that fills it", () => {
   const everything = [
-    sourceOf(path.join(RENDERER, ".."), /\.(ts|html|json)$/),
-    sourceOf(path.join(RENDERER, "../../resources"), /\.json$/),
+    sourceOf(SOURCE, /\.(ts|html|json)$/),
+    sourceOf(path.join(SOURCE, "../resources"), /\.json$/),
   ].join("\n");
   const words = new Set([...(everything.match(/[\w.-]+/g) ?? []), ...(everything.match(/[\w-]+/g) ?? [])]);
   const withHoles = [...pageSource.matchAll(/`((?:[\w.-]|\$\{[^}`]*\})+)`/g)].map(([, template = ""]) =>

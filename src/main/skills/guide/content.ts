@@ -1,5 +1,5 @@
+import type { Locale } from "../../../shared/locales/index.ts";
 import { utf8Bytes } from "../../engine-text/index.ts";
-import type { Locale } from "../../preferences/index.ts";
 import type { InstalledSkill } from "../installed/index.ts";
 import {
   applyPlaceholders,

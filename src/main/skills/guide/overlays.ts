@@ -1,4 +1,4 @@
-import type { Locale } from "../../preferences/index.ts";
+import type { Locale } from "../../../shared/locales/index.ts";
 
 /**
  * Corrections for skills of an outside publisher, for whoever installs them. Their files stay as published, so that

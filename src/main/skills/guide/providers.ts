@@ -1,7 +1,7 @@
 import type { MediaModality, MediaOverview, SearchSettings } from "../../../shared/channels/index.ts";
+import type { Locale } from "../../../shared/locales/index.ts";
 import { fieldsOf, listOf, recordOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { Locale } from "../../preferences/index.ts";
 import TEXTS from "./provider-texts.json";
 
 /** The user's choices of providers, as the settings know them. Each may throw. */

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import type { Locale } from "../../../shared/locales/index.ts";
 import { firstUnits, oneLine } from "../../../shared/values/index.ts";
 import { utf8Bytes } from "../../engine-text/index.ts";
-import type { Locale } from "../../preferences/index.ts";
 import type { InstalledSkill } from "../installed/index.ts";
 import { baseLocale, readSkillFrontmatter, SKILL_MD_FILE } from "../manifest/index.ts";
 import { SKILL_INDEX_I18N } from "../personas/index.ts";

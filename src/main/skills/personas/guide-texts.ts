@@ -1,4 +1,4 @@
-import type { Locale } from "../../preferences/index.ts";
+import type { Locale } from "../../../shared/locales/index.ts";
 import { ARABIC_GUIDE, ARABIC_SKILL_INDEX } from "./texts-ar.ts";
 import { ENGLISH_GUIDE, ENGLISH_SKILL_INDEX } from "./texts-en.ts";
 import { CHINESE_GUIDE, CHINESE_SKILL_INDEX } from "./texts-zh.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SUPPORTED_LOCALES } from "../../preferences/index.ts";
+import { LOCALES } from "../../../shared/locales/index.ts";
 import {
   AGENT_GUIDE_I18N,
   buildAgentBasePersona,
@@ -7,7 +7,7 @@ import {
   SKILL_INDEX_I18N,
 } from "./index.ts";
 
-test.each(SUPPORTED_LOCALES)("%s says as much as English, each sentence on one line", (locale) => {
+test.each(LOCALES)("%s says as much as English, each sentence on one line", (locale) => {
   const counts = (texts: object) => Object.entries(texts).map(([key, text]) => [key, [text].flat().length]);
   expect(counts(AGENT_GUIDE_I18N[locale])).toEqual(counts(AGENT_GUIDE_I18N.en));
   const lines = Object.values({ ...AGENT_GUIDE_I18N[locale], ...SKILL_INDEX_I18N[locale] }).flat();

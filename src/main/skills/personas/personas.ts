@@ -1,4 +1,5 @@
-import { getLocale, type Locale, SUPPORTED_LOCALES } from "../../preferences/index.ts";
+import { LOCALES, type Locale } from "../../../shared/locales/index.ts";
+import { getLocale } from "../../preferences/index.ts";
 import { AGENT_GUIDE_I18N, type AgentGuideTexts } from "./guide-texts.ts";
 
 /** The language of the interface; English when nobody can tell. */
@@ -42,5 +43,5 @@ export function buildAgentSubagentPersona(locale: string = getActiveLocale()): s
 }
 
 function guideTexts(locale: string): AgentGuideTexts {
-  return AGENT_GUIDE_I18N[SUPPORTED_LOCALES.find((known) => known === locale) ?? "en"];
+  return AGENT_GUIDE_I18N[LOCALES.find((known) => known === locale) ?? "en"];
 }

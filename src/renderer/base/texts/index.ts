@@ -3,7 +3,7 @@ import { registerTexts } from "./locale.ts";
 
 registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
 
-export { detailOf, refusalSentence, sentenceFor } from "./codes/index.ts";
+export { detailOf, refusalSentence, sentenceFor } from "./codes.ts";
 export { isolated } from "./direction.ts";
 export { fileErrorMessage } from "./errors.ts";
 export {
@@ -14,8 +14,6 @@ export {
   initI18n,
   isRtl,
   LOCALE_STORAGE_KEY,
-  LOCALES,
-  type LocaleId,
   loadLateTexts,
   onLocaleChange,
   registerTexts,

@@ -1,8 +1,6 @@
+import { fillPlaceholders, LOCALES, type Locale } from "../../../shared/locales/index.ts";
 import { client } from "../client.ts";
 import { createLatest } from "../latest.ts";
-
-export const LOCALES = ["zh-CN", "en", "ar"] as const;
-export type LocaleId = (typeof LOCALES)[number];
 
 export type TextTable = Readonly<Record<string, string>>;
 type Loader = () => Promise<{ default: TextTable }>;
@@ -16,13 +14,13 @@ export interface AreaTexts {
 
 /** Known from the last run, so that the page need not wait for the main process to speak the right language. */
 export const LOCALE_STORAGE_KEY = "tovix.lastLocale";
-const FALLBACK: LocaleId = "en";
+const FALLBACK: Locale = "en";
 
 const areas: AreaTexts[] = [];
-const listeners = new Set<(locale: LocaleId) => void>();
+const listeners = new Set<(locale: Locale) => void>();
 const changes = createLatest();
 
-let locale: LocaleId = FALLBACK;
+let locale: Locale = FALLBACK;
 let english: TextTable = {};
 let table: TextTable = {};
 /** False until a locale was applied to the document. */
@@ -49,23 +47,20 @@ function own<Value>(record: Readonly<Record<string, Value>>, key: string): Value
 /** The text of a key in the current language, else in English, else the key itself. */
 export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
   const text = own(table, key) ?? own(english, key) ?? key;
-  if (!values) return text;
-  return text.replace(/\{(\w+)\}/g, (written, name: string) =>
-    Object.hasOwn(values, name) ? String(values[name]) : written,
-  );
+  return values ? fillPlaceholders(text, values) : text;
 }
 
 export const hasText = (key: string): boolean => t(key) !== key;
-export const getLocale = (): LocaleId => locale;
+export const getLocale = (): Locale => locale;
 export const isRtl = (): boolean => locale === "ar";
 
 /** Calls the listener after every change of language. Answers a function that removes it. */
-export function onLocaleChange(listener: (locale: LocaleId) => void): () => void {
+export function onLocaleChange(listener: (locale: Locale) => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
-async function load(id: LocaleId): Promise<TextTable> {
+async function load(id: Locale): Promise<TextTable> {
   const tables = await Promise.all(
     areas.map((texts) => (id === "en" ? texts.en : texts[id]().then((module) => module.default))),
   );
@@ -73,13 +68,13 @@ async function load(id: LocaleId): Promise<TextTable> {
   return tables.length < areas.length ? load(id) : Object.assign({}, ...tables);
 }
 
-const normalize = (id: unknown): LocaleId => LOCALES.find((known) => known === id) ?? FALLBACK;
+const normalize = (id: unknown): Locale => LOCALES.find((known) => known === id) ?? FALLBACK;
 
 /**
  * Switches the language and answers the one that now holds; an unknown one gives English. Of two changes in a
  * row the later one wins, however long its texts take. Fails when they cannot be loaded, and then changes nothing.
  */
-export async function setLocale(wanted: string, options: { persist?: boolean } = {}): Promise<LocaleId> {
+export async function setLocale(wanted: string, options: { persist?: boolean } = {}): Promise<Locale> {
   const id = normalize(wanted);
   const isCurrent = changes.begin();
   if (id === locale && isApplied) {
@@ -98,7 +93,7 @@ export async function setLocale(wanted: string, options: { persist?: boolean } =
   return id;
 }
 
-async function remember(id: LocaleId, persist: boolean): Promise<void> {
+async function remember(id: Locale, persist: boolean): Promise<void> {
   try {
     localStorage.setItem(LOCALE_STORAGE_KEY, id);
     if (persist) await client.setLocale(id);
@@ -107,7 +102,7 @@ async function remember(id: LocaleId, persist: boolean): Promise<void> {
   }
 }
 
-function announce(id: LocaleId): void {
+function announce(id: Locale): void {
   for (const listener of [...listeners]) {
     try {
       listener(id);
@@ -148,7 +143,7 @@ export function applyDomI18n(): void {
   document.title = t("app.title");
 }
 
-async function savedLocale(): Promise<LocaleId | null> {
+async function savedLocale(): Promise<Locale | null> {
   try {
     const answer = await client.getLocale();
     return answer.ok ? (LOCALES.find((known) => known === answer.locale) ?? null) : null;
@@ -157,7 +152,7 @@ async function savedLocale(): Promise<LocaleId | null> {
   }
 }
 
-function lastLocale(): LocaleId | null {
+function lastLocale(): Locale | null {
   try {
     return LOCALES.find((known) => known === localStorage.getItem(LOCALE_STORAGE_KEY)) ?? null;
   } catch {
@@ -165,7 +160,7 @@ function lastLocale(): LocaleId | null {
   }
 }
 
-const start = (id: LocaleId): Promise<LocaleId> =>
+const start = (id: Locale): Promise<Locale> =>
   setLocale(id, { persist: false }).catch((error: unknown) => {
     console.error("[i18n] English stands in:", error);
     return setLocale(FALLBACK, { persist: false });

@@ -1,4 +1,5 @@
-import { client, createLatest, getLocale, LOCALES, setLocale, showToast, t } from "../../../base/index.ts";
+import { LOCALES } from "../../../../shared/locales/index.ts";
+import { client, createLatest, getLocale, setLocale, showToast, t } from "../../../base/index.ts";
 import { row, select } from "../../sheet/controls.ts";
 import type { PageContext, PageView } from "../../sheet/page.ts";
 

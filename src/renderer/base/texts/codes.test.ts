@@ -2,10 +2,9 @@ import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
-import { t } from "../index.ts";
-import { refusalSentence, sentenceFor } from "./index.ts";
+import { refusalSentence, sentenceFor, t } from "./index.ts";
 
-const MAIN = fileURLToPath(new URL("../../../../main", import.meta.url));
+const MAIN = fileURLToPath(new URL("../../../main", import.meta.url));
 
 /** Where failures of turns, refusals of messages, notices and problems of stored data get their codes. */
 const SOURCES = ["turn", "runtime", "app", "channels/turns.ts", "base/startup-problems.ts"];

@@ -1,9 +1,9 @@
-import type { CodedMessage } from "../../../../shared/values/index.ts";
-import { isolated } from "../direction.ts";
-import { hasText, isRtl, registerTexts, t } from "../locale.ts";
-import en from "./en.json";
+import { SENTENCES } from "../../../shared/texts/index.ts";
+import type { CodedMessage } from "../../../shared/values/index.ts";
+import { isolated } from "./direction.ts";
+import { hasText, isRtl, registerTexts, t } from "./locale.ts";
 
-registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
+registerTexts(SENTENCES);
 
 /** The sentence for a code of the main process; null for a code without one, as an earlier version may have stored. */
 export function sentenceFor({ code, params }: CodedMessage): string | null {
