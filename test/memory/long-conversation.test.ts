@@ -6,6 +6,7 @@ import { beginConversation } from "../page/desk.ts";
 import { Scene } from "../trouble/scene.ts";
 
 const WINDOW = 100_000;
+const GUIDE_HEADING = "## Large Input Protocol";
 const scene = new Scene();
 
 const dataPath = (...names: string[]) => path.join(scene.app.folders.userData, ...names);
@@ -42,6 +43,11 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   expect(summaries().map(({ userText }) => userText)).toEqual([
     expect.stringContaining("最近用户意图：Our ship"),
   ]);
+  // The compaction leaves the guide in its place, and the engine stores it with no message.
+  const guides = gateway.turns().map(({ body }) => body.messages[0]?.content);
+  expect(guides.slice(2)).toEqual([guides[1], guides[1]]);
+  expect(guides[1]).toContain(GUIDE_HEADING);
+  expect(scene.keptByEngine(GUIDE_HEADING, "crates are aboard")).toEqual(["crates are aboard"]);
   // The size of the last step, not the sum of all.
   expect(await activeSummary()).toMatchObject({ compactionCount: 1, retainedContextTokens: 41_020 });
 

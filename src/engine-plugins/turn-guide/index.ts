@@ -1,23 +1,40 @@
-import { readFileSync } from "node:fs";
-import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
-import { TURN_GUIDE_MARK } from "../../shared/engine-plugins/index.ts";
+import { RecentlyUsed } from "../recently-used.ts";
 
-/** Puts the conversation's guide into each request, where its message has only a mark. */
+/** Stands in a stored message for its guide. */
+const MARK = "<!-- The guide of this conversation. -->";
+
+/** Far more than have a turn at the same time. */
+const CONVERSATIONS = 300;
+
+/** By engine session, from its latest prompt. Only turns need one, and each begins with a prompt that brings it. */
+const guides = new RecentlyUsed(CONVERSATIONS, () => ({ text: "" }));
+
+/**
+ * Takes a conversation's guide out of its messages, and puts it into each request instead. The engine would store its
+ * many pages with every message, announce them several times, and read all of them again at each step.
+ */
 export const TurnGuidePlugin: Plugin = async () => ({
-  async "experimental.chat.system.transform"({ sessionID }, { system }) {
+  async "chat.message"({ sessionID }, { message }) {
+    if (!message.system) return;
+    guides.use(sessionID).text = message.system;
+    message.system = MARK;
+  },
+
+  // The engine takes its system text from the latest message. One by which a turn only goes on has none: the host's
+  // corrections, and the engine's own "Continue" after a compaction.
+  async "experimental.chat.messages.transform"(_input, { messages }) {
+    for (const { info } of messages) {
+      if (info.role === "user" && !info.system && guides.use(info.sessionID).text) info.system = MARK;
+    }
+  },
+
+  async "experimental.chat.system.transform"({ sessionID = "" }, { system }) {
     for (const [index, text] of system.entries()) {
-      if (text.includes(TURN_GUIDE_MARK))
-        system[index] = text.replace(TURN_GUIDE_MARK, () => guideOf(sessionID));
+      // The message's text comes last. What stands before it, say a skill's description, may quote the mark.
+      const start = text.lastIndexOf(MARK);
+      if (start < 0) continue;
+      system[index] = text.slice(0, start) + guides.use(sessionID).text + text.slice(start + MARK.length);
     }
   },
 });
-
-/** A copied conversation has none before its first prompt, and its compaction needs none. */
-function guideOf(sessionID = ""): string {
-  try {
-    return readFileSync(path.join(process.env.TOVIX_TURN_GUIDES_DIR ?? "", `${sessionID}.md`), "utf8");
-  } catch {
-    return "";
-  }
-}

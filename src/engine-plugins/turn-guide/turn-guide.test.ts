@@ -1,20 +1,31 @@
-import { writeFileSync } from "node:fs";
-import path from "node:path";
-import { expect, it, vi } from "vitest";
-import { TURN_GUIDE_MARK as MARK } from "../../shared/engine-plugins/index.ts";
-import { folderForFile } from "../../shared/testing/folders.ts";
+import { expect, test } from "vitest";
 import { TurnGuidePlugin } from "./index.ts";
 
-const folder = folderForFile();
-vi.stubEnv("TOVIX_TURN_GUIDES_DIR", folder);
-
-it.each([
-  ["its guide as it stands", "ses_1", "You are.\nCosts $& and $1."],
-  ["nothing for a copy that has none yet", "ses_2", "You are.\n"],
-])("puts into a conversation's request %s", async (_, sessionID, text) => {
-  writeFileSync(path.join(folder, "ses_1.md"), "Costs $& and $1.");
+test("a request has the guide of its conversation's latest prompt, whole and once, and no stored message has it", async () => {
   const hooks = await TurnGuidePlugin({} as never);
-  const system = [`You are.\n${MARK}`, "Another text."];
-  await hooks["experimental.chat.system.transform"]?.({ sessionID } as never, { system });
-  expect(system).toEqual([text, "Another text."]);
+  /** The message as the engine stores it. */
+  async function store(sessionID: string, system?: string) {
+    const info = { role: "user", sessionID, system };
+    await hooks["chat.message"]?.({ sessionID }, { message: info, parts: [] } as never);
+    return info;
+  }
+  /** The system text of a request with that message as the latest. */
+  async function request(stored: Awaited<ReturnType<typeof store>>, persona = "You are.") {
+    const info = { ...stored };
+    await hooks["experimental.chat.messages.transform"]?.({}, { messages: [{ info, parts: [] }] } as never);
+    const system = [[persona, info.system].filter(Boolean).join("\n")];
+    await hooks["experimental.chat.system.transform"]?.(info as never, { system });
+    return system;
+  }
+
+  const first = await store("ses_1", "Costs $& and $1.");
+  const other = await store("ses_2", "Be kind.");
+  const mark = first.system ?? "";
+  expect(mark).not.toContain("Costs");
+  expect(await request(first)).toEqual(["You are.\nCosts $& and $1."]);
+  expect(await request(other, `A skill quotes ${mark}`)).toEqual([`A skill quotes ${mark}\nBe kind.`]);
+
+  await store("ses_1", "Be brief.");
+  expect(await request(await store("ses_1"))).toEqual(["You are.\nBe brief."]);
+  expect(await request(await store("ses_of_a_sub_agent"))).toEqual(["You are."]);
 });

@@ -1,7 +1,6 @@
 export * from "./agent-settings.ts";
 export * from "./bundles.ts";
 export * from "./edition.ts";
-export * from "./engine-session-files.ts";
 export * from "./engine-settings-keys.ts";
 export { type BaseFolder, type HostFacts, hostFacts, setHostFacts } from "./host.ts";
 export * from "./learned-web-systems.ts";

@@ -1,4 +1,8 @@
-export { writeCompactionMemoryFile } from "./compaction/compaction-memory.ts";
+export {
+  compactionMemoryDir,
+  removeCompactionMemoryFiles,
+  writeCompactionMemoryFile,
+} from "./compaction/compaction-memory.ts";
 export type { CompactingRunner, ContextCompaction } from "./compaction/compaction-runtime.ts";
 export { evaluateContextOsScorecard } from "./scorecard.ts";
 export { type ContextServices, createContextServices } from "./services.ts";

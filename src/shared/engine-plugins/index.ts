@@ -12,9 +12,6 @@ export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 /** Stands in a conversation's guide before what changes with its files. Providers cache a prompt up to its first change. */
 export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the workspace. -->";
 
-/** Stands in a prompt for the conversation's guide, which the engine reads from a file of the host. */
-export const TURN_GUIDE_MARK = "<!-- The guide of this conversation. -->";
-
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
 export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 

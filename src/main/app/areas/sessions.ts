@@ -2,8 +2,8 @@ import path from "node:path";
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
-import { fileStagingDir, PROJECT_ROOT, removeEngineSessionFiles } from "../../config/index.ts";
-import { clearSessionSummary } from "../../context/index.ts";
+import { fileStagingDir, PROJECT_ROOT } from "../../config/index.ts";
+import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
 import { emptyStagingFolder, forgetSentCopies } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
@@ -32,7 +32,7 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
       discardEngineSessions(going) {
         discarded.add(going);
         forgetSentCopies(going.map(({ id }) => id));
-        removeEngineSessionFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
+        removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
       },
     },
     resolveOwnerScope: () => resolveCharacterOwnerScope(identity),

@@ -1,7 +1,8 @@
 import { rmSync } from "node:fs";
+import path from "node:path";
 import { shorten } from "../../../shared/values/index.ts";
-import { writeFileAtomic } from "../../base/index.ts";
-import { compactionMemories } from "../../config/index.ts";
+import { discard, writeFileAtomic } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
 import { looksLikeLeakedToolCallText } from "../../engine-text/index.ts";
 import type { SessionMemorySummary } from "../summary/summary-record.ts";
 import { readSessionSummary } from "../summary/summary-store.ts";
@@ -10,6 +11,13 @@ import { readSessionSummary } from "../summary/summary-store.ts";
 const DEFAULT_MAX_CHARS = 1500;
 const FACT_CHARS = 400;
 const GAP_CHARS = 180;
+
+/** The engine's plug-in `compaction-memory` reads this folder. Its files are named after engine sessions. */
+export const compactionMemoryDir = (): string => userDataPath("opencode-compaction-memory");
+
+function compactionMemoryFilePath(engineSessionId: string): string {
+  return /^[\w-]+$/.test(engineSessionId) ? path.join(compactionMemoryDir(), `${engineSessionId}.json`) : "";
+}
 
 /** The most important first; none is taken after one that does not fit. */
 function buildCompactionMemoryBlocks(summary: SessionMemorySummary): string[] {
@@ -33,11 +41,16 @@ function buildCompactionMemoryBlocks(summary: SessionMemorySummary): string[] {
 
 /** Hands the engine what its next compaction of a conversation must keep. Throws when it cannot be written. */
 export function writeCompactionMemoryFile(sessionId: string, engineSessionId: string): void {
-  const file = compactionMemories.fileOf(engineSessionId);
+  const file = compactionMemoryFilePath(engineSessionId);
   if (!file) return;
   const summary = readSessionSummary(sessionId);
   const blocks = summary ? buildCompactionMemoryBlocks(summary) : [];
   // An earlier file may tell of turns that the user has taken back.
   if (blocks.length === 0) rmSync(file, { force: true });
   else writeFileAtomic(file, JSON.stringify({ schemaVersion: 1, blocks }), { isExpendable: true });
+}
+
+/** They hold the words of their conversation. Never throws. */
+export function removeCompactionMemoryFiles(engineSessionIds: readonly string[]): void {
+  for (const file of engineSessionIds.map(compactionMemoryFilePath)) if (file) discard(file);
 }

@@ -1,5 +1,6 @@
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
-import { compactionMemories, type ProductEnvironment, turnGuides } from "../../config/index.ts";
+import type { ProductEnvironment } from "../../config/index.ts";
+import { compactionMemoryDir } from "../../context/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
 import type { ProvisionServices } from "./types.ts";
@@ -35,8 +36,7 @@ export function buildEngineEnvironment(
     ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
     ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
     ...(registry && { npm_config_registry: registry }),
-    TOVIX_COMPACTION_MEMORY_DIR: compactionMemories.folder,
-    TOVIX_TURN_GUIDES_DIR: turnGuides.folder,
+    TOVIX_COMPACTION_MEMORY_DIR: compactionMemoryDir(),
     ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
   };
 }

@@ -4,6 +4,5 @@ export { runDocumentPreflight } from "./document-preflight.ts";
 export { buildDocumentFailureContext, buildVisionFailureContext } from "./preflight-texts.ts";
 export type * from "./preflight-types.ts";
 export { buildOpencodePromptBody } from "./prompt-body.ts";
-export { keepTurnGuide } from "./turn-guide.ts";
 export type * from "./types.ts";
 export { runVisionPreflight } from "./vision-preflight.ts";

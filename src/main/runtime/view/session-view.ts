@@ -2,7 +2,6 @@ import { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger, isPlainRecord, realPathOf, redactSecrets } from "../../base/index.ts";
 import { markPromptParts } from "../events/index.ts";
-import { keepTurnGuide } from "../prompt/index.ts";
 import {
   createOpencodeSdkSession,
   createOpencodeSessionWork,
@@ -190,11 +189,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.lastPromptText = textOf(body.parts);
-    await sdk.promptAsync(sessionID, {
-      ...body,
-      ...(body.system && { system: keepTurnGuide(sessionID, body.system) }),
-      parts: markPromptParts(body.parts, prompt.turnId),
-    });
+    await sdk.promptAsync(sessionID, { ...body, parts: markPromptParts(body.parts, prompt.turnId) });
   }
 
   async respondPermission(
