@@ -1,37 +1,43 @@
-import { expect, it } from "vitest";
+import { beforeEach, expect, it, onTestFinished } from "vitest";
 import { LoopRounds } from "./loop-rounds.ts";
 
-it("runs the first work at once and each further one in a round of its own, also after a failure", async () => {
-  const rounds = new LoopRounds();
-  const steps: string[] = [];
+let rounds: LoopRounds;
+let round: number;
+
+beforeEach(() => {
+  rounds = new LoopRounds();
+  round = 0;
+  let ticker = setImmediate(function count() {
+    round += 1;
+    ticker = setImmediate(count);
+  });
+  onTestFinished(() => clearImmediate(ticker));
+});
+
+it("gives each work a round of its own, in order, and the next one also after a failure", async () => {
+  const begun: [string, number][] = [];
   const work = (name: string) => async () => {
-    steps.push(name);
-    setImmediate(() => steps.push("round"));
+    begun.push([name, round]);
     if (name === "b") throw new Error(name);
     return name;
   };
-  const results = Promise.allSettled(["a", "b", "c", "d"].map((name) => rounds.run(work(name))));
-  expect(steps).toEqual(["a"]);
-  expect(await results).toMatchObject([
-    { value: "a" },
-    { status: "rejected" },
-    { value: "c" },
-    { value: "d" },
-  ]);
-  // The mark of a work that waited is queued behind the start of the next round, so it shows after the next work.
-  expect(steps).toEqual(["a", "round", "b", "c", "round", "d"]);
+  const results = Promise.allSettled(["a", "b", "c"].map((name) => rounds.run(work(name))));
+  expect(begun).toEqual([]);
+  expect(await results).toMatchObject([{ value: "a" }, { status: "rejected" }, { value: "c" }]);
+  expect(begun.map(([name]) => name).join("")).toBe("abc");
+  expect(new Set(begun.map(([, at]) => at)).size).toBe(3);
+  expect(await rounds.run(async () => "later")).toBe("later");
 });
 
 it("lets a work that gives way go on in the next round, ahead of those that wait", async () => {
-  const rounds = new LoopRounds();
-  const steps: string[] = [];
+  const steps: [string, number][] = [];
   const work = (name: string) => async () => {
-    await Promise.resolve();
-    steps.push(`${name}1`);
-    setImmediate(() => steps.push("round"));
+    steps.push([`${name}1`, round]);
     await rounds.giveWay();
-    steps.push(`${name}2`);
+    steps.push([`${name}2`, round]);
   };
   await Promise.all(["a", "b"].map((name) => rounds.run(work(name))));
-  expect(steps.slice(0, 4)).toEqual(["a1", "round", "a2", "b1"]);
+  expect(steps.map(([name]) => name)).toEqual(["a1", "a2", "b1", "b2"]);
+  const [first, second, third, last] = steps.map(([, at]) => at);
+  expect([second, third, last]).toEqual([Number(first) + 1, Number(first) + 2, Number(first) + 2]);
 });

@@ -2,22 +2,18 @@
 const LONG_ROUND_MS = 20;
 
 /**
- * Spreads pieces of heavy work over the rounds of the event loop, one a round and in the order of asking, so that
- * the page's requests and the engine's events are served in between.
+ * Spreads pieces of heavy work over the rounds of the event loop, one a round and in the order of asking. Each comes
+ * after what its round has to read, so that a request of the page waits for one piece at most.
  */
 export class LoopRounds {
   readonly #waiting: (() => void)[] = [];
   #isTaken = false;
   #takenAt = 0;
 
-  /** Runs the work at once when this round is still free. */
   run<Result>(work: () => Promise<Result>): Promise<Result> {
-    if (this.#isTaken) return new Promise<void>((resolve) => this.#waiting.push(resolve)).then(work);
-    this.#isTaken = true;
-    this.#takenAt = performance.now();
-    // The first immediate still belongs to this round.
-    setImmediate(() => this.#passOnNextRound());
-    return work();
+    const turn = new Promise<void>((resolve) => this.#waiting.push(resolve));
+    if (!this.#isTaken) this.#passOn();
+    return turn.then(work);
   }
 
   /** Others wait for a round, or this one has lasted long. */
@@ -30,13 +26,15 @@ export class LoopRounds {
     return this.isFull ? new Promise((resolve) => this.#waiting.unshift(resolve)) : Promise.resolve();
   }
 
-  #passOnNextRound(): void {
+  /** An immediate that is asked for by another one belongs to the next round. */
+  #passOn(): void {
+    this.#isTaken = true;
     setImmediate(() => {
       const next = this.#waiting.shift();
       this.#isTaken = next !== undefined;
       if (!next) return;
       this.#takenAt = performance.now();
-      this.#passOnNextRound();
+      this.#passOn();
       next();
     });
   }
