@@ -141,7 +141,8 @@ export async function startService({ gatewayUrl = "http://127.0.0.1:1", routes }
 
   function refuseStranger(request: ServiceRequest): Reply | null {
     const { pathname } = request.url;
-    if (pathname === "/api/client/bootstrap" || pathname.startsWith("/downloads/")) return null;
+    const isOpen = ["/api/client/bootstrap", "/api/skills/registry"].includes(pathname);
+    if (isOpen || pathname.startsWith("/downloads/")) return null;
     const header = (name: string) => textOf(request.headers[`x-tovix-${name}`]);
     const key =
       pathname === "/api/devices/register"
