@@ -1,7 +1,7 @@
 import { Worker } from "node:worker_threads";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
-  type CheckpointExtent,
+  type CheckpointOccasion,
   type CheckpointOrder,
   COPYING,
   FORBIDDEN,
@@ -45,6 +45,10 @@ export class BackgroundCheckpoints {
     this.#quiet ??= this.#waitForQuiet(QUIET_MS);
   }
 
+  waitForCopy(): void {
+    Atomics.wait(this.#order.state, 0, COPYING, LONGEST_COPY_MS);
+  }
+
   /** When this returns, the thread has no handle on the file, and takes none until `allow`. */
   forbid(): void {
     const { state } = this.#order;
@@ -67,22 +71,22 @@ export class BackgroundCheckpoints {
     const timer = setTimeout(() => {
       const left = this.#lastWriteAt + QUIET_MS - performance.now();
       this.#quiet = left > 0 ? this.#waitForQuiet(left) : undefined;
-      if (!this.#quiet) this.#copy("anew");
+      if (!this.#quiet) this.#copy("quiet");
     }, ms);
     return timer.unref();
   }
 
   #copyPart(): void {
     this.#parts += 1;
-    this.#copy(this.#parts < PARTS_OF_A_LOG ? "part" : "whole");
+    this.#copy(this.#parts < PARTS_OF_A_LOG ? "part" : "long");
   }
 
-  #copy(extent: CheckpointExtent): void {
+  #copy(occasion: CheckpointOccasion): void {
     this.#writes = 0;
-    if (extent !== "part") this.#parts = 0;
+    if (occasion !== "part") this.#parts = 0;
     try {
       this.#worker ??= this.#start();
-      this.#worker.postMessage(extent);
+      this.#worker.postMessage(occasion);
     } catch (error) {
       log.warn("no thread for a checkpoint: %s", errorMessage(error));
     }
@@ -93,6 +97,7 @@ export class BackgroundCheckpoints {
     worker.on("error", (error) => {
       log.warn("a thread for checkpoints ended: %s", errorMessage(error));
       this.#worker = undefined;
+      Atomics.compareExchange(this.#order.state, 0, COPYING, RESTING);
     });
     worker.unref();
     return worker;

@@ -7,10 +7,10 @@ export interface CheckpointOrder {
 }
 
 /**
- * What the thread is told to do: copy a "part" and leave the newest writes in the log, copy the "whole" log, or copy
- * it and begin it "anew". The last locks the writer out for an instant, and is for quiet moments.
+ * What the thread is told to do: copy a "part" and leave the newest writes in the log, or copy all and begin the log
+ * anew. That locks the writer out for an instant, so it is done in a "quiet" moment, or when the log has grown "long".
  */
-export type CheckpointExtent = "part" | "whole" | "anew";
+export type CheckpointOccasion = "part" | "quiet" | "long";
 
 export const RESTING = 0;
 export const COPYING = 1;

@@ -2,21 +2,26 @@
 
 import { parentPort, workerData } from "node:worker_threads";
 import Database from "better-sqlite3";
-import { type CheckpointExtent, type CheckpointOrder, COPYING, RESTING } from "./checkpoint-order.ts";
+import { type CheckpointOccasion, type CheckpointOrder, COPYING, RESTING } from "./checkpoint-order.ts";
 
 /** In so short a time a busy writer writes again. */
 const NEXT_WRITE_MS = 50;
-const MOST_ROUNDS = 10;
+/** A transaction of the writer takes less. */
+const BUSY_TIMEOUT_MS = 100;
 
 const { filePath, state } = workerData as CheckpointOrder;
 
-parentPort?.on("message", (extent: CheckpointExtent) => {
+parentPort?.on("message", (occasion: CheckpointOccasion) => {
   if (Atomics.compareExchange(state, 0, RESTING, COPYING) !== RESTING) return;
   try {
     withConnection((connection) => {
-      if (extent === "part") copyPart(connection);
-      else copyWhole(connection);
-      if (extent === "anew") beginLogAnew(connection);
+      if (occasion === "part") {
+        copyPart(connection);
+        return;
+      }
+      copy(connection);
+      // A log that is still in use needs its place on the disk again.
+      beginLogAnew(connection, occasion === "quiet" ? "TRUNCATE" : "RESTART");
     });
   } catch {
     // The log stays. The next copy takes it too, and a log that has grown long is copied by its writer.
@@ -27,7 +32,7 @@ parentPort?.on("message", (extent: CheckpointExtent) => {
 });
 
 function withConnection(use: (connection: Database.Database) => void): void {
-  const connection = new Database(filePath, { fileMustExist: true, timeout: 0 });
+  const connection = new Database(filePath, { fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
   try {
     use(connection);
   } finally {
@@ -47,20 +52,14 @@ function copyPart(connection: Database.Database): void {
   });
 }
 
-/** What is written meanwhile is copied too, or the log would never end. */
-function copyWhole(connection: Database.Database): void {
-  for (let round = 0; round < MOST_ROUNDS; round += 1) if (copy(connection)) return;
-}
-
-/** Waits for nobody, and lets the writer go on. True when nothing is left. */
-function copy(connection: Database.Database): boolean {
-  const [state] = connection.pragma("wal_checkpoint(PASSIVE)") as { log: number; checkpointed: number }[];
-  return !state || state.checkpointed >= state.log;
+/** Waits for nobody, and lets the writer go on. */
+function copy(connection: Database.Database): void {
+  connection.pragma("wal_checkpoint(PASSIVE)");
 }
 
 /** The first write to an empty log waits for the disk: better this one, which changes nothing, than the user's. */
-function beginLogAnew(connection: Database.Database): void {
-  const isBusy = connection.pragma("wal_checkpoint(TRUNCATE)", { simple: true }) !== 0;
+function beginLogAnew(connection: Database.Database, mode: "TRUNCATE" | "RESTART"): void {
+  const isBusy = connection.pragma(`wal_checkpoint(${mode})`, { simple: true }) !== 0;
   if (isBusy) return;
   connection
     .transaction(() => {

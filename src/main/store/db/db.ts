@@ -190,14 +190,22 @@ export class Db {
     try {
       return work();
     } catch (error) {
-      if (!isDamage(error) || this.#depth > 0 || !this.#tryRepair(error)) throw error;
+      const canWorkNow = this.#waitForCopy(error) || (isDamage(error) && this.#tryRepair(error));
+      if (!canWorkNow) throw error;
     }
     return work();
   }
 
+  /** On a slow disk the thread that copies the log can hold the lock for longer than a writer waits. */
+  #waitForCopy(error: unknown): boolean {
+    if (this.#depth > 0 || errorCode(error) !== "SQLITE_BUSY" || !this.#checkpoints) return false;
+    this.#checkpoints.waitForCopy();
+    return true;
+  }
+
   #tryRepair(damage: unknown): boolean {
     const problem = { code: "DATABASE_DAMAGED", file: this.filePath, reason: errorMessage(damage) } as const;
-    if (!this.#repair || Date.now() < this.#nextRepairAt) return false;
+    if (this.#depth > 0 || !this.#repair || Date.now() < this.#nextRepairAt) return false;
     this.#statements.clear();
     this.#checkpoints?.forbid();
     this.#opened?.close();

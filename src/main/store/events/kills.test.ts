@@ -55,4 +55,4 @@ it("has every stored piece of a turn once and in order, wherever its process was
       noticeCount: last - pieces.length,
     });
   }
-}, 60_000);
+});

@@ -361,9 +361,16 @@ it("appends in order while another process writes all the time", async () => {
     await once(writer.stdout, "data");
     const beat = () => Number(store.meta("beat"));
     const from = beat();
-    for (let index = 0; index < 500; index += 1) store.append("s", say(String(index)));
-    expect(beat()).toBeGreaterThan(from);
-    expect(texts("s")).toEqual(Array.from({ length: 500 }, (_, index) => String(index)));
+    let count = 0;
+    const append = () => store.append("s", say(String(count++)));
+    while (count < 500) append();
+    // On a busy machine the other one may not have had a turn yet.
+    const appendAndLook = () => {
+      append();
+      return beat();
+    };
+    await expect.poll(appendAndLook).toBeGreaterThan(from);
+    expect(texts("s")).toEqual(Array.from({ length: count }, (_, index) => String(index)));
   } finally {
     writer.kill("SIGKILL");
     await once(writer, "exit");
