@@ -62,6 +62,6 @@ test.skipIf(process.platform === "win32")(
       const status = existsSync(`/proc/${pid}/stat`) ? readFileSync(`/proc/${pid}/stat`, "utf8") : "";
       return status !== "" && !/\) Z /.test(status);
     };
-    await vi.waitFor(() => expect(children.filter(running)).toEqual([]));
+    await expect.poll(() => children.filter(running)).toEqual([]);
   },
 );

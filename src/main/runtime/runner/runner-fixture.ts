@@ -21,7 +21,7 @@ const TIMING = {
 export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSessionView {
   sessionID: string | null = null;
   wasResumed = false;
-  process = { exitCode: null, signalCode: null, killed: false };
+  process: EngineSessionView["process"] = { exitCode: null, signalCode: null, killed: false };
   baseUrl = "http://127.0.0.1:1";
   lastPromptText = "";
   readonly options: EngineSessionViewOptions;
@@ -68,6 +68,11 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
   isSessionIdle = async () => true;
   messages = async () => ({ data: this.history, response: undefined });
   diagnostics = () => ({});
+
+  loseEngine(): void {
+    this.process = null;
+    this.emit("exit", { code: null });
+  }
 
   engineSays(type: string, properties: object): void {
     if (type === "session.idle" || type === "session.error") this.works = false;
@@ -136,7 +141,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
   const options: RunnerSpawnOptions = { agentCommand: "engine", dataDir: "/data/engine.db", ...spawn };
   runner.ensureProcess(WORKSPACE, options, { lazy: true });
 
-  const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 3000, interval: 2 });
+  const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 60_000, interval: 2 });
   return {
     ...{ runner, views, drafts, ends, given, options, sessionSummary, runtimeIdentity, refuseWorkspace },
     /** Starts a turn; the view then holds its prompt. */

@@ -1,8 +1,8 @@
 import path from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
-import { makeRunner, type ScriptedView, WORKSPACE } from "./runner-fixture.ts";
+import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
@@ -89,6 +89,20 @@ describe("the engine of a runner", () => {
     await later(() => expect(views[2]?.prompts).toEqual(["Again"]));
     views[2]?.emit("exit", { code: 1 });
     expect(await nextEnd()).toBe("The assistant engine stopped unexpectedly (code 1).");
+  });
+
+  it("that ends while a start waits for its round of the event loop is replaced", async () => {
+    const [first, second] = [makeRunner(), makeRunner()];
+    const create = ScriptedView.prototype.createSession;
+    const created = vi.spyOn(ScriptedView.prototype, "createSession");
+    onTestFinished(() => created.mockRestore());
+    created.mockImplementation(async function (this: ScriptedView) {
+      if (this === second.views[0]) setImmediate(() => this.loseEngine());
+      return create.call(this);
+    });
+    first.runner.sendUserMessage("A");
+    second.runner.sendUserMessage("B");
+    await second.later(() => expect(second.views.map(({ prompts }) => prompts)).toEqual([[], ["B"]]));
   });
 
   it("is let go without a word by terminate, also while it starts", async () => {

@@ -26,6 +26,8 @@ export interface EngineBindingOptions {
 
 const RECYCLED = "RUNNER_TERMINATED: the engine runner was recycled before the turn could start";
 
+class EngineEndedError extends Error {}
+
 /** Its message is for the user as it stands. */
 class WorkspaceRefused extends Error {
   readonly facts: RunnerFailureFacts;
@@ -71,8 +73,7 @@ export class EngineBinding {
   }
 
   get isAlive(): boolean {
-    const process = this.#bound?.view.process ?? null;
-    return this.#starting !== null || (process !== null && !hasEnded(process));
+    return this.#starting !== null || !hasEnded(this.#bound?.view.process ?? null);
   }
 
   /** Takes new options. An idle engine that they no longer fit is given up. */
@@ -142,6 +143,7 @@ export class EngineBinding {
       await loopRounds.run(() => Promise.resolve());
       // The runner was terminated or recycled meanwhile; the view must not hold the engine for it.
       if (!isCurrent()) throw new Error(RECYCLED);
+      if (hasEnded(view.process)) throw new EngineEndedError("The assistant engine stopped unexpectedly.");
       view.subscribe();
       this.#bound = { ...start, view };
       this.#starting = null;
@@ -149,9 +151,9 @@ export class EngineBinding {
       return view;
     } catch (error) {
       if (view) this.#options.release(view);
-      // The hung engine is gone, and nothing was sent to it.
-      if (error instanceof EngineHungError && triesLeft > 0 && isCurrent())
-        return this.#start(start, triesLeft - 1);
+      // That engine is gone, and nothing was sent to it.
+      const isGone = error instanceof EngineHungError || error instanceof EngineEndedError;
+      if (isGone && triesLeft > 0 && isCurrent()) return this.#start(start, triesLeft - 1);
       if (isCurrent()) {
         this.#starting = null;
         const refused = error instanceof WorkspaceRefused ? error : null;
@@ -209,8 +211,9 @@ export class EngineBinding {
   }
 }
 
+/** A view that has lost its engine names no process any more. */
 function hasEnded(process: EngineSessionView["process"]): boolean {
-  return Boolean(process && (process.exitCode !== null || process.signalCode !== null || process.killed));
+  return !process || process.exitCode !== null || process.signalCode !== null || process.killed;
 }
 
 function loggable(fingerprint: string | undefined): string {

@@ -69,7 +69,7 @@ describe("sub-agents", () => {
     const { runtime, answerPermission, pendingPermissions, types } = startRuntime("allow");
     answerPermission.mockResolvedValue(false);
     runtime.handleEvent(CHILD, permissionAsked);
-    await vi.waitFor(() => expect(pendingPermissions.size).toBe(1));
+    await expect.poll(() => pendingPermissions.size).toBe(1);
     expect(types()).toEqual(["subagent.event", "permission.requested", "subagent.event"]);
 
     pendingPermissions.clear();

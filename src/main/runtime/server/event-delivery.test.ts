@@ -60,3 +60,17 @@ it("lets others work between the parts of a long batch, and keeps the order", as
   expect(steps.filter((step) => step !== "other work")).toEqual([0, 1, 2, 3, 4]);
   expect(steps.indexOf("other work")).toBeLessThan(4);
 });
+
+it("joins what comes while a long batch is under way, so that a slow computer keeps up", async () => {
+  const delivery = new EventDelivery();
+  const texts: unknown[] = [];
+  delivery.onEvent((_, { type, properties }) => {
+    if (type !== "todo.updated") return void texts.push(properties.delta);
+    const until = performance.now() + 6;
+    while (performance.now() < until);
+    delivery.receive({ type: "message.part.delta", properties: { partID: "p", delta: "x" } });
+  });
+  for (let name = 0; name < 20; name += 1) delivery.receive({ type: "todo.updated", properties: { name } });
+  await expect.poll(() => texts.join("")).toBe("x".repeat(20));
+  expect(texts).toHaveLength(1);
+});

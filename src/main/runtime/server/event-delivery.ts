@@ -18,6 +18,7 @@ export class EventDelivery {
   readonly #handlers = new Set<EngineEventHandler>();
   /** What is left of the batch that is being delivered. */
   #batch: QueuedEvent[] = [];
+  #nextSlice: NodeJS.Immediate | undefined;
   #timer: NodeJS.Timeout | undefined;
   #onlyTextWaits = true;
   #lastFlushAt = Number.NEGATIVE_INFINITY;
@@ -87,15 +88,21 @@ export class EventDelivery {
     this.#deliver(Number.POSITIVE_INFINITY);
   }
 
+  /** While a batch is delivered, what comes is joined in the queue: else a slow computer would fall ever further behind. */
   #flushInSlices(): void {
-    const isUnderWay = this.#batch.length > 0;
+    if (this.#batch.length > 0) {
+      clearTimeout(this.#timer);
+      this.#timer = setTimeout(() => this.#flushWhenRead(), SLICE_MS).unref();
+      return;
+    }
     this.#takeBatch();
-    if (!isUnderWay) this.#deliverSlice();
+    this.#deliverSlice();
   }
 
   #deliverSlice(): void {
+    clearImmediate(this.#nextSlice);
     this.#deliver(performance.now() + SLICE_MS);
-    if (this.#batch.length > 0) setImmediate(() => this.#deliverSlice());
+    if (this.#batch.length > 0) this.#nextSlice = setImmediate(() => this.#deliverSlice());
   }
 
   #takeBatch(): void {
@@ -106,7 +113,7 @@ export class EventDelivery {
     const { events, staleDeltas } = this.#queue.take();
     this.#lastFlushAt = performance.now();
     this.#log.droppedStaleDeltas(staleDeltas);
-    this.#batch.push(...events);
+    this.#batch = this.#batch.concat(events);
   }
 
   #deliver(until: number): void {
@@ -132,6 +139,6 @@ export class EventDelivery {
   }
 
   statistics(): Pick<SharedServerDiagnostics, "queuedEvents" | "eventStats" | "recentEvents"> {
-    return { queuedEvents: this.#queue.length, ...this.#log.statistics() };
+    return { queuedEvents: this.#batch.length + this.#queue.length, ...this.#log.statistics() };
   }
 }

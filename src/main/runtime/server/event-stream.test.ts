@@ -20,7 +20,7 @@ it("connects again, a little later after each failure in a row", async () => {
     (frame) => frames.push(frame),
   );
   await stream.ready();
-  await vi.waitFor(() => expect(frames).toEqual(["hello", "again"]));
+  await expect.poll(() => frames).toEqual(["hello", "again"]);
   stream.stop();
   const delays = vi.mocked(pause).mock.calls.map(([delay]) => delay);
   expect(delays.slice(0, 5)).toEqual([250, 500, 250, 500, 750]);
@@ -54,7 +54,7 @@ it("delivers to everyone although one fails, and leaves out what is no event", a
   ])
     delivery.receive(frame);
   expect(seen).toEqual([]);
-  await vi.waitFor(() => expect(seen).toHaveLength(2));
+  await expect.poll(() => seen).toHaveLength(2);
   expect(seen).toEqual([
     ["/a", "session.idle"],
     ["", "server.connected"],

@@ -1,8 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, describe, expect, it, vi } from "vitest";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
+import { isPidInUse } from "../../base/index.ts";
 import { resolveOpencodeCommand } from "../../config/index.ts";
 import { prepareEngineHome } from "../config/index.ts";
 import { createOpencodeSdkSession, getSharedServer, resetSharedServer, warmUpEngine } from "./index.ts";
@@ -66,7 +68,7 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
 
     const sdk = createOpencodeSdkSession(server.clientFor(workspace), workspace);
     const session = await sdk.create();
-    await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain("session.created"), 5000);
+    await expect.poll(() => events.map(({ type }) => type)).toContain("session.created");
     expect(await sdk.get((session as { id: string }).id)).toMatchObject({ directory: workspace });
     expect((await fetch(`${server.baseUrl}/session`)).status).toBe(401);
 
@@ -91,8 +93,8 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     expect(old.terminated).toBe(false);
     endWork();
     expect(old.terminated).toBe(true);
-    await vi.waitFor(() => expect(() => process.kill(pid ?? 0, 0)).toThrow("ESRCH"), 5000);
-    await vi.waitFor(() => expect(ourFiles()).toEqual([]), 5000);
+    await expect.poll(() => isPidInUse(pid ?? 0)).toBe(false);
+    await expect.poll(ourFiles).toEqual([]);
     expect(getSharedServer(first)).not.toBe(old);
   });
 
@@ -106,9 +108,9 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     const command = [process.execPath, `${marker}-server.cjs`];
     const server = getSharedServer(profileOf({ mcp: { tool: { type: "local", command } } }));
     void warmUpEngine(server, workspace, null);
-    await vi.waitFor(() => expect(processesWith(marker)).toHaveLength(2), 20_000);
+    await expect.poll(() => processesWith(marker)).toHaveLength(2);
     await resetSharedServer();
-    await vi.waitFor(() => expect(processesWith(marker)).toEqual([]), 5000);
+    await expect.poll(() => processesWith(marker)).toEqual([]);
     expect(ourFiles()).toEqual([]);
   });
 
@@ -126,9 +128,9 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     const fresh = getSharedServer(profile);
     expect(fresh).not.toBe(server);
     await fresh.ensureStarted();
-    expect(() => process.kill(pid, 0)).toThrow("ESRCH");
+    await expect.poll(() => isPidInUse(pid)).toBe(false);
     expect(exits).toHaveLength(1);
-    expect(ourFiles()).toHaveLength(2);
+    await expect.poll(ourFiles).toHaveLength(2);
   });
 
   it("doesn't outlive an application that ends without waiting", async () => {
@@ -136,11 +138,14 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     await server.ensureStarted();
     const pid = server.process?.pid ?? 0;
     process.kill(pid, "SIGSTOP");
+    // By a clock that stands still the orderly end waits for ever, so it is not what ends the engine.
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
     void resetSharedServer();
     for (const lastStep of process.listeners("exit").filter(({ name }) => name.includes("endEnginesNow"))) {
       lastStep.call(process, 0);
     }
-    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 1000);
+    while (isPidInUse(pid)) await pause(10);
   });
 
   it("says why it could not start, and harms nobody who doesn't listen", async () => {
@@ -157,6 +162,6 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     withdrawn.terminate();
     await expect(start).rejects.toThrow("opencode serve");
     expect(existsSync(path.join(data, "opencode.db"))).toBe(true);
-    await vi.waitFor(() => expect(ourFiles()).toEqual([]), 5000);
+    await expect.poll(ourFiles).toEqual([]);
   });
 });

@@ -130,7 +130,7 @@ describe("token usage", () => {
       cache_creation_input_tokens: 0,
     };
     expect(report.mock.calls).toEqual([["chat", first, MODEL]]);
-    await vi.waitFor(() => expect(usage.flush).toHaveBeenCalledWith("chat"));
+    await expect.poll(() => usage.flush).toHaveBeenCalledWith("chat");
 
     chat.active = true;
     for (const input of [10, 25]) work.observe(step({ input, output: 7 }), "ses_own", "msg_1");

@@ -291,7 +291,7 @@ describe("engine session view", () => {
     view.terminate();
     expect(engine.held.work).toBe(1);
     finish({ data: true });
-    await vi.waitFor(() => expect(engine.held.work).toBe(0));
+    await expect.poll(() => engine.held.work).toBe(0);
     expect(engine.handlers.size).toBe(0);
   });
 

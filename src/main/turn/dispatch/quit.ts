@@ -22,7 +22,8 @@ const log = getLogger("turn-orchestrator");
 export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
   core.isClosed = true;
   const states = [...core.states.values()];
-  const isDone = ({ sessionId }: TurnState) => core.services.runnerPool.get(sessionId)?.finishWithoutDelay();
+  const isDone = ({ sessionId, isEndReported }: TurnState) =>
+    isEndReported || core.services.runnerPool.get(sessionId)?.finishWithoutDelay();
   const done = new Set(states.filter(isDone));
   for (const state of states) if (!done.has(state)) stopForQuit(core, state);
   let waited = 0;

@@ -12,7 +12,7 @@ it("runs one drain at a time, and of all that came meanwhile the latest", async 
     await released;
   };
   const first = coordinator.wake("s", 1, drain);
-  await vi.waitFor(() => expect(drained).toEqual([1]));
+  await expect.poll(() => drained).toEqual([1]);
   const others = [2, 3].map((seq) => coordinator.wake("s", seq, drain));
   expect(coordinator.isActive("s")).toBe(true);
   gate.emit("open");
@@ -42,5 +42,5 @@ it("tells of a drain that failed, and still runs what came after it", async () =
     throw new Error("broken");
   });
   await expect(failing).rejects.toThrow("broken");
-  await vi.waitFor(() => expect(later).toHaveBeenCalledTimes(1));
+  await expect.poll(() => later).toHaveBeenCalledTimes(1);
 });

@@ -35,14 +35,10 @@ const log = getLogger("turn-orchestrator");
 export function createTurnEnds(core: TurnCore): TurnEnds {
   return {
     notifyRunnerDone: (sessionId, payload) =>
-      void core.services.loopRounds
-        .run(() => core._handleDone(sessionId, payload))
-        .catch((error) => endAnyway(core, sessionId, error)),
+      endTurn(core, sessionId, payload, () => core._handleDone(sessionId, payload)),
 
     notifyRunnerError: (sessionId, message, attemptId, facts) =>
-      void core.services.loopRounds
-        .run(() => core._handleError(sessionId, message, attemptId, facts))
-        .catch((error) => endAnyway(core, sessionId, error)),
+      endTurn(core, sessionId, { attemptId }, () => core._handleError(sessionId, message, attemptId, facts)),
 
     async _handleDone(sessionId, payload) {
       const state = core._state(sessionId);
@@ -115,6 +111,19 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       await core._afterParentClosureTerminal(sessionId, source, { failed: true, failure });
     },
   };
+}
+
+/** Many turns can end at the same moment. One that was stopped ends before whoever stopped it goes on. */
+function endTurn(
+  core: TurnCore,
+  sessionId: string,
+  { attemptId, interruptedByUser }: Pick<RunnerDone, "attemptId" | "interruptedByUser">,
+  end: () => Promise<void>,
+): void {
+  const state = core._state(sessionId);
+  if (isAboutOpenTurn(state, attemptId)) state.isEndReported = true;
+  const ended = interruptedByUser || core.isClosed ? end() : core.services.loopRounds.run(end);
+  ended.catch((error) => endAnyway(core, sessionId, error));
 }
 
 /** A stopped turn's own report may come only when the next turn runs already. */

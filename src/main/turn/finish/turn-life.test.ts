@@ -1,4 +1,5 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
+import { LoopRounds } from "../../base/index.ts";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { stopTurnsForQuit } from "../dispatch/index.ts";
@@ -13,7 +14,9 @@ const fixture = new SessionsFixture();
 function conversation(): StartFixture & { report(text: string): void } {
   const none = () => null;
   const nothing = () => undefined;
+  const rounds = new LoopRounds();
   const bench = startFixture(fixture.start(), {
+    loopRounds: { run: (work) => rounds.run(work), isFull: false, giveWay: async () => undefined },
     tasks: {
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,
@@ -62,16 +65,29 @@ it("answers messages in order, and one that was sent right after Stop", async ()
   await core.sendUserMessage(id, "A");
   await core.sendUserMessage(id, "B");
   report("To A.");
-  await vi.waitFor(() => expect(runner.sent).toHaveLength(2));
+  await expect.poll(() => runner.sent).toHaveLength(2);
   const stoppedAttempt = runner.sent[1]?.attemptId;
   core.interrupt(id);
   const sent = core.sendUserMessage(id, "C");
   core.notifyRunnerDone(id, { interruptedByUser: true, output: "Half", attemptId: stoppedAttempt });
   await sent;
-  await vi.waitFor(() => expect(runner.sent).toHaveLength(3));
+  await expect.poll(() => runner.sent).toHaveLength(3);
   report("To C.");
-  await vi.waitFor(() => expect(texts()).toEqual(["A", "To A.", "B", "C", "To C."]));
+  await expect.poll(texts).toEqual(["A", "To A.", "B", "C", "To C."]);
   expect(core._state(id)).toMatchObject({ phase: "idle", queue: [] });
+});
+
+it("ends a stopped turn with what its runner says of it", async () => {
+  const { core, session, runner } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const attemptId = runner.sent[0]?.attemptId;
+  runner.interrupt = () =>
+    core.notifyRunnerDone(session.id, { interruptedByUser: true, output: "Half", attemptId, durationMs: 7 });
+  core.interrupt(session.id);
+  expect(core.services.sessionManager.getLastMessage(session.id)).toMatchObject({
+    content: "Half",
+    record: { terminal: "turn.interrupted", durationMs: 7 },
+  });
 });
 
 it("gives every turn one end, the same everywhere, whenever it is stopped", async () => {
@@ -81,14 +97,14 @@ it("gives every turn one end, the same everywhere, whenever it is stopped", asyn
     const before = runner.sent.length;
     const result = await core.sendUserMessage(id, `message ${round}`);
     const turnId = (result.ok && result.turnId) || "";
-    await vi.waitFor(() => expect(runner.sent.length).toBe(before + 1));
+    await expect.poll(() => runner.sent.length).toBe(before + 1);
     const steps = [() => report("Done."), () => void core.interrupt(id)];
     if (round % 2) steps.reverse();
     for (const step of steps) {
       step();
       for (let tick = 0; tick < round % 5; tick += 1) await Promise.resolve();
     }
-    await vi.waitFor(() => expect(core._state(id).phase).toBe("idle"));
+    await expect.poll(() => core._state(id).phase).toBe("idle");
     const ends = events.filter(
       (event) => event.turnId === turnId && ["turn.completed", "turn.interrupted"].includes(event.type),
     );
@@ -112,4 +128,14 @@ it.each([
   await stopTurnsForQuit(core);
   expect(statusOf(turnId ?? "")).toBe(status);
   expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
+});
+
+it("a quit does not take the place of an end that waits for its round of the event loop", async () => {
+  const { core, session, statusOf, report } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const { turnId } = core._state(session.id);
+  void core.services.loopRounds.run(async () => undefined);
+  report("All of it.");
+  await stopTurnsForQuit(core);
+  expect(statusOf(turnId ?? "")).toBe("completed");
 });

@@ -59,6 +59,8 @@ export interface PerTurnState {
   enginePayload: EnginePayload | null;
   currentPayload: CurrentPayload | null;
   scheduledTask: ScheduledTurn | null;
+  /** The runner is done with the turn, whose end waits for its round of the event loop. */
+  isEndReported: boolean;
   /** The finalizer is at work; a second end of the same turn does nothing. */
   finalizing: boolean;
   /** Aborted to cut the check of the answer short. The answer then stands as far as it was checked. */
@@ -151,6 +153,7 @@ function noTurn(): PerTurnState {
     enginePayload: null,
     currentPayload: null,
     scheduledTask: null,
+    isEndReported: false,
     finalizing: false,
     answerCheck: new AbortController(),
     steerCount: 0,
