@@ -5,7 +5,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
 import { bash, type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
-import { channelMessages, untilQuiet } from "../bench/story.ts";
+import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
 const INVENTED = "https://invented.example/story";
 const NOTE = "did not pass this turn's item-level verification";
@@ -40,9 +40,9 @@ beforeAll(async () => {
   gateway = await startGateway({ judge: () => ruling });
   app = await startApplication({ gatewayUrl: gateway.url, env });
   sessionId = await app.activeSessionId();
-  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
-  await vi.waitUntil(async () => (await app.client("setSearxngUrl", searchUrl)).ok, 30_000);
-  await vi.waitUntil(async () => (await app.client("setSearchProvider", "searxng")).ok, 30_000);
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 60_000);
+  await vi.waitUntil(async () => (await app.client("setSearxngUrl", searchUrl)).ok, 60_000);
+  await vi.waitUntil(async () => (await app.client("setSearchProvider", "searxng")).ok, 60_000);
 });
 
 afterAll(async () => {
@@ -68,6 +68,14 @@ test("a plain question is answered plainly", async () => {
   const [answer] = await answersTo("What is the capital of France?", "Paris is the capital.");
   expect(answer?.content).toBe("Paris is the capital.");
   expect(answer?.record?.meta?.evidenceGate).toBeUndefined();
+});
+
+test("a note says that a file was never written, whatever the answer claims", async () => {
+  writeFileSync(at("plain"), "");
+  const write: Step = { tool: "write", input: { filePath: at("plain/ideas.md"), content: "Sun" } };
+  const [answer] = await answersTo("Note down my ideas", [write], "I have saved them as ideas.md.");
+  expect(answer?.content).toMatch(/^I have saved them as ideas\.md\.\n\nNote: .*not found.*`ideas\.md`$/);
+  await expect.poll(shown).toContain("this file was not found in the workspace: ideas.md");
 });
 
 test("an invented link is caught, and the second pass takes the answer's place", async () => {
@@ -116,7 +124,7 @@ test("a document whose second check fails stays delivered, as not looked at", as
   );
   expect(gateway.turns().at(-1)?.userText).toContain(`- ${at("sales.pdf")}`);
   expect(answers[0]?.content).toMatch(/^I created sales\.pdf\.\n\nNote: .*page rendering, visual inspection/);
-  expect(await shown()).toContain("I created sales.pdf.");
+  await expect.poll(shown).toContain("I created sales.pdf.");
   expect(await app.page.locator("body").innerText()).not.toContain("The model failed");
 });
 
@@ -127,14 +135,18 @@ test("names are put to the judge, and one that hangs can be stopped, and is wait
     ok: true,
     judgeAcceptedClaims: ["Anna Berg"],
   });
-  ruling = [{ until: new Promise(() => undefined) }];
+  const gate = createGate();
+  ruling = [gate, { text: SUPPORTED }];
   const stopped = ask();
   await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(2);
   await app.client("interrupt", sessionId);
+  // If the time of this question ran out as well, the next one would not be asked.
+  gate.open();
   expect(await stopped).toMatchObject({
     content: expect.stringMatching(/^It was Anna Berg/),
     record: { meta: { evidenceGate: { ok: false, judgeUnavailable: "stopped" } } },
   });
+  ruling = [createGate()];
   for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
     const answer = await ask();
     expect(answer?.content).toMatch(new RegExp(`^It was Anna Berg[^]*${NOTE}`));

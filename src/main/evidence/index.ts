@@ -12,6 +12,7 @@ export {
 } from "./external-facts/policy.ts";
 export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
+export { reportedFiles } from "./gate/reported-files.ts";
 export { checksRunBy, hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { isResearch } from "./ledger/tool-evidence.ts";

@@ -19,6 +19,7 @@ import type { Judge } from "../judge/semantic-judge.ts";
 import { normalizeVerificationPlan } from "../plan/verification-plan.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
+import { noteOnAbsentFiles } from "./absent-files.ts";
 import {
   type AnswerEvidenceResult,
   type AnswerRequest,
@@ -44,7 +45,8 @@ export interface AnswerCheckMeans {
  * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
  *
  * A failed check does not cost the user the answer. Only one that cannot be true is replaced: it tells of content that
- * nobody read, or of a document that is missing or broken. Never rejects: an error lets the answer through.
+ * nobody read, or of a document that is missing or broken. An answer that owes no evidence is only asked for the files
+ * that it reports. Never rejects: an error lets the answer through.
  */
 export async function evaluateAnswerEvidenceWithJudge(
   given: AnswerRequest,
@@ -55,12 +57,17 @@ export async function evaluateAnswerEvidenceWithJudge(
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
   });
-  return { ...asWritten(request), ...outcome };
+  const result = { ...asWritten(request), ...outcome };
+  const note = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
+    log.warn("the files of an answer were not looked for: %s", errorMessage(error));
+    return "";
+  });
+  return note ? { ...result, assistant: `${result.assistant}\n\n${note}` } : result;
 }
 
 async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<Outcome> {
   const { taskContract, artifacts, tools } = request;
-  if (!taskContract?.evidencePolicy) return {};
+  if (!taskContract?.evidencePolicy?.required) return {};
   const { evidencePolicy, externalFactPolicy: policy } = taskContract;
   const { canRenderOfficeFiles = () => true } = means;
   const judge = untilStopped(means.judge, request.stopped);

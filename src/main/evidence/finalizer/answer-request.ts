@@ -23,6 +23,13 @@ export interface AnswerRequest {
   /** The attachments that went to the engine as they are. */
   readonly inputFiles: readonly Attachment[];
   readonly artifacts: readonly Artifact[];
+  /** Where files that the answer reports are looked for. Without it they are taken for granted. */
+  readonly workspacePath?: string;
+  /** Those of the conversation, with this one: what they were given, and what they called. */
+  readonly turnsSoFar?: () => readonly {
+    readonly user?: { readonly files: unknown } | null;
+    readonly tools?: readonly ToolRecord[];
+  }[];
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
   /** Resolves when the user stops the turn or the application closes: the judge is waited for no longer. */

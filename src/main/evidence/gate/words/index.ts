@@ -28,6 +28,17 @@ export const SAYS = {
   delivered: vocabulary("delivered"),
   /** Likewise, of files that were there. */
   changed: vocabulary("changed"),
+  /** Files that the answer says it wrote, in words that no instruction has: "the file is saved as" is one. */
+  savedFile: vocabulary(
+    "savedFile",
+    /^[^a-z]*(?:saved|exported)(?= (?:(?:it|them|this|that|everything) )?(?:as|to|in|under)\b)/,
+    /(?<![ء-ي])[وف]?تم (?:حفظ|إنشاء|تصدير)/,
+  ),
+  /** The answer itself tells that something went wrong, or speaks of an earlier time. */
+  leftUndone: vocabulary("leftUndone", /(?<![ء-ي])لم(?![ء-ي])/),
+  /** These two are said by the user. */
+  asksForFile: vocabulary("asksForFile"),
+  asksAboutFile: vocabulary("asksAboutFile"),
   file: vocabulary("file"),
   /** What is made stands in the answer itself, or somebody else made it. */
   prose: vocabulary("prose"),

@@ -1,6 +1,9 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
+import { folderForFile } from "../../../../shared/testing/folders.ts";
 import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
-import { EvidenceLedger, evaluateAnswerEvidenceWithJudge } from "../../../evidence/index.ts";
+import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, reportedFiles } from "../../../evidence/index.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
 import { buildTaskToolEvidence } from "../../../tasks/run/tool-evidence.ts";
@@ -16,6 +19,10 @@ export interface Work {
   readonly unreadable?: string;
   /** An earlier turn of the conversation has read an attachment. */
   readonly readEarlier?: true;
+  /** Files of the workspace, beside those that the turn has written. */
+  readonly onDisk?: readonly string[];
+  /** What the turns before this one called. */
+  readonly earlier?: readonly ToolRecord[];
 }
 
 export type Exchange = readonly [request: string, answer: string, work?: Work];
@@ -26,6 +33,18 @@ function ledgerWith({ attached, unreadable }: Work): EvidenceLedger {
     ledger.recordDocumentExtraction({ documents: [{ id: "1", label: attached, charLength: 900 }] });
   if (unreadable) ledger.recordDocumentExtraction({ sourceCount: 1, failedCount: 1 });
   return ledger;
+}
+
+const desks = folderForFile("desks ");
+
+function workspaceWith({ tools = [], onDisk = [] }: Work): string {
+  const workspace = mkdtempSync(path.join(desks, "desk-"));
+  const written = tools.filter(({ name, status }) => name === "write" && status === "done");
+  for (const file of [...onDisk, ...written.map(({ input }) => path.basename(String(input?.filePath)))]) {
+    mkdirSync(path.dirname(path.join(workspace, file)), { recursive: true });
+    writeFileSync(path.join(workspace, file), "");
+  }
+  return workspace;
 }
 
 /** Takes an exchange through classifier, gates and the task's verdict, and answers what the user is left with. */
@@ -46,9 +65,14 @@ export async function play([userText, assistant, work = {}]: Exchange) {
   const evidenceSummary = ledger.summary();
   const fileChangeCount = tools.filter(({ name }) => name === "write").length;
   const request = { assistant, userText, taskContract, turnPolicy, evidenceSummary, tools, fileChangeCount };
-  const checked = taskContract.evidencePolicy?.required
+  const workspace = {
+    workspacePath: workspaceWith(work),
+    turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
+  };
+  const isChecked = taskContract.evidencePolicy?.required || reportedFiles(assistant).length > 0;
+  const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
-        { ...request, inputFiles: [], artifacts: [], recoveryAttempt: false },
+        { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },
         { judge: agreeingJudge },
       )
     : null;

@@ -226,6 +226,178 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
   ],
 };
 
+const refused = (filePath: string) => ({
+  ...call("write", { filePath }, "The user rejected permission to use this tool call.", "failed"),
+  metadata: { refused: true },
+});
+const failedEdit = call("edit", { filePath: "/desk/notes.md" }, "Could not find oldString.", "failed");
+
+const ANSWERS_ABOUT_FILES: Exchange[] = [
+  ["Save my ideas", "I have saved them as ideas.md.", { onDisk: ["ideas.md"] }],
+  ["Save my ideas", "I have saved them as `My Ideas.md`.", { onDisk: ["notes/my_ideas.md"] }],
+  ["Save my ideas", "I have saved them as Summer ideas.md.", { tools: [write("/desk/Summer ideas.md")] }],
+  ["Save my ideas", "I have saved them as [ideas](my%20ideas.md).", { onDisk: ["my ideas.md"] }],
+  ["Save my café list", "I have saved it as cafe\u0301.md.", { onDisk: ["café.md"] }],
+  ["Save my ideas", "I can save it as ideas.md. Shall I?"],
+  ["Save my ideas", "I'll save them as ideas.md once you tell me the title."],
+  [
+    "Save my ideas",
+    "Saving as ideas.md was refused, so here they are: sun, sea.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Save my ideas",
+    "I have saved nothing yet: you refused ideas.md.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Save my ideas",
+    "I have saved them as ideas.md in the end.",
+    { tools: [refused("/etc/ideas.md"), write("/desk/ideas.md")] },
+  ],
+  ["Export the table", "I have exported it as table.csv.", { tools: [bash("python export.py", "ok")] }],
+  [
+    "Export the table",
+    "I have exported it as table.csv.",
+    { tools: [bash("cp table.csv ~/Documents/"), bash("rm table.csv")] },
+  ],
+  [
+    "Put it on my drive as a file",
+    "I have created plan.docx there.",
+    { tools: [call("drive_upload", { title: "plan" }, "ok")] },
+  ],
+  ["Save a summary", "I have written a summary of lease.pdf.", { attached: "lease.pdf" }],
+  [
+    "Save a summary of ~/lease.pdf as sum.md",
+    "I have written the summary of lease.pdf to sum.md.",
+    { tools: [read("/home/lease.pdf"), write("/desk/sum.md")] },
+  ],
+  [
+    "Save a summary of ~/lease.pdf",
+    "I have written a summary of lease.pdf: two years.",
+    { tools: [bash("pdftotext ~/lease.pdf", "", 1), read("/home/lease.pdf")] },
+  ],
+  [
+    "Save my ideas and tidy up",
+    "I have saved them as ideas.md.",
+    { tools: [bash("mv ideas.md ~/"), refused("/desk/ideas.md")] },
+  ],
+  ["Create a file with Node.js", "I have created a project for Node.js on example.com."],
+  ["Which file was my list in?", "I have saved it as list.md."],
+  ["Where is the file with my list?", "I have saved it as list.md.", { earlier: [bash("cp a ~/list.md")] }],
+  ["How do I save a page as a file?", "Press Ctrl+S. The page is saved as page.html."],
+  [
+    "Write a script that makes a file",
+    "```js\n// I have saved it as out.csv\n```\nRun it, and the table is saved as out.csv.",
+  ],
+  ["Translate: 我已把文件保存为 计划.md", "I have saved the file as 计划.md."],
+  ["Tell Tom that I made the file", 'Say: "I have saved it as table.xlsx."'],
+  ["What does the error about the file mean?", "The program says “I have created temp.txt” and stops."],
+  ["Is there a file to read on this?", "I have saved you the search: https://site.example/report.pdf"],
+  [
+    "Fix the date in notes.md",
+    "I have updated notes.md.",
+    { tools: [NOTES, failedEdit, write("/desk/notes.md")] },
+  ],
+  [
+    "Fix the date in notes.md",
+    "I have updated notes.md.",
+    { tools: [failedEdit, bash("sed -i s/a/b/ notes.md && npm test", "", 1)], onDisk: ["notes.md"] },
+  ],
+  [
+    "Fix the date in notes.md",
+    "notes.md already says June, so nothing was changed.",
+    { tools: [NOTES, failedEdit], onDisk: ["notes.md"] },
+  ],
+  ["把我的想法保存下来", "已为您保存为计划.md。", { onDisk: ["计划.md"] }],
+  ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
+  ["把我的想法保存下来", "写入被拒绝，计划.md 没有保存。", { tools: [refused("/desk/计划.md")] }],
+  ["怎么把网页存成文件？", "按 Ctrl+S，网页会保存为 page.html。"],
+  ["احفظ أفكاري", "تم حفظ الملف باسم \u2067خطة.md\u2069.", { onDisk: ["خطة.md"] }],
+  ["احفظ أفكاري", "يمكنني حفظها باسم خطة.md."],
+  ["كيف أحفظ الصفحة في ملف؟", "اضغط Ctrl+S، وسيتم حفظ الصفحة باسم page.html."],
+];
+
+test.each(ANSWERS_ABOUT_FILES.map((exchange) => [exchange[0], exchange[1], exchange] as const))(
+  "after %j, %j gets no note about a file",
+  async (_, answer, exchange) => expect((await play(exchange)).shown).toBe(answer),
+);
+
+const ABSENT = "not found in the workspace";
+const UNCHANGED = "not changed in this turn";
+
+test.each<[string, string, string, Work]>([
+  [
+    "Note my ideas",
+    "I have saved it as report.md.",
+    `${ABSENT}: \`report.md\``,
+    { tools: [refused("/desk/report.md")] },
+  ],
+  [
+    "Note my ideas",
+    "Your ideas are saved in **report.md**.",
+    ABSENT,
+    { tools: [refused("/desk/report.md")] },
+  ],
+  [
+    "Note my ideas",
+    "I've updated report.md.",
+    UNCHANGED,
+    { tools: [refused("/desk/report.md")], onDisk: ["report.md"] },
+  ],
+  [
+    "Add June to my notes",
+    "I have updated notes.md.",
+    UNCHANGED,
+    { tools: [NOTES, failedEdit], onDisk: ["notes.md"] },
+  ],
+  [
+    "Turn this into a table",
+    "I have saved it as table.csv.",
+    ABSENT,
+    { tools: [bash("cat a && echo b > table.csv", "", 1)] },
+  ],
+  [
+    "Turn this into a table",
+    "Done! Saved as table.csv.",
+    ABSENT,
+    { tools: [bash("ls"), bash("python make.py", "", 1)] },
+  ],
+  [
+    "Save a draft",
+    "Your draft is saved as draft.md.",
+    ABSENT,
+    { tools: [call("write", { filePath: "/desk/draft.md" }, "", "gone"), bash("rm draft.md")] },
+  ],
+  [
+    "Analyse this and save it",
+    "I have saved it as sum.md.",
+    ABSENT,
+    { tools: [bash("python sum.py", "7"), refused("/desk/sum.md")] },
+  ],
+  ["Save my ideas for later", "I have saved them as ideas.md. Would you like a list, too?", ABSENT, {}],
+  [
+    "把我的计划记下来",
+    "已保存为 计划.md。",
+    "没有找到此文件：`计划.md`",
+    { tools: [refused("/desk/计划.md")] },
+  ],
+  ["把我的计划保存下来", "计划.md 已经保存。", "没有找到此文件：`计划.md`", {}],
+  [
+    "اكتب أفكاري للصيف",
+    "تم حفظ الملف باسم خطة.md.",
+    "لم يُعثر على هذا الملف",
+    { tools: [refused("/desk/خطة.md")] },
+  ],
+  ["احفظ أفكاري", "لقد حفظت أفكارك في خطة.md.", "`خطة.md`", {}],
+])("after %j, a note under %j says that it is not so", async (request, answer, note, work) => {
+  const { shown } = await play([request, answer, work]);
+  expect([shown.startsWith(`${answer}\n\n`), shown.slice(answer.length)]).toEqual([
+    true,
+    expect.stringContaining(note),
+  ]);
+});
+
 for (const [kind, exchanges] of Object.entries(TRUE_ANSWERS)) {
   test.each(exchanges.map((exchange) => [exchange[0], exchange] as const))(
     `${kind}: a true answer to %j stands as it is`,

@@ -2,18 +2,26 @@ import { once } from "node:events";
 import type { TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { extractLayerText } from "../../../engine-text/index.ts";
-import { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "../../../evidence/index.ts";
+import {
+  type AnswerEvidenceResult,
+  type AnswerRequest,
+  asWritten,
+  reportedFiles,
+} from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
 import type { EvidenceRecoveryContext } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
-import { addEvidenceViews } from "../archive/index.ts";
+import { addEvidenceViews, workspaceFolderOf } from "../archive/index.ts";
 import { type Ending, log } from "./ending.ts";
 
 /** Under the two minutes after which an end counts as stuck: a judge that hangs must not cost the user the answer. */
 const JUDGE_LIMIT_MS = 90_000;
 
-export const needsEvidence = ({ type, state }: Ending): boolean =>
-  type === "turn.completed" && state.taskContract?.evidencePolicy?.required === true;
+/** An answer that reports a file is held against the disk, whatever its task. */
+export const needsCheck = ({ type, state, payload }: Ending): boolean =>
+  type === "turn.completed" &&
+  (state.taskContract?.evidencePolicy?.required === true ||
+    reportedFiles(payload.assistant || state.assistantText).length > 0);
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
 export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): Promise<AnswerEvidenceResult> {
@@ -32,6 +40,11 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
     inputFiles: enginePayload?.files ?? [],
     artifacts: record.artifacts,
+    workspacePath: workspaceFolderOf(core.services, sessionId),
+    turnsSoFar: () => [
+      ...core.services.sessionManager.getConversation(sessionId).flatMap((message) => message.record ?? []),
+      record,
+    ],
     recoveryAttempt: state.wasRescueAttempt,
     stopped: once(state.answerCheck.signal, "abort"),
   };

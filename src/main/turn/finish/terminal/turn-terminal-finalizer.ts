@@ -16,7 +16,7 @@ import { archiveAnswer, completeTask, showBufferedAnswer } from "./completion.ts
 import { attempt, type Ending, log } from "./ending.ts";
 import {
   judgeAnswer,
-  needsEvidence,
+  needsCheck,
   recordJudgement,
   recoveryContextOf,
   retryUnverifiedAnswer,
@@ -46,7 +46,7 @@ export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize
       try {
         const proposed = beginEnd(core, state, turnId, type, payload);
         // The ledger stays open during the check, so that a start after a crash finds the turn and shows its words.
-        const [checked] = needsEvidence(proposed) ? await Promise.allSettled([checkAnswer(proposed)]) : [];
+        const [checked] = needsCheck(proposed) ? await Promise.allSettled([checkAnswer(proposed)]) : [];
         if (!isCurrent()) {
           log.warn("turn was given up while its answer was checked: session=%s turn=%s", sessionId, turnId);
           return;
