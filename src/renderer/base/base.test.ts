@@ -207,7 +207,7 @@ test("the language follows the saved one, mirrors the page and tells its listene
 
 test("a panel follows its content in the frame in which it grows, but not what the reader opens", async () => {
   await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;overflow:auto">
-    <div id="text" style="block-size:2000px"></div></div>`);
+    <div id="text" style="block-size:2000px"><details><summary>More</summary></details></div></div>`);
   const fromEnd = await bench.page.evaluate(async () => {
     const { bindPanelScroll, followGrowth, getActiveMessagesEl, scrollToBottom } = globalThis.base;
     const panel = getActiveMessagesEl() as HTMLElement;
@@ -229,7 +229,7 @@ test("a panel follows its content in the frame in which it grows, but not what t
     isMoreComing = true;
     scrollToBottom();
     await frame();
-    text.click();
+    document.querySelector("summary")?.click();
     return [...followed, atRest, await grow(300)];
   });
   expect(fromEnd).toEqual([0, 0, 300, 300]);
@@ -282,4 +282,64 @@ test("a panel follows new content until the reader moves up, and again once back
   expect(await distance()).toBeGreaterThan(100);
   await page.locator("#scrollToBottomBtn").click();
   expect(await distance()).toBe(0);
+});
+
+test("small moves, the scroll bar and late events leave a reader where they are, and a click moves nobody", async () => {
+  const { page } = bench;
+  await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;overflow:auto">
+    <div id="text"><div id="above" style="block-size:1000px"></div>
+      <div id="read" style="block-size:2000px"></div></div></div>`);
+  await page.evaluate(() => {
+    const { bindPanelScroll, followGrowth, getActiveMessagesEl, scrollToBottom } = globalThis.base;
+    const panel = getActiveMessagesEl() as HTMLElement;
+    bindPanelScroll(panel);
+    followGrowth(panel, document.getElementById("text") as HTMLElement, () => true);
+    scrollToBottom();
+  });
+  /** Makes a part of the content taller, and answers how far from the end the reader is then. */
+  const grow = async (id: string, pixels: number) => {
+    await page.evaluate(
+      ([name, by]) => {
+        const part = document.getElementById(name) as HTMLElement;
+        part.style.blockSize = `${part.offsetHeight + by}px`;
+      },
+      [id, pixels] as const,
+    );
+    await bench.settle();
+    return page.evaluate(() => {
+      const panel = globalThis.base.getActiveMessagesEl() as HTMLElement;
+      return Math.round(panel.scrollHeight - panel.scrollTop - panel.clientHeight);
+    });
+  };
+  await page.mouse.click(300, 200);
+  await grow("read", 300);
+  await expect.poll(() => grow("read", 0)).toBe(0);
+
+  await page.mouse.wheel(0, -30);
+  await expect.poll(() => grow("read", 0)).toBe(30);
+  // A touchpad is never moved quite straight, and older messages come in meanwhile.
+  await page.mouse.wheel(3, 0);
+  expect(await grow("above", 500)).toBe(30);
+  expect(await grow("read", 40)).toBe(70);
+  await page.mouse.wheel(0, 500);
+  await expect.poll(() => grow("read", 10)).toBe(0);
+
+  await page.mouse.down();
+  await page.evaluate(async () => {
+    const panel = globalThis.base.getActiveMessagesEl() as HTMLElement;
+    // The page's own scroll from before ends only now; then the bar is drawn up.
+    panel.dispatchEvent(new Event("scrollend"));
+    panel.scrollTop -= 40;
+    await globalThis.settle();
+  });
+  await page.mouse.up();
+  expect(await grow("read", 100)).toBe(140);
+  await page.evaluate(() => {
+    const panel = globalThis.base.getActiveMessagesEl() as HTMLElement;
+    globalThis.base.scrollToBottom();
+    globalThis.base.detachAutoFollowForUserNavigation(panel);
+  });
+  // Who is at the end already and turns on wants to go on with what comes.
+  await page.mouse.wheel(0, 100);
+  await expect.poll(() => grow("read", 10)).toBe(0);
 });

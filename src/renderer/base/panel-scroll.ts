@@ -8,6 +8,8 @@ import { store } from "./store.ts";
  */
 const SCROLL_THRESHOLD = 72;
 const GESTURE_MS = 1000;
+/** How often a follow that waits for a held pointer looks whether it was let go. */
+const HELD_PAUSE_MS = 200;
 const UPWARD_KEYS = new Set(["PageUp", "ArrowUp", "Home"]);
 const DOWNWARD_KEYS = new Set(["PageDown", "ArrowDown", "End"]);
 
@@ -26,12 +28,14 @@ export function getActiveMessagesEl(): HTMLElement | null {
   return named ?? document.querySelector<HTMLElement>(".session-messages.is-active");
 }
 
+const fromEnd = (panel: HTMLElement, height = panel.scrollHeight): number =>
+  height - panel.scrollTop - panel.clientHeight;
+
 export function isNearBottom(panel: Panel = getActiveMessagesEl()): boolean {
-  return !panel || panel.scrollHeight - panel.scrollTop - panel.clientHeight <= SCROLL_THRESHOLD;
+  return !panel || fromEnd(panel) <= SCROLL_THRESHOLD;
 }
 
-const isAtEnd = (panel: HTMLElement): boolean =>
-  panel.scrollHeight - panel.scrollTop - panel.clientHeight <= 1;
+const isAtEnd = (panel: HTMLElement): boolean => fromEnd(panel) <= 1;
 
 const seenNearBottom = new WeakMap<HTMLElement, boolean>();
 
@@ -48,7 +52,36 @@ function setMark(panel: HTMLElement, mark: "userScrollDetached" | "programmaticS
   else delete panel.dataset[mark];
 }
 
+/** The height of each panel's content as it was on screen: what came since then, nobody has seen. */
+const shownHeights = new WeakMap<HTMLElement, number>();
+/** The height of each panel's content when `lastScrollTop` was noted. */
+const notedHeights = new WeakMap<HTMLElement, number>();
+
+/** Later scrolling is measured from here. */
+function notePlace(panel: HTMLElement): void {
+  panel.dataset.lastScrollTop = String(panel.scrollTop);
+  notedHeights.set(panel, panel.scrollHeight);
+}
+
 const isCurrent = (until: string | undefined): boolean => Number(until ?? 0) > Date.now();
+
+/** Panels on which a pointer is held down, as on the scroll bar or while text is selected. */
+const heldPanels = new WeakSet<HTMLElement>();
+/** Panels whose latest gesture may still have its scroll to come, however long the page is too busy for it. */
+const awaitedPanels = new WeakSet<HTMLElement>();
+/** Panels that have moved since their latest gesture. */
+const movedPanels = new WeakSet<HTMLElement>();
+
+/** Panels whose latest gesture was one towards the end. */
+const downwardPanels = new WeakSet<HTMLElement>();
+
+/** When the reader last opened or closed a part of each panel. */
+const openedAt = new WeakMap<HTMLElement, number>();
+const isOpening = (panel: HTMLElement): boolean => Date.now() - (openedAt.get(panel) ?? 0) < GESTURE_MS;
+
+const isGestureCurrent = (panel: HTMLElement): boolean =>
+  heldPanels.has(panel) || awaitedPanels.has(panel) || isCurrent(panel.dataset.userScrollIntentUntil);
+
 const navigationVersion = (panel: HTMLElement): number =>
   Number(panel.dataset.userScrollNavigationVersion ?? 0);
 
@@ -61,6 +94,10 @@ function markGesture(panel: HTMLElement): void {
   setMark(panel, "programmaticScroll", false);
   panel.dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
   panel.dataset.userScrollNavigationVersion = String(navigationVersion(panel) + 1);
+  movedPanels.delete(panel);
+  downwardPanels.delete(panel);
+  awaitedPanels.add(panel);
+  requestAnimationFrame(() => requestAnimationFrame(() => awaitedPanels.delete(panel)));
 }
 
 /** Turns following off before the view has moved, so that no planned follow wins against the reader. */
@@ -74,8 +111,14 @@ function markUpwardGesture(panel: HTMLElement): void {
 }
 
 function markDownwardGesture(panel: HTMLElement): void {
-  if (isAtEnd(panel)) return;
+  if (isAtEnd(panel)) {
+    // Nothing will move, so no scroll tells that the reader wants to go on with what comes.
+    setMark(panel, "userScrollDetached", false);
+    updateScrollToBottomButton(panel);
+    return;
+  }
   markGesture(panel);
+  downwardPanels.add(panel);
   delete panel.dataset.userScrollUpIntentUntil;
 }
 
@@ -90,7 +133,7 @@ export function detachAutoFollowForUserNavigation(panel: Panel): void {
   if (!panel) return;
   markGesture(panel);
   setMark(panel, "userScrollDetached", true);
-  panel.dataset.lastScrollTop = String(panel.scrollTop);
+  notePlace(panel);
   updateScrollToBottomButton(panel);
 }
 
@@ -105,7 +148,7 @@ export function scrollToBottom(force = true, panel: Panel = getActiveMessagesEl(
     setMark(panel, "userScrollDetached", false);
     markProgrammaticScroll(panel);
     panel.scrollTop = panel.scrollHeight;
-    panel.dataset.lastScrollTop = String(panel.scrollTop);
+    notePlace(panel);
     seenNearBottom.set(panel, true);
   }
   updateScrollToBottomButton(panel);
@@ -121,20 +164,23 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
   plannedFollows.set(panel, mine);
   const follow = () => {
     if (plannedFollows.get(panel) !== mine) return;
-    const gestureLeft = Number(panel.dataset.userScrollIntentUntil ?? 0) - Date.now();
-    if (gestureLeft > 0 && !isUserScrollDetached(panel)) {
+    if (isGestureCurrent(panel) && !isUserScrollDetached(panel)) {
       // A click into the text is a gesture too. When it moved nothing, following goes on after it.
-      setTimeout(() => {
-        const isStillWanted = plannedFollows.get(panel) === mine && !isUserScrollDetached(panel);
-        if (isStillWanted) scrollToBottomAfterLayout(panel, true);
-      }, gestureLeft);
+      const gestureLeft = Number(panel.dataset.userScrollIntentUntil ?? 0) - Date.now();
+      setTimeout(
+        () => {
+          const isStillWanted = plannedFollows.get(panel) === mine && !isUserScrollDetached(panel);
+          if (isStillWanted) scrollToBottomAfterLayout(panel, true);
+        },
+        Math.max(gestureLeft, heldPanels.has(panel) ? HELD_PAUSE_MS : 0),
+      );
       return;
     }
     plannedFollows.delete(panel);
     const mayScroll = shouldRunScheduledAutoFollow({
       scheduledNavigationVersion,
       currentNavigationVersion: navigationVersion(panel),
-      hasUserScrollIntent: isCurrent(panel.dataset.userScrollIntentUntil),
+      hasUserScrollIntent: isGestureCurrent(panel),
       detachedAtSchedule,
       detachedNow: isUserScrollDetached(panel),
     });
@@ -146,20 +192,29 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
 
 /**
  * Keeps the end of the content in sight while more is coming, in the very frame in which it gets taller. What the
- * reader opens in a conversation at rest moves nothing.
+ * reader opens moves nothing, and is read before what comes.
  */
 export function followGrowth(panel: HTMLElement, content: HTMLElement, isMoreComing: () => boolean): void {
   let known = 0;
   new ResizeObserver(() => {
-    const { scrollHeight, scrollTop, clientHeight, dataset } = panel;
+    const { scrollHeight, scrollTop, clientHeight } = panel;
     const wasAtEnd = known - scrollTop - clientHeight <= SCROLL_THRESHOLD;
     const growth = scrollHeight - known;
     known = scrollHeight;
-    seenNearBottom.set(panel, scrollHeight - scrollTop - clientHeight <= SCROLL_THRESHOLD);
-    if (growth <= 0 || !wasAtEnd || isUserScrollDetached(panel) || !isMoreComing()) return;
-    if (!isCurrent(dataset.userScrollIntentUntil)) scrollToBottom(true, panel);
-    // What opens under the pointer stays there; an answer that goes on meanwhile comes line by line.
-    else if (growth <= SCROLL_THRESHOLD) scrollToBottomAfterLayout(panel, true);
+    shownHeights.set(panel, scrollHeight);
+    seenNearBottom.set(panel, isNearBottom(panel));
+    if (growth > SCROLL_THRESHOLD && wasAtEnd && isOpening(panel)) {
+      plannedFollows.delete(panel);
+      setMark(panel, "userScrollDetached", true);
+      updateScrollToBottomButton(panel);
+    } else if (growth < 0 && isAtEnd(panel) && isOpening(panel)) {
+      setMark(panel, "userScrollDetached", false);
+      updateScrollToBottomButton(panel);
+    }
+    if (growth > 0 && wasAtEnd && !isUserScrollDetached(panel) && isMoreComing()) {
+      if (isGestureCurrent(panel)) scrollToBottomAfterLayout(panel, true);
+      else scrollToBottom(true, panel);
+    }
   }).observe(content);
 }
 
@@ -172,33 +227,76 @@ export function scrollToBottomThrottled(force = false, panel?: Panel): void {
   });
 }
 
+/**
+ * How far the panel was scrolled since the last time, up being negative. Content that changes its height above the
+ * reader moves the panel too, by no more than that height, and is no scrolling.
+ */
+function scrolledBy(panel: HTMLElement, isAtShownEnd: boolean): number {
+  const { scrollTop, scrollHeight, dataset } = panel;
+  const moved = scrollTop - Number(dataset.lastScrollTop ?? 0);
+  const grown = scrollHeight - (notedHeights.get(panel) ?? scrollHeight);
+  if (Math.abs(moved) <= 1) return 0;
+  if (moved < 0) return moved >= grown || isAtEnd(panel) ? 0 : moved;
+  const isReader = moved > grown || isAtShownEnd || downwardPanels.has(panel);
+  return isReader ? moved : 0;
+}
+
 /** What a scroll of the panel means. The browser tells of one only in the next frame; who cannot wait calls this. */
 export function notePanelScroll(panel: HTMLElement): void {
   if (!panel.classList.contains("is-active")) return;
   const { dataset } = panel;
-  // A panel whose content has become shorter, as when a card is answered, moves up with its end; nobody scrolled.
-  const userScrolledUp = panel.scrollTop < Number(dataset.lastScrollTop ?? 0) - 1 && !isAtEnd(panel);
-  const nearBottom = isNearBottom(panel);
+  // Whoever reached the end that was on screen is there, also when more has come in the meantime.
+  const left = fromEnd(panel, Math.min(shownHeights.get(panel) ?? panel.scrollHeight, panel.scrollHeight));
+  const isAtShownEnd = Math.abs(left) <= 1;
+  const by = scrolledBy(panel, isAtShownEnd);
+  const wasDetached = isUserScrollDetached(panel);
+  const nearBottom = left <= SCROLL_THRESHOLD;
   seenNearBottom.set(panel, nearBottom);
-  const hasUserScrollIntent = isCurrent(dataset.userScrollIntentUntil);
+  const isGesture = isGestureCurrent(panel);
   const upwardUserScrollIntent = isCurrent(dataset.userScrollUpIntentUntil);
   const programmaticScroll = dataset.programmaticScroll === "1";
   const detached = nextAutoFollowDetachedState({
-    previousDetached: isUserScrollDetached(panel),
-    hasUserScrollIntent,
+    previousDetached: wasDetached,
+    // A gesture says nothing about a view that only its content has moved. Down to the very end counts always.
+    hasUserScrollIntent: by !== 0 && (isGesture || (wasDetached && by > 0 && isAtShownEnd)),
     upwardUserScrollIntent,
     programmaticScroll,
-    userScrolledUp,
+    userScrolledUp: by < 0,
     nearBottom,
   });
   setMark(panel, "userScrollDetached", detached);
-  if (upwardUserScrollIntent && userScrolledUp) delete dataset.userScrollUpIntentUntil;
+  if (by !== 0) movedPanels.add(panel);
+  if (upwardUserScrollIntent && by < 0) delete dataset.userScrollUpIntentUntil;
   // One gesture moves the view in many small steps; it lasts until they end.
-  if (hasUserScrollIntent) dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
-  if (!detached && !nearBottom && !hasUserScrollIntent && !programmaticScroll)
-    scrollToBottomAfterLayout(panel, true);
-  dataset.lastScrollTop = String(panel.scrollTop);
+  if (isGesture) dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
+  if (!detached && !nearBottom && !isGesture && !programmaticScroll) scrollToBottomAfterLayout(panel, true);
+  notePlace(panel);
   updateScrollToBottomButton(panel);
+}
+
+function noteScrollEnd(panel: HTMLElement): void {
+  // It may come before the event of the last step, and also for the page's own scroll from before the gesture.
+  notePanelScroll(panel);
+  if (movedPanels.has(panel) && !heldPanels.has(panel)) clearGestures(panel);
+}
+
+/** A scroll bar that is held may be moved at any time. */
+function markHeldPointer(panel: HTMLElement, { button }: PointerEvent): void {
+  markGesture(panel);
+  delete panel.dataset.userScrollUpIntentUntil;
+  if (button !== 0 || heldPanels.has(panel)) return;
+  heldPanels.add(panel);
+  const hold = new AbortController();
+  const release = () => {
+    hold.abort();
+    heldPanels.delete(panel);
+    markGesture(panel);
+  };
+  const options = { signal: hold.signal, passive: true, capture: true };
+  addEventListener("pointerup", release, options);
+  addEventListener("pointercancel", release, options);
+  // The release itself may have gone to another window.
+  addEventListener("pointermove", ({ buttons }) => buttons === 0 && release(), options);
 }
 
 function bindTouch(panel: HTMLElement): void {
@@ -228,16 +326,23 @@ export function bindPanelScroll(panel: HTMLElement): void {
   if (panel.dataset.scrollBound === "1") return;
   panel.dataset.scrollBound = "1";
   const onWheel = (event: WheelEvent) => {
-    if (!event.ctrlKey && event.deltaY < 0) markUpwardGesture(panel);
+    // Sideways, or to make the page larger, it does not scroll the conversation.
+    if (event.ctrlKey || event.deltaY === 0) return;
+    if (event.deltaY < 0) markUpwardGesture(panel);
     else markDownwardGesture(panel);
   };
   panel.addEventListener("wheel", onWheel, { passive: true });
-  panel.addEventListener("pointerdown", () => markGesture(panel), { passive: true });
+  panel.addEventListener("pointerdown", (event) => markHeldPointer(panel, event), { passive: true });
   // A key can press what opens something, too.
-  panel.addEventListener("click", () => markGesture(panel), { passive: true });
+  const onClick = ({ target }: MouseEvent) => {
+    markGesture(panel);
+    if (target instanceof Element && target.closest("summary, [aria-expanded]"))
+      openedAt.set(panel, Date.now());
+  };
+  panel.addEventListener("click", onClick, { passive: true, capture: true });
   bindTouch(panel);
   panel.addEventListener("scroll", () => notePanelScroll(panel), { passive: true });
-  panel.addEventListener("scrollend", () => clearGestures(panel), { passive: true });
+  panel.addEventListener("scrollend", () => noteScrollEnd(panel), { passive: true });
 }
 
 /** Keys scroll the conversation also while the focus is nowhere; they are the reader's as much as the wheel. */

@@ -1,5 +1,6 @@
 import { clamp } from "../../../shared/values/index.ts";
-import { detachAutoFollowForUserNavigation, el, t } from "../../base/index.ts";
+import { detachAutoFollowForUserNavigation, el, scrollToBottom, t } from "../../base/index.ts";
+import { isAtEnd } from "./model.ts";
 
 /** The ribs beside a conversation and what the pointer does with them. */
 export interface Rail {
@@ -42,11 +43,20 @@ export function createRail(panel: HTMLElement, choose: (index: number) => void):
   return rail;
 }
 
+/** Moves the conversation by hand: a streaming answer is not to pull it away, unless the hand is at the end. */
+function moveTo(panel: HTMLElement, top: number): void {
+  const { clientHeight, scrollHeight } = panel;
+  if (isAtEnd(top, clientHeight, scrollHeight)) {
+    scrollToBottom(true, panel);
+    return;
+  }
+  detachAutoFollowForUserNavigation(panel);
+  panel.scrollTop = top;
+}
+
 /** The wheel moves the conversation also above the ribs, unless they need it themselves. */
 function scrollPast(column: HTMLElement, panel: HTMLElement, by: number): void {
-  if (column.scrollHeight > column.clientHeight) return;
-  detachAutoFollowForUserNavigation(panel);
-  panel.scrollTop += by;
+  if (column.scrollHeight <= column.clientHeight) moveTo(panel, panel.scrollTop + by);
 }
 
 /** Answers whether the press that ends with this click moved the conversation already. */
@@ -66,9 +76,7 @@ function bindDragging(rail: Rail, panel: HTMLElement): () => boolean {
     const { top, height } = column.getBoundingClientRect();
     if (height === 0) return;
     const share = clamp((event.clientY - top) / height, 0, 1);
-    // Else a streaming answer would pull the conversation out of the reader's hand.
-    detachAutoFollowForUserNavigation(panel);
-    panel.scrollTop = share * (panel.scrollHeight - panel.clientHeight);
+    moveTo(panel, share * (panel.scrollHeight - panel.clientHeight));
   });
   const release = () => {
     wasDragged = rail.isDragging;

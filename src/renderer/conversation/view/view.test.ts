@@ -137,7 +137,8 @@ test("an answer that streams leaves alone who reads above", async () => {
     entry.open(entry.turns(20));
     entry.push("n", ["turn.started"], ["assistant.delta", { text: "First words" }]);
   });
-  await expect.poll(shown).toContain("live");
+  // The newest messages are drawn first; before the others there is nowhere to scroll to.
+  await expect.poll(shown).toHaveLength(41);
   await wheel(-500);
   await expect.poll(fromEnd).toBeGreaterThan(300);
   const before = await topOf("assistant:t15");
