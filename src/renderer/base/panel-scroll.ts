@@ -37,11 +37,38 @@ export function isNearBottom(panel: Panel = getActiveMessagesEl()): boolean {
 
 const isAtEnd = (panel: HTMLElement): boolean => fromEnd(panel) <= 1;
 
-const seenNearBottom = new WeakMap<HTMLElement, boolean>();
+/** What the reader does with the wheel, a key or the pointer. The next gesture replaces it. */
+interface Gesture {
+  readonly isDownward: boolean;
+  hasMovedPanel: boolean;
+  /** Its scroll may still be to come, however long the page is too busy for it. */
+  isAwaited: boolean;
+}
+
+interface PanelView {
+  isNearBottom?: boolean;
+  /** The height of the content as it was on screen: what came since then, nobody has seen. */
+  shownHeight?: number;
+  /** The height of the content when `lastScrollTop` was noted. */
+  notedHeight?: number;
+  /** When the reader last opened or closed a part of the content. */
+  openedAt?: number;
+  /** A pointer is held down on the panel, as on the scroll bar or while text is selected. */
+  isHeld?: boolean;
+  gesture?: Gesture;
+}
+
+const views = new WeakMap<HTMLElement, PanelView>();
+
+function viewOf(panel: HTMLElement): PanelView {
+  const view = views.get(panel) ?? {};
+  views.set(panel, view);
+  return view;
+}
 
 /** The same as last seen. To ask the panel while the page is being drawn would have it laid out once more. */
 export const wasNearBottom = (panel: HTMLElement): boolean =>
-  seenNearBottom.get(panel) ?? isNearBottom(panel);
+  viewOf(panel).isNearBottom ?? isNearBottom(panel);
 
 export function isUserScrollDetached(panel: Panel = getActiveMessagesEl()): boolean {
   return panel?.dataset.userScrollDetached === "1";
@@ -52,35 +79,20 @@ function setMark(panel: HTMLElement, mark: "userScrollDetached" | "programmaticS
   else delete panel.dataset[mark];
 }
 
-/** The height of each panel's content as it was on screen: what came since then, nobody has seen. */
-const shownHeights = new WeakMap<HTMLElement, number>();
-/** The height of each panel's content when `lastScrollTop` was noted. */
-const notedHeights = new WeakMap<HTMLElement, number>();
-
 /** Later scrolling is measured from here. */
 function notePlace(panel: HTMLElement): void {
   panel.dataset.lastScrollTop = String(panel.scrollTop);
-  notedHeights.set(panel, panel.scrollHeight);
+  viewOf(panel).notedHeight = panel.scrollHeight;
 }
 
 const isCurrent = (until: string | undefined): boolean => Number(until ?? 0) > Date.now();
 
-/** Panels on which a pointer is held down, as on the scroll bar or while text is selected. */
-const heldPanels = new WeakSet<HTMLElement>();
-/** Panels whose latest gesture may still have its scroll to come, however long the page is too busy for it. */
-const awaitedPanels = new WeakSet<HTMLElement>();
-/** Panels that have moved since their latest gesture. */
-const movedPanels = new WeakSet<HTMLElement>();
+const isOpening = (panel: HTMLElement): boolean => Date.now() - (viewOf(panel).openedAt ?? 0) < GESTURE_MS;
 
-/** Panels whose latest gesture was one towards the end. */
-const downwardPanels = new WeakSet<HTMLElement>();
-
-/** When the reader last opened or closed a part of each panel. */
-const openedAt = new WeakMap<HTMLElement, number>();
-const isOpening = (panel: HTMLElement): boolean => Date.now() - (openedAt.get(panel) ?? 0) < GESTURE_MS;
-
-const isGestureCurrent = (panel: HTMLElement): boolean =>
-  heldPanels.has(panel) || awaitedPanels.has(panel) || isCurrent(panel.dataset.userScrollIntentUntil);
+function isGestureCurrent(panel: HTMLElement): boolean {
+  const { isHeld, gesture } = viewOf(panel);
+  return isHeld || gesture?.isAwaited || isCurrent(panel.dataset.userScrollIntentUntil);
+}
 
 const navigationVersion = (panel: HTMLElement): number =>
   Number(panel.dataset.userScrollNavigationVersion ?? 0);
@@ -90,14 +102,16 @@ function clearGestures(panel: HTMLElement): void {
   delete panel.dataset.userScrollUpIntentUntil;
 }
 
-function markGesture(panel: HTMLElement): void {
+function markGesture(panel: HTMLElement, isDownward = false): void {
   setMark(panel, "programmaticScroll", false);
   panel.dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
   panel.dataset.userScrollNavigationVersion = String(navigationVersion(panel) + 1);
-  movedPanels.delete(panel);
-  downwardPanels.delete(panel);
-  awaitedPanels.add(panel);
-  requestAnimationFrame(() => requestAnimationFrame(() => awaitedPanels.delete(panel)));
+  const gesture: Gesture = { isDownward, hasMovedPanel: false, isAwaited: true };
+  viewOf(panel).gesture = gesture;
+  const endWait = () => {
+    gesture.isAwaited = false;
+  };
+  requestAnimationFrame(() => requestAnimationFrame(endWait));
 }
 
 /** Turns following off before the view has moved, so that no planned follow wins against the reader. */
@@ -117,8 +131,7 @@ function markDownwardGesture(panel: HTMLElement): void {
     updateScrollToBottomButton(panel);
     return;
   }
-  markGesture(panel);
-  downwardPanels.add(panel);
+  markGesture(panel, true);
   delete panel.dataset.userScrollUpIntentUntil;
 }
 
@@ -149,7 +162,7 @@ export function scrollToBottom(force = true, panel: Panel = getActiveMessagesEl(
     markProgrammaticScroll(panel);
     panel.scrollTop = panel.scrollHeight;
     notePlace(panel);
-    seenNearBottom.set(panel, true);
+    viewOf(panel).isNearBottom = true;
   }
   updateScrollToBottomButton(panel);
 }
@@ -172,7 +185,7 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
           const isStillWanted = plannedFollows.get(panel) === mine && !isUserScrollDetached(panel);
           if (isStillWanted) scrollToBottomAfterLayout(panel, true);
         },
-        Math.max(gestureLeft, heldPanels.has(panel) ? HELD_PAUSE_MS : 0),
+        Math.max(gestureLeft, viewOf(panel).isHeld ? HELD_PAUSE_MS : 0),
       );
       return;
     }
@@ -201,8 +214,8 @@ export function followGrowth(panel: HTMLElement, content: HTMLElement, isMoreCom
     const wasAtEnd = known - scrollTop - clientHeight <= SCROLL_THRESHOLD;
     const growth = scrollHeight - known;
     known = scrollHeight;
-    shownHeights.set(panel, scrollHeight);
-    seenNearBottom.set(panel, isNearBottom(panel));
+    viewOf(panel).shownHeight = scrollHeight;
+    viewOf(panel).isNearBottom = isNearBottom(panel);
     if (growth > SCROLL_THRESHOLD && wasAtEnd && isOpening(panel)) {
       plannedFollows.delete(panel);
       setMark(panel, "userScrollDetached", true);
@@ -232,12 +245,13 @@ export function scrollToBottomThrottled(force = false, panel?: Panel): void {
  * reader moves the panel too, by no more than that height, and is no scrolling.
  */
 function scrolledBy(panel: HTMLElement, isAtShownEnd: boolean): number {
+  const { notedHeight, gesture } = viewOf(panel);
   const { scrollTop, scrollHeight, dataset } = panel;
   const moved = scrollTop - Number(dataset.lastScrollTop ?? 0);
-  const grown = scrollHeight - (notedHeights.get(panel) ?? scrollHeight);
+  const grown = scrollHeight - (notedHeight ?? scrollHeight);
   if (Math.abs(moved) <= 1) return 0;
   if (moved < 0) return moved >= grown || isAtEnd(panel) ? 0 : moved;
-  const isReader = moved > grown || isAtShownEnd || downwardPanels.has(panel);
+  const isReader = moved > grown || isAtShownEnd || gesture?.isDownward === true;
   return isReader ? moved : 0;
 }
 
@@ -245,13 +259,14 @@ function scrolledBy(panel: HTMLElement, isAtShownEnd: boolean): number {
 export function notePanelScroll(panel: HTMLElement): void {
   if (!panel.classList.contains("is-active")) return;
   const { dataset } = panel;
+  const view = viewOf(panel);
   // Whoever reached the end that was on screen is there, also when more has come in the meantime.
-  const left = fromEnd(panel, Math.min(shownHeights.get(panel) ?? panel.scrollHeight, panel.scrollHeight));
+  const left = fromEnd(panel, Math.min(view.shownHeight ?? panel.scrollHeight, panel.scrollHeight));
   const isAtShownEnd = Math.abs(left) <= 1;
   const by = scrolledBy(panel, isAtShownEnd);
   const wasDetached = isUserScrollDetached(panel);
   const nearBottom = left <= SCROLL_THRESHOLD;
-  seenNearBottom.set(panel, nearBottom);
+  view.isNearBottom = nearBottom;
   const isGesture = isGestureCurrent(panel);
   const upwardUserScrollIntent = isCurrent(dataset.userScrollUpIntentUntil);
   const programmaticScroll = dataset.programmaticScroll === "1";
@@ -265,7 +280,7 @@ export function notePanelScroll(panel: HTMLElement): void {
     nearBottom,
   });
   setMark(panel, "userScrollDetached", detached);
-  if (by !== 0) movedPanels.add(panel);
+  if (by !== 0 && view.gesture) view.gesture.hasMovedPanel = true;
   if (upwardUserScrollIntent && by < 0) delete dataset.userScrollUpIntentUntil;
   // One gesture moves the view in many small steps; it lasts until they end.
   if (isGesture) dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
@@ -277,19 +292,21 @@ export function notePanelScroll(panel: HTMLElement): void {
 function noteScrollEnd(panel: HTMLElement): void {
   // It may come before the event of the last step, and also for the page's own scroll from before the gesture.
   notePanelScroll(panel);
-  if (movedPanels.has(panel) && !heldPanels.has(panel)) clearGestures(panel);
+  const { gesture, isHeld } = viewOf(panel);
+  if (gesture?.hasMovedPanel && !isHeld) clearGestures(panel);
 }
 
 /** A scroll bar that is held may be moved at any time. */
 function markHeldPointer(panel: HTMLElement, { button }: PointerEvent): void {
   markGesture(panel);
   delete panel.dataset.userScrollUpIntentUntil;
-  if (button !== 0 || heldPanels.has(panel)) return;
-  heldPanels.add(panel);
+  const view = viewOf(panel);
+  if (button !== 0 || view.isHeld) return;
+  view.isHeld = true;
   const hold = new AbortController();
   const release = () => {
     hold.abort();
-    heldPanels.delete(panel);
+    view.isHeld = false;
     markGesture(panel);
   };
   const options = { signal: hold.signal, passive: true, capture: true };
@@ -337,7 +354,7 @@ export function bindPanelScroll(panel: HTMLElement): void {
   const onClick = ({ target }: MouseEvent) => {
     markGesture(panel);
     if (target instanceof Element && target.closest("summary, [aria-expanded]"))
-      openedAt.set(panel, Date.now());
+      viewOf(panel).openedAt = Date.now();
   };
   panel.addEventListener("click", onClick, { passive: true, capture: true });
   bindTouch(panel);
