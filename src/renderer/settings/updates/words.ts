@@ -14,6 +14,10 @@ export const percentOf = ({ progress }: UpdateState): number => clamp(progress?.
 export const isWorking = ({ phase }: UpdateState): boolean =>
   ["checking", "downloading", "installing"].includes(phase);
 
+/** The whole package is here, and takes a while to be checked and unpacked. */
+const isUnpacking = (state: UpdateState): boolean =>
+  state.phase === "downloading" && percentOf(state) === 100;
+
 export const isReadyToRestart = ({ phase }: UpdateState): boolean =>
   phase === "downloaded" || phase === "restart_pending";
 
@@ -25,6 +29,7 @@ export function showsPill({ hasUpdate, phase, isClone, error }: UpdateState): bo
 export function pillText(state: UpdateState): string {
   if (state.phase === "error") return t("update.pillError");
   if (!state.hasUpdate) return "";
+  if (isUnpacking(state)) return t("update.pillUnpacking");
   const keys: Partial<Record<UpdateState["phase"], string>> = {
     checking: "update.pillChecking",
     downloading: "update.pillDownloading",
@@ -38,6 +43,7 @@ export function pillText(state: UpdateState): string {
 export function description(state: UpdateState): string {
   if (state.error) return updateErrorMessage(state.error);
   if (state.phase === "checking") return t("update.descChecking");
+  if (isUnpacking(state)) return t("update.descUnpacking");
   if (state.phase === "downloading") return t("update.descDownloading");
   if (state.phase === "downloaded") return t("update.descDownloaded", { version: state.latestVersion });
   if (state.phase === "restart_pending") return t("update.descRestartPending");
