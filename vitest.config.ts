@@ -3,13 +3,14 @@ import { findPageTests } from "./src/renderer/base/testing/page-tests.ts";
 
 const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
 
-const SMALL = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+/** A wait ends with what it waits for: only a failure takes this long, and a busy machine must not. */
+const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 
 /** Each of these brings a browser and an engine of its own, so they run after the others, five at a time. */
 const LARGE = {
+  ...LIMITS,
   maxWorkers: 5,
   sequence: { groupOrder: 1 },
-  hookTimeout: 90_000,
   setupFiles: ["test/bench/each-file.ts"],
 };
 
@@ -23,7 +24,7 @@ export default defineConfig({
     projects: [
       {
         test: {
-          ...SMALL,
+          ...LIMITS,
           name: "unit",
           include: ["src/**/*.test.ts", "scripts/**/*.test.ts"],
           exclude: PAGE_TESTS,
@@ -31,7 +32,7 @@ export default defineConfig({
       },
       {
         test: {
-          ...SMALL,
+          ...LIMITS,
           name: "page",
           include: PAGE_TESTS,
           globalSetup: "src/renderer/base/testing/global-setup.ts",
@@ -43,8 +44,6 @@ export default defineConfig({
           name: "app",
           include: ["test/**/*.test.ts"],
           exclude: ["test/soak/**"],
-          testTimeout: 90_000,
-          expect: { poll: { timeout: 20_000 } },
         },
       },
       { test: { ...LARGE, name: "soak", include: ["test/soak/**/*.test.ts"], testTimeout: 45 * 60_000 } },

@@ -17,16 +17,24 @@ let program: string;
 beforeAll(async () => {
   mkdirSync(programDir);
   [pageDir, program] = await Promise.all([buildPage(folder), buildProgram(programDir)]);
-}, 60_000);
+});
 
 afterAll(() => {
   for (const child of started) child.kill("SIGKILL");
-  for (const pid of browsers()) process.kill(pid, "SIGKILL");
+  for (const pid of browsers()) signal(pid, "SIGKILL");
   for (const used of [folder, programDir]) rmSync(used, { recursive: true, force: true, maxRetries: 5 });
 });
 
 function browsers(): number[] {
   return browsersOn(path.join(userDataDir, "browser-profile"), runningCommands());
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // A browser's helpers come and go, and this one has gone since it was listed.
+  }
 }
 
 function launch() {
@@ -43,7 +51,7 @@ function launch() {
   return {
     child,
     exited,
-    says: (line: string) => expect.poll(() => output, { timeout: 20_000 }).toContain(line),
+    says: (line: string) => expect.poll(() => output).toContain(line),
   };
 }
 
@@ -56,7 +64,7 @@ test("one process holds a data folder, and its end, however hard, frees it with 
 
   // A browser that hangs does not notice that its application has died.
   const orphans = browsers();
-  for (const pid of orphans) process.kill(pid, "SIGSTOP");
+  for (const pid of orphans) signal(pid, "SIGSTOP");
   first.child.kill("SIGKILL");
   const third = launch();
   await third.says("ready");
@@ -71,4 +79,4 @@ test("one process holds a data folder, and its end, however hard, frees it with 
   fourth.child.kill("SIGTERM");
   await fourth.exited;
   expect(browsers()).toEqual([]);
-}, 60_000);
+});

@@ -14,7 +14,7 @@ let bench: ShellBench;
 
 beforeEach(async () => {
   bench = await startShellBench();
-}, 60_000);
+});
 
 afterEach(() => bench?.stop());
 
@@ -65,11 +65,16 @@ test("a socket that breaks under way loses, doubles and reorders nothing", async
     const pushes: unknown[] = [];
     globalThis.shell.on("counted", (value) => pushes.push(value));
     const answers: Promise<unknown>[] = [];
+    const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
     for (let index = 0; index < 100; index++) {
       answers.push(globalThis.shell.invoke("count", index));
       globalThis.shell.send("note", index);
-      if (index % 30 === 10) globalThis.breakSocket();
-      if (index % 3 === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+      if (index % 30 === 10) {
+        // A busy machine takes its time to close the socket before, and only then is there one to break.
+        while (globalThis.socketsOpened <= Math.floor(index / 30)) await pause();
+        globalThis.breakSocket();
+      }
+      if (index % 3 === 0) await pause();
     }
     return { answers: await Promise.all(answers), pushes, sockets: globalThis.socketsOpened };
   });
@@ -130,22 +135,19 @@ test("the window stays on its page and hands every other address on", async () =
     document.body.innerHTML =
       '<a id="link" href="https://a.example/?q=1">a</a><a id="tab" target="_blank" href="mailto:b@example.com">b</a>';
   });
-  await page.click("#link");
-  await page.click("#tab");
-  await page.click("#link", { modifiers: ["Control"] });
-  await page.evaluate(() => {
-    window.open("https://c.example/");
-    location.href = "https://d.example/";
-  });
-  await expect
-    .poll(() => foreignLinks, { timeout: 10_000 })
-    .toEqual([
-      "https://a.example/?q=1",
-      "mailto:b@example.com",
-      "https://a.example/?q=1",
-      "https://c.example/",
-      "https://d.example/",
-    ]);
+  const ways: [string, () => Promise<unknown>][] = [
+    ["https://a.example/?q=1", () => page.click("#link")],
+    ["mailto:b@example.com", () => page.click("#tab")],
+    ["https://a.example/?q=1", () => page.click("#link", { modifiers: ["Control"] })],
+    ["https://c.example/", () => page.evaluate(() => void window.open("https://c.example/"))],
+    ["https://d.example/", () => page.evaluate(() => void location.assign("https://d.example/"))],
+  ];
+  // One after the other: a navigation that has just begun gives way to the next.
+  for (const [index, [, leave]] of ways.entries()) {
+    await leave();
+    await expect.poll(() => foreignLinks).toHaveLength(index + 1);
+  }
+  expect(foreignLinks).toEqual(ways.map(([address]) => address));
   expect(page.url()).toBe("http://workbench.localhost/");
   expect(await page.evaluate(() => document.cookie)).toBe("");
   expect(page.context().pages()).toHaveLength(1);
@@ -161,7 +163,7 @@ test("a page that crashed comes back, and closing the window is told once", asyn
   window.onPageReady(() => loads++);
   window.onClosed(() => closes++);
   page.goto("chrome://crash").catch(() => undefined);
-  await expect.poll(() => loads, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => loads).toBe(1);
   await shell.close();
   expect([closes, window.isDestroyed]).toEqual([1, true]);
 });

@@ -26,7 +26,7 @@ afterAll(() => endRun(app, gateway));
 
 const newest = () => app.page.locator(".assistant-turn-article").last();
 const card = () => app.page.locator(".assistant-prompt-card[role=group]");
-const see = (text: string) => newest().getByText(text).first().waitFor({ timeout: 30_000 });
+const see = (text: string) => newest().getByText(text).first().waitFor();
 
 /** Says something and waits for the end of the answer that the scripts give. */
 async function ask(text: string, end: string, ...scripts: (Step[] | string)[]): Promise<void> {

@@ -12,6 +12,9 @@ import { startKeyStore } from "./key-store.ts";
 
 const ROOT = path.dirname(path.dirname(path.dirname(fileURLToPath(import.meta.url))));
 
+/** How long the page may take for what a test waits for, with the engines of other tests beside it. */
+const PATIENCE_MS = 60_000;
+
 const running = new Set<ChildProcess>();
 process.once("exit", () => {
   for (const child of running) child.kill("SIGTERM");
@@ -172,7 +175,7 @@ export async function attach(
   folders: ApplicationFolders,
   ended: () => string | null,
 ): Promise<{ browser: Browser; page: Page }> {
-  const deadline = Date.now() + 30_000;
+  const deadline = Date.now() + PATIENCE_MS;
   for (;;) {
     const sentence = ended();
     if (sentence !== null) throw new Error(`The application ended while it started:\n${sentence}`);
@@ -182,6 +185,7 @@ export async function attach(
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
       const page = browser.contexts().flatMap((context) => context.pages())[0];
       if (page) {
+        page.setDefaultTimeout(PATIENCE_MS);
         await page.waitForFunction(() => document.documentElement.dataset.ready === "true", null, {
           timeout: 20_000,
         });

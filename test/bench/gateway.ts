@@ -190,7 +190,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     replyAside(script) {
       aside = script;
     },
-    nextTurn: (timeoutMs = 30_000) => {
+    nextTurn: (timeoutMs = 60_000) => {
       const arrived = arrivals.shift();
       if (arrived) return Promise.resolve(arrived);
       return new Promise((resolve, reject) => {

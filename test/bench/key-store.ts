@@ -43,7 +43,9 @@ export async function startKeyStore(): Promise<KeyStore> {
   process.once("exit", endAll);
   function start(program: string, args: string[]) {
     const child = spawn(program, args, { env, stdio: ["pipe", "pipe", "ignore"] });
-    running.add(child.once("exit", () => running.delete(child)));
+    // A program that is missing has no exit.
+    for (const event of ["exit", "error"]) child.once(event, () => running.delete(child));
+    running.add(child);
     return child;
   }
   async function end(child: ChildProcess | undefined): Promise<void> {
@@ -52,7 +54,8 @@ export async function startKeyStore(): Promise<KeyStore> {
 
   writeFileSync(path.join(folder, "bus.conf"), busConfig(socket));
   const bus = start("dbus-daemon", [`--config-file=${folder}/bus.conf`, "--nofork", "--print-address"]);
-  await once(bus.stdout, "data");
+  await Promise.race([once(bus.stdout, "data"), once(bus, "exit")]);
+  if (!running.has(bus)) throw new Error("dbus-daemon ended while it started.");
 
   let daemon: ChildProcess | undefined;
   async function restart(password: string): Promise<void> {

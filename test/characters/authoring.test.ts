@@ -82,4 +82,4 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   await banner.waitFor({ state: "hidden" });
   expect(await systemText("Hello again")).toMatch(/lighthouse of Skarn.*Warm as toast/s);
   expect(gateway.turns().at(-1)?.userText).not.toContain(WORKFLOW);
-}, 180_000);
+});

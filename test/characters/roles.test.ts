@@ -33,7 +33,7 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
         return stored.ok ? stored.entity.currentRevisionId : "";
       }, file);
     // The local service switches the feature on just after the window has opened.
-    return vi.waitUntil(tryImport, { timeout: 30_000 });
+    return vi.waitUntil(tryImport, 60_000);
   }
 
   let expectedBindingVersion = 0;
@@ -54,7 +54,7 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
     return messages.flatMap(({ role, content }) => (role === "system" ? [String(content)] : [])).join("\n");
   }
   async function untilAnswered(number: number): Promise<string> {
-    await page.getByText(`answer-${number}`).last().waitFor({ timeout: 45_000 });
+    await page.getByText(`answer-${number}`).last().waitFor();
     await untilQuiet(app, sessionId);
     return systemOf(number);
   }
@@ -84,7 +84,7 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   const slow: Script = [{ until: gate.until }, { text: "answer-2" }];
   gateway.reply(slow, "answer-3");
   await app.say("ask-2");
-  await expect.poll(() => roleIn(systemOf(2)), { timeout: 45_000 }).toBe("Ann");
+  await expect.poll(() => roleIn(systemOf(2))).toBe("Ann");
   await choose(bo);
   expect(await app.client("sendMessage", "ask-3", [], sessionId)).toMatchObject({ ok: true });
   await choose(null);
@@ -108,7 +108,7 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   // Who is tried again after a failure is the one on the banner by then.
   gateway.reply([{ status: 400, message: "Not this time." }]);
   await app.say("ask-7");
-  await page.locator(".assistant-retry-btn").waitFor({ timeout: 45_000 });
+  await page.locator(".assistant-retry-btn").waitFor();
   await choose(bo);
   gateway.reply("answer-7");
   await page.locator(".assistant-retry-btn").click();

@@ -51,7 +51,7 @@ beforeAll(async () => {
   });
   expect(await app.client("loginAccountWithSms", "+15550100", SMS_CODE)).toMatchObject({ ok: true });
   sessionId = await app.activeSessionId();
-  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 60_000);
 });
 
 afterAll(async () => {
@@ -119,7 +119,7 @@ test("Stop ends the reading of a scan, and the next message is answered", async 
     );
   const before = gateway.turns().length;
   const sending = app.client("sendMessage", "Hello, read this", [scan], sessionId);
-  await vi.waitUntil(isReading, 30_000);
+  await vi.waitUntil(isReading, 60_000);
   await app.page.locator("#interruptBtn").click();
   await expect.poll(isReading).toBe(false);
   await sending;

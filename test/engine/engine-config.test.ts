@@ -111,7 +111,7 @@ beforeAll(async () => {
     OPENCODE_DB: opencodeDbPath(),
     OPENCODE_SERVER_PASSWORD: PASSWORD,
   });
-}, 60_000);
+});
 
 afterAll(async () => {
   vi.unstubAllEnvs();

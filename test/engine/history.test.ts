@@ -26,7 +26,7 @@ test("the answer to a message with files is found in the history when no event t
   expect(chat.runner.sendUserMessage({ text: "What is this? ", files, allowImageFileParts: true })).toBe(
     true,
   );
-  await expect.poll(() => chat.ends[1], { timeout: 30_000 }).toMatchObject({ code: 0, output: "A tree." });
+  await expect.poll(() => chat.ends[1]).toMatchObject({ code: 0, output: "A tree." });
   const sent = JSON.stringify(bench.gateway.turns().at(-1)?.body.messages.at(-1));
   expect(sent).toContain("It grows in the yard.");
   const history = await chat.views.at(-1)?.messages();

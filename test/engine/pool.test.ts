@@ -54,7 +54,7 @@ async function ask(text: string): Promise<RunnerDonePayload | string | undefined
   expect(answer).not.toHaveProperty("error");
   expect(runner?.sendUserMessage({ text, turnId })).toBe(true);
   const expected = ends.length + 1;
-  await vi.waitFor(() => expect(ends).toHaveLength(expected), 30_000);
+  await expect.poll(() => ends).toHaveLength(expected);
   return ends.at(-1);
 }
 

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { sanitizeError } from "../../src/main/runtime/policy/index.ts";
+import { createGate } from "../bench/story.ts";
 import { type EngineBench, HISTORY, startEngineBench } from "./conversations.ts";
 
 const UNREACHABLE = "The assistant engine became unreachable. Please retry.";
@@ -60,7 +61,7 @@ describe("a turn", () => {
 
   test("that is stopped while the model answers ends at once, and the next is not disturbed", async () => {
     const chat = bench.open("stopped-midway");
-    bench.gateway.reply([{ text: "A very long story", pieces: 100, everyMs: 50 }], "Short answer.");
+    bench.gateway.reply([{ text: "A very long story" }, createGate()], "Short answer.");
     chat.send("Tell me a story");
     await chat.draft("assistant.delta");
     chat.runner.interrupt();
@@ -69,16 +70,18 @@ describe("a turn", () => {
     expect(chat.runner.sendUserMessage("Too early")).toBe(false);
 
     expect(await chat.ask("Be short")).toMatchObject({ code: 0, output: "Short answer." });
-    expect(asked()[0]?.aborted).toBe(true);
+    await expect.poll(() => asked()[0]?.aborted).toBe(true);
     expect(asked()).toHaveLength(2);
   });
 
   test("takes a message that is added to it", async () => {
     const chat = bench.open("steered");
-    bench.gateway.reply([{ text: "First part.", pieces: 10, everyMs: 50 }], "Second part.");
+    const gate = createGate();
+    bench.gateway.reply([{ text: "First " }, gate, { text: "part." }], "Second part.");
     chat.send("Begin");
     await chat.draft("assistant.delta");
     expect(await chat.runner.steer("And then?")).toBe(true);
+    gate.open();
     expect(await chat.end()).toMatchObject({ output: "Second part." });
     expect(chat.ends).toHaveLength(1);
   });
@@ -124,12 +127,12 @@ describe("sub-agents", () => {
 
   test("stop with the turn", async () => {
     const chat = bench.open("stops-helpers");
-    bench.gateway.reply(delegate, [{ text: "Looking around", pieces: 14, everyMs: 500 }]);
+    bench.gateway.reply(delegate, [{ text: "Looking around" }, createGate()]);
     chat.send("Have a look");
-    await vi.waitFor(() => expect(asked()).toHaveLength(2), 10_000);
+    await expect.poll(asked).toHaveLength(2);
     chat.runner.interrupt();
     await chat.free();
-    await vi.waitFor(() => expect(asked()[1]?.aborted).toBe(true), 3000);
+    await expect.poll(() => asked()[1]?.aborted).toBe(true);
     expect(await chat.ask("Never mind")).toMatchObject({ code: 0 });
   });
 });
@@ -181,7 +184,7 @@ describe("what goes wrong between host and engine", () => {
             release = resolve;
           })
         : "pass";
-    bench.gateway.reply([{ text: "Deleting.", pieces: 50, everyMs: 100 }]);
+    bench.gateway.reply([{ text: "Deleting." }, createGate()]);
     chat.send("Delete everything");
     await expect.poll(() => release).toBeDefined();
     chat.runner.interrupt();
@@ -191,7 +194,8 @@ describe("what goes wrong between host and engine", () => {
     expect(await chat.end()).toMatchObject({ interruptedByUser: true });
     await chat.free();
     expect(await chat.views.at(-1)?.getSessionStatus()).toBe("idle");
-    for (const request of asked().slice(1)) expect(request.aborted).toBe(true);
+    const goesOn = () => asked().filter(({ aborted }, index) => index > 0 && !aborted);
+    await expect.poll(goesOn).toEqual([]);
   });
 
   test.each([
@@ -225,14 +229,14 @@ describe("what goes wrong between host and engine", () => {
     chat.send("Go on");
     const type = name === "question" ? "user_question.requested" : "permission.requested";
     const shown = () => chat.drafts.filter((draft) => draft.type === type);
-    await vi.waitFor(() => expect(wasLost).toBe(true), 20_000);
+    await expect.poll(() => wasLost).toBe(true);
     bench.proxy.onEvent = () => true;
     bench.proxy.cutEvents();
     const { requestId } = (await chat.draft(type)).payload;
     const looks = () => bench.proxy.calls.filter((call) => call.path === "/permission").length;
     const before = looks();
     bench.proxy.cutEvents();
-    await vi.waitFor(() => expect(looks()).toBeGreaterThan(before), 20_000);
+    await expect.poll(() => looks()).toBeGreaterThan(before);
     if (name === "question") chat.runner.respondUserQuestion(requestId, { answers: ["This"] });
     else chat.runner.respondPermission(requestId, { allow: true });
     expect(await chat.end()).toMatchObject({ code: 0, output: "Done." });
@@ -246,7 +250,7 @@ describe("what goes wrong between host and engine", () => {
     const pid = chat.views.at(-1)?.process?.pid ?? 0;
     bench.gateway.reply([{ waitMs: 60_000 }]);
     chat.send("Work on it");
-    await vi.waitFor(() => expect(asked()).toHaveLength(3), 10_000);
+    await expect.poll(asked).toHaveLength(3);
     process.kill(-pid, "SIGSTOP");
     expect(await chat.end()).toBe(UNREACHABLE);
 

@@ -98,4 +98,4 @@ test("in plan mode the agent looks into what it was given, also after its server
   const ask = async () =>
     (await converse(`Check all the files of this project for a termination clause (${++round}).`))?.userText;
   await expect.poll(ask, { timeout: 60_000 }).toContain("- 合同.txt:1-3 — Parties The termination clause");
-}, 150_000);
+});

@@ -24,7 +24,7 @@ beforeAll(async () => {
     modelSettings: { TOVIX_CONTEXT_WINDOW_TOKENS: "200000" },
   });
   sessionId = await app.activeSessionId();
-  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 30_000);
+  await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 60_000);
 });
 
 afterAll(() => endRun(app, gateway));

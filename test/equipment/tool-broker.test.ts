@@ -82,4 +82,4 @@ test("two conversations and a sub-agent call the broker at once, each as itself,
     expect(TOKEN.test(text), `a token is in the ${place}`).toBe(false);
   }
   expect(app.output()).not.toMatch(TOKEN);
-}, 150_000);
+});

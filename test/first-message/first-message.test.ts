@@ -32,20 +32,22 @@ const conversation = async () =>
 test("a typed message reaches the model once, its answer streams into the page and is there after a restart", async () => {
   gateway.reply("The capital of France is Paris.");
   await app.say("What is the capital of France?");
-  await app.page.getByText("The capital of France is Paris.").waitFor({ timeout: 20_000 });
+  await app.page.getByText("The capital of France is Paris.").waitFor();
   expect(gateway.turns()).toHaveLength(1);
   expect(gateway.turns()[0]?.userText).toContain("What is the capital of France?");
 
   await app.untilTurnEnds();
   await restart();
-  expect(await conversation()).toEqual([
-    "What is the capital of France?",
-    expect.stringMatching(/100 tokens in, 20 out/),
-    "The capital of France is Paris.",
-  ]);
+  await expect
+    .poll(conversation)
+    .toEqual([
+      "What is the capital of France?",
+      expect.stringMatching(/100 tokens in, 20 out/),
+      "The capital of France is Paris.",
+    ]);
   gateway.reply("About two million.");
   await app.say("How many live there?");
-  await app.page.getByText("About two million.").waitFor({ timeout: 20_000 });
+  await app.page.getByText("About two million.").waitFor();
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("The capital of France is Paris.");
   await app.untilTurnEnds();
 });
@@ -53,7 +55,7 @@ test("a typed message reaches the model once, its answer streams into the page a
 test("a stopped answer stays as far as it came, and the model is hung up on", async () => {
   gateway.reply([{ text: "One, two, " }, { waitMs: 20_000 }, { text: "three." }]);
   await app.say("Count slowly.");
-  await app.page.getByText("One, two,").waitFor({ timeout: 20_000 });
+  await app.page.getByText("One, two,").waitFor();
   await app.page.locator("#interruptBtn").click();
   await app.page.getByText("Stopped", { exact: true }).waitFor();
   await expect.poll(() => gateway.turns().at(-1)?.aborted).toBe(true);
@@ -69,7 +71,7 @@ test("when the model service breaks off, the text so far stays, with the reason"
   await app.page.locator("[data-terminal=failed]").waitFor({ timeout: 60_000 });
   expect(await newestTurn()).toContain("Half an answer");
   await restart();
-  expect(await newestTurn()).toContain("Half an answer");
+  await expect.poll(newestTurn).toContain("Half an answer");
 });
 
 test("a workspace that brings engine settings or plug-ins runs nothing of them", async () => {
@@ -84,7 +86,7 @@ test("a workspace that brings engine settings or plug-ins runs nothing of them",
   await app.untilTurnEnds();
   const before = gateway.turns().length;
   await app.say("Hello?");
-  await app.page.getByText("opencode.json").first().waitFor({ timeout: 20_000 });
+  await app.page.getByText("opencode.json").first().waitFor();
   await app.page.getByRole("button", { name: "Don't start here" }).click();
   // The page's own sentence, which it has in every language.
   await app.page.getByRole("article").getByText("so the agent does not start here.").waitFor();

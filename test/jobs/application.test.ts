@@ -81,4 +81,4 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   expect(messages.filter(({ role }) => role === "user")).toHaveLength(4);
   const shown = JSON.stringify(messages) + app.output() + (await app.page.content());
   expect(shown + JSON.stringify(gateway.requests)).not.toContain(TOKEN_START);
-}, 180_000);
+});

@@ -80,7 +80,7 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   await scene.app.client("deleteSession", activeSessionId ?? "");
   expect(existsSync(dataPath("session-summaries", `${activeSessionId}.json`))).toBe(false);
   expect(readdirSync(dataPath("opencode-compaction-memory"))).toHaveLength(2);
-}, 180_000);
+});
 
 test("“continue” after a crash takes up the request that was not answered", async () => {
   const { gateway } = scene;
@@ -95,4 +95,4 @@ test("“continue” after a crash takes up the request that was not answered", 
   expect(lastRequest()).toContain("the previous turn did NOT finish");
   expect(lastRequest()).toContain("- User: Tell me the story of the voyage");
   expect(lastRequest()).not.toContain("Session Resume Notice");
-}, 180_000);
+});

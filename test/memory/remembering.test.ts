@@ -76,7 +76,7 @@ test("what is remembered reaches the workspace's next conversation, until the Me
   await scene.text(/“Weekly log” was saved for this workspace/).waitFor();
   await scene.ask("Once more", "Done.");
   expect(scene.known()).toContain("learned-weekly-log");
-}, 180_000);
+});
 
 test("an embeddings service that hangs is waited for once", async () => {
   const service = await startHangingService();
@@ -96,4 +96,4 @@ test("an embeddings service that hangs is waited for once", async () => {
     await scene.app.untilTurnEnds();
   }
   expect(service.requests).toEqual(["/embeddings"]);
-}, 180_000);
+});

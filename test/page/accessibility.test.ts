@@ -14,7 +14,7 @@ const inRoot = (file: string) => path.join(import.meta.dirname, "../..", file);
 const folders = makeFolders();
 const settings = path.join(folders.userData, "tovix-config", "settings.json");
 const notes = path.join(folders.root, "notes.txt");
-const WAIT = { timeout: 30_000 };
+const WAIT = { timeout: 60_000 };
 let gateway: ScriptedGateway;
 let service: Awaited<ReturnType<typeof startService>>;
 let app: RunningApplication;
@@ -184,7 +184,7 @@ beforeAll(async () => {
   await converse("Failed", ".assistant-turn-ending");
   gateway.reply([{ tool: "bash", input: { command: "rm -rf drafts", description: "Remove" } }]);
   await converse("Asking", ".assistant-prompt-card");
-}, 120_000);
+});
 afterAll(async () => {
   await app?.stop();
   await gateway?.stop();

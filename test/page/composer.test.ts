@@ -31,7 +31,7 @@ const draft = async () => [
   ...(await app.page.locator(".file-chip:not(.is-arriving) .file-chip-name").allInnerTexts()),
 ];
 const see = (text: string) =>
-  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
+  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor();
 const toast = (text: string) => app.page.locator(".toast-msg").filter({ hasText: text }).last().waitFor();
 
 test("text and files stay with their conversation, also when a message is refused while another one is open", async () => {
@@ -47,7 +47,8 @@ test("text and files stay with their conversation, also when a message is refuse
   await rowOf(page, "Garden").click();
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
 
-  script(folders, { channels: { "assistant:input": { delayMs: 500, refuse: "The line is cut." } } });
+  // Long enough to open another conversation meanwhile, also on a busy machine.
+  script(folders, { channels: { "assistant:input": { delayMs: 3000, refuse: "The line is cut." } } });
   await input().press("Enter");
   await expect.poll(draft).toEqual([""]);
   await rowOf(page, "Chat").click();
@@ -117,7 +118,7 @@ test("a text answers the question that waits; once its turn was stopped, text be
   const before = gateway.turns().length;
   gateway.reply(ask("Which colour?", "Red"), "Green it is.");
   await app.say("Paint the house.");
-  await card.filter({ hasText: "Which colour?" }).waitFor({ timeout: 30_000 });
+  await card.filter({ hasText: "Which colour?" }).waitFor();
   await app.say("Green, as the door.");
   await see("Green it is.");
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toMatch(
@@ -127,7 +128,7 @@ test("a text answers the question that waits; once its turn was stopped, text be
 
   gateway.reply(ask("How many coats?"), "The shed is next.");
   await app.say("Go on.");
-  await card.filter({ hasText: "How many coats?" }).waitFor({ timeout: 30_000 });
+  await card.filter({ hasText: "How many coats?" }).waitFor();
   await card.getByRole("textbox").fill("Two, and one for the door");
   await page.locator("#interruptBtn").click();
   await expect.poll(draft).toEqual(["Two, and one for the door"]);

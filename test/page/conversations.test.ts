@@ -21,7 +21,7 @@ afterAll(async () => {
 beforeEach(() => script(folders));
 
 const see = (text: string) =>
-  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor({ timeout: 30_000 });
+  app.page.locator(".session-messages.is-active").getByText(text).last().waitFor();
 /** Everything that says which conversation is open. */
 const open = async () => ({
   title: await app.page.locator("#projectTitle").innerText(),

@@ -1,6 +1,7 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { rmSync } from "node:fs";
 import path from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { writeFileAtomic } from "../../src/main/base/index.ts";
 import { type ApplicationFolders, type RunningApplication, startApplication } from "../bench/application.ts";
 import type { ScriptedGateway } from "../bench/gateway.ts";
 
@@ -23,7 +24,8 @@ interface ShellScript {
 
 /** What dialogs answer and which channels are slow or refuse, from now on; without any, all is as usual. */
 export function script(folders: ApplicationFolders, next?: ShellScript): void {
-  if (next) writeFileSync(scriptOf(folders), JSON.stringify(next));
+  // Every request reads the file, so it must never be there by half.
+  if (next) writeFileAtomic(scriptOf(folders), JSON.stringify(next));
   else rmSync(scriptOf(folders), { force: true });
 }
 

@@ -39,7 +39,7 @@ test("going back takes turns from the page, the store and the model, and leaves 
   const words = () => app.page.locator(".session-messages.is-active .runtime-user-body").allInnerTexts();
   const say = async (text: string, answer: string) => {
     await app.say(text);
-    await app.page.getByText(answer).last().waitFor({ timeout: 30_000 });
+    await app.page.getByText(answer).last().waitFor();
     await app.untilTurnEnds();
   };
   const edit = { filePath: path.join(workspace, "plan.txt"), oldString: "roses", newString: "tulips" };

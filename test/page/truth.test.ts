@@ -9,7 +9,7 @@ const folders = makeFolders();
 const settings = path.join(folders.userData, "tovix-config", "settings.json");
 const notes = path.join(folders.home, "notes.txt");
 const CHINESE = /\p{Script=Han}/u;
-const WAIT = { timeout: 30_000 };
+const WAIT = { timeout: 60_000 };
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 

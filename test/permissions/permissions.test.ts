@@ -56,7 +56,7 @@ async function useMode(mode: string): Promise<void> {
 }
 
 async function answeredWith(text: string): Promise<void> {
-  await newest().getByText(text).first().waitFor({ timeout: 30_000 });
+  await newest().getByText(text).first().waitFor();
   await app.untilTurnEnds();
 }
 

@@ -1,13 +1,16 @@
 import { expect, onTestFinished, test } from "vitest";
 import { endRun, makeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
-import { startKeyStore } from "../bench/key-store.ts";
+import { lacksKeyStore, startKeyStore } from "../bench/key-store.ts";
 import { SMS_CODE, startService } from "../bench/service.ts";
 import { channelLines, untilQuiet } from "../bench/story.ts";
 
 const PATIENT = { timeout: 90_000 };
 
-test("a command sent twenty times around a hard kill is one turn, and a sign-out cuts the phone off", async () => {
+test("a command sent twenty times around a hard kill is one turn, and a sign-out cuts the phone off", async ({
+  skip,
+}) => {
+  skip(lacksKeyStore(), "Needs the package gnome-keyring");
   const folders = makeFolders();
   const gateway = await startGateway();
   const [service, keyStore] = await Promise.all([startService({ gatewayUrl: gateway.url }), startKeyStore()]);

@@ -94,7 +94,7 @@ test("a phone of a direct code is connected, also after a start offline, and ane
   const connections = relay.tokens.length;
   relay.answersPings = false;
   await until(() => relay.tokens.length > connections);
-}, 120_000);
+});
 
 test.each([
   ["https://service.test/", "wss://service.test/api/mobile/relay"],

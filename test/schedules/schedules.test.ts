@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
+import { farTime } from "../bench/far-time.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
@@ -45,13 +46,14 @@ test("a question with a schedule's word is answered; a request gets a card, and 
   await shown("About thirty.");
   await untilQuiet(app, sessionId);
 
+  const time = farTime();
   modelDrafts("Sum up the new files", {
     type: "weekdays_times",
     weekdays: [1, 2, 3, 4, 5],
-    times: [{ hour: 9 }],
+    times: [{ hour: time.hour }],
   });
-  await app.say("Every weekday at nine, sum up the new files");
-  await card().getByText("Every Mon, Tue, Wed, Thu, Fri at 09:00").waitFor();
+  await app.say(`Every weekday at ${time.text}, sum up the new files`);
+  await card().getByText(`Every Mon, Tue, Wed, Thu, Fri at ${time.text}`).waitFor();
   await card().locator(".button-primary").dblclick();
   await card().getByText("The schedule is set").waitFor();
   expect(await tasks()).toMatchObject([{ prompt: "Sum up the new files", status: "scheduled" }]);

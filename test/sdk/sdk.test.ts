@@ -32,7 +32,7 @@ beforeAll(async () => {
   workspace = path.join(app.folders.root, "outside");
   mkdirSync(workspace);
   client = createTovixClient({ controlFile, env: applicationEnv(app.folders) });
-  await vi.waitUntil(() => existsSync(controlFile), 30_000);
+  await vi.waitUntil(() => existsSync(controlFile), 60_000);
 });
 
 afterAll(() => endRun(app, gateway));

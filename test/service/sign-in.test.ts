@@ -2,6 +2,7 @@ import path from "node:path";
 import Database from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
 import { endRun, startApplication } from "../bench/application.ts";
+import { farTime } from "../bench/far-time.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { SMS_CODE, startService, tamper } from "../bench/service.ts";
 import { gate } from "./installation.ts";
@@ -20,7 +21,7 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   expect(await app.client("sendAccountSmsCode", "+15550100")).toMatchObject({ ok: true });
   const made = await app.client("createSession");
   const sessionId = made.ok ? made.session.id : "";
-  const scheduled = { sessionId, prompt: "Water the plants", scheduleText: "every day at 9am" };
+  const scheduled = { sessionId, prompt: "Water the plants", scheduleText: `every day at ${farTime().text}` };
   expect(await app.client("createScheduledTask", scheduled)).toMatchObject({ ok: true });
   expect(await signIn()).toMatchObject({ ok: true, modelConfigReady: true });
   await app.page.locator("#scheduledTaskBtn").click();
@@ -38,7 +39,7 @@ test("a user signs in, is answered by the service's model whatever is tampered w
     return signIn();
   };
   const refused = { ok: true, modelConfigError: "CONFIG_SIGNATURE_INVALID" };
-  await expect.poll(signInForged, { timeout: 20_000 }).toMatchObject(refused);
+  await expect.poll(signInForged).toMatchObject(refused);
   expect(await models()).toContain("Account model");
 
   await app.page.getByText("Signed in", { exact: true }).first().waitFor();

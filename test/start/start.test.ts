@@ -34,7 +34,8 @@ async function endOf(
   child.stderr?.on("data", (text) => {
     output += text;
   });
-  const code = await new Promise<number | null>((resolve) => child.once("exit", resolve));
+  // Not "exit", which may overtake the last lines.
+  const code = await new Promise<number | null>((resolve) => child.once("close", resolve));
   return { code, output };
 }
 
@@ -49,19 +50,17 @@ test.runIf(process.platform === "linux")(
 
     gateway.reply("It runs.", "It runs again.");
     await app.say("Start the engine, please.");
-    await app.page.getByText("It runs.").waitFor({ timeout: 20_000 });
+    await app.page.getByText("It runs.").waitFor();
     await app.kill();
     const orphans = processesOf(folders);
     app = await startApplication(options);
-    await expect
-      .poll(() => processesOf(folders).filter((pid) => orphans.includes(pid)), { timeout: 10_000 })
-      .toEqual([]);
+    await expect.poll(() => processesOf(folders).filter((pid) => orphans.includes(pid))).toEqual([]);
 
     await app.say("And once more.");
-    await app.page.getByText("It runs again.").waitFor({ timeout: 20_000 });
+    await app.page.getByText("It runs again.").waitFor();
     await app.stop();
     await gateway.stop();
-    await expect.poll(() => processesOf(folders), { timeout: 10_000 }).toEqual([]);
+    await expect.poll(() => processesOf(folders)).toEqual([]);
     const left = readdirSync(path.join(folders.userData), { recursive: true }).map(String);
     expect(left.filter((name) => /opencode-(?:config-|server-|mcp)[^/]*\.json$/.test(name))).toEqual([]);
   },

@@ -54,4 +54,4 @@ test("a task's contract reaches the model, takes its commit, and is continued af
   const { told } = await exchange("continue", "Which file, please?");
   expect(told).toContain('"revision":2,"relation":"continue","taskType":"code_change"');
   expect(told).toContain(objective);
-}, 180_000);
+});

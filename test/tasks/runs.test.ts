@@ -33,8 +33,7 @@ afterAll(async () => {
 });
 
 const at = (selector: string) => app.page.locator(selector);
-const shows = (selector: string, text: string) =>
-  at(selector).getByText(text).first().waitFor({ timeout: 40_000 });
+const shows = (selector: string, text: string) => at(selector).getByText(text).first().waitFor();
 const read = (filePath: string): Step => ({ tool: "read", input: { filePath } });
 const CONTINUATION = "parent-task closure recovery";
 
@@ -125,4 +124,4 @@ test("a continuation that the application died over is not sent again", async ()
   await shows(".session-messages.is-active", "Hello again.");
   expect(gateway.turns()).toHaveLength(before + 4);
   await at("#taskCenterDock").waitFor({ state: "hidden" });
-}, 180_000);
+});

@@ -15,7 +15,7 @@ test("an engine that froze between turns is replaced, and a new conversation's f
   await scene.ask("Anybody there?", "Awake again.", 90_000);
   expect(scene.enginePid()).not.toBe(frozen);
   expect(scene.gateway.turns()).toHaveLength(2);
-}, 150_000);
+});
 
 test("a damaged database of the engine is set aside, the user is told, and the model gets the history", async () => {
   const file = path.join(scene.engineFolder, "opencode.db");
@@ -28,41 +28,36 @@ test("a damaged database of the engine is set aside, the user is told, and the m
   await scene.ask("Anybody there?", "Here again.", 90_000);
   await scene.app.page.getByText("The engine's own copy of the conversations was damaged").waitFor();
   expect(scene.known()).toContain("Hello");
-}, 150_000);
+});
 
 test("a command ends with its engine", async () => {
   const pidFile = path.join(scene.app.folders.home, "Tovix Workbench", "pid.txt");
   scene.gateway.reply([
-    { tool: "bash", input: { command: "echo $$ > pid.txt; sleep 30; echo late", description: "Waits" } },
+    { tool: "bash", input: { command: "echo $$ > pid.txt; sleep 600; echo late", description: "Waits" } },
   ]);
   await scene.app.say("Wait a while");
-  await expect
-    .poll(() => (existsSync(pidFile) ? readFileSync(pidFile, "utf8") : ""), { timeout: 40_000 })
-    .toMatch(/\d\n/);
+  await expect.poll(() => (existsSync(pidFile) ? readFileSync(pidFile, "utf8") : "")).toMatch(/\d\n/);
   const group = -Number(readFileSync(pidFile, "utf8"));
   expect(process.kill(group, 0)).toBe(true);
 
   process.kill(scene.enginePid(), "SIGKILL");
   await scene.text("The engine ended unexpectedly").waitFor();
   await expect
-    .poll(
-      () => {
-        try {
-          return process.kill(group, 0);
-        } catch {
-          return false;
-        }
-      },
-      { timeout: 10_000 },
-    )
+    .poll(() => {
+      try {
+        return process.kill(group, 0);
+      } catch {
+        return false;
+      }
+    })
     .toBe(false);
   await scene.ask("What happened?", "Done.");
   expect(scene.known()).toContain("Wait a while");
-}, 120_000);
+});
 
 test("a deleted conversation leaves the engine's database: with its earlier sessions, and also when no engine runs", async () => {
   const words = ["kept-word", "earlier-word", "later-word", "helper-word", "offline-word"];
-  const left = () => expect.poll(() => scene.keptByEngine(...words), { timeout: 40_000 });
+  const left = () => expect.poll(() => scene.keptByEngine(...words));
   await scene.ask("kept-word", "Done.");
   await beginConversation(scene.app.page, "Second");
   await scene.ask("earlier-word", "Done.");
@@ -88,4 +83,4 @@ test("a deleted conversation leaves the engine's database: with its earlier sess
   expect(await scene.app.client("deleteSession", third)).toMatchObject({ ok: true });
   await scene.restart();
   await left().toEqual(["kept-word"]);
-}, 180_000);
+});

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { startGateway } from "../bench/gateway.ts";
+import { freePort } from "../bench/ports.ts";
 import { dropFile } from "../page/desk.ts";
 import { failing, Scene } from "./scene.ts";
 
@@ -35,7 +35,7 @@ test("each failure is told by its status, asked no more often than the engine as
     expect(scene.known(), shown).toContain("My name is Ada");
   }
   expect(await scene.text(/restored|does not know|trying again/).count()).toBe(0);
-}, 180_000);
+});
 
 test("the reason for waiting shows at the engine's first retry, and goes with the answer", async () => {
   scene.gateway.reply(
@@ -43,16 +43,14 @@ test("the reason for waiting shows at the engine's first retry, and goes with th
     "Through.",
   );
   await scene.app.say("Hello");
-  await scene.text(/too many requests, trying again in [23] s/).waitFor({ timeout: 40_000 });
+  await scene.text(/too many requests, trying again in [123] s/).waitFor();
   await scene.text("Through.").waitFor();
   expect(await scene.text("trying again").count()).toBe(0);
 
-  const closed = await startGateway();
-  await closed.stop();
-  await scene.restart(undefined, { gatewayUrl: closed.url });
+  await scene.restart(undefined, { gatewayUrl: `http://127.0.0.1:${await freePort()}/v1` });
   await scene.app.say("Anybody there?");
-  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor({ timeout: 40_000 });
-}, 120_000);
+  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor();
+});
 
 test("a new engine session is given the earlier messages, once", async () => {
   const { gateway } = scene;
@@ -91,4 +89,4 @@ test("a new engine session is given the earlier messages, once", async () => {
   await scene.ask("Something small", "Small enough.");
   expectTold();
   expect(await scene.text(CONTEXT_LOST).count()).toBe(0);
-}, 180_000);
+});

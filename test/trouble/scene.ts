@@ -48,7 +48,7 @@ export class Scene {
   }
 
   /** Says something, and waits until the turn is over with those words on the page. */
-  async ask(message: string, shown: string | RegExp, timeout = 40_000): Promise<void> {
+  async ask(message: string, shown: string | RegExp, timeout = 60_000): Promise<void> {
     const before = await this.text(shown).count();
     await this.app.say(message);
     await this.text(shown)

@@ -33,8 +33,8 @@ beforeEach(async () => {
 });
 afterEach(() => endRun(app, gateway));
 
-const see = (text: string) => app.page.getByText(text).last().waitFor({ timeout: 45_000 });
-const tryAgain = () => app.page.getByRole("button", { name: "Try again" }).last().click({ timeout: 45_000 });
+const see = (text: string) => app.page.getByText(text).last().waitFor();
+const tryAgain = () => app.page.getByRole("button", { name: "Try again" }).last().click();
 const startAgain = async () => {
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders, env });
 };
@@ -95,7 +95,7 @@ test.each([
 ])("%s in the pause before a silent retry cancels it", async (_case, withdraw, lines) => {
   gateway.reply(GARBLED);
   await app.say("ask-1");
-  await expect.poll(() => storedLines(app, sessionId), { timeout: 45_000 }).toEqual(["ask-1", "failed"]);
+  await expect.poll(() => storedLines(app, sessionId)).toEqual(["ask-1", "failed"]);
   expect(await withdraw()).toMatchObject({ ok: true });
   // Nothing tells that a retry does not come.
   await pause(1.5 * RETRY_PAUSE_MS);
@@ -117,9 +117,7 @@ test("a message that is sent while a rewind waits for the engine comes after the
   }, sessionId);
   expect(sent).toMatchObject({ queued: true });
 
-  await expect
-    .poll(() => pageWords(app), { timeout: 45_000 })
-    .toEqual(["ask-1", "answer-1", "ask-3", "answer-3"]);
+  await expect.poll(() => pageWords(app)).toEqual(["ask-1", "answer-1", "ask-3", "answer-3"]);
   await expectHistory("ask-1", "completed answer-1", "ask-3", "completed answer-3");
   expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1", "ask-3"]);
 });
@@ -196,7 +194,7 @@ test("a quit stops the open turn, keeps its text and offers to try again", async
   await expectHistory("ask-1", "interrupted answer-1");
 
   await tryAgain();
-  await expect.poll(() => pageWords(app), { timeout: 45_000 }).toEqual(["ask-1", "answer-2"]);
+  await expect.poll(() => pageWords(app)).toEqual(["ask-1", "answer-2"]);
   await expectHistory("ask-1", "completed answer-2");
   expect(modelWords(gateway.turns().at(-1))).toEqual(["ask-1", "answer-1"]);
 });

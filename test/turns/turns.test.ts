@@ -3,6 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { createGate } from "../bench/story.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -16,7 +17,7 @@ afterEach(() => endRun(app, gateway));
 /** Which of these words the model was asked for, in order. */
 const asked = (...words: string[]) =>
   gateway.turns().flatMap(({ userText }) => words.filter((word) => userText.includes(word)));
-const see = (text: string) => app.page.getByText(text).first().waitFor({ timeout: 30_000 });
+const see = (text: string) => app.page.getByText(text).first().waitFor();
 /** Says something while an answer is on its way; it waits for its end. */
 const sayNext = async (text: string) => {
   await app.say(text);
@@ -55,11 +56,13 @@ test("a message sent in the instant of a stop is answered; the stopped one is no
 
 test("messages wait while the workspace's folder is away", async () => {
   const workspace = path.join(app.folders.home, "Tovix Workbench");
-  gateway.reply([{ text: "Busy" }, { waitMs: 3000 }, { text: " and done." }], "Here I am.");
+  const gate = createGate();
+  gateway.reply([{ text: "Busy" }, gate, { text: " and done." }], "Here I am.");
   await app.say("one");
   await see("Busy");
   await sayNext("two");
   renameSync(workspace, `${workspace} away`);
+  gate.open();
   await see("and done.");
   await see("The workspace's folder cannot be reached.");
   expect(asked("two")).toEqual([]);

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, realpathSync } fro
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
 import { layOutPackage, packPackage } from "../../scripts/package.mjs";
+import { isPidInUse } from "../../src/main/base/index.ts";
 import { attach, makeFolders, removeFolders, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 import { createHeldJob } from "../bench/held-job.ts";
@@ -51,7 +52,7 @@ test.runIf(process.platform === "linux")(
     const { service, flipByte } = await publishRelease(path.join(folders.root, "published"));
     const gateway = await startGateway();
     onTestFinished(async () => {
-      for (const pid of processesIn(installed)) process.kill(pid, "SIGTERM");
+      for (const pid of processesIn(installed)) if (isPidInUse(pid)) process.kill(pid, "SIGTERM");
       await expect.poll(() => processesIn(installed), PATIENT).toEqual([]);
       await Promise.all([service.stop(), gateway.stop()]);
       removeFolders(folders);

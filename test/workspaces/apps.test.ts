@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { PDFDocument } from "pdf-lib";
 import { expect, test } from "vitest";
+import { writeJsonFileAtomic } from "../../src/main/base/index.ts";
 import { generatedMediaPaths } from "../../src/shared/generated-media/index.ts";
 import { PNG, scratchFolder, startService } from "../../src/skill-scripts/base/testing/index.ts";
 import { lacksPrograms } from "../bench/programs.ts";
@@ -33,7 +34,7 @@ test.skipIf(lacksPrograms("ffmpeg", "pdftoppm"))(
     const settingsFile = path.join(app.folders.userData, "tovix-config", "settings.json");
     const { env } = JSON.parse(readFileSync(settingsFile, "utf8"));
     writeFileSync(settingsFile, JSON.stringify({ env: { ...env, TOVIX_MEDIA_BASE_URL: provider.base } }));
-    writeFileSync(shellScript, JSON.stringify({ dialogs: { folder: [[desk], [desk]] } }));
+    writeJsonFileAtomic(shellScript, { dialogs: { folder: [[desk], [desk]] } });
 
     /** Installs or updates, and opens the app's conversation. */
     async function install(id: string) {

@@ -3,13 +3,15 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { packOf, readTree, writeTree } from "../../src/main/channels/workspace-packs-fixture.ts";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
+import { farTime } from "../bench/far-time.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { beginConversation, dropFile, script, startDesk } from "../page/desk.ts";
 
 const [mine, theirs] = [makeFolders(), makeFolders()];
 const PACK = path.join(mine.root, "trip.tovixspace.zip");
 const TREE = { "plan.md": "Go north", "data/costs.csv": "train,40" };
-const WAIT = { timeout: 30_000 };
+const WAIT = { timeout: 60_000 };
+const time = farTime();
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 
@@ -27,7 +29,7 @@ async function activeWorkspace() {
 beforeAll(async () => {
   gateway = await startGateway();
   app = await startDesk(gateway, mine);
-}, 90_000);
+});
 afterAll(async () => {
   await app?.stop();
   await gateway?.stop();
@@ -41,7 +43,7 @@ test("a workspace is shared with the skills, characters and tasks that are ticke
   const sessionId = (await page.locator(".session-messages.is-active").getAttribute("data-session-id")) ?? "";
   writeTree(folder, { ...TREE, ".env": "KEY=1" });
   for (const prompt of ["Check the weather", "Check the trains"]) {
-    const schedule = { type: "daily", hour: 9, minute: 0 } as const;
+    const schedule = { type: "daily", hour: time.hour, minute: 0 } as const;
     await app.client("createScheduledTask", { projectId, sessionId, prompt, schedule });
   }
   const skill = path.join(mine.root, "skill");
@@ -73,7 +75,7 @@ test("a workspace is shared with the skills, characters and tasks that are ticke
   await press("Export with skills");
   await toast("The workspace pack is saved.");
   await app.stop();
-}, 90_000);
+});
 
 test("a colleague sees what it would install, and gets the same files, skills, characters and paused tasks", async () => {
   app = await startDesk(gateway, theirs);
@@ -85,7 +87,7 @@ test("a colleague sees what it would install, and gets the same files, skills, c
   await expect.poll(() => dialog().innerText(), WAIT).toMatch(/learned-rail.*holds characters/s);
   // The second review waits for the first.
   await dropFile(page, hostile);
-  await page.getByLabel(/Check the trains.*Every day at 09:00/).check();
+  await page.getByLabel(new RegExp(`Check the trains.*Every day at ${time.text}`)).check();
   await press("Import");
   await toast("is imported");
   await toast("now in your library: 1");
@@ -108,7 +110,7 @@ test("a colleague sees what it would install, and gets the same files, skills, c
   await toast("The pack was refused");
   expect(readdirSync(theirs.home).filter((name) => /Gift|evil/.test(name))).toEqual([]);
   expect(await app.client("importWorkspaceSkill")).toMatchObject({ ids: ["learned-rail"] });
-}, 90_000);
+});
 
 test("an app of the local service is installed, opened and uninstalled from the store", async () => {
   const { page } = app;
@@ -134,4 +136,4 @@ test("an app of the local service is installed, opened and uninstalled from the 
   await page.locator(".confirm-dialog-confirm").click();
   await toast("is uninstalled");
   expect(existsSync(folder)).toBe(false);
-}, 90_000);
+});

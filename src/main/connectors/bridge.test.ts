@@ -84,7 +84,7 @@ test("a file that changes while the card or the dialog stands is not sent", asyn
   const message = { ...LETTER, attachments: [write("offer.txt", "price")] };
   const send = () => post("mail/send", { accountId: "a", confirmed: true, message });
   const swapAfter = (time: number) =>
-    vi.waitUntil(() => statSync(write("offer.txt", "secrets")).ctimeMs >= time + 1);
+    vi.waitUntil(() => statSync(write("offer.txt", "secrets")).ctimeMs >= time + 1, 20_000);
   const refused = { error: "SEND_FAILED", message: expect.stringContaining("attachment changed") };
 
   const shownAt = Date.now();

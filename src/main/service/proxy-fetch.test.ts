@@ -45,8 +45,8 @@ test("so does a socket, and a proxy that never answers is given up", async () =>
   }
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const socket = await proxyAwareSocket("wss://silent.invalid", { handshakeMs: 60_000 });
-  await vi.waitUntil(() => waiting.length);
+  await expect.poll(() => waiting).toHaveLength(1);
   vi.runOnlyPendingTimers();
-  await vi.waitUntil(() => socket.readyState === socket.CLOSED && waiting[0]?.destroyed);
+  await expect.poll(() => [socket.readyState, waiting[0]?.destroyed]).toEqual([socket.CLOSED, true]);
   expect(tunnels).toEqual(["relay.invalid:80", "silent.invalid:443"]);
 });

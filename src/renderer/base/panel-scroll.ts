@@ -125,8 +125,8 @@ function markUpwardGesture(panel: HTMLElement): void {
 }
 
 function markDownwardGesture(panel: HTMLElement): void {
-  if (isAtEnd(panel)) {
-    // Nothing will move, so no scroll tells that the reader wants to go on with what comes.
+  if (isNearBottom(panel)) {
+    // Perhaps nothing will move, so that no scroll tells that the reader wants to go on with what comes.
     setMark(panel, "userScrollDetached", false);
     updateScrollToBottomButton(panel);
     return;

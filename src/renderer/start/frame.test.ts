@@ -151,7 +151,7 @@ test("the main process's early news: one banner, and the import's progress", asy
   expect(await page.locator(".migration-progress-text").innerText()).toContain("3 of 20");
   expect(await page.locator(".migration-progress-fill").getAttribute("style")).toContain("15%");
   await bench.push("onMigrationProgress", { phase: "done", done: 20, total: 20 });
-  await page.locator(".migration-progress").waitFor({ state: "hidden", timeout: 4000 });
+  await page.locator(".migration-progress").waitFor({ state: "hidden" });
 });
 
 test("the top bar follows the installs of programs, and a failure stays until it is clicked", async () => {

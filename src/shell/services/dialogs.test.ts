@@ -17,7 +17,7 @@ beforeAll(async () => {
   for (const name of ["Archive", "Thesis"]) mkdirSync(inFolder(name));
   for (const name of ["a.txt", "b.txt", "c.md", ".hidden"]) writeFileSync(inFolder(name), "kept");
   bench = await startServicesBench();
-}, 30_000);
+});
 
 afterAll(async () => {
   await bench.stop();

@@ -14,7 +14,7 @@ let bench: ServicesBench;
 beforeAll(async () => {
   bench = await startServicesBench();
   await bench.load('<textarea id="text"></textarea><input type="file" id="files" multiple>');
-}, 30_000);
+});
 
 afterAll(async () => {
   await bench.stop();

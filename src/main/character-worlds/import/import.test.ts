@@ -77,7 +77,7 @@ describe("the worker pool", () => {
     const file = script ? testFolder()("worker.cjs") : workerFile;
     const prelude = `const port = require("node:worker_threads").parentPort, v8 = require("node:v8");`;
     if (script) writeFileSync(file, `${prelude} port.on("message", ({ jobId }) => { ${script} });`);
-    const pool = new CharacterImportWorkerPool({ workerFile: file, ...options });
+    const pool = new CharacterImportWorkerPool({ workerFile: file, timeoutMs: 60_000, ...options });
     onTestFinished(() => pool.close());
     return pool;
   }

@@ -28,7 +28,7 @@ async function authorizing() {
   const fixture = mailFixture({ openExternal: async (url) => void opened.push(new URL(url)) });
   const account = await fixture.accounts.saveAccount({ ...ACCOUNT, provider: "outlook" });
   const outcome = fixture.mail.authorize(account as OAuthAccount).catch((error: Error) => error.message);
-  const asked = Object.fromEntries((await vi.waitUntil(() => opened[0])).searchParams);
+  const asked = Object.fromEntries((await vi.waitUntil(() => opened[0], 20_000)).searchParams);
   const visit = (query: string) => fetch(`${asked.redirect_uri}${query.replace("STATE", asked.state ?? "")}`);
   return { ...fixture, outcome, asked, visit };
 }

@@ -246,7 +246,7 @@ describe("a runner's report", () => {
     run("a");
     vi.spyOn(core, "_handleDone").mockRejectedValue(new Error("odd"));
     core.notifyRunnerDone(sessionId, { code: 0, output: "Done." });
-    await vi.waitFor(() => expect(followed).toEqual(["next"]));
+    await expect.poll(() => followed).toEqual(["next"]);
     expect([state.phase, types().at(-1)]).toEqual(["idle", "turn.failed"]);
   });
 

@@ -34,7 +34,7 @@ it("runs messages in the order in which they came, each once", async () => {
   const answers = await Promise.all([send("one"), send("two"), send("three", { disallowedTools: ["bash"] })]);
   expect(answers).toMatchObject([{ turnId: expect.any(String) }, { queueLength: 1 }, { queueLength: 2 }]);
   for (const done of [["one"], ["one", "two"], ["one", "two", "three"]]) {
-    await vi.waitFor(() => expect(sent()).toEqual(done));
+    await expect.poll(sent).toEqual(done);
     await finish();
   }
   expect(waiting()).toEqual([]);
@@ -50,11 +50,11 @@ it("keeps a message, a scheduled run and a wake-up until a restore of the worksp
   for (const [text, options] of Object.entries(messages))
     expect(await send(text, options)).toMatchObject({ ok: true, queued: true });
   holdsTurnsBack.mockClear();
-  await vi.waitFor(() => expect(holdsTurnsBack.mock.calls.length).toBeGreaterThan(2), { timeout: 10_000 });
+  await expect.poll(() => holdsTurnsBack.mock.calls.length).toBeGreaterThan(2);
   expect([sent(), waiting()]).toEqual([[], Object.keys(messages)]);
   holdsTurnsBack.mockReturnValue(false);
   for (const text of Object.keys(messages)) {
-    await vi.waitFor(() => expect(sent().at(-1)).toBe(text), { timeout: 10_000 });
+    await expect.poll(() => sent().at(-1)).toBe(text);
     await finish();
   }
   expect(sent()).toHaveLength(3);
@@ -66,7 +66,7 @@ it("queues a message while the engine still ends a stopped turn", async () => {
   expect(await send("next")).toMatchObject({ ok: true, queued: true });
   expect(sent()).toEqual([]);
   runner.busy = false;
-  await vi.waitFor(() => expect(sent()).toEqual(["next"]));
+  await expect.poll(sent).toEqual(["next"]);
 });
 
 it("admits a scheduled run or a wake-up once", async () => {
@@ -74,7 +74,7 @@ it("admits a scheduled run or a wake-up once", async () => {
   const wake = { durableQueueKey: "job-1", turnId: "turn_wake", scheduledTaskRunId: "run-1" };
   expect(await send("wake", wake)).toMatchObject({ ok: true, queued: true, turnId: "turn_wake" });
   expect(await send("wake", wake)).toMatchObject({ ok: true, duplicate: true, turnId: "turn_wake" });
-  await vi.waitFor(() => expect(sent()).toEqual(["wake"]));
+  await expect.poll(sent).toEqual(["wake"]);
   expect(await send("wake", wake)).toMatchObject({ duplicate: true, outcomeUnknown: true });
 });
 
@@ -102,7 +102,7 @@ it("puts a message in place of what runs and waits, but gives nothing up for one
   expect([waiting(), state.phase]).toEqual([["waits"], "running"]);
 
   expect(await core.interruptAndSend(session.id, "now")).toMatchObject({ ok: true, priority: true });
-  await vi.waitFor(() => expect(sent()).toEqual(["runs", "now"]));
+  await expect.poll(sent).toEqual(["runs", "now"]);
   expect(eventTypes()).toContain("turn.interrupted");
 });
 
@@ -163,12 +163,12 @@ it("answers without the engine, at once or in its turn, under the id of an echoe
     queued: true,
   });
   await finish();
-  await vi.waitFor(() =>
-    expect(events.at(-2)).toMatchObject({
+  await expect
+    .poll(() => events.at(-2))
+    .toMatchObject({
       type: "turn.completed",
       payload: { assistant: "Shall I?", scheduledDraft: aDraftCard() },
-    }),
-  );
+    });
   expect(sent()).toEqual(["runs"]);
 });
 

@@ -99,7 +99,7 @@ test("a page that missed events asks for them before it goes on", async () => {
   push(event("assistant.delta", { text: ", and more" }));
   const session = store.getRuntimeSession("s");
   expect(session.liveTurn).toBeNull();
-  await vi.waitFor(() => expect(session.liveTurn?.assistantText).toBe("All so far, and more"));
+  await expect.poll(() => session.liveTurn?.assistantText).toBe("All so far, and more");
   expect([session.phase, session.liveTurn?.permissions.size]).toEqual(["streaming", 0]);
 });
 
@@ -108,7 +108,7 @@ test("without an answer to that it goes on with what there is", async () => {
   const { store, push, event, lose } = createStoreBench();
   lose(7);
   push(event("assistant.delta", { text: "rest" }));
-  await vi.waitFor(() => expect(store.getRuntimeSession("s").liveTurn?.assistantText).toBe("rest"));
+  await expect.poll(() => store.getRuntimeSession("s").liveTurn?.assistantText).toBe("rest");
   errors.mockRestore();
 });
 
