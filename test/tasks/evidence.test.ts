@@ -135,18 +135,15 @@ test("names are put to the judge, and one that hangs can be stopped, and is wait
     ok: true,
     judgeAcceptedClaims: ["Anna Berg"],
   });
-  const gate = createGate();
-  ruling = [gate, { text: SUPPORTED }];
+  ruling = [createGate()];
   const stopped = ask();
   await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(2);
   await app.client("interrupt", sessionId);
-  // If the time of this question ran out as well, the next one would not be asked.
-  gate.open();
   expect(await stopped).toMatchObject({
     content: expect.stringMatching(/^It was Anna Berg/),
     record: { meta: { evidenceGate: { ok: false, judgeUnavailable: "stopped" } } },
   });
-  ruling = [createGate()];
+  // Had the stopped question run on until its time was over, the next one would not be asked.
   for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
     const answer = await ask();
     expect(answer?.content).toMatch(new RegExp(`^It was Anna Berg[^]*${NOTE}`));

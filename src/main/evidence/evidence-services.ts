@@ -46,7 +46,7 @@ export function createEvidenceServices(neighbours: {
     shouldBufferAssistantAnswer,
     evaluateAnswerEvidenceWithJudge: (sessionId, request) =>
       evaluateAnswerEvidenceWithJudge(request, {
-        judge: (question) => judge.judgeTurnSemantics(sessionId, question),
+        judge: (question, stop) => judge.judgeTurnSemantics(sessionId, question, stop),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
     buildEvidenceRecoveryHint,

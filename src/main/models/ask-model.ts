@@ -8,6 +8,8 @@ export interface ModelQuestion {
   readonly user: string;
   readonly maxTokens: number;
   readonly timeoutMs: number;
+  /** Gives the question up, so that its answer costs no more. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 export type ModelAnswer =
@@ -22,7 +24,8 @@ export async function askModel(env: ProductEnvironment, question: ModelQuestion)
   // A key that begins with "$" is a placeholder which nobody filled in.
   if (!/^https?:\/\//i.test(baseUrl) || !model || (needsKey && !apiKey) || apiKey.startsWith("$"))
     return { ok: false, error: "MODEL_NOT_CONFIGURED" };
-  const reply = await sendProbeRequest({ ...requestOf(connection, question), timeoutMs: question.timeoutMs });
+  const { timeoutMs, signal } = question;
+  const reply = await sendProbeRequest({ ...requestOf(connection, question), timeoutMs, signal });
   if (reply.ok) return { ok: true, texts: textsOf(reply.json) };
   return { ok: false, error: reply.error, timedOut: reply.error === "MODEL_PROBE_TIMEOUT" };
 }

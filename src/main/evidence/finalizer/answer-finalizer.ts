@@ -70,7 +70,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   if (!taskContract?.evidencePolicy?.required) return {};
   const { evidencePolicy, externalFactPolicy: policy } = taskContract;
   const { canRenderOfficeFiles = () => true } = means;
-  const judge = untilStopped(means.judge, request.stopped);
+  const judge: Judge = (question) => means.judge(question, request.stop);
   // A message may be nothing but an attachment.
   const texts = textsFor(request.userText.trim() || request.assistant);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools);
@@ -88,12 +88,6 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const delivered = assessment &&
     documentDelivery.required && { assessment: { ...assessment, documentDelivery } };
   return { ...facts, ...outcome, ...delivered };
-}
-
-function untilStopped(judge: Judge, stopped: AnswerRequest["stopped"]): Judge {
-  if (!stopped) return judge;
-  const givenUp = stopped.then(() => ({ ok: false, reason: "stopped" }) as const);
-  return (question) => Promise.race([judge(question), givenUp]);
 }
 
 function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {

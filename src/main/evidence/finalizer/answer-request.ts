@@ -32,8 +32,8 @@ export interface AnswerRequest {
   }[];
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
-  /** Resolves when the user stops the turn or the application closes: the judge is waited for no longer. */
-  readonly stopped?: Promise<unknown>;
+  /** The user stops the turn, or the application closes: the judge is asked no longer. */
+  readonly stop?: AbortSignal;
 }
 
 export interface AnswerEvidenceResult {

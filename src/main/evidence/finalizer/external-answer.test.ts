@@ -188,8 +188,8 @@ describe("the judge", () => {
   it("is asked once, with the passage that names the claim in another spelling", async () => {
     const judge = vi.fn(agreeingJudge);
     await checked(turn, { judge });
-    expect(judge.mock.calls).toMatchObject([
-      [{ claims: [{ label: "Foo Inc", windows: [expect.stringContaining("Foo, Inc.")] }] }],
+    expect(judge.mock.calls.map(([question]) => question)).toMatchObject([
+      { claims: [{ label: "Foo Inc", windows: [expect.stringContaining("Foo, Inc.")] }] },
     ]);
   });
 

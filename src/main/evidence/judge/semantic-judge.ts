@@ -14,8 +14,8 @@ export type Judgement =
   | { readonly ok: true; readonly verdict: SemanticJudgeVerdict }
   | { readonly ok: false; readonly reason: string };
 
-/** Rules on what comparing texts cannot decide. Never rejects. */
-export type Judge = (question: JudgeQuestion) => Promise<Judgement>;
+/** Rules on what comparing texts cannot decide, unless it is stopped. Never rejects. */
+export type Judge = (question: JudgeQuestion, stop?: AbortSignal) => Promise<Judgement>;
 
 /** The model that the conversation talks to, which has seen the evidence already. */
 export interface JudgeGateway {
@@ -33,22 +33,27 @@ export class SemanticJudge {
     this.#gateway = gateway;
   }
 
-  async judgeTurnSemantics(sessionId: string, question: JudgeQuestion): Promise<Judgement> {
-    const judgement = await this.#ask(sessionId, question).catch((error) =>
+  async judgeTurnSemantics(
+    sessionId: string,
+    question: JudgeQuestion,
+    stop?: AbortSignal,
+  ): Promise<Judgement> {
+    const judgement = await this.#ask(sessionId, question, stop).catch((error) =>
       unavailable(`resolve_error:${errorMessage(error)}`),
     );
     if (!judgement.ok) log.warn("judge unavailable: %s", judgement.reason);
     return judgement;
   }
 
-  async #ask(sessionId: string, question: JudgeQuestion): Promise<Judgement> {
+  async #ask(sessionId: string, question: JudgeQuestion, signal?: AbortSignal): Promise<Judgement> {
     const address = this.#gateway.addressOf(sessionId);
     if (performance.now() < (this.#pausedUntil.get(address) ?? 0)) return unavailable("paused_after_timeout");
 
     const configured = Number(process.env.TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS);
     const timeoutMs = configured > 0 ? configured : DEFAULT_TIMEOUT_MS;
     const user = buildSemanticJudgePrompt(question);
-    const answer = await this.#gateway.ask(sessionId, { user, maxTokens: REPLY_TOKENS, timeoutMs });
+    const answer = await this.#gateway.ask(sessionId, { user, maxTokens: REPLY_TOKENS, timeoutMs, signal });
+    if (signal?.aborted) return unavailable("stopped");
     if (!answer.ok && answer.timedOut) {
       this.#pausedUntil.set(address, performance.now() + PAUSE_AFTER_TIMEOUT_MS);
       return unavailable(`timeout_${timeoutMs}ms`);

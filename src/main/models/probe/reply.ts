@@ -26,6 +26,8 @@ export interface ProbeRequest {
   readonly headers: Readonly<Record<string, string>>;
   readonly body: LooseRecord;
   readonly timeoutMs: number;
+  /** Gives the request up. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 const MAX_REPLY_BYTES = 1024 * 1024;
@@ -38,9 +40,10 @@ const NOTHING: ResponseShape = {
 };
 
 /** Never rejects. The time-out covers the reading of the body. */
-export async function sendProbeRequest({ url, headers, body, timeoutMs }: ProbeRequest): Promise<ProbeReply> {
-  const request = new AbortController();
-  const timer = setTimeout(() => request.abort(), Math.max(MIN_TIMEOUT_MS, timeoutMs));
+export async function sendProbeRequest(request: ProbeRequest): Promise<ProbeReply> {
+  const { url, headers, body, timeoutMs, signal } = request;
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(), Math.max(MIN_TIMEOUT_MS, timeoutMs));
   try {
     const response = await proxyAwareFetch(url, {
       method: "POST",
@@ -48,7 +51,7 @@ export async function sendProbeRequest({ url, headers, body, timeoutMs }: ProbeR
       body: JSON.stringify(body),
       // A redirection would carry the key to an address that the user did not name.
       redirect: "manual",
-      signal: request.signal,
+      signal: signal ? AbortSignal.any([timeout.signal, signal]) : timeout.signal,
     });
     const { ok, status } = response;
     const text = await readBounded(response);
@@ -56,7 +59,7 @@ export async function sendProbeRequest({ url, headers, body, timeoutMs }: ProbeR
     const json = text ? (parseJson(text) ?? null) : {};
     return { ok, status, json, shape: messageShape(json), error: ok ? "" : `HTTP_${status}` };
   } catch (failure) {
-    const error = request.signal.aborted ? "MODEL_PROBE_TIMEOUT" : transportError(failure);
+    const error = timeout.signal.aborted ? "MODEL_PROBE_TIMEOUT" : transportError(failure);
     return { ok: false, status: null, json: null, shape: NOTHING, error };
   } finally {
     clearTimeout(timer);

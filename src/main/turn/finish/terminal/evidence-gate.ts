@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import type { TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { extractLayerText } from "../../../engine-text/index.ts";
@@ -46,7 +45,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       record,
     ],
     recoveryAttempt: state.wasRescueAttempt,
-    stopped: once(state.answerCheck.signal, "abort"),
+    stop: state.answerCheck.signal,
   };
   return withinTime(evidence.evaluateAnswerEvidenceWithJudge(sessionId, request), JUDGE_LIMIT_MS, () => {
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);
