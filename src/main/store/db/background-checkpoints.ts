@@ -12,7 +12,7 @@ const QUIET_MS = 2000;
 /** So many writes fill some five megabytes of the log: more at once would keep the disk from others. */
 const WRITES_OF_A_PART = 150;
 /** The log has up to a hundred megabytes then, and is begun anew. */
-const PARTS_OF_A_LOG = 20;
+const WRITES_OF_A_LOG = 20 * WRITES_OF_A_PART;
 const LONGEST_COPY_MS = 10_000;
 
 const log = getLogger("database");
@@ -27,8 +27,8 @@ export class BackgroundCheckpoints {
   readonly #workerFile: string;
   #worker: Worker | undefined;
   #quiet: NodeJS.Timeout | undefined;
+  /** Since the log was begun. */
   #writes = 0;
-  #parts = 0;
   #lastWriteAt = 0;
 
   /** `workerFile` is the built `checkpoint-worker.ts`. */
@@ -41,7 +41,8 @@ export class BackgroundCheckpoints {
   noteWrite(): void {
     this.#lastWriteAt = performance.now();
     this.#writes += 1;
-    if (this.#writes === WRITES_OF_A_PART) this.#copyPart();
+    if (this.#writes >= WRITES_OF_A_LOG) this.#copy("long");
+    else if (this.#writes % WRITES_OF_A_PART === 0) this.#copy("part");
     this.#quiet ??= this.#waitForQuiet(QUIET_MS);
   }
 
@@ -76,14 +77,8 @@ export class BackgroundCheckpoints {
     return timer.unref();
   }
 
-  #copyPart(): void {
-    this.#parts += 1;
-    this.#copy(this.#parts < PARTS_OF_A_LOG ? "part" : "long");
-  }
-
   #copy(occasion: CheckpointOccasion): void {
-    this.#writes = 0;
-    if (occasion !== "part") this.#parts = 0;
+    if (occasion !== "part") this.#writes = 0;
     try {
       this.#worker ??= this.#start();
       this.#worker.postMessage(occasion);

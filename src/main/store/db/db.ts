@@ -21,7 +21,7 @@ const BUSY_PAUSE_MS = 5;
 /** A repair reads the whole file, so one that failed is not tried again for each statement. */
 const REPAIR_PAUSE_MS = 60_000;
 /** Pages of the log at which its writer copies it after all, because no thread did. */
-const LONG_LOG_PAGES = 60000;
+const LONG_LOG_PAGES = 60_000;
 
 /**
  * One connection to one SQLite file, and the only way to open one for writing. Every call is synchronous.
@@ -190,6 +190,7 @@ export class Db {
     try {
       return work();
     } catch (error) {
+      if (this.#depth > 0) throw error;
       const canWorkNow = this.#waitForCopy(error) || (isDamage(error) && this.#tryRepair(error));
       if (!canWorkNow) throw error;
     }
@@ -198,14 +199,14 @@ export class Db {
 
   /** On a slow disk the thread that copies the log can hold the lock for longer than a writer waits. */
   #waitForCopy(error: unknown): boolean {
-    if (this.#depth > 0 || errorCode(error) !== "SQLITE_BUSY" || !this.#checkpoints) return false;
+    if (errorCode(error) !== "SQLITE_BUSY" || !this.#checkpoints) return false;
     this.#checkpoints.waitForCopy();
     return true;
   }
 
   #tryRepair(damage: unknown): boolean {
     const problem = { code: "DATABASE_DAMAGED", file: this.filePath, reason: errorMessage(damage) } as const;
-    if (this.#depth > 0 || !this.#repair || Date.now() < this.#nextRepairAt) return false;
+    if (!this.#repair || Date.now() < this.#nextRepairAt) return false;
     this.#statements.clear();
     this.#checkpoints?.forbid();
     this.#opened?.close();
