@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, expect, it, onTestFinished } from "vitest";
 import { LoopRounds } from "./loop-rounds.ts";
 
@@ -40,4 +41,11 @@ it("lets a work that gives way go on in the next round, ahead of those that wait
   expect(steps.map(([name]) => name)).toEqual(["a1", "a2", "b1", "b2"]);
   const [first, second, third, last] = steps.map(([, at]) => at);
   expect([second, third, last]).toEqual([Number(first) + 1, Number(first) + 2, Number(first) + 2]);
+});
+
+it("gives work that went on by itself after a wait a round again", async () => {
+  await rounds.run(() => pause(5));
+  const before = round;
+  await rounds.giveWay();
+  expect(round).toBeGreaterThan(before);
 });

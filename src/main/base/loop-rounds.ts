@@ -1,5 +1,5 @@
-/** About as long as a plain turn takes to start. */
-const LONG_ROUND_MS = 20;
+/** A plain message on a quiet machine needs no more for most of its steps together. */
+const LONG_ROUND_MS = 8;
 
 /**
  * Spreads pieces of heavy work over the rounds of the event loop, one a round and in the order of asking. Each comes
@@ -16,14 +16,20 @@ export class LoopRounds {
     return turn.then(work);
   }
 
-  /** Others wait for a round, or this one has lasted long. */
+  /**
+   * Others wait for a round, or this one has lasted long. Work that goes on after it waited for something, as an answer
+   * of the engine, has no place in the round that it comes back in.
+   */
   get isFull(): boolean {
-    return this.#isTaken && (this.#waiting.length > 0 || performance.now() - this.#takenAt > LONG_ROUND_MS);
+    return !this.#isTaken || this.#waiting.length > 0 || performance.now() - this.#takenAt > LONG_ROUND_MS;
   }
 
   /** For long work: when the round is full, its next step gets one of its own, ahead of those that wait. */
   giveWay(): Promise<void> {
-    return this.isFull ? new Promise((resolve) => this.#waiting.unshift(resolve)) : Promise.resolve();
+    if (!this.isFull) return Promise.resolve();
+    const turn = new Promise<void>((resolve) => this.#waiting.unshift(resolve));
+    if (!this.#isTaken) this.#passOn();
+    return turn;
   }
 
   /** An immediate that is asked for by another one belongs to the next round. */

@@ -30,3 +30,7 @@ export function createPace(): Pace {
     },
   };
 }
+
+/** For what can wait until the page has nothing else to do. */
+export const untilIdle = (atMostMs: number): Promise<unknown> =>
+  new Promise((resolve) => requestIdleCallback(resolve, { timeout: atMostMs }));

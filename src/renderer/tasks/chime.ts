@@ -1,3 +1,5 @@
+import { untilIdle } from "../base/index.ts";
+
 /** In hertz: rising for a success, falling for a failure. */
 const TONES = { success: [659.25, 880], failure: [466.16, 349.23] } as const;
 const TONE_GAP_S = 0.13;
@@ -6,6 +8,8 @@ const SILENT = 0.0001;
 const LOUD = 0.16;
 const SAMPLE_RATE = 44_100;
 const CHIME_S = 0.37;
+/** To make the sound takes the page some milliseconds, which the end of the turn itself needs first. */
+const WAIT_MS = 500;
 
 /**
  * Two short tones. Without an audio output there is no sound, and no failure. They are made off line and played as a
@@ -13,6 +17,7 @@ const CHIME_S = 0.37;
  */
 export async function playChime(form: keyof typeof TONES): Promise<void> {
   try {
+    await untilIdle(WAIT_MS);
     const studio = new OfflineAudioContext(1, Math.ceil(CHIME_S * SAMPLE_RATE), SAMPLE_RATE);
     for (const [index, frequency] of TONES[form].entries()) addTone(studio, frequency, TONE_GAP_S * index);
     const address = URL.createObjectURL(waveFile((await studio.startRendering()).getChannelData(0)));

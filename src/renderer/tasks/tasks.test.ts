@@ -130,6 +130,8 @@ test("only an end that the user would miss makes a sound and a notification", as
     await alerts.setNotificationPrefs({ notify: true, sound: false });
     document.hasFocus = () => false;
     end("here", true, 20_000, 2000);
+    // The sounds waited for an idle page, in the order of their ends.
+    await new Promise((resolve) => requestIdleCallback(resolve));
     return { notices, tones };
   });
   expect(tones).toEqual([466, 349, 659, 880]);

@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from "node:timers/promises";
 import { expect, it } from "vitest";
 import { LoopRounds } from "../../base/index.ts";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
@@ -16,7 +17,7 @@ function conversation(): StartFixture & { report(text: string): void } {
   const nothing = () => undefined;
   const rounds = new LoopRounds();
   const bench = startFixture(fixture.start(), {
-    loopRounds: { run: (work) => rounds.run(work), isFull: false, giveWay: async () => undefined },
+    loopRounds: { run: (work) => rounds.run(work), isFull: false, giveWay: () => nextRound() },
     tasks: {
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,
@@ -93,16 +94,17 @@ it("ends a stopped turn with what its runner says of it", async () => {
 it("gives every turn one end, the same everywhere, whenever it is stopped", async () => {
   const { core, session, events, runner, statusOf, report } = conversation();
   const { id } = session;
-  for (let round = 0; round < 20; round += 1) {
+  for (let round = 0; round < 40; round += 1) {
     const before = runner.sent.length;
     const result = await core.sendUserMessage(id, `message ${round}`);
     const turnId = (result.ok && result.turnId) || "";
     await expect.poll(() => runner.sent.length).toBe(before + 1);
+    const tick = round < 20 ? () => Promise.resolve() : () => nextRound();
     const steps = [() => report("Done."), () => void core.interrupt(id)];
     if (round % 2) steps.reverse();
     for (const step of steps) {
       step();
-      for (let tick = 0; tick < round % 5; tick += 1) await Promise.resolve();
+      for (let ticks = 0; ticks < round % 5; ticks += 1) await tick();
     }
     await expect.poll(() => core._state(id).phase).toBe("idle");
     const ends = events.filter(
@@ -130,12 +132,16 @@ it.each([
   expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
 });
 
-it("a quit does not take the place of an end that waits for its round of the event loop", async () => {
-  const { core, session, statusOf, report } = conversation();
-  await core.sendUserMessage(session.id, "A");
-  const { turnId } = core._state(session.id);
-  void core.services.loopRounds.run(async () => undefined);
-  report("All of it.");
-  await stopTurnsForQuit(core);
-  expect(statusOf(turnId ?? "")).toBe("completed");
-});
+it.each([0, 1])(
+  "a quit does not take the place of an end that is under way for %i rounds",
+  async (rounds) => {
+    const { core, session, statusOf, report } = conversation();
+    await core.sendUserMessage(session.id, "A");
+    const { turnId } = core._state(session.id);
+    void core.services.loopRounds.run(async () => undefined);
+    report("All of it.");
+    for (let round = 0; round < rounds; round += 1) await nextRound();
+    await stopTurnsForQuit(core);
+    expect(statusOf(turnId ?? "")).toBe("completed");
+  },
+);

@@ -6,6 +6,7 @@ import {
   scrollToBottom,
   scrollToBottomAfterLayout,
   store,
+  untilIdle,
   wasNearBottom,
 } from "../../base/index.ts";
 import { warmUpMarkdown } from "../../content/index.ts";
@@ -189,7 +190,7 @@ async function showMinimap(view: SessionView, session: RuntimeSession): Promise<
   try {
     minimap ??= import("../minimap/index.ts");
     const { updateMinimap } = await minimap;
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: MINIMAP_WAIT_MS }));
+    await untilIdle(MINIMAP_WAIT_MS);
     if (!isLatest()) return;
     const isWanted = shouldUpdateConversationMinimap({
       activeSession: store.get("activeSessionId") === sessionId,

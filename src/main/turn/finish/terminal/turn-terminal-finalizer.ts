@@ -29,8 +29,8 @@ import { claimTerminal } from "./terminal-claim.ts";
 import { announceEnd, tellFollowers } from "./terminal-event.ts";
 
 /**
- * Ends turns, each once. Everything happens before `finalize` returns, unless the answer must be checked against its
- * evidence: callers rely on a conversation that is free again.
+ * Ends turns, each once. Everything happens before `finalize` returns, except for an answer that the runner reported:
+ * other callers rely on a conversation that is free again.
  */
 export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize: Finalize } {
   return {
@@ -46,15 +46,15 @@ export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize
       try {
         const proposed = beginEnd(core, state, turnId, type, payload);
         // The ledger stays open during the check, so that a start after a crash finds the turn and shows its words.
-        const [checked] = needsCheck(proposed) ? await Promise.allSettled([checkAnswer(proposed)]) : [];
+        const [drafted] = mayWait(proposed) ? await Promise.allSettled([draftAhead(proposed)]) : [];
         if (!isCurrent()) {
-          log.warn("turn was given up while its answer was checked: session=%s turn=%s", sessionId, turnId);
+          log.warn("turn was given up while its answer was drafted: session=%s turn=%s", sessionId, turnId);
           return;
         }
         const ending = claimEnd(proposed);
         shown = ending;
-        if (checked?.status === "rejected") throw checked.reason;
-        endTurn(ending, checked && ending.type === type ? checked.value : draftAnswer(ending));
+        if (drafted?.status === "rejected") throw drafted.reason;
+        endTurn(ending, drafted && ending.type === type ? drafted.value : draftAnswer(ending));
       } catch (error) {
         log.warn("turn finalize failed open: %s", errorMessage(error));
         if (state.turnGeneration === turnGeneration) recoverFinalizationFailure(core, state, shown);
@@ -119,6 +119,19 @@ function draftAnswer(ending: Ending): AnswerDraft {
   closeStreamingBlocks(ending.state);
   const answer = finalAnswerOf(ending);
   return { answer, record: buildRecord(ending, answer), judgement: null };
+}
+
+/** What the runner reported comes in a round of its own anyway. */
+const mayWait = (ending: Ending): boolean =>
+  needsCheck(ending) ||
+  (ending.type === "turn.completed" && ending.state.isEndReported && !ending.core.isClosed);
+
+/** A long end takes two rounds of the event loop, so that a request of the page waits for half of it at most. */
+async function draftAhead(ending: Ending): Promise<AnswerDraft> {
+  if (needsCheck(ending)) return checkAnswer(ending);
+  const draft = draftAnswer(ending);
+  await ending.core.services.loopRounds.giveWay();
+  return draft;
 }
 
 async function checkAnswer(ending: Ending): Promise<AnswerDraft> {
