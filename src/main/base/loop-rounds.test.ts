@@ -1,4 +1,4 @@
-import { setTimeout as pause } from "node:timers/promises";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { beforeEach, expect, it, onTestFinished } from "vitest";
 import { LoopRounds } from "./loop-rounds.ts";
 
@@ -44,7 +44,8 @@ it("lets a work that gives way go on in the next round, ahead of those that wait
 });
 
 it("gives work that went on by itself after a wait a round again", async () => {
-  await rounds.run(() => pause(5));
+  await rounds.run(() => nextRound());
+  await nextRound();
   const before = round;
   await rounds.giveWay();
   expect(round).toBeGreaterThan(before);
