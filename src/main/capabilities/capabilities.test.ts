@@ -1,11 +1,13 @@
-import { existsSync } from "node:fs";
 import { expect, test } from "vitest";
 import { loadBundledRegistry } from "../skills/index.ts";
 import { hintMatcher } from "./hints.ts";
 import { createCapabilities } from "./index.ts";
 import { queryFacts } from "./query-facts.ts";
 
-const capabilities = createCapabilities({ loadBundledRegistry });
+const capabilities = createCapabilities({
+  loadBundledRegistry,
+  findInstalledGuide: (id) => (id === "tovix-pdf" ? "/skills/tovix-pdf/SKILL.md" : null),
+});
 const request = (text: string, name = "") => ({ text, files: name ? [{ name }] : [] });
 
 test.each([
@@ -41,10 +43,10 @@ test.each([
   expect(recommended.map((node) => node.id)).toContain(id);
 });
 
-test("the context names guides that exist, keeps its budget, and is not given for a greeting", () => {
-  expect(capabilities.listSkillCapabilityGraph().filter(({ guidePath }) => !existsSync(guidePath))).toEqual(
-    [],
-  );
+test("the context names guides that can be read, keeps its budget, and is not given for a greeting", () => {
+  const context = capabilities.compactCapabilityContext({ text: "read the pdf" });
+  expect(context).toMatch(/- tovix-pdf .* guide=\/skills\/tovix-pdf\/SKILL\.md\n/);
+  expect(context).toMatch(/- tovix-document-query .* guide=\(not installed\)\n/);
   expect(capabilities.compactCapabilityContext({})).toMatch(
     /skills\):\n- tovix-office-intent .*\n- tovix-runtime-packs /,
   );

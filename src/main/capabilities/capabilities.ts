@@ -22,14 +22,15 @@ export interface Capabilities extends CapabilityServices {
   ): readonly SkillCapabilityNode[];
 }
 
-export function createCapabilities({ loadBundledRegistry, packCatalogue }: CapabilitySources): Capabilities {
+export function createCapabilities(sources: CapabilitySources): Capabilities {
+  const { loadBundledRegistry, packCatalogue } = sources;
   let graph: readonly SkillCapabilityNode[] = [];
   /** A turn's start asks four times about the same message. */
   let last: { readonly text: string; readonly names: string; readonly scores: SkillScore[] } | undefined;
 
   function listSkillCapabilityGraph(): readonly SkillCapabilityNode[] {
     try {
-      if (graph.length === 0) graph = buildSkillGraph(loadBundledRegistry()?.skills ?? [], packCatalogue);
+      if (graph.length === 0) graph = buildSkillGraph(loadBundledRegistry()?.skills ?? [], sources);
     } catch (error) {
       log.warn("no skill capability graph: %s", errorMessage(error));
     }

@@ -1,5 +1,3 @@
-import path from "node:path";
-import { PROJECT_ROOT } from "../config/index.ts";
 import { cleanList } from "./graph.ts";
 import CATALOGUE from "./platform-capabilities.json" with { type: "json" };
 import { byId, FORMAT_SKILL_IDS } from "./relevance.ts";
@@ -43,7 +41,7 @@ function graphLines(nodes: readonly SkillCapabilityNode[]): string[] {
   const lines = nodes.map(({ id, kind, intents, requiredRuntimePacks, verification, guidePath }) => {
     const checks = verification.required ? cleanList(verification.methods).slice(0, 3) : [];
     const traits = list("intents", intents) + list("packs", requiredRuntimePacks) + list("verify", checks);
-    return `- ${id} [${kind}]${traits} guide=${path.relative(PROJECT_ROOT, guidePath)}`;
+    return `- ${id} [${kind}]${traits} guide=${guidePath ?? "(not installed)"}`;
   });
   return ["Skill capability graph (catalog guides, not native skills):", ...lines];
 }

@@ -1,6 +1,3 @@
-import { existsSync } from "node:fs";
-import path from "node:path";
-import { PROJECT_ROOT } from "../config/index.ts";
 import type { CapabilitySources, CatalogueSkill, SkillCapabilityNode } from "./types.ts";
 
 /** Trimmed, without empty ones and repeats. */
@@ -10,18 +7,10 @@ export const cleanList = (items: readonly string[] = []): string[] => [
 
 const first = (count: number, items: readonly string[]) => cleanList(items).slice(0, count);
 
-/** A built-in skill has no copy in the catalogue. */
-function guidePathOf(id: string): string {
-  const within = (folder: string) => path.join(PROJECT_ROOT, "resources", folder, id, "SKILL.md");
-  return !existsSync(within("skills-catalog")) && existsSync(within("skills"))
-    ? within("skills")
-    : within("skills-catalog");
-}
-
 /** One node for each skill that says what it is for, in the registry's order. */
 export function buildSkillGraph(
   skills: readonly CatalogueSkill[],
-  packs: CapabilitySources["packCatalogue"],
+  { packCatalogue: packs, findInstalledGuide }: CapabilitySources,
 ): SkillCapabilityNode[] {
   return skills.flatMap(({ id, category, capability }) => {
     if (!id || !capability) return [];
@@ -42,7 +31,9 @@ export function buildSkillGraph(
       verification: capability.verification,
       failOpen:
         first(4, capability.failure.recovery).join(", ") || "read guide and fall back to baseline tools",
-      guidePath: guidePathOf(id),
+      get guidePath() {
+        return findInstalledGuide?.(id) ?? null;
+      },
     };
   });
 }

@@ -29,7 +29,8 @@ export interface SkillCapabilityNode extends Omit<SkillCapabilityContract, "sche
   readonly category: string;
   readonly requiredRuntimePacks: readonly string[];
   readonly failOpen: string;
-  readonly guidePath: string;
+  /** Null while the skill is not installed. */
+  readonly guidePath: string | null;
 }
 
 /** An entry of the skill registry, as far as it is read here. */
@@ -47,6 +48,8 @@ export interface CapabilitySources {
     runtimePackIdsForSkills(skillIds: readonly string[]): readonly string[];
     readonly PACK_SPECS: Readonly<Record<string, unknown>>;
   };
+  /** Asked anew each time. Without it no skill counts as installed. */
+  findInstalledGuide?(skillId: string): string | null;
 }
 
 export type CapabilityReadinessPlan = {

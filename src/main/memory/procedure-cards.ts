@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { ToolRecord } from "../../shared/records/index.ts";
+import { readToolInput } from "../../shared/turn/index.ts";
 import {
   fieldsOf,
   firstText,
@@ -82,7 +83,8 @@ const harmlessStart = (text: string, length: number): string =>
   firstUnits(oneLine(redactSecrets(firstUnits(text, READ_CHARS))), length);
 
 function labelOf({ name, input = {} }: ToolRecord): string {
-  const given = firstText(input.description, input.command, input.url, input.path, input.query);
+  const [command, file] = [readToolInput(input, "command"), readToolInput(input, "filePath")];
+  const given = firstText(input.description, command, input.url, file, input.query);
   return [name || "tool", harmlessStart(given, DETAIL_CHARS)].filter(Boolean).join(": ");
 }
 

@@ -159,6 +159,13 @@ describe("procedure cards", () => {
     ]);
   });
 
+  it("name the files that the engine's own tools worked on", () => {
+    const input = { filePath: "notes.md" };
+    const tools = ["read", "edit", "write"].map((name) => ({ id: name, name, status: "done", input }));
+    const card = recordProcedureCardFromTurn({ projectId: "p", userText: title, tools });
+    expect(card?.steps).toEqual(["read: notes.md", "edit: notes.md", "write: notes.md"]);
+  });
+
   it("go only to a similar request that carries earlier work forward", () => {
     record(title, ["a", "b", "c"]);
     expect([advice(title), advice("Another sales report", "continue")]).toEqual(["", ""]);

@@ -46,6 +46,15 @@ describe("rehydration", () => {
     expect(rehydrate(question).rehydrated).toBe(rehydrated);
   });
 
+  it("tells where the files of earlier messages lie", () => {
+    const files = [{ name: "log.txt", path: "/papers/big log.txt" }];
+    const { text } = rehydrate({
+      ...fresh,
+      messages: [{ ...asked("What is this?"), files }, answered("A log.")],
+    });
+    expect(text).toContain("- User: What is this? (attached: /papers/big log.txt)\n- Assistant: A log.\n");
+  });
+
   it("drops the oldest messages first, and names the user's own words as the question", () => {
     const userText = addLayersToEngineText("Next", { platformContext: "The time" });
     const { text } = rehydrate({ ...fresh, messages: LONG, userText }, "s".repeat(3000));

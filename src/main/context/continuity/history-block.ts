@@ -1,7 +1,9 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { cutWithMark, shorten, textOf } from "../../../shared/values/index.ts";
+import { escapeLocalPathText } from "../../engine-text/index.ts";
 
 const MESSAGE_CHARS = 700;
+const MAX_FILES_OF_A_MESSAGE = 5;
 /** The last request and its answer are what a follow-up is about: the summary gives way before they do. */
 const LAST_EXCHANGE = 2;
 
@@ -15,12 +17,20 @@ export function isUnfinished({ failed, record }: ConversationMessage): boolean {
   return failed === true || (record?.terminal ?? "turn.completed") !== "turn.completed";
 }
 
+/** A question about an earlier file needs its place, which only the lost history held. */
+function attachedFiles({ files }: ConversationMessage): string {
+  const paths = (files ?? []).flatMap(({ path }) => path || []).slice(0, MAX_FILES_OF_A_MESSAGE);
+  return paths.length > 0 ? ` (attached: ${paths.map(escapeLocalPathText).join(", ")})` : "";
+}
+
 /** One line for each message that has a text. */
 export function historyLines(messages: readonly ConversationMessage[], unfinishedMark: string): string[] {
   return messages.flatMap((message) => {
     const text = shorten(messageText(message), MESSAGE_CHARS);
     const speaker = { user: "User", assistant: "Assistant" }[message.role ?? ""] ?? "Message";
-    return text ? `- ${speaker}${isUnfinished(message) ? ` ${unfinishedMark}` : ""}: ${text}` : [];
+    return text
+      ? `- ${speaker}${isUnfinished(message) ? ` ${unfinishedMark}` : ""}: ${text}${attachedFiles(message)}`
+      : [];
   });
 }
 

@@ -11,7 +11,7 @@ import {
   runtimePackJob,
   startRuntimePackInstall,
 } from "../../runtime-packs/index.ts";
-import { loadBundledRegistry } from "../../skills/index.ts";
+import { findInstalledGuide, loadBundledRegistry } from "../../skills/index.ts";
 import { serveOverStdio } from "../tool-server.ts";
 import { readStartUpContext } from "./context.ts";
 import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
@@ -31,6 +31,7 @@ await serveOverStdio("tool-broker-mcp", () =>
     registryDeps: {
       capabilities: createCapabilities({
         loadBundledRegistry,
+        findInstalledGuide,
         packCatalogue: { PACK_SPECS, runtimePackIdsForSkills },
       }),
       readLearnedSystems,

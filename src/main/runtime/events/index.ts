@@ -7,7 +7,6 @@ export {
 export { classifyOpencodeEventOwnership, extractEventRouting } from "./ownership.ts";
 export { markPromptParts } from "./prompt-turn.ts";
 export { reduceOpencodeRuntimeEvent } from "./reduce.ts";
-export { hasBundledGuide } from "./skill-fallback.ts";
 export { createOpencodeRuntimeState, resetOpencodeRuntimeState } from "./state.ts";
 export { engineFailureText, isOverflowError } from "./texts.ts";
 export type * from "./types.ts";

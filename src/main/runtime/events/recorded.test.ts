@@ -27,7 +27,7 @@ function retell(events: readonly RecordedEvent[], sessionID = "ses_1"): string[]
   };
   for (const event of events) {
     if (event.properties.sessionID && event.properties.sessionID !== sessionID) continue;
-    const reduced = reduceOpencodeRuntimeEvent(event, state, () => false);
+    const reduced = reduceOpencodeRuntimeEvent(event, state, () => null);
     expect(reduced.processEvent?.payload.handled, event.type).not.toBe(false);
     tell(reduced, say);
   }

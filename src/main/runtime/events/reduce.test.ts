@@ -13,7 +13,9 @@ beforeEach(() => {
 });
 
 const reduce = (type: string, properties: object) =>
-  reduceOpencodeRuntimeEvent({ id: "evt_1", type, properties }, state, (skill) => skill === "pdf-tools");
+  reduceOpencodeRuntimeEvent({ id: "evt_1", type, properties }, state, (skill) =>
+    skill === "pdf-tools" ? "/skills/pdf-tools/SKILL.md" : null,
+  );
 const message = (role: string, more: object = {}) =>
   reduce("message.updated", { info: { id: "m", role, ...more } });
 const text = (value: string, type = "text") =>
@@ -153,7 +155,8 @@ describe("tool calls", () => {
     expect(drafts[1]).toMatchObject({
       payload: { content: expect.stringMatching(/^Skill "pdf-tools" not found\.\n\nTovix/) },
     });
-    expect(drafts[3]).toMatchObject({ payload: { action: "steer", skillId: "pdf-tools" } });
+    const text = expect.stringContaining("read `/skills/pdf-tools/SKILL.md`");
+    expect(drafts[3]).toMatchObject({ payload: { action: "steer", skillId: "pdf-tools", text } });
     resetOpencodeRuntimeState(state);
     expect(tool("error", { input: { name: "../pdf-tools" }, error: "No" }, "skill").drafts).toHaveLength(2);
   });

@@ -1,8 +1,9 @@
 import { fieldsOf, firstText, listOf, numberOf } from "../../../shared/values/index.ts";
+import { findInstalledGuide } from "../../skills/index.ts";
 import { processEvent } from "./process-event.ts";
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { permissionEffect, questionEffect, resolvedRequest } from "./requests.ts";
-import { type GuideCatalogue, hasBundledGuide } from "./skill-fallback.ts";
+import type { GuideCatalogue } from "./skill-fallback.ts";
 import { createOpencodeRuntimeState } from "./state.ts";
 import {
   endMessage,
@@ -41,11 +42,11 @@ export const SILENT_EVENTS: ReadonlySet<string> = new Set([
 export function reduceOpencodeRuntimeEvent(
   event: unknown,
   state: OpencodeRuntimeState = createOpencodeRuntimeState(),
-  hasGuide: GuideCatalogue = hasBundledGuide,
+  findGuide: GuideCatalogue = findInstalledGuide,
 ): ReducedEngineEvent {
   const { type, properties } = fieldsOf(event);
   const isSilent = typeof type !== "string" || SILENT_EVENTS.has(type);
-  const reduction = isSilent ? NOTHING : reduceType(type, fieldsOf(properties), state, hasGuide);
+  const reduction = isSilent ? NOTHING : reduceType(type, fieldsOf(properties), state, findGuide);
   const { drafts = [], effects = [], progress = false, terminal = false } = reduction;
   return {
     drafts,
@@ -62,13 +63,13 @@ function reduceType(
   type: string,
   properties: Properties,
   state: OpencodeRuntimeState,
-  hasGuide: GuideCatalogue,
+  findGuide: GuideCatalogue,
 ): Reduction {
   switch (type) {
     case "message.part.delta":
       return reduceTextDelta(properties, state);
     case "message.part.updated":
-      return reducePart(fieldsOf(properties.part), state, hasGuide);
+      return reducePart(fieldsOf(properties.part), state, findGuide);
     case "message.updated":
       return reduceMessage(properties, state);
     case "message.removed":
@@ -82,7 +83,7 @@ function reduceType(
     case "session.next.tool.progress":
     case "session.next.tool.success":
     case "session.next.tool.failed":
-      return reduceToolEvent(type, properties, state, hasGuide);
+      return reduceToolEvent(type, properties, state, findGuide);
     case "session.next.step.ended":
       return finishedStep(properties.tokens, properties.finish, properties.cost);
     case "todo.updated": {
@@ -169,7 +170,7 @@ function reduceType(
   }
 }
 
-function reducePart(part: Properties, state: OpencodeRuntimeState, hasGuide: GuideCatalogue): Reduction {
+function reducePart(part: Properties, state: OpencodeRuntimeState, findGuide: GuideCatalogue): Reduction {
   const id = firstText(part.id);
   const type = firstText(part.type);
   const messageID = firstText(part.messageID);
@@ -181,7 +182,7 @@ function reducePart(part: Properties, state: OpencodeRuntimeState, hasGuide: Gui
       return reduceTextPart(part, state);
     case "tool":
       state.speaking.clear();
-      return reduceToolPart(part, state, hasGuide);
+      return reduceToolPart(part, state, findGuide);
     case "step-finish":
       return finishedStep(part.tokens, part.reason, part.cost);
     default:

@@ -25,7 +25,7 @@ interface ToolCall {
 export function reduceToolPart(
   part: Properties,
   state: OpencodeRuntimeState,
-  hasGuide: GuideCatalogue,
+  findGuide: GuideCatalogue,
 ): Reduction {
   const id = firstText(part.callID, part.id);
   const mark = state.tools.get(id);
@@ -42,7 +42,7 @@ export function reduceToolPart(
   const output = stringifyToolOutput(progressed);
   if (progressed.status === "completed" || progressed.status === "error") {
     const drafts = mark ? [] : announcePart(call, output, state);
-    const closing = close(call, output, progressed.status === "error", state, hasGuide);
+    const closing = close(call, output, progressed.status === "error", state, findGuide);
     drafts.push(...progressFromOutput(id, closing.output, state), ...closing.drafts);
     if (closing.output) state.toolOutputs.set(id, closing.output);
     return { drafts, progress: true };
@@ -63,7 +63,7 @@ export function reduceToolEvent(
   type: string,
   properties: Properties,
   state: OpencodeRuntimeState,
-  hasGuide: GuideCatalogue,
+  findGuide: GuideCatalogue,
 ): Reduction {
   const id = firstText(properties.callID, properties.id);
   if (!id) return NOTHING;
@@ -82,7 +82,7 @@ export function reduceToolEvent(
   }
   if (mark === "done") return NOTHING;
   const announced = mark ? [] : [announce(call, state)];
-  const closing = close(call, contentText(properties), isFailure, state, hasGuide);
+  const closing = close(call, contentText(properties), isFailure, state, findGuide);
   return { drafts: [...announced, ...closing.drafts], progress: true };
 }
 
@@ -103,11 +103,11 @@ function close(
   output: string,
   hasFailed: boolean,
   state: OpencodeRuntimeState,
-  hasGuide: GuideCatalogue,
+  findGuide: GuideCatalogue,
 ): { output: string; drafts: RuntimeDraft[] } {
   state.tools.set(call.id, "done");
   const isError = hasFailed || call.name === INVALID_CALL_TOOL;
-  const guide = isError ? findMistakenGuide(call.name, call.input, output, hasGuide) : "";
+  const guide = isError ? findMistakenGuide(call.name, call.input, output, findGuide) : null;
   const content = guide ? [output, fallbackText(guide)].filter(Boolean).join("\n\n") : output;
   const { id, title } = call;
   const metadata = isError && isRefusalText(output) ? { ...call.metadata, refused: true } : call.metadata;

@@ -17,6 +17,15 @@ export function installedSkillDir(id: string): string {
   return path.join(installedSkillsDir(), id);
 }
 
+/**
+ * The guide of an installed skill; null without one. Only there do its scripts have their paths, and may the agent
+ * read it unasked.
+ */
+export function findInstalledGuide(id: string): string | null {
+  const guide = isSkillId(id) ? path.join(installedSkillDir(id), SKILL_MD_FILE) : "";
+  return guide && existsSync(guide) ? guide : null;
+}
+
 /** The shipped folder of a built-in skill. */
 export function bundledSkillSource(id: string): string | null {
   return (isSkillId(id) && findResource("skills", id)) || null;

@@ -1,4 +1,5 @@
 import type { Attachment, TaskContract, ToolRecord } from "../../../shared/records/index.ts";
+import { readToolInput } from "../../../shared/turn/index.ts";
 import { firstText, type LooseRecord, shorten } from "../../../shared/values/index.ts";
 import INTENT from "./execution-intent.json" with { type: "json" };
 
@@ -72,7 +73,8 @@ export function toolEvidenceSnapshot(tools: readonly ToolRecord[]): ByOutcome<Co
 }
 
 function compactTool({ id, name = "", status, input = {} }: ToolRecord): CompactTool {
-  const label = firstText(input.description, input.title, input.command, input.path, name, id, "tool");
+  const [command, file] = [readToolInput(input, "command"), readToolInput(input, "filePath")];
+  const label = firstText(input.description, input.title, command, file, name, id, "tool");
   return {
     id: id.slice(0, 120),
     name: name.slice(0, 80),

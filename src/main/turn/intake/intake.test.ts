@@ -209,7 +209,9 @@ it("corrects a mistaken skill once, and only for a guide that is there", async (
   const { core, session, runner, send } = setUp();
   const steer = vi.fn(async () => true);
   runner.steer = steer;
-  const { _handleRuntimeControl } = createRuntimeControl(core, (skillId) => skillId !== "unknown");
+  const { _handleRuntimeControl } = createRuntimeControl(core, (skillId) =>
+    skillId === "unknown" ? null : "/SKILL.md",
+  );
   const control = {
     action: "steer",
     reason: "platformCapabilitySkillFallback",

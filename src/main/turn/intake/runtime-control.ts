@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { hasBundledGuide } from "../../runtime/index.ts";
+import { findInstalledGuide } from "../../skills/index.ts";
 import type { LocalTurnMethods, TurnCore } from "../model/index.ts";
 import { allowImageFileParts } from "../start/index.ts";
 
@@ -16,7 +16,7 @@ const trimmed = (value: unknown): string => (typeof value === "string" ? value.t
  */
 export function createRuntimeControl(
   core: TurnCore,
-  hasGuide: (skillId: string) => boolean = hasBundledGuide,
+  findGuide: (skillId: string) => string | null = findInstalledGuide,
 ): Pick<LocalTurnMethods, "_handleRuntimeControl"> {
   return {
     _handleRuntimeControl(sessionId, control) {
@@ -24,7 +24,7 @@ export function createRuntimeControl(
       const text = trimmed(control.text);
       const isKnown = control.action === "steer" && FALLBACK_REASONS.includes(control.reason);
       if (!isKnown || process.env.TOVIX_ENABLE_STEER === "0" || !text) return;
-      if (!SKILL_ID.test(skillId) || !hasGuide(skillId)) return;
+      if (!SKILL_ID.test(skillId) || !findGuide(skillId)) return;
       const state = core._state(sessionId);
       const { platformCapabilitySkillFallbackSteers: sent } = state;
       if (!state.turnId || state.terminalEmitted || sent.has(skillId)) return;
