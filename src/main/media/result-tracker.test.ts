@@ -3,6 +3,8 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { setLocale } from "../preferences/index.ts";
 import { createMediaResultTracker, GRACE_MS } from "./result-tracker.ts";
 
 const PICTURE = "C:\\R&D\\generated-assets\\image-1.png";
@@ -12,6 +14,8 @@ const LATER = createdAt + GRACE_MS;
 
 /** A workspace with the conversations "asker", "active" and "last", and one record. */
 function workspaceWith(record: object | string) {
+  dataFolderForTest();
+  setLocale("en");
   const root = folderForTest();
   const folder = path.join(root, "generated-assets", ".tovix-results");
   mkdirSync(folder, { recursive: true });
@@ -46,8 +50,8 @@ function workspaceWith(record: object | string) {
 }
 
 test.each<[object | string, object, string[]]>([
-  [{ engineSessionId: "ses_1" }, {}, [`asker: 🖼️ 图片已生成\n${content}`]],
-  [{ type: "video", createdAt: undefined }, {}, [`active: 🎬 视频已生成\n${content}`]],
+  [{ engineSessionId: "ses_1" }, {}, [`asker: 🖼️ Image generated\n${content}`]],
+  [{ type: "video", createdAt: undefined }, {}, [`active: 🎬 Video generated\n${content}`]],
   [{}, { active: "of another workspace" }, [expect.stringMatching(/^last/)]],
   [{}, { askerMessages: [{ content: `Saved to: ${PICTURE}` }] }, []],
   [{}, { askerMessages: [{ record: { tools: [{ result: content }] } }], busy: ["asker"] }, []],

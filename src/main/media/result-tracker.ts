@@ -7,6 +7,7 @@ import {
 } from "../../shared/generated-media/index.ts";
 import { isPlainRecord, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
+import { inUserLanguage } from "../preferences/index.ts";
 
 /** So long the turn that ran the script has to show the media itself. */
 export const GRACE_MS = 30_000;
@@ -74,7 +75,10 @@ export function createMediaResultTracker(neighbours: TrackerNeighbours) {
     const target = [asker, neighbours.activeConversation(), ids.at(-1)].find((id) => id && ids.includes(id));
     if (!target || neighbours.busyConversations().some((id) => ids.includes(id))) return false;
 
-    const label = record.type === "video" ? "🎬 视频已生成" : "🖼️ 图片已生成";
+    const label =
+      record.type === "video"
+        ? inUserLanguage("🎬 视频已生成", { code: "VIDEO_GENERATED" })
+        : inUserLanguage("🖼️ 图片已生成", { code: "IMAGE_GENERATED" });
     posts.set(file, tried + 1);
     const { ok } = await neighbours.post(target, label, `${label}\n${content}`);
     if (ok) posts.set(file, MAX_POSTS);

@@ -153,5 +153,6 @@ export class UsageReporter {
 const isUsed = ({ messageCount, toolCallCount, inputTokens, outputTokens }: UsageRecord) =>
   messageCount + toolCallCount + inputTokens + outputTokens > 0;
 
+/** A 401 refuses the device, not the record, and passes once the service knows the device's key. */
 const mayPass = ({ error, status }: ServiceFailure) =>
-  error !== "NO_SERVICE_URL" && (!status || status === 408 || status === 429 || status >= 500);
+  error !== "NO_SERVICE_URL" && (!status || [401, 408, 429].includes(status) || status >= 500);

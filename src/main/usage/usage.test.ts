@@ -46,7 +46,9 @@ it("adds to the days of an earlier file, and shows today with what is still pend
 });
 
 it("stops at a report that fails in passing, sends it again as it was, and drops one that is refused", async () => {
-  reportUsage.mockResolvedValue({ ok: false, error: "BUSY", status: 503 });
+  reportUsage
+    .mockResolvedValueOnce({ ok: false, error: "DEVICE_KEY_NOT_REGISTERED", status: 401 })
+    .mockResolvedValue({ ok: false, error: "BUSY", status: 503 });
   await turn(1);
   await turn(2);
   reportUsage

@@ -6,7 +6,7 @@ import {
   buildAttachmentFallbackManifest,
   buildAttachmentFallbackPromptPayload,
   classifyAssistantError,
-  enrichPermissionFailureMessage,
+  diagnosePermissionFailure,
   errorCauseFromEffect,
   isManagedModelConfigStale,
   isOversizedContextFailure,
@@ -103,15 +103,13 @@ it("names attachments instead of sending them again", () => {
   expect(many).toMatch(/unavailable\n\n\n5 more attachment\(s\) omitted from this manifest\.$/);
 });
 
-it("says which folder the system keeps closed", () => {
+it("finds the folder that the system keeps closed, only where that explains the failure", () => {
+  const access = { status: "error", code: "DIAG", detail: "/w: EACCES" };
   const failure = { message: "Refused", cause: new Error("EACCES"), workspacePath: "/w" };
-  const check = (status: string) => () => ({ status, detail: "/w: EACCES" });
-  const told = (
-    workspaceAccessCheck: () => { status: string; detail: string },
-    cause: unknown = failure.cause,
-  ) => enrichPermissionFailureMessage({ ...failure, cause, workspaceAccessCheck });
-  expect(told(check("error"))).toBe("Refused\n\n诊断：/w: EACCES");
-  expect(told(check("ok"))).toBe("Refused");
-  expect(told(check("error"), new Error("fetch failed"))).toBe("Refused");
-  expect(enrichPermissionFailureMessage(failure)).toBe("Refused");
+  const diagnose = (found: typeof access, cause = failure.cause) =>
+    diagnosePermissionFailure({ ...failure, cause, workspaceAccessCheck: () => found });
+  expect(diagnose(access)).toBe(access);
+  expect(diagnose({ ...access, status: "ok" })).toBeNull();
+  expect(diagnose(access, new Error("fetch failed"))).toBeNull();
+  expect(diagnosePermissionFailure({ ...failure, workspaceAccessCheck: undefined })).toBeNull();
 });

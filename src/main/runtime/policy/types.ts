@@ -1,3 +1,5 @@
+import type { CodedMessage } from "../../../shared/values/index.ts";
+
 export type PermissionVerdict = "allow" | "deny" | "ask";
 
 /** Whether a write fits the workspace that the turn is bound to. Never fails. */
@@ -68,8 +70,11 @@ export interface AttachmentPayload {
   readonly attachmentFallback?: boolean;
 }
 
-/** Tries to read and write in the workspace. Never fails. */
-export type WorkspaceAccessCheck = (options: { readonly workspacePath: string }) => {
+export type WorkspaceAccess = CodedMessage & {
   readonly status: string;
-  readonly detail?: string;
+  /** In Chinese, for support. */
+  readonly detail: string;
 };
+
+/** Tries to read and write in the workspace. Never fails. */
+export type WorkspaceAccessCheck = (options: { readonly workspacePath: string }) => WorkspaceAccess;

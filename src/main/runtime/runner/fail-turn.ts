@@ -1,6 +1,6 @@
 import {
   classifyAssistantError,
-  enrichPermissionFailureMessage,
+  diagnosePermissionFailure,
   httpStatusOf,
   isManagedModelConfigStale,
   isSafeReplayableModelFailure,
@@ -36,15 +36,11 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
     if (!options.facts) invalidateEngineSessionAfterVisibleFailure(run, message, cause);
   }
   const { workspaceAccessCheck } = run.collaborators;
-  run.notifyError(
-    enrichPermissionFailureMessage({
-      message,
-      cause,
-      workspacePath,
-      ...(workspaceAccessCheck && { workspaceAccessCheck }),
-    }),
-    facts,
-  );
+  const denied = diagnosePermissionFailure({ message, cause, workspacePath, workspaceAccessCheck });
+  if (denied) {
+    const params = { ...denied.params, cause: denied.code };
+    run.notifyError(`${message}\n\n诊断：${denied.detail}`, { ...facts, params });
+  } else run.notifyError(message, facts);
   return false;
 }
 

@@ -2,11 +2,11 @@ import { EventEmitter } from "node:events";
 import { vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
-import type { WorkspaceRefusal } from "../policy/index.ts";
+import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
 import { OpencodeAgentSession } from "./runner.ts";
 import { readRunnerTiming } from "./timing.ts";
-import type { RunnerDonePayload, RunnerSpawnOptions } from "./types.ts";
+import type { RunnerDonePayload, RunnerOrchestrator, RunnerSpawnOptions } from "./types.ts";
 
 const TIMING = {
   ...readRunnerTiming({}),
@@ -118,6 +118,10 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     revokeOpencodeRuntimeIdentity: vi.fn(),
   };
   const refuseWorkspace = vi.fn((): WorkspaceRefusal | null => null);
+  const workspaceAccessCheck = vi.fn<WorkspaceAccessCheck>(() => ({ status: "ok", code: "", detail: "" }));
+  const notifyRunnerError = vi.fn<RunnerOrchestrator["notifyRunnerError"]>(
+    (_id, message) => void ends.push(message),
+  );
   const runner = new OpencodeAgentSession("chat", {
     createServer(options) {
       const view = new ScriptedView(options);
@@ -125,6 +129,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
       return view;
     },
     refuseWorkspace,
+    workspaceAccessCheck,
     sessionSummary,
     runtimeIdentity,
     hooks: { observe: vi.fn() },
@@ -133,7 +138,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
   runner.bindOrchestrator({
     ingest: (_id, more) => void drafts.push(...more),
     notifyRunnerDone: (_id, payload) => void ends.push(payload),
-    notifyRunnerError: (_id, message) => void ends.push(message),
+    notifyRunnerError,
     isTurnKept: (_id, turnId) => turnId.startsWith("kept"),
     textForEmptyEngineSession: (_id, text) => text,
   });
@@ -144,6 +149,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
   const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 60_000, interval: 2 });
   return {
     ...{ runner, views, drafts, ends, given, options, sessionSummary, runtimeIdentity, refuseWorkspace },
+    ...{ workspaceAccessCheck, notifyRunnerError },
     /** Starts a turn; the view then holds its prompt. */
     async begin(text: string): Promise<ScriptedView> {
       if (!runner.sendUserMessage(text)) throw new Error("The runner is busy.");

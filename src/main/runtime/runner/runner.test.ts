@@ -277,6 +277,18 @@ describe("recovery", () => {
     expect(view.prompts).toEqual(["Try"]);
   });
 
+  it("tells which folder the system keeps closed", async () => {
+    const { begin, nextEnd, notifyRunnerError, workspaceAccessCheck } = makeRunner();
+    const code = "DIAG_ACCESS_DENIED";
+    workspaceAccessCheck.mockReturnValue({ status: "error", code, params: { folders: "/w" }, detail: "/w" });
+    const view = await begin("Try");
+    view.message("assistant", [{ type: "text", text: "Half an answer" }]);
+    view.engineSays("session.error", failure("EACCES: permission denied"));
+    await nextEnd();
+    const [, , , facts] = notifyRunnerError.mock.lastCall ?? [];
+    expect(facts).toMatchObject({ code: "PERMISSION_DENIED", params: { cause: code, folders: "/w" } });
+  });
+
   it("gives an empty answer one more try", async () => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Try");
