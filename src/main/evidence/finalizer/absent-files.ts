@@ -1,12 +1,13 @@
 import { readdir } from "node:fs/promises";
+import { homedir } from "node:os";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
-import { WORDS } from "../external-facts/words/index.ts";
-import { FILE_NAME } from "../gate/file-claim.ts";
+import { asksForFile } from "../gate/file-request.ts";
 import { type ReportedFile, reportedFiles } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { hasSucceeded, jsonText } from "../ledger/tool-outcome.ts";
@@ -14,8 +15,10 @@ import { comparable } from "../text-forms.ts";
 import { textsFor } from "../texts/index.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 
-const MAX_ENTRIES = 20_000;
+const MAX_ENTRIES = 100_000;
 const SEARCH_LIMIT_MS = 3000;
+/** The check of each file goes through the whole turn. */
+const MAX_CHECKED = 50;
 const MAX_NAMED = 5;
 /** Nobody saves an answer there, and they hold more files than all the rest. */
 const PASSED_OVER = ["node_modules", ".git"];
@@ -32,58 +35,56 @@ function isSameFile(left: string, right: string): boolean {
   const [shorter = "", longer = ""] = names.sort((one, other) => one.length - other.length);
   if (!shorter) return false;
   const isWhole = !/[a-z\d]/.test(longer.at(-shorter.length - 1) ?? "");
-  return comparable(shorter) === comparable(longer) || (longer.endsWith(shorter) && isWhole);
+  return (longer.endsWith(shorter) && isWhole) || comparable(shorter) === comparable(longer);
 }
 
-const pathOf = (tool: ToolRecord): string =>
-  resolveToolSemantics(tool).evidenceKind === "file_write" ? readToolInput(tool.input, "filePath") : "";
-
-const callsOf = (tool: ToolRecord) =>
-  parseShellCommand(readToolInput(tool.input, "command")).pipelines.flat();
-
-/** Says where it writes. What else a command names may be what it reads. */
-const targets = (tool: ToolRecord, { name }: ReportedFile): boolean =>
-  [pathOf(tool), ...callsOf(tool).flatMap(({ outputs }) => outputs)].some((file) => isSameFile(file, name));
-
-const mentions = (value: unknown, { name }: ReportedFile): boolean =>
-  jsonText(value).toLowerCase().includes(name.toLowerCase());
-
-/** Whether a call is one that can make or change files. Of a program, a sub-agent or another server nobody knows which. */
-function writes(tool: ToolRecord): boolean {
-  const { readOnly, replaySafe } = resolveToolSemantics(tool);
-  if (readOnly || replaySafe) return false;
-  const calls = callsOf(tool);
-  return (
-    calls.length === 0 ||
-    calls.some(
-      ({ words: [program = ""], outputs }) =>
-        outputs.some((output) => output !== "/dev/null") || !MAKES_NO_FILE.test(program),
-    )
-  );
+/** What a call did to files, worked out once however many of them an answer names. */
+interface Deed {
+  readonly succeeded: boolean;
+  readonly wasRefused: boolean;
+  /** Whether it can make or change files. Of a program, a sub-agent or another server nobody knows which. */
+  readonly writes: boolean;
+  readonly writesUnseen: boolean;
+  /** The one file that an edit or a write is about. */
+  readonly file: string;
+  /** Where it says that it writes. What else a command names may be what it reads. */
+  readonly targets: readonly string[];
+  /** Whatever may be a path. */
+  readonly places: readonly string[];
+  /** In small letters, of a call that wrote unseen. */
+  readonly input: string;
 }
 
-const writesUnseen = (tool: ToolRecord): boolean => writes(tool) && !pathOf(tool);
-
-/** The names of all files below a folder. Null when they cannot all be known. */
-async function fileNamesBelow(root: string): Promise<string[] | null> {
-  const names: string[] = [];
-  const folders = [root];
-  for (let folder = folders.pop(); folder; folder = folders.pop()) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
-    if (!entries || names.length + entries.length > MAX_ENTRIES) return null;
-    for (const entry of entries) {
-      if (!entry.isDirectory()) names.push(entry.name);
-      else if (!PASSED_OVER.includes(entry.name)) folders.push(path.join(folder, entry.name));
-    }
-  }
-  return names;
+function deedOf(tool: ToolRecord): Deed {
+  const { readOnly, replaySafe, evidenceKind } = resolveToolSemantics(tool);
+  const file = evidenceKind === "file_write" ? readToolInput(tool.input, "filePath") : "";
+  const calls = parseShellCommand(readToolInput(tool.input, "command")).pipelines.flat();
+  const outputs = calls.flatMap((call) => call.outputs).filter((output) => output !== "/dev/null");
+  const makesFile =
+    outputs.length > 0 || calls.some(({ words: [program = ""] }) => !MAKES_NO_FILE.test(program));
+  const writes = !readOnly && !replaySafe && (calls.length === 0 || makesFile);
+  const succeeded = hasSucceeded(tool);
+  const writesUnseen = writes && !file;
+  return {
+    succeeded,
+    wasRefused: Boolean(tool.metadata?.refused),
+    writes,
+    writesUnseen,
+    file,
+    targets: [file, ...outputs],
+    places: [file, ...outputs, ...calls.flatMap(({ words }) => words)],
+    input: succeeded && writesUnseen ? jsonText(tool.input).toLowerCase() : "",
+  };
 }
 
-/** Files that were written outside of the workspace, as far as they are still there. */
-async function namesBeside(paths: readonly string[]): Promise<string[]> {
-  const folders = distinct(paths.filter((name) => path.isAbsolute(name)).map((name) => path.dirname(name)));
-  return (await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])))).flat();
+/** Whether a call may have made a file in any place, under any name. */
+export function mayWriteElsewhere(tool: ToolRecord): boolean {
+  const { succeeded, writesUnseen } = deedOf(tool);
+  return succeeded && writesUnseen;
 }
+
+const targets = (deed: Deed, { name }: ReportedFile): boolean =>
+  deed.targets.some((target) => isSameFile(target, name));
 
 /**
  * What an answer says of files, held against the disk: the note that is to stand under it, or "". In doubt there is
@@ -91,55 +92,110 @@ async function namesBeside(paths: readonly string[]): Promise<string[]> {
  */
 export async function noteOnAbsentFiles(request: AnswerRequest, answer: string): Promise<string> {
   const { workspacePath, tools, userText } = request;
-  if (!workspacePath) return "";
-  const doubted = reportedFiles(answer).filter((file) => isDoubtful(file, request));
+  const reported = workspacePath ? reportedFiles(answer).slice(0, MAX_CHECKED) : [];
+  if (!workspacePath || reported.length === 0) return "";
+  const deeds = tools.map(deedOf);
+  const doubted = reported.filter((file) => isDoubtful(file, deeds, userText));
   if (doubted.length === 0) return "";
-  const inside = await withinTime(fileNamesBelow(workspacePath), SEARCH_LIMIT_MS, () => null);
-  if (!inside) return "";
-  const present = [...inside, ...(await namesBeside(tools.map(pathOf)))];
-  const isPresent = ({ name }: ReportedFile) => present.some((file) => isSameFile(file, name));
+  const places = [...reported.map(({ name }) => name), ...deeds.flatMap((deed) => deed.places)];
+  const missing = await withinTime(
+    missingFrom(workspacePath, foldersOf(workspacePath, places), doubted),
+    SEARCH_LIMIT_MS,
+    () => null,
+  );
+  if (!missing) return "";
 
   const texts = textsFor(userText.trim() || answer);
   const about = (sentence: string, files: readonly ReportedFile[]) => {
     const listed = distinct(files.map(({ name }) => `\`${name}\``)).slice(0, MAX_NAMED);
     return listed.length > 0 ? sentence.replace("{files}", () => listed.join(texts.checkSeparator)) : "";
   };
-  const absent = doubted.filter((file) => !isPresent(file));
-  const unchanged = doubted.filter((file) => isPresent(file) && wasLeftAsItWas(file, tools));
+  const wasTried = (file: ReportedFile) => deeds.some((deed) => targets(deed, file));
+  const wasTakenAway = (file: ReportedFile) =>
+    SAYS.tookAway.occursIn(answer) && deeds.some((deed) => deed.succeeded && targets(deed, file));
+  const absent = [
+    ...missing.filter((file) => wasTried(file) && !wasTakenAway(file)),
+    ...(await unknownOf(
+      missing.filter((file) => !wasTried(file)),
+      request,
+    )),
+  ];
+  const unchanged = doubted.filter((file) => !missing.includes(file) && wasLeftAsItWas(file, deeds));
   return [about(texts.fileAbsent, absent), about(texts.fileUnchanged, unchanged)]
     .filter(Boolean)
     .join("\n\n");
 }
 
-function isDoubtful(file: ReportedFile, request: AnswerRequest): boolean {
-  const { tools, userText, turnsSoFar } = request;
-  const lastTry = tools.findLastIndex((tool) => targets(tool, file));
+function isDoubtful(file: ReportedFile, deeds: readonly Deed[], userText: string): boolean {
+  const lastTry = deeds.findLastIndex((deed) => targets(deed, file));
+  const name = file.name.toLowerCase();
   // What ran before the last try made something else, unless it was given this name.
-  const mayLieElsewhere = tools.some(
-    (tool, index) =>
-      hasSucceeded(tool) && writesUnseen(tool) && (index >= lastTry || mentions(tool.input, file)),
+  const mayLieElsewhere = deeds.some(
+    ({ succeeded, writesUnseen, input }, index) =>
+      succeeded && writesUnseen && (index >= lastTry || input.includes(name)),
   );
   if (mayLieElsewhere) return false;
   if (lastTry >= 0) return true;
+  if (!file.isFirm || deeds.some(({ writes, succeeded }) => writes && succeeded)) return false;
+  return deeds.some(({ writes }) => writes) || asksForFile(userText);
+}
 
-  if (!file.isFirm || tools.some((tool) => writes(tool) && hasSucceeded(tool))) return false;
-  // It was attached, read, or made in an earlier turn, perhaps elsewhere: the answer may only speak of it.
-  const isKnown = (turnsSoFar?.() ?? []).some(
-    (turn) => mentions(turn.user?.files, file) || mentions(turn.tools?.filter(hasSucceeded), file),
-  );
-  if (isKnown) return false;
-  if (tools.some(writes)) return true;
-  const isOtherText = [WORDS.drafting, WORDS.rewording, WORDS.creative, SAYS.asksAboutFile].some((words) =>
-    words.occursIn(userText),
-  );
-  return (FILE_NAME.test(userText) || SAYS.asksForFile.occursIn(userText)) && !isOtherText;
+/** Those that were never attached, read or made, perhaps elsewhere: of any other the answer may only speak. */
+async function unknownOf(
+  files: readonly ReportedFile[],
+  { turnsSoFar }: AnswerRequest,
+): Promise<readonly ReportedFile[]> {
+  let unknown = files;
+  if (unknown.length === 0) return [];
+  for (const { user, tools = [] } of turnsSoFar?.() ?? []) {
+    await nextRound();
+    const known = jsonText([user?.files, tools.filter(hasSucceeded)]).toLowerCase();
+    unknown = unknown.filter(({ name }) => !known.includes(name.toLowerCase()));
+  }
+  return unknown;
 }
 
 /** A program that ran may have changed the file before it failed. */
-const wasLeftAsItWas = (file: ReportedFile, tools: readonly ToolRecord[]): boolean =>
-  tools.some((tool) => pathOf(tool) && targets(tool, file)) &&
-  tools
-    .filter(writes)
-    .every(
-      (tool) => tool.metadata?.refused || (pathOf(tool) && !(hasSucceeded(tool) && targets(tool, file))),
-    );
+const wasLeftAsItWas = (file: ReportedFile, deeds: readonly Deed[]): boolean =>
+  deeds.some((deed) => deed.file && targets(deed, file)) &&
+  deeds
+    .filter(({ writes }) => writes)
+    .every((deed) => deed.wasRefused || (deed.file && !(deed.succeeded && targets(deed, file))));
+
+/** Calls and answers name files, and folders into which something goes, also outside of the workspace. */
+function foldersOf(workspace: string, places: readonly string[]): string[] {
+  const named = places
+    .filter((place) => /[/\\]/.test(place))
+    .map((place) => path.resolve(workspace, place.replace(/^~(?=[/\\])/, homedir())));
+  return distinct(named.flatMap((place) => [path.dirname(place), place]));
+}
+
+/** The files that lie neither in the named folders nor anywhere in the workspace. Null when that cannot be known. */
+async function missingFrom(
+  workspace: string,
+  named: readonly string[],
+  files: readonly ReportedFile[],
+): Promise<readonly ReportedFile[] | null> {
+  // Nobody waits any longer, and a slow network folder has better things to do.
+  const lateAt = performance.now() + SEARCH_LIMIT_MS;
+  let missing = files;
+  let count = 0;
+  const strike = (present: readonly string[]) => {
+    missing = missing.filter(({ name }) => !present.some((file) => isSameFile(file, name)));
+  };
+  for (const folder of named) {
+    strike(await readdir(folder).catch(() => []));
+    if (performance.now() > lateAt) return null;
+  }
+  const folders = [workspace];
+  for (let folder = folders.pop(); folder && missing.length > 0; folder = folders.pop()) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+    count += entries?.length ?? 0;
+    if (!entries || count > MAX_ENTRIES || performance.now() > lateAt) return null;
+    strike(entries.filter((entry) => !entry.isDirectory()).map(({ name }) => name));
+    for (const entry of entries)
+      if (entry.isDirectory() && !PASSED_OVER.includes(entry.name))
+        folders.push(path.join(folder, entry.name));
+  }
+  return missing;
+}

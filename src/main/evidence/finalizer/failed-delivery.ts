@@ -1,11 +1,12 @@
 import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
-import { WORDS } from "../external-facts/words/index.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
+import { wantsWords } from "../gate/file-request.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
 import { hasSucceeded } from "../ledger/tool-outcome.ts";
 import { type AnswerTexts, withMissingLabels } from "../texts/index.ts";
+import { mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
 
 const OFFICE_FORMAT = /\b(?:word|excel|powerpoint|docx?|xlsx?|pptx?|pdf|od[tsp]|rtf)\b/i;
@@ -30,7 +31,7 @@ export function failedDelivery(
     if (claimsFileThatIsNotThere(request)) return { assessment, assistant: texts.documentMissing };
     const { assistant, userText, fileChangeCount, tools } = request;
     const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
-    const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !WORDS.drafting.occursIn(userText);
+    const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !wantsWords(userText);
     const owesNothing = !hasGivenUp && !owesFile;
     return { assessment: { ...assessment, clarification: isQuestionBack(assistant), owesNothing } };
   }
@@ -62,11 +63,11 @@ export function claimsFileThatIsNotThere({
   fileChangeCount,
   evidenceSummary,
   userText,
+  tools,
 }: AnswerRequest): boolean {
   const wroteFile =
     artifacts.length > 0 ||
     fileChangeCount > 0 ||
     evidenceSummary.events.some(({ kind, success }) => kind === "file_write" && success);
-  // A drafted letter may tell its reader of any file.
-  return !wroteFile && claimsMadeFile(assistant) && !WORDS.drafting.occursIn(userText);
+  return !wroteFile && !tools.some(mayWriteElsewhere) && claimsMadeFile(assistant) && !wantsWords(userText);
 }

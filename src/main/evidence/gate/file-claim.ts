@@ -1,4 +1,5 @@
 import { sentencesOf } from "../text-forms.ts";
+import { reportedFiles, statementsOf } from "./reported-files.ts";
 import { SAYS } from "./words/index.ts";
 
 export const FILE_NAME =
@@ -7,17 +8,17 @@ const NAMED_FILE = /[\w\p{L}-]\.[a-z]\w{0,4}\b/iu;
 
 /** Whether an answer reports a file as made. "The fund generated a profit" does not, nor does a denial or a promise. */
 export function claimsMadeFile(answer: string): boolean {
-  const sentences = sentencesOf(answer.trim());
+  if (reportedFiles(answer).some(({ name, isNew }) => isNew && FILE_NAME.test(name))) return true;
+  const sentences = statementsOf(answer);
   // In between stands the text that was asked for, such as a letter: "I generated a report every week."
-  const frame = [sentences[0], sentences.at(-1)];
-  const speaksOfFile = (sentence: string) =>
-    FILE_NAME.test(sentence) ||
-    (frame.includes(sentence) && SAYS.file.occursIn(sentence) && !SAYS.prose.occursIn(sentence));
-  const saysMade = (sentence: string) =>
-    SAYS.mediaOutput.occursIn(sentence)
-      ? speaksOfFile(sentence)
-      : frame.includes(sentence) && SAYS.delivered.occursIn(sentence) && FILE_NAME.test(sentence);
-  return sentences.some((sentence) => saysMade(sentence) && !SAYS.notDone.occursIn(sentence));
+  return [sentences[0], sentences.at(-1)].some(
+    (sentence = "") =>
+      !FILE_NAME.test(sentence) &&
+      SAYS.mediaOutput.occursIn(sentence) &&
+      SAYS.file.occursIn(sentence) &&
+      !SAYS.prose.occursIn(sentence) &&
+      !SAYS.notDone.occursIn(sentence),
+  );
 }
 
 /** Whether an answer reports a change to a file that it names, and does not bring the new text itself. */

@@ -5,10 +5,10 @@ import { bareName } from "../claims/entity-coverage.ts";
 import { assessNumbers, significantNumbers } from "../claims/numbers.ts";
 import { assessClaimEvidenceCoverage } from "../claims/ranked-claims.ts";
 import { findLinks } from "../claims/source-urls.ts";
-import { WORDS } from "../external-facts/words/index.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
 import { claimsChangedFile, claimsMadeFile } from "./file-claim.ts";
+import { wantsWords } from "./file-request.ts";
 import type { GateInput } from "./gate-input.ts";
 import { readsUserFile, restsOnCommandOutput, restsOnUserMaterial } from "./local-answer.ts";
 import { assessPlanAfterCitations, type CitationAssessment } from "./plan-gate.ts";
@@ -158,8 +158,7 @@ function isNotOwed(
   if (kind === "external") return isLocal;
   if (kind === "source_content") return summary.events.some(readsUserFile);
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
-  const claimsDocument =
-    DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant) && !WORDS.drafting.occursIn(userText);
+  const claimsDocument = DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant) && !wantsWords(userText);
   return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);
 }
 

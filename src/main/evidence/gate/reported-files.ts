@@ -6,6 +6,8 @@ export interface ReportedFile {
   readonly name: string;
   /** Said outright, where the answer begins or ends. What stands in between may be the text that was asked for. */
   readonly isFirm: boolean;
+  /** Not said of a file that was only changed. */
+  readonly isNew: boolean;
 }
 
 const ENDING =
@@ -13,41 +15,105 @@ const ENDING =
 const FILE_ENDING = new RegExp(ENDING, "i");
 /** Only a name between marks may hold blanks. */
 const NAME = new RegExp(
-  `[\`"“‘'«「《*(\\[]([^\`"“”«»「」《》*()\\[\\]\\n]{1,120}${ENDING})|([^\\s\`"“”‘’'«»「」《》*()\\[\\],，、;；:：]{1,120}${ENDING})`,
+  `(?:[\`"“‘«「《*(\\[]|(?<![a-z])')([^\`"“”«»「」《》*()\\[\\]\\n]{1,120}${ENDING})|([^\\s\`"“”‘’'«»「」《》*()\\[\\],，、;；:：]{1,120}${ENDING})`,
   "giu",
 );
+/** Stands before what a file was made from, or instead of. */
+const SOURCE =
+  /(?:(?:^|[^a-z])(?:from|of|with|for|about|on|than|using)(?: (?:the|this|that|these|those|your|my|attached|files?|documents?|pdfs?|in|to|as))*|[^a-z](?:from|of)(?: [a-z]+){1,4} \(|从|根据|用)[^\p{L}\p{N}]*$/iu;
+const BETWEEN_LISTED = /^[^\p{L}\p{N}，]*(?:and|和|及|以及|و)?[^\p{L}\p{N}，]*$/iu;
 const QUOTATION = /"[^"\n]{0,300}"|“[^”\n]{0,300}”|«[^»\n]{0,300}»|「[^」\n]{0,300}」/g;
-/** Code, quoted lines, and addresses of pages. */
-const NOT_SAID = /^ *(`{3,}|~{3,})[\s\S]*?(?:^ *\1|(?![\s\S]))|^ *>.*$|\b[a-z][a-z+.-]{0,20}:\/\/[^\s)]+/gim;
+/** Code, quoted lines, tables, and addresses of pages. */
+const NOT_SAID =
+  /^ *(`{3,}|~{3,})[\s\S]*?(?:^ *\1|(?![\s\S]))|^ *[>|].*$|\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)[^\s)]+/gim;
+/** "I have saved it here:" and the file in the next line are one sentence. */
+const BEFORE_LISTED_FILE = new RegExp(
+  `([:：][*_]*)\\s*\\n[^\\p{L}\\p{N}\\n]*(?:1[.)][^\\p{L}\\p{N}\\n]*)?(?=\\S*${ENDING}[^\\p{L}\\p{N}\\n]*$)`,
+  "gimu",
+);
 const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+/** A longer sentence says more than "Sure!" or "Let me know if you need anything else". */
+const MAX_COURTESY_CHARS = 120;
+
+export const namesFile = (text: string): boolean => FILE_ENDING.test(text);
 
 /** The files that an answer says it has written or changed. Offers, plans, questions and denials name none. */
 export function reportedFiles(answer: string): ReportedFile[] {
-  if (!FILE_ENDING.test(answer)) return [];
+  if (!namesFile(answer)) return [];
+  const sentences = statementsOf(answer);
+  const reports = sentences.map((sentence, at) => filesIn(sentence, at === 0 || at === sentences.length - 1));
+  const isReport = (at: number) => (reports[at]?.length ?? 0) > 0;
+  // Further away, "failed" may be a word of the text that was asked for.
+  const isAboutReport = (sentence: string, at: number) =>
+    [at - 1, at, at + 1].some(isReport) || namesFile(sentence) || SAYS.saving.occursIn(sentence);
+  const isTakenBack = sentences.some(
+    (sentence, at) => SAYS.leftUndone.occursIn(sentence) && isAboutReport(sentence, at),
+  );
+  return isTakenBack ? [] : reports.flat();
+}
+
+/** The sentences in which an answer speaks for itself. */
+export function statementsOf(answer: string): string[] {
   const said = answer
     .replace(DIRECTION_MARKS, "")
     .replace(NOT_SAID, " ")
-    .replace(QUOTATION, (quoted) => (SAYS.savedFile.occursIn(quoted) ? " " : quoted));
-  const sentences = sentencesOf(said).filter((sentence) => sentence.trim());
-  const frame = [sentences[0], sentences.at(-1)];
-  const reported = sentences.flatMap((sentence) => filesIn(sentence, frame.includes(sentence)));
-  return reported.length > 0 && SAYS.leftUndone.occursIn(said) ? [] : reported;
+    .replace(QUOTATION, (quoted) => (SAYS.savedFile.occursIn(quoted) ? " " : quoted))
+    .replace(BEFORE_LISTED_FILE, "$1 ");
+  return sentencesOf(said).filter((sentence) => sentence.trim() && !isCourtesy(sentence));
 }
+
+const isCourtesy = (sentence: string): boolean =>
+  sentence.length <= MAX_COURTESY_CHARS && !namesFile(sentence) && SAYS.courtesy.occursIn(sentence);
 
 function filesIn(sentence: string, isInFrame: boolean): ReportedFile[] {
-  if (!FILE_ENDING.test(sentence)) return [];
-  const verb = [SAYS.savedFile, SAYS.changed, SAYS.mediaOutput, SAYS.delivered]
+  if (!namesFile(sentence)) return [];
+  const verb = [SAYS.savedFile, SAYS.changed, SAYS.delivered]
     .map((words) => words.firstIn(sentence))
     .find(Boolean);
-  if (!verb || SAYS.notDone.occursIn(sentence)) return [];
+  if (!verb) return [];
+  const before = sentence.slice(0, verb.end);
+  const [behind = ""] = sentence.slice(verb.end).split(/[;；]/);
+  const isNamedBehind = namesFile(behind);
+  // "I have changed it" is of no file that was named before, and "notes.md has been changed" is.
+  const isOfAgent = /^(?:i|we)\b/i.test(sentence.slice(verb.start));
+  const files = isNamedBehind ? listedNames(behind) : isOfAgent ? [] : namesIn(before).slice(-1);
+  // "With no changes" behind the last name denies nothing.
+  const report = before + (isNamedBehind ? behind.slice(0, files.at(-1)?.end) : "");
+  const isDenied =
+    SAYS.notDone.occursIn(report) ||
+    SAYS.onlyPlanned.occursIn(before) ||
+    SAYS.notThisTurn.occursIn(sentence) ||
+    /[?？؟]\s*$/.test(sentence);
   const isFirm = isInFrame && SAYS.savedFile.occursIn(sentence);
-  const behind = namesIn(sentence.slice(verb.end));
-  const names = behind.length > 0 ? behind : namesIn(sentence.slice(0, verb.start)).slice(-1);
-  return names.map((name) => ({ name, isFirm }));
+  const isNew = SAYS.mediaOutput.occursIn(sentence) || SAYS.delivered.occursIn(sentence);
+  return isDenied ? [] : files.map(({ name }) => ({ name, isFirm, isNew }));
 }
 
-const namesIn = (text: string): string[] =>
-  [...text.matchAll(NAME)].map(([, marked, plain = ""]) => {
+/** The first files that are named as results, in one list. */
+function listedNames(text: string): NamedFile[] {
+  const results: NamedFile[] = [];
+  let end = 0;
+  for (const file of namesIn(text)) {
+    const before = text.slice(end, file.start);
+    if (results.length > 0 && !BETWEEN_LISTED.test(before)) break;
+    if (results.length > 0 || !SOURCE.test(before)) results.push(file);
+    end = file.end;
+  }
+  return results;
+}
+
+interface NamedFile {
+  readonly name: string;
+  readonly start: number;
+  readonly end: number;
+}
+
+const namesIn = (text: string): NamedFile[] =>
+  [...text.matchAll(NAME)].map(({ 0: found, 1: marked, 2: plain = "", index }) => {
     const name = (marked ?? plain).trim().replace(/\\(?=[_*~-])/g, "");
-    return withoutPercentCodes(name) ?? name;
+    return {
+      name: withoutPercentCodes(name) ?? name,
+      start: index + (marked ? 1 : 0),
+      end: index + found.length,
+    };
   });

@@ -65,14 +65,29 @@ function observeCommand(command: string, semanticKind: string): Observation {
 }
 
 /** Our fetch script reads pages only: for an interface or a PDF the guide sends the agent to `curl`. */
-function downloads(command: string): boolean {
-  return parseShellCommand(command)
+const downloads = (command: string): boolean => transfersOf(command).length > 0;
+
+/** Whether a command fetches files or sends some, and prints nothing that an answer could tell as a fact. */
+export function onlyMovesFiles(command: string): boolean {
+  const transfers = transfersOf(command);
+  return (
+    transfers.length > 0 &&
+    transfers.every(({ words: [program, ...rest], outputs }) => {
+      const options = rest.join(" ");
+      if (outputs.length > 0) return true;
+      if (program === "wget") return !/(?:^| )-[a-zA-Z]*O ?-(?: |$)/.test(options);
+      return /(?:^| )(?:-[a-zA-Z]*[OoTF]|--(?:output|remote-name|upload-file|form))/.test(options);
+    })
+  );
+}
+
+const transfersOf = (command: string) =>
+  parseShellCommand(command)
     .pipelines.flat()
-    .some(
+    .filter(
       ({ words: [program = "", ...rest] }) =>
         /^(?:curl|wget)$/.test(program) && rest.some((word) => OUTSIDE_URL.test(word)),
     );
-}
 
 function normalizeLines(input: LooseRecord): [number, number] | null {
   const start = Number(input.offset ?? input.start_line ?? input.startLine ?? input.line);

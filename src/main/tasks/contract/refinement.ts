@@ -9,6 +9,7 @@ import {
 import {
   activateExternalFactPolicyFromObservation,
   applyModelVerificationPlanCandidate,
+  onlyMovesFiles,
 } from "../../evidence/index.ts";
 import { modelVerificationPlanFromToolResult, resolveModelIntentContractUpdate } from "../intent/index.ts";
 import { withExternalFactPolicy } from "./evidence-policy.ts";
@@ -16,7 +17,7 @@ import { withExternalFactPolicy } from "./evidence-policy.ts";
 export interface FinishedTool {
   readonly tool: Pick<ToolRecord, "name" | "result">;
   /** What the evidence ledger made of the call. */
-  readonly evidenceEvent: Pick<EvidenceEvent, "kind"> | null;
+  readonly evidenceEvent: Pick<EvidenceEvent, "kind" | "command"> | null;
 }
 
 export interface ContractRefinementResult {
@@ -43,6 +44,7 @@ export function applyToolTurnContractRefinement(
   if (
     evidenceEvent &&
     OUTSIDE_OBSERVATIONS.includes(evidenceEvent.kind) &&
+    !onlyMovesFiles(evidenceEvent.command ?? "") &&
     canActivateGeneralExternalFact(contract)
   )
     applyExternalFactRefinement(contract, activateExternalFactPolicyFromObservation);

@@ -6,6 +6,15 @@ import ZH from "./zh.json" with { type: "json" };
 const vocabulary = (list: keyof typeof EN, ...shapes: Entry[]) =>
   new Vocabulary(EN[list], ZH[list], AR[list], shapes);
 
+const WROTE = "(?:saved|stored|exported|written|wrote|created|generated|converted|updated|edited|added)\\b";
+const CHANGED = "(?:changed|corrected|fixed|replaced)\\b";
+/** By the one who answers, or by nobody in particular. */
+const isSaidDone = (verbs: string): Entry[] => [
+  new RegExp(`\\b(?:i|we)(?: (?:just|now|also|successfully))? ${verbs}`),
+  new RegExp(`\\b(?:i|we)(?:['’]ve| have)(?: [a-z]+){0,6}? ${verbs}`),
+  new RegExp(`\\b(?:(?:has|have) been|(?:is|are) now)(?: successfully)? ${verbs}`),
+];
+
 /** What an answer says of itself. */
 export const SAYS = {
   strongClaim: vocabulary("strongClaim"),
@@ -27,18 +36,34 @@ export const SAYS = {
   /** Says so only of a file that it names: "I made it shorter" saves nothing. */
   delivered: vocabulary("delivered"),
   /** Likewise, of files that were there. */
-  changed: vocabulary("changed"),
+  changed: vocabulary("changed", ...isSaidDone(CHANGED)),
   /** Files that the answer says it wrote, in words that no instruction has: "the file is saved as" is one. */
   savedFile: vocabulary(
     "savedFile",
-    /^[^a-z]*(?:saved|exported)(?= (?:(?:it|them|this|that|everything) )?(?:as|to|in|under)\b)/,
+    ...isSaidDone(WROTE),
+    /^[^a-z]*(?:done[^a-z]+)?(?:saved|exported|created|updated)(?= (?:(?:it|them|this|that|everything) )?(?:as|to|in|under)\b| [`"“*]| \S+\.[a-z])/,
     /(?<![ء-ي])[وف]?تم (?:حفظ|إنشاء|تصدير)/,
   ),
-  /** The answer itself tells that something went wrong, or speaks of an earlier time. */
+  /** The answer itself tells that something went wrong. */
   leftUndone: vocabulary("leftUndone", /(?<![ء-ي])لم(?![ء-ي])/),
-  /** These two are said by the user. */
+  saving: vocabulary("saving"),
+  tookAway: vocabulary("tookAway"),
+  /** The file is from an earlier time, or its text stands in the answer. */
+  notThisTurn: vocabulary("notThisTurn"),
+  /** What makes a condition, a plan or an instruction of the words behind it. */
+  onlyPlanned: vocabulary("onlyPlanned"),
+  /** Before and after what an answer has to say. */
+  courtesy: vocabulary("courtesy"),
+  /** These three are said by the user. The first is no part of a text that is to be reworded. */
+  ordersFile: vocabulary(
+    "ordersFile",
+    /(?:^|[.!?,;\n] *|\b(?:and|then|please|also|can you|could you) )(?:save|store|export) /,
+  ),
   asksForFile: vocabulary("asksForFile"),
-  asksAboutFile: vocabulary("asksAboutFile"),
+  asksAboutFile: vocabulary(
+    "asksAboutFile",
+    /^[^a-z]*(?:where|which|what|when|who|why|how|did|does|is|are|was|have you|do you|can i)\b/,
+  ),
   file: vocabulary("file"),
   /** What is made stands in the answer itself, or somebody else made it. */
   prose: vocabulary("prose"),

@@ -132,6 +132,8 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["Who created this document?", "The document was created by Anna Berg.", { attached: "lease.pdf" }],
     ["Please create a letter to go with my resume", "Dear Ms Berg,\nI generated a report each week.\nYours"],
     ["Fix the grammar: me and him goes to school", "Fixed: He and I go to school."],
+    ["Does Excel save my file by itself?", "Yes, your changes are saved in Budget.xlsx every few seconds."],
+    ["Make this sound nicer: the table is saved as t.xlsx", "The table has been saved as t.xlsx for you."],
     ["帮我生成这份文档的摘要", "已生成摘要：租期两年。", { attached: "合同.pdf" }],
     ["帮我写一条通知：系统故障修复了", "各位好，系统故障已修复。"],
     ["أريد أفكارًا، صمم لي مخطط عرض تقديمي عن النحل", "1. أهمية النحل"],
@@ -210,6 +212,11 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ],
     ["Save my shopping list as list.txt", "Saved as list.txt.", { tools: [write("/desk/list.txt")] }],
     [
+      "Download the brochure from the site",
+      "I've saved it as brochure.pdf (2.3 MB).",
+      { tools: [bash("curl -LO https://site.example/brochure.pdf")] },
+    ],
+    [
       "Fix this code",
       "Fixed; tests pass.",
       afterChange(bash("python -m unittest", "OK"), write("/desk/NOTES.md")),
@@ -282,6 +289,49 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     "I have saved them as ideas.md.",
     { tools: [bash("mv ideas.md ~/"), refused("/desk/ideas.md")] },
   ],
+  [
+    "Make a table of my PDFs",
+    "| File | Created |\n|---|---|\n| lease.pdf | in May |",
+    { tools: [bash("ls ~/papers", "lease.pdf")] },
+  ],
+  [
+    "帮我做一个PPT放到桌面",
+    "PPT 已做好，保存在桌面：`蜜蜂.pptx`。",
+    { tools: [bash("python make.py", "ok")] },
+  ],
+  [
+    "Export the table next to this folder",
+    "I have exported it as ../table.csv.",
+    {
+      tools: [bash("node export.js > ../table.csv; xdg-open ../table.csv", "", 1)],
+      onDisk: ["../table.csv"],
+    },
+  ],
+  [
+    "Try whether you can create a file here",
+    "I created try.md and deleted it again.",
+    { tools: [call("write", { filePath: "/desk/try.md" }, "", "gone"), bash("rm try.md")] },
+  ],
+  [
+    "Save my ideas",
+    "If you allow it, your ideas are saved as ideas.md.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Save my ideas",
+    "Here they are: sun, sea. Once saved, ideas.md opens in any editor.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Merge b.md into a.md",
+    "I have updated a.md with the text of b.md.",
+    { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
+  ],
+  [
+    "How can I save my list as a file?",
+    "Choose Export. The list has been saved as list.csv when a tick appears.",
+  ],
+  ["Remember that my list is called list.md", "I have saved that your list is called list.md."],
   ["Create a file with Node.js", "I have created a project for Node.js on example.com."],
   ["Which file was my list in?", "I have saved it as list.md."],
   ["Where is the file with my list?", "I have saved it as list.md.", { earlier: [bash("cp a ~/list.md")] }],
@@ -312,6 +362,11 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
   ["把我的想法保存下来", "已为您保存为计划.md。", { onDisk: ["计划.md"] }],
   ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
   ["把我的想法保存下来", "写入被拒绝，计划.md 没有保存。", { tools: [refused("/desk/计划.md")] }],
+  [
+    "更新这两个文件",
+    "已更新 a.md，b.md 是只读文件。",
+    { tools: [write("/desk/a.md"), refused("/desk/b.md")], onDisk: ["b.md"] },
+  ],
   ["怎么把网页存成文件？", "按 Ctrl+S，网页会保存为 page.html。"],
   ["احفظ أفكاري", "تم حفظ الملف باسم \u2067خطة.md\u2069.", { onDisk: ["خطة.md"] }],
   ["احفظ أفكاري", "يمكنني حفظها باسم خطة.md."],
@@ -377,11 +432,25 @@ test.each<[string, string, string, Work]>([
   ],
   ["Save my ideas for later", "I have saved them as ideas.md. Would you like a list, too?", ABSENT, {}],
   [
+    "Save a report on what we discussed",
+    "Done! I've saved it as **report.md**, with no changes.\n\nIn short:\n- Two shops failed\n- No errors\n\nLet me know if you need more!",
+    ABSENT,
+    {},
+  ],
+  ["Translate this and save it", "I've saved it in these files:\n\n1. `de.md`\n2. `fr.md`", ABSENT, {}],
+  [
+    "Change the date in notes.md",
+    "The date in notes.md has been changed to June.",
+    UNCHANGED,
+    { tools: [NOTES, failedEdit], onDisk: ["notes.md"] },
+  ],
+  [
     "把我的计划记下来",
     "已保存为 计划.md。",
     "没有找到此文件：`计划.md`",
     { tools: [refused("/desk/计划.md")] },
   ],
+  ["把我的计划保存下来", "好的！已保存到 `计划.md`。\n\n还需要其他帮助吗？", "没有找到此文件", {}],
   ["把我的计划保存下来", "计划.md 已经保存。", "没有找到此文件：`计划.md`", {}],
   [
     "اكتب أفكاري للصيف",
