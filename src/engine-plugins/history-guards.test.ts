@@ -1,4 +1,5 @@
 import { writeFileSync } from "node:fs";
+import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -7,13 +8,16 @@ import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
 import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
 import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guard/index.ts";
 import { FilePartTextCoercionPlugin } from "./filepart-text-coercion/index.ts";
+import { LiveFileHistoryGuardPlugin } from "./live-file-history-guard/index.ts";
 import { SubtaskGuardPlugin } from "./subtask-guard/index.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 type Handlers = Record<string, (input: object, output?: object) => Promise<void>>;
 
 /** Calls a handler as the engine does, and answers what it made of `output`. */
-async function load(plugin: Plugin) {
-  const handlers = (await plugin({} as never)) as Handlers;
+async function load(plugin: Plugin, directory = "") {
+  const handlers = (await plugin({ directory } as never)) as Handlers;
   return async <Output extends object>(point: string, input: object, output?: Output) => {
     await handlers[point]?.(input, output);
     return output;
@@ -100,4 +104,27 @@ test("a compaction gets the memory that fits, and the model goes on after it onl
   expect(await goesOnAfter({ finish: "tool-calls" })).toBe(true);
   expect(await goesOnAfter({ finish: "stop", summary: true })).toBe(true);
   expect(await goesOnAfter({ finish: "stop" })).toBe(false);
+});
+
+test("a change that would destroy the file around it is refused before it begins", async () => {
+  const folder = folderForTest();
+  const [table, note] = [path.join(folder, "kunden.csv"), path.join(folder, "note.md")];
+  writeFileSync(table, Buffer.from("\xd5\xc5\xc8\xfd,100", "latin1"));
+  writeFileSync(note, "Müller,100");
+  const call = await load(LiveFileHistoryGuardPlugin);
+  const read = async (filePath: string, output: string) =>
+    (await call("tool.execute.after", { tool: "read", sessionID: "s", args: { filePath } }, { output }))
+      ?.output;
+  const change = (tool: string, filePath: string, content: object) =>
+    call("tool.execute.before", { tool, sessionID: "s" }, { args: { filePath, ...content } });
+  const edit = { oldString: "100", newString: "200" };
+
+  expect(await read(table, "\ufffd\ufffd,100")).toContain("in the file they are intact");
+  expect(await read(note, "Müller,100")).toBe("Müller,100");
+  await expect(change("edit", table, edit)).rejects.toThrow("FILE_NOT_UTF8");
+  await expect(change("write", table, { content: "\ufffd\ufffd,200" })).rejects.toThrow("FILE_NOT_UTF8");
+  vi.mocked(statfs).mockResolvedValueOnce({ blocks: 9, bavail: 1, bsize: 10 } as never);
+  await expect(change("edit", note, edit)).rejects.toThrow("DISK_FULL");
+  await change("write", table, { content: "张三,200" });
+  await change("edit", note, edit);
 });

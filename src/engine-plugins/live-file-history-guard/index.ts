@@ -4,7 +4,8 @@ import { failOpen } from "../fail-open.ts";
 import { targetPaths, WRITE_TOOLS } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { isOff } from "../settings.ts";
-import { hasFailed } from "../tool-result.ts";
+import { appendNote, hasFailed, resultText } from "../tool-result.ts";
+import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
@@ -32,7 +33,10 @@ function refusal(file: string): Error {
   return Object.assign(new Error(message), { code: READ_REQUIRED });
 }
 
-/** Keeps the model from overwriting what the user has changed with what it remembers of a file. */
+/**
+ * Keeps the model from overwriting what the user has changed with what it remembers of a file, and the engine from
+ * destroying what it cannot read or has no room to write.
+ */
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID }, { args }) {
     if (isOff(SWITCH) || !WRITE_TOOLS.has(tool.toLowerCase())) return;
@@ -41,6 +45,8 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     for (const file of files.filter((target) => !beingWritten.has(target))) {
       const live = await liveFile(file);
       if (live && freshReads.get(file) !== live.fingerprint) throw refusal(file);
+      const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
+      if (reason) throw reason;
     }
     for (const file of files) beingWritten.add(file);
   },
@@ -52,6 +58,8 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     for (const file of targetPaths(args, directory)) {
       const live = await liveFile(file);
       if (live) freshReads.set(file, live.fingerprint);
+      if (live && resultText(result)?.includes("\ufffd") && !(await isUtf8File(file)))
+        appendNote(result, ENCODING_NOTE);
       beingWritten.delete(file);
     }
   }),

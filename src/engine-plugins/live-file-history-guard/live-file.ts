@@ -5,6 +5,7 @@ import { RecentlyUsed } from "../recently-used.ts";
 const MAX_HASH_BYTES = 8 * 1024 * 1024;
 
 export interface LiveFile {
+  readonly size: number;
   readonly fingerprint: string;
   /** Empty for a large file, which is judged by time and size alone. */
   readonly digest: string;
@@ -25,7 +26,7 @@ export async function liveFile(file: string): Promise<LiveFile | null> {
     const known = digests.use(file);
     if (known.stamp !== stamp)
       Object.assign(known, { stamp, digest: size > MAX_HASH_BYTES ? "" : digestOf(await readFile(file)) });
-    return { fingerprint: `${Math.floor(mtimeMs)}:${size}:${known.digest}`, digest: known.digest };
+    return { size, fingerprint: `${Math.floor(mtimeMs)}:${size}:${known.digest}`, digest: known.digest };
   } catch {
     return null;
   }

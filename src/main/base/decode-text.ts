@@ -1,6 +1,8 @@
 /** Which encoding a file has is told from so much of it. */
 const SAMPLE_LENGTH = 64 * 1024;
-const NO_ASCII = /[\x80-\xff]/;
+/** They stand alone, or in pairs beside a letter as in "Größe". A Chinese character is such a pair, but rarely stands there. */
+const ACCENTS =
+  /(?<![\x80-\xff])(?:[\x80-\xff]|(?<=[a-z])[\x80-\xff]{2}|[\x80-\xff]{2}(?=[a-z]))(?![\x80-\xff])/g;
 
 /**
  * The text of a file, or of a piece whose last character may be cut: by its byte order mark, else as UTF-8 where it is
@@ -19,6 +21,9 @@ export function decodeText(bytes: Buffer): string {
   }
 }
 
+/** Whether a decoded file is a text at all. Some programs pad one at its end. */
+export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
+
 /** Of what is no clean UTF-8. */
 function encodingOf(bytes: Buffer): string {
   const start = bytes.findIndex((byte) => byte > 0x7f);
@@ -31,11 +36,10 @@ function encodingOf(bytes: Buffer): string {
   const intact = asUtf8.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0;
   if (brokenIn(asUtf8) * 4 < intact) return "utf-8";
 
-  // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese. Accents stand alone.
-  const runs = sample
-    .toString("latin1")
-    .split(/[^\x80-\xff]+/)
-    .filter((run) => NO_ASCII.test(run));
-  if (runs.filter(({ length }) => length === 1).length > runs.length / 2) return "windows-1252";
+  // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese.
+  const latin = sample.toString("latin1");
+  const runs = latin.match(/[\x80-\xff]+/g) ?? [];
+  const accents = latin.match(ACCENTS) ?? [];
+  if (accents.length > runs.length / 2) return "windows-1252";
   return brokenIn(decoded("gb18030")) > runs.length / 5 ? "windows-1256" : "gb18030";
 }

@@ -1,5 +1,5 @@
 export * from "./canonical-json.ts";
-export { decodeText } from "./decode-text.ts";
+export { decodeText, isPlainText } from "./decode-text.ts";
 export * from "./download.ts";
 export * from "./files.ts";
 export * from "./fs-retry.ts";

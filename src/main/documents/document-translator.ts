@@ -3,7 +3,7 @@ import type { Attachment } from "../../shared/records/index.ts";
 import { firstUnits } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
-import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
+import { EXTRACTABLE_EXTENSIONS, OFFICE_EXTENSIONS } from "./extensions.ts";
 import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
 import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";
 import {
@@ -23,6 +23,8 @@ import type {
 const LARGE_DOCUMENT_INDEX_BYTES = 20 * 1024 * 1024;
 const MAX_CHARS_PER_FILE = 80_000;
 const MAX_TOTAL_CHARS = 200_000;
+const NO_ROOM =
+  "The documents before it took all the room of this message, so nothing of its content is here. Read it from its source path before you say anything about it.";
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
@@ -49,7 +51,7 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
   };
 }
 
-/** One file after the other. A document that finds no room stays an ordinary attachment. */
+/** One file after the other. A document that finds no room stays an ordinary attachment, and the model is told. */
 async function extractAll(
   sources: readonly Source[],
   services: DocumentTranslatorServices,
@@ -93,6 +95,11 @@ async function extractAll(
     room -= placed.length;
     sections.push(section("Document", source, placed));
     used.push({ label, path, text: truncated(read.text, MAX_CHARS_PER_FILE) });
+  }
+  // Plain texts travel as attachments of their own.
+  for (const source of sources.slice(processed).filter(({ extension }) => OFFICE_EXTENSIONS.has(extension))) {
+    report("file-failed", { label: source.label, path: source.path, error: "NO_ROOM" });
+    failures.push(section("Document not read", source, NO_ROOM));
   }
   report("done");
 

@@ -46,12 +46,20 @@ describe("the documents of a message", () => {
     return { ...answer, phases };
   }
 
-  test("share one budget, and each that is cut says so once", async () => {
+  test("share one budget, and each that is cut or left out says so once", async () => {
     const files = ["a", "b", "c", "d"].map((letter) => write(`${letter}.txt`, letter.repeat(100_000)));
-    const { text, extractedPaths } = await translate(...files, write("old.doc"));
+    const { text, extractedPaths, degraded } = await translate(
+      ...files,
+      write("old.doc"),
+      write("late.docx"),
+    );
     expect(text.match(/([abcd])\1{99,}/g)?.map(({ length }) => length)).toEqual([80_000, 80_000, 39_886]);
     expect(text.split("[Content truncated, original length: 100000 characters]")).toHaveLength(4);
     expect(extractedPaths).toEqual(files.slice(0, 3).map((file) => file.path));
+    expect([text.match(/Document not read: .*/g), degraded]).toEqual([
+      ['Document not read: "late.docx"]'],
+      true,
+    ]);
   });
 
   test("one that fails or is too large gets a notice in place of its text", async () => {

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { decodeText, errorMessage } from "../base/index.ts";
+import { decodeText, errorMessage, isPlainText } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { IMAGE_EXTENSIONS, OFFICE_EXTENSIONS } from "./extensions.ts";
 
@@ -11,8 +11,6 @@ const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
-/** What kind of text a file holds is told from its start. */
-const SAMPLE_LENGTH = 64 * 1024;
 const INHERITED = ["PATH", "HOME", "TMPDIR", "TEMP", "TMP", "SystemRoot", "TOVIX_PDF_ENGINE"];
 
 export type ExtractedText =
@@ -47,9 +45,9 @@ export async function extractFileText(
 
 function plainText(bytes: Buffer): ExtractedText {
   const text = decodeText(bytes);
-  // Some programs pad a text at its end.
-  const isBinary = /\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
-  return isBinary ? { ok: false, error: "EXTRACT_FAILED:The file holds no plain text." } : { ok: true, text };
+  return isPlainText(text)
+    ? { ok: true, text }
+    : { ok: false, error: "EXTRACT_FAILED:The file holds no plain text." };
 }
 
 async function extractOfficeText(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {

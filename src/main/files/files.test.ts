@@ -92,6 +92,10 @@ describe("staging a path", () => {
       "report.pdf",
     ]);
     expect(evil.path).toBe(path.join(root, "staging", "evil.txt"));
+
+    const longest = file(`${"名".repeat(83)}ab.txt`);
+    await staging.stageFromPath(longest);
+    expect(path.basename((await staging.stageFromPath(longest)).path)).toBe(`${"名".repeat(83)}-1.txt`);
   });
 
   it("refuses what is not there", async () => {

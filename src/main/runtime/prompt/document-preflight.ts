@@ -32,10 +32,12 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
 
   emitNotice(preflightNotice("documentPreparing", "progress"));
   const unread: string[] = [];
+  const large: string[] = [];
   const answer = await translator.extractDocuments(files, {
     signal,
     onProgress: (event) => {
       if (event.phase === "file-failed" && event.label) unread.push(event.label);
+      if (event.phase === "file-indexed" && event.label) large.push(event.label);
       if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));
     },
   });
@@ -44,7 +46,9 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     return { ok: true, text, files, documentEvidence, documentDegraded: sourceCount > 0 };
   }
   if (!answer.ok) {
-    emitNotice(skippedNotice(files.filter(translator.isExtractableDocumentFile).map(givenName)));
+    emitNotice(
+      namingNotice("documentSkipped", files.filter(translator.isExtractableDocumentFile).map(givenName)),
+    );
     return {
       ok: true,
       text: translator.buildEnrichedUserText(text, buildDocumentFailureContext(files, failureDetail(answer))),
@@ -54,9 +58,9 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     };
   }
   const degraded = answer.degraded === true;
-  emitNotice(
-    degraded ? skippedNotice(unread) : preflightNotice("documentReady", "info", "documentPreparing"),
-  );
+  if (degraded) emitNotice(namingNotice("documentSkipped", unread));
+  else if (large.length > 0) emitNotice(namingNotice("documentTooLarge", large));
+  else emitNotice(preflightNotice("documentReady", "info", "documentPreparing"));
   const extracted = new Set(answer.extractedPaths);
   const context = [answer.text, answer.documentIndexText].filter(Boolean).join("\n\n");
   return {
@@ -70,8 +74,8 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   };
 }
 
-const skippedNotice = (names: readonly string[]): EngineNotice => ({
-  ...preflightNotice("documentSkipped", "warning", "documentPreparing"),
+const namingNotice = (code: string, names: readonly string[]): EngineNotice => ({
+  ...preflightNotice(code, "warning", "documentPreparing"),
   params: { names: names.join(", ") },
 });
 

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { firstUnits } from "../../../shared/values/index.ts";
-import { decodeText } from "../../base/index.ts";
+import { decodeText, isPlainText } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, locateAttachment } from "./attachment.ts";
 import {
@@ -43,10 +43,10 @@ export async function fileToTextAttachment(
   }
   const bytes = await readFile(livePath).catch(() => null);
   if (!bytes) return null;
-  const text = shortened(
-    decodeText(bytes),
-    options.maxTextAttachmentChars ?? DEFAULT_MAX_TEXT_ATTACHMENT_CHARS,
-  );
+  const content = decodeText(bytes);
+  if (!isPlainText(content))
+    return skip("no plain text inside; use the source path with local tools", found.size);
+  const text = shortened(content, options.maxTextAttachmentChars ?? DEFAULT_MAX_TEXT_ATTACHMENT_CHARS);
   const fence = fenceAround(text);
   return [
     `[Attached ${extension.slice(1).toUpperCase()}: ${escapeLocalPathText(filename)}]`,

@@ -89,6 +89,7 @@ test("images that can't be read degrade the turn, not fail it", async () => {
 async function read(
   answer: Answer<DocumentTranslator["extractDocuments"]>,
   files = [letter, { path: "/in/a.png" }],
+  phase = "file-extracted",
 ) {
   const codes: string[] = [];
   const isExtractableDocumentFile: DocumentTranslator["isExtractableDocumentFile"] = ({ path }) =>
@@ -98,7 +99,7 @@ async function read(
     hasDocumentInputFiles: (given) => given.some(isExtractableDocumentFile),
     extractDocuments: async (_, { onProgress }) => {
       onProgress({ phase: "started" });
-      onProgress({ phase: "file-extracted" });
+      onProgress({ phase, label: "letter.docx" });
       return answer;
     },
     buildEnrichedUserText: (text, context) =>
@@ -129,6 +130,9 @@ test("an extracted document travels as text alone", async () => {
     text: "Dear\n\n[Content truncated, original length: 90000 characters]",
   });
   expect(cut.documentEvidence).toMatchObject({ status: "partial", coverageLimited: true, complete: false });
+
+  const large = await read({ ...extracted, text: "Large document" }, [letter], "file-indexed");
+  expect(large.codes.at(-1)).toBe("documentTooLarge");
 });
 
 test("documents that can't be read stay attached, and the text says so", async () => {

@@ -157,3 +157,9 @@ test("the index tells where each attachment lies and how many it leaves out", as
 - staged.csv`);
   expect(text).toContain("\n\n\n3 more attachment(s) omitted from this index.");
 });
+
+test("what only has the name of a text is pointed to, not sent as signs", async () => {
+  const { text, skips } = await build([{ path: file("table.csv", "PK\x03\x04\0\0\x08"), name: "table.csv" }]);
+  expect(text).not.toContain("PK");
+  expect(skips).toContain("no plain text inside");
+});

@@ -35,6 +35,7 @@ const STATUS = [
   "--ignore-submodules=all",
 ];
 const UNTRACKED = "??";
+const PATHS_OF_A_COMMAND = 2000;
 
 type Unprotected = VersionStatus["unprotectedFiles"];
 
@@ -137,8 +138,7 @@ export class WorkspaceGit implements VersionStore {
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {
     const index = `${folder}.index`;
     await this.#vault.run(["read-tree", id], { index });
-    const input = asRecords(paths);
-    await this.#vault.run(["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { index, input });
+    await this.#runOver(paths, ["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { index });
   }
 
   /** That a version lacks what its own ignore files name does not say that it was not there. */
@@ -209,10 +209,19 @@ export class WorkspaceGit implements VersionStore {
     );
   }
 
-  /** As input, a path is never read as an option or a pattern, and no command line grows too long. */
-  async #stage(how: readonly string[], paths: readonly string[]): Promise<void> {
-    if (paths.length > 0)
-      await this.#vault.run(["update-index", ...how, "-z", "--stdin"], { input: asRecords(paths) });
+  #stage(how: readonly string[], paths: readonly string[]): Promise<void> {
+    return this.#runOver(paths, ["update-index", ...how, "-z", "--stdin"]);
+  }
+
+  /**
+   * As input, a path is never read as an option or a pattern, and no command line grows too long. A command that took
+   * all files of a large workspace would be ended before it is through, and its work be lost.
+   */
+  async #runOver(paths: readonly string[], command: readonly string[], options = {}): Promise<void> {
+    for (let from = 0; from < paths.length; from += PATHS_OF_A_COMMAND) {
+      const input = asRecords(paths.slice(from, from + PATHS_OF_A_COMMAND));
+      await this.#vault.run(command, { ...options, input });
+    }
   }
 
   /** Answers the newest version, which is the former one when nothing has changed. */

@@ -20,6 +20,7 @@ import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
+import { Vault } from "./vault.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
 
 vi.mock("../../base/fs-retry.ts", { spy: true });
@@ -225,6 +226,21 @@ test("git: what a version's own rules ignored outlives its restore, also when a 
   await service.restore(root, first);
   await service.restore(root, first);
   expect(contents()).toEqual(before);
+});
+
+test("git: no command has so many files to take in that it would be ended before it is through", async () => {
+  const names = Array.from({ length: 2500 }, (_, number) => `${number}.txt`);
+  const { at, service, root, save, contents } = setUp(
+    "git",
+    Object.fromEntries(names.map((name) => [name, ""])),
+  );
+  const run = vi.spyOn(Vault.prototype, "run");
+  const first = await save();
+  for (const name of names) rmSync(at(name));
+  await service.restore(root, first);
+  expect(Object.keys(contents())).toHaveLength(2500);
+  const longest = Math.max(...run.mock.calls.map(([, options]) => options?.input?.split("\0").length ?? 0));
+  expect(longest).toBeLessThanOrEqual(2001);
 });
 
 test("git: a full disk hides no version, neither while it lasts nor afterwards", async () => {

@@ -1,0 +1,42 @@
+import { isUtf8 } from "node:buffer";
+import { readFile, statfs } from "node:fs/promises";
+import { fieldsOf, textOf } from "../../shared/values/index.ts";
+import { WRITE_TOOLS } from "../file-tools.ts";
+
+/** Told with what the engine has read of a file that is no UTF-8 text. */
+export const ENCODING_NOTE =
+  "[tovix] This file is no UTF-8 text, so characters of it are shown as \ufffd here; in the file they are intact. Read it with tovix_file_intelligence extract_file_range, and change it with a script that reads and writes it in its own encoding.";
+
+export const isUtf8File = async (file: string): Promise<boolean> => isUtf8(await readFile(file));
+
+/** Why the engine's tool would take more of the file than the model wants changed; null when it would not. */
+export async function whyDestructive(
+  tool: string,
+  args: unknown,
+  file: string,
+  size: number,
+): Promise<Error | null> {
+  const given = fieldsOf(args);
+  const bodies = (WRITE_TOOLS.get(tool) ?? []).map((key) => textOf(given[key]));
+  const isWhole = tool === "write";
+  // The engine reads every file as UTF-8, and writes back what it could not read as "\ufffd".
+  if ((!isWhole || bodies.some((text) => text.includes("\ufffd"))) && !(await isUtf8File(file)))
+    return refusal(
+      "FILE_NOT_UTF8",
+      `${file} is no UTF-8 text, and this change would destroy characters of it. Change it with a script that keeps its encoding.`,
+    );
+  // It empties a file before it writes it: on a full disk a piece of the new text would be all that is left.
+  const needed = bodies.reduce((sum, text) => sum + Buffer.byteLength(text), isWhole ? 0 : size);
+  return (await hasRoom(file, needed))
+    ? null
+    : refusal("DISK_FULL", `The disk has no room to change ${file}.`);
+}
+
+const refusal = (code: string, message: string) =>
+  Object.assign(new Error(`${code}: ${message} It was left as it is.`), { code });
+
+async function hasRoom(file: string, bytes: number): Promise<boolean> {
+  // Some network drives do not tell.
+  const { blocks, bavail, bsize } = await statfs(file).catch(() => ({ blocks: 0, bavail: 0, bsize: 0 }));
+  return blocks === 0 || bytes <= bavail * bsize;
+}

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { decodeText } from "./decode-text.ts";
+
+test.each([
+  ["Gr\xf6\xdfe;L\xe4nge", "Größe;Länge"],
+  ["cr\xe9\xe9e\x85", "créée…"],
+  ["\xd0\xd5\xc3\xfb,A\r\n\xc0\xee\xcb\xc4,B\xb8\xf6", "姓名,A\r\n李四,B个"],
+  ["\xe3\xd1\xcd\xc8\xc7 \xc8\xc7\xe1\xda\xc7\xe1\xe3", "مرحبا بالعالم"],
+  ["\xff\xfeG\0\xf6\0", "Gö"],
+  ["Gr\xc3\xb6\xc3\x9fe \xe5", "Größe "],
+])("the encoding of %j is told from its bytes", (bytes, text) => {
+  expect(decodeText(Buffer.from(bytes, "latin1"))).toBe(text);
+});
