@@ -4,6 +4,7 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
+import { AnswerEndPlugin } from "./answer-end/index.ts";
 import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
 import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
 import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guard/index.ts";
@@ -67,6 +68,19 @@ test("what a model service would refuse in every later request becomes text", as
     { type: "text", text: expect.stringContaining("not inlined") },
     { type: "file" },
   ]);
+});
+
+test("the model is not asked again for an answer without an end, but for a summary of it", async () => {
+  const call = await load(AnswerEndPlugin);
+  const ask = (...parts: object[]) => {
+    const info = { role: "assistant", finish: "unknown", sessionID: "s" };
+    return call("experimental.chat.messages.transform", {}, { messages: [{ info, parts }] });
+  };
+  await ask(text("I look."), { type: "tool" });
+  await expect(ask(text("Half"))).rejects.toThrow("without a reason");
+  await call("experimental.session.compacting", { sessionID: "s" });
+  await ask(text("Half"));
+  await expect(ask(text("Half"))).rejects.toThrow();
 });
 
 test.each([

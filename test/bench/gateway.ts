@@ -20,6 +20,8 @@ export type Step =
   /** Ends the answer, and says that its request was this long. */
   | { promptTokens: number }
   | { breakOff: true }
+  /** Ends the answer in good order, but without its reason to stop. */
+  | { cutShort: true }
   | { status: number; message: string; headers?: Record<string, string> };
 
 export interface ModelRequest {
@@ -93,6 +95,7 @@ async function play(steps: Step[], response: ServerResponse, writer: AnswerWrite
     if ("waitMs" in step) await pause(step.waitMs);
     else if ("until" in step) await step.until;
     else if ("breakOff" in step) return void response.destroy();
+    else if ("cutShort" in step) return void response.end();
     else if ("promptTokens" in step) return writer.end(step.promptTokens);
     else if ("thinking" in step) writer.thinking(step.thinking);
     else if ("tool" in step) writer.tool(step.tool, step.input);

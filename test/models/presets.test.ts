@@ -65,7 +65,7 @@ describe.each(["openai", "anthropic"])("a save for the protocol %s", (protocol) 
     const busy = await answering({ status: 429, message: "Later." });
     expect(await save({ baseUrl: busy })).toMatchObject({
       activePresetId: "custom-a-2",
-      probeWarning: "HTTP_429",
+      probeWarning: "RATE_LIMITED",
     });
     await elsewhere.stop();
     expect(await save({ baseUrl: elsewhere.url })).toMatchObject({

@@ -109,7 +109,7 @@ test.each<[string, NonNullable<GatewayOptions["probe"]>]>([
 test("a silent endpoint ends the probe at its time-out", async () => {
   const { url } = await gatewayFixture({ probe: () => [{ until: new Promise(() => undefined) }] });
   const result = await probeCustomModelProfile({ baseUrl: url, apiKey: "", model: "m", timeoutMs: 1 });
-  expect(result).toEqual({ ok: false, error: "MODEL_PROBE_TIMEOUT" });
+  expect(result).toMatchObject({ ok: false, error: "MODEL_PROBE_TIMEOUT" });
 });
 
 test("a stored profile takes nothing from a model on old or malformed evidence", () => {

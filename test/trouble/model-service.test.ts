@@ -22,7 +22,7 @@ test("each failure is told by its status, asked no more often than the engine as
     [failing(502, "session not found"), "could not be reached"],
     [failing(429, "Request too large: reduce the prompt length"), "too many requests. Try again"],
     [failing(529, "Busy"), "overloaded. Try again"],
-    [failing(401, "invalid x-api-key").slice(0, 1), "did not accept the API key"],
+    [failing(401, "invalid x-api-key: test-key").slice(0, 1), "did not accept the API key"],
     [failing(404, "model does not exist").slice(0, 1), "model is not available"],
     [[[{ status: 429, message: "Slow down", headers: { "retry-after": "3600" } }]], "wait about 60 minutes"],
   ] as const) {
@@ -35,6 +35,18 @@ test("each failure is told by its status, asked no more often than the engine as
     expect(scene.known(), shown).toContain("My name is Ada");
   }
   expect(await scene.text(/restored|does not know|trying again/).count()).toBe(0);
+  expect(scene.keptByEngine("invalid x-api-key", "test-key")).toEqual(["invalid x-api-key"]);
+});
+
+test("an answer that ends without a reason is not asked for without end", async () => {
+  const { gateway } = scene;
+  gateway.reply([{ text: "All that there is." }, { cutShort: true }]);
+  await scene.ask("Hello", "All that there is.");
+  expect(gateway.turns()).toHaveLength(1);
+  // Like a web page in place of an answer.
+  gateway.reply(...Array.from({ length: 50 }, () => [{ cutShort: true } as const]));
+  await scene.ask("And now?", "sent an empty answer");
+  expect(gateway.turns().length).toBeLessThan(7);
 });
 
 test("the reason for waiting shows at the engine's first retry, and goes with the answer", async () => {

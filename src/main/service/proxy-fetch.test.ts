@@ -32,7 +32,9 @@ async function startProxy() {
 test("a request goes through the environment's proxy, unless it is for this machine", async () => {
   const { port, tunnels } = await startProxy();
   expect(await (await proxyAwareFetch(`http://127.0.0.1:${port}`)).text()).toBe("direct");
-  await expect(proxyAwareFetch("https://service.invalid/health")).rejects.toThrow();
+  await expect(proxyAwareFetch("https://service.invalid/health")).rejects.toMatchObject({
+    cause: { code: "PROXY_REFUSED" },
+  });
   expect(tunnels).toEqual(["service.invalid:443"]);
 });
 

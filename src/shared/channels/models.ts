@@ -96,7 +96,7 @@ export interface CustomModelInput {
 
 /**
  * `probeDeferred` marks a model that was saved although its endpoint could not be checked yet. `probeWarning` is
- * "MODEL_ADDRESS_UNREACHABLE", "MODEL_PROBE_TIMEOUT", or "HTTP_" and the status of a busy endpoint.
+ * the code of the reason.
  */
 export type SavedModel = ModelOverview & { preset: ModelPreset; probeDeferred?: true; probeWarning?: string };
 

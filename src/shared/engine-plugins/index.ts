@@ -12,6 +12,9 @@ export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 /** Stands in a conversation's guide before what changes with its files. Providers cache a prompt up to its first change. */
 export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the workspace. -->";
 
+/** With this error the plug-in `answer-end` ends the engine's work. It says nothing of what the answer holds. */
+export const ANSWER_WITHOUT_END = "The model's answer ended without a reason to stop.";
+
 /** The environment variable that holds a `ToolGateAddress` as JSON. */
 export const TOOL_GATE_VARIABLE = "TOVIX_TOOL_GATE";
 

@@ -17,11 +17,12 @@ export function scrubVendorNames(text: string | null | undefined): string {
 export function classifyAssistantError(text: string | null | undefined): ErrorClassification | null {
   const raw = scrubVendorNames(text?.slice(0, MAX_READ)).replace(/^Request failed:\s*/i, "");
   const decided = codeByTransport(raw);
+  const status = httpStatusOf(raw);
   // What a model service answers says nothing about the engine, its session or this computer.
-  const rows = httpStatusOf(raw)
-    ? ERROR_PATTERNS.filter(({ category }) => category === "model")
-    : ERROR_PATTERNS;
-  const found = raw.trim() && rows.find(({ code, test }) => (decided ? code === decided : test.test(raw)));
+  const rows = status ? ERROR_PATTERNS.filter(({ category }) => category === "model") : ERROR_PATTERNS;
+  const found =
+    (raw.trim() && rows.find(({ code, test }) => (decided ? code === decided : test.test(raw)))) ||
+    (status && status < 500 && rows.find(({ code }) => code === "MODEL_REQUEST_REFUSED"));
   if (!found) return null;
   const { code, category, message, retryable } = found;
   return { code, category, message, retryable };

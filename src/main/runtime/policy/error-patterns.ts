@@ -89,6 +89,53 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     retryable: true,
   },
   {
+    code: "PROXY_REFUSED",
+    category: "model",
+    test: any(/proxy refused to open a tunnel: 4/, /the proxy refused the connection/),
+    message:
+      "The proxy refused the connection to the model service. Please check the proxy that HTTPS_PROXY names, and its login.",
+    retryable: false,
+  },
+  {
+    code: "CONTENT_FILTERED",
+    category: "model",
+    test: any(
+      /content[ _-]?filter/,
+      /content (?:management|moderation|safety) policy/,
+      /data_?inspection_?failed/,
+      /inappropriate content/,
+      /(?:敏感|不安全|违规)内容/,
+    ),
+    message:
+      "The model service's content filter blocked this request or its answer. Please word it differently, or start a new conversation.",
+    retryable: false,
+  },
+  {
+    code: "MODEL_TOOL_CALLS_UNAVAILABLE",
+    category: "model",
+    test: any(
+      /not support (?:tools?|tool.?(?:use|calls?|calling)|function.?calls?|function.?calling)\b/,
+      /no endpoints found that support tool/,
+      /enable-auto-tool-choice/,
+      /the selected model can't call tools/,
+    ),
+    message: "The selected model can't call tools, which the assistant needs. Please choose another model.",
+    retryable: false,
+  },
+  {
+    code: "MODEL_REQUEST_REFUSED",
+    category: "model",
+    test: any(
+      // It is about the length of the answer, not of the conversation.
+      /(?:unsupported|invalid|unknown)[^.]{0,24}\bmax_(?:\w+_)?tokens\b/,
+      /^(?:HTTP \d+: )?\bmax_(?:\w+_)?tokens\b.{0,4}(?: is too large|: \d+ >)/,
+      /the model service refused the request/,
+    ),
+    message:
+      "The model service refused the request. Please check the model's settings, or choose another model.",
+    retryable: false,
+  },
+  {
     code: "CONTEXT_LIMIT",
     category: "model",
     test: any(
@@ -154,7 +201,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /unauthorized/,
       /authentication failed/,
       /(?:invalid|incorrect) (?:x-)?(?:api[- ]?)?key/,
-      /api[- ]?key (?:invalid|expired|revoked)/,
+      /api[- ]?key (?:invalid|expired|revoked|not valid)/,
       /token (?:invalid|expired|revoked)/,
       /not authenticated/,
       /access denied/,
@@ -171,6 +218,8 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /AI_UnsupportedFunctionalityError/,
       /(?:file part|media type).{0,48}not supported/,
       /unsupported.{0,24}file part/,
+      /not support (?:images?|image.?inputs?|vision)\b/,
+      /image_url.{0,24}(?:only supported|expected)/,
       /attachment the selected model can't read/,
     ),
     message:
@@ -190,6 +239,7 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
       /model .*(?:does not exist|not found|not supported)/,
       /invalid model/,
       /may not have access to it/,
+      /not have access to (?:the )?model/,
       /supported (?:API )?model names?/,
       /but you passed/,
       /\b404\b/,

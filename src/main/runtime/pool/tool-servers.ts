@@ -29,6 +29,7 @@ const ENGINE_PLUGINS = [
   "completion-tokens",
   "turn-guide",
   "prompt-cache",
+  "answer-end",
   "key-redirects",
   "tool-server-restart",
 ];

@@ -1,5 +1,7 @@
+import { ANSWER_WITHOUT_END } from "../../../shared/engine-plugins/index.ts";
 import { firstText, textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
+import { engineFailureText } from "../events/index.ts";
 import type { Turn } from "./turn.ts";
 
 type Properties = Readonly<Record<string, unknown>>;
@@ -59,6 +61,12 @@ export function isLeftover(event: unknown, turn: Turn): boolean {
 
 function isAbortError(error: unknown): boolean {
   return /^(MessageAborted|Abort)/.test(firstText(record(error).name));
+}
+
+/** The engine has reported by then that it is idle, and what the answer holds decides how the turn ended. */
+export function isEndByPlugin(event: unknown): boolean {
+  const { type, properties } = readEngineEvent(event);
+  return type === "session.error" && engineFailureText(properties.error).includes(ANSWER_WITHOUT_END);
 }
 
 /** The engine asks for something that only a running turn can give, or says that it works. */

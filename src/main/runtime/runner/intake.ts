@@ -11,6 +11,7 @@ import { noteRawToolActivity, noteToolDraft } from "./active-tools.ts";
 import { failureText, log } from "./background.ts";
 import { handleOpencodeCompacted } from "./compaction-effects.ts";
 import {
+  isEndByPlugin,
   isLeftover,
   isTurnOwnedEngineEvent,
   messageIdOf,
@@ -33,7 +34,7 @@ export function takeEngineEvent(run: RunningTurn, event: unknown): void {
     run.subagents.handleEvent(subagentSession, event);
     return;
   }
-  if (isLeftover(event, turn)) return;
+  if (isLeftover(event, turn) || isEndByPlugin(event)) return;
   noteOwnership(run, event);
   noteRawToolActivity(turn, event);
   const reduced = reduce(run, event);

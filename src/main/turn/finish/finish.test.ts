@@ -39,6 +39,14 @@ describe("the end of a turn", () => {
     expect(record?.meta?.engine?.estimatedPromptTokens).toBe(90_520);
   });
 
+  it("says when the model had more to say than one answer may hold", async () => {
+    const { state, run, done, last } = fixture.bench();
+    run("a");
+    state.lastStopReason = "length";
+    await done({ code: 0, output: "The first of ten chapters" });
+    expect(last()).toMatchObject({ notes: [{ code: "ANSWER_CUT_OFF" }] });
+  });
+
   it("happens once, whoever else reports one", async () => {
     const { core, sessionId, run, done, row, types } = fixture.bench();
     const turnId = run("a");

@@ -13,7 +13,7 @@ import type {
 } from "../model/index.ts";
 import { captureParentClosureSource } from "../recovery/index.ts";
 import { classifyRunnerError, classifyTurnFailure } from "./failure/classify-failure.ts";
-import { failureNotes, failureParams, stallNotes } from "./failure/ending-notes.ts";
+import { cutOffNotes, failureNotes, failureParams, stallNotes } from "./failure/ending-notes.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
 import { collectFailureTextFromState } from "./failure/failure-text.ts";
 import { appendIncompleteTurnSummary } from "./failure/incomplete-summary.ts";
@@ -197,7 +197,8 @@ function finishedEnd(state: TurnState, payload: RunnerDone, assistant: string): 
   const blockingProcessJobs = findBlockingRunningProcessJobs([...state.tools.values()]);
   if (blockingProcessJobs.length === 0) {
     const resultFromCli = payload.resultFromCli === true;
-    return { type: "turn.completed", payload: { assistant, resultFromCli }, failure: null };
+    const notes = cutOffNotes(state);
+    return { type: "turn.completed", payload: { assistant, resultFromCli, notes }, failure: null };
   }
   const notice = inUserLanguage(runningProcessJobNotice(blockingProcessJobs), {
     code: "PROCESS_JOBS_RUNNING",

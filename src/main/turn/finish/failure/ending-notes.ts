@@ -30,6 +30,10 @@ export function failureNotes(state: TurnState, retries: number): TurnNote[] {
   ];
 }
 
+/** The model had more to say than one answer may hold. */
+export const cutOffNotes = ({ lastStopReason }: TurnState): TurnNote[] =>
+  lastStopReason === "length" ? [{ code: "ANSWER_CUT_OFF" }] : [];
+
 /** `text` is what was appended to the answer. */
 export function stallNotes(state: TurnState, text: string): TurnNote[] {
   const count = openPlanSteps(state);
