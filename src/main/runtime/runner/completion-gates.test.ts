@@ -63,6 +63,18 @@ describe("the engine's to-do list", () => {
     view.answer("Part 6");
     expect(await nextEnd()).toMatchObject({ stalled: true, output: "Part 6" });
   });
+
+  it("sends nobody on who is about to be stopped", async () => {
+    const { runner, begin, nextEnd } = makeRunner();
+    const view = await begin("Do it all");
+    view.engineSays("todo.updated", { todos: [{ content: "Last", status: "pending" }] });
+    view.answer("Part 1");
+    expect(runner.finishWithoutDelay()).toBe(true);
+    await expect.poll(() => runner.finishWithoutDelay()).toBe(false);
+    runner.interrupt();
+    expect(await nextEnd()).toMatchObject({ interruptedByUser: true, output: "Part 1" });
+    expect(view.prompts).toHaveLength(1);
+  });
 });
 
 it.each([

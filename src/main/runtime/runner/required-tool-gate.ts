@@ -1,12 +1,10 @@
-import { getLogger } from "../../base/index.ts";
 import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
-import { failureText } from "./background.ts";
+import { continueTurn } from "./continuation.ts";
 import { missingRequiredTools } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { RunnerDonePayload } from "./types.ts";
 import { isCleanEnd } from "./user-input-gate.ts";
 
-const log = getLogger("required-tool-completion-gate");
 const MAX_CORRECTIONS = 2;
 const FAILURE_TEXT =
   "角色没有保存到角色库：持久化工具未成功执行，因此 Tovix 没有把 Markdown 或普通文件当作角色。请重试创建；若问题持续，请检查 Character Worlds 与工具服务。";
@@ -22,16 +20,11 @@ export function requiredToolGate(run: RunningTurn, payload: RunnerDonePayload): 
     return true;
   }
   requiredTools.attempts += 1;
-  run.liveness.armResponseTimer();
-  run.liveness.armProgressNoticeTimer();
-  run
-    .sendPrompt(view, { text: correctionPrompt(missing, requiredTools.attempts), files: [] })
-    .catch((error: unknown) => {
-      if (!turn.open) return;
-      log.warn("required tool completion follow-up failed: %s", failureText(error));
-      requiredTools.attempts = MAX_CORRECTIONS;
-      requiredToolGate(run, payload);
-    });
+  const correction = correctionPrompt(missing, requiredTools.attempts);
+  continueTurn(run, correction, "required tool completion follow-up failed: %s", () => {
+    requiredTools.attempts = MAX_CORRECTIONS;
+    requiredToolGate(run, payload);
+  });
   return true;
 }
 

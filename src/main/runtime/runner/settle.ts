@@ -25,8 +25,9 @@ export function scheduleCompleteTurn(run: RunningTurn, payload: RunnerDonePayloa
 /** False for a turn that the engine still works on. */
 export function completeWithoutDelay(run: RunningTurn): boolean {
   const { turn } = run;
-  if (!turn.open || turn.isReadingEnd) return turn.open;
-  if (!turn.pendingCompletePayload) return false;
+  if (!turn.open || (!turn.isReadingEnd && !turn.pendingCompletePayload)) return false;
+  turn.mustEnd = true;
+  if (turn.isReadingEnd) return true;
   turn.timers.clear("idleSettle");
   inBackground(confirmIdleAndComplete(run), "turn could not be completed");
   return true;
@@ -55,7 +56,7 @@ async function confirmIdleAndComplete(run: RunningTurn): Promise<void> {
     armIdleProbe(run);
     return;
   }
-  if (await replayEmptyCompletionIfSafe(run, reconciled)) return;
+  if (!turn.mustEnd && (await replayEmptyCompletionIfSafe(run, reconciled))) return;
   completeTurn(run, reconciled);
 }
 

@@ -95,6 +95,8 @@ export class Turn {
   pendingCompletePayload: RunnerDonePayload | null = null;
   /** The engine is done, and its own record of the answer is being read. */
   isReadingEnd = false;
+  /** The user stops it, or quits: it may complete with what there is, but the engine gets no further prompt. */
+  mustEnd = false;
 
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();

@@ -57,7 +57,7 @@ function newestTurns(db: Db, sessionId: string, limit: number, includeOpen: bool
 
 function itemsOf(db: Db, turn: TurnProjection): ProjectedConversationItem[] {
   const messages = userMessagesOf(turn).map((message, index) => userItem(turn, message, index));
-  const answer = assistantItem(turn, turn.terminalType ? terminalEventOf(db, turn) : undefined);
+  const answer = assistantItem(db, turn, turn.terminalType ? terminalEventOf(db, turn) : undefined);
   return answer ? [...messages, answer] : messages;
 }
 
@@ -103,6 +103,7 @@ function userItem(
 }
 
 function assistantItem(
+  db: Db,
   turn: TurnProjection,
   event: TerminalEvent | undefined,
 ): ProjectedConversationItem | null {
@@ -111,7 +112,7 @@ function assistantItem(
   if (turn.status === "running" && !turn.terminalType && (!content || turn.payload.awaitsCheck)) return null;
 
   const terminalAt = turn.terminalAt ?? event?.ts ?? turn.updatedAt;
-  const terminal = terminalOf(turn);
+  const terminal = terminalOf(db, turn);
   const failed =
     terminal === "turn.failed" || turn.status === "outcome_unknown" || turn.status === "dispatch_blocked";
   const scheduledDraft = scheduledDraftOf(payload) ?? turn.payload.scheduledDraft;
@@ -161,11 +162,16 @@ function uncut(turn: TurnProjection, stored: unknown): string {
   return wasCut ? turn.assistantText : text;
 }
 
-/** An open turn that has a text already is shown as one that stalled. */
-function terminalOf(turn: TurnProjection): TurnEndType {
+/** An open turn that has a text already is shown as one that stalled, unless only the ledger got its end. */
+function terminalOf(db: Db, turn: TurnProjection): TurnEndType {
   if (turn.terminalType) return turn.terminalType;
   if (turn.status === "outcome_unknown") return "turn.dispatch_outcome_unknown";
-  return turn.status === "dispatch_blocked" ? "turn.dispatch_blocked" : "turn.stalled";
+  if (turn.status === "dispatch_blocked") return "turn.dispatch_blocked";
+  const row = db.get<{ end: TurnEndType | null }>(
+    "SELECT terminal_type AS end FROM turn_inputs WHERE turn_id = ?",
+    turn.turnId,
+  );
+  return row?.end ?? "turn.stalled";
 }
 
 /** What the page needs to offer the right way on after a dispatch in doubt. */

@@ -58,6 +58,7 @@ export class DispatchFixture extends SessionsFixture {
     const asRunner = {
       isBusy: () => runner.busy,
       isAlive: () => true,
+      finishWithoutDelay: () => false,
       interrupt: () => undefined,
       sendUserMessage: send,
     } as unknown as TurnRunner;

@@ -1,10 +1,15 @@
-import type { Attachment } from "../../../shared/records/index.ts";
+import type {
+  Attachment,
+  MessageMeta,
+  TerminalEventType,
+  TurnEndType,
+} from "../../../shared/records/index.ts";
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
-import type { TurnNote } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { getLocale } from "../../preferences/index.ts";
+import { getLocale, inUserLanguage } from "../../preferences/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
+import { isTerminalType } from "../events/index.ts";
 import { workspaceFolderOf } from "../finish/archive/workspace-folder.ts";
 import {
   buildTurnArtifacts,
@@ -25,13 +30,13 @@ const log = getLogger("turn-orchestrator");
 const OUTCOME_UNKNOWN = {
   terminal: "turn.dispatch_outcome_unknown",
   code: "DISPATCH_OUTCOME_UNKNOWN",
-  facts: { outcomeUnknown: true, retryable: false },
+  facts: { outcomeUnknown: true, retryable: false, manualRecoveryRequired: true },
 } as const;
 
 const NOT_DELIVERED = {
   terminal: "turn.dispatch_blocked",
   code: "DISPATCH_BLOCKED",
-  facts: { dispatchBlocked: true, retryable: true },
+  facts: { dispatchBlocked: true, retryable: true, manualRecoveryRequired: true },
 } as const;
 
 type Loss = typeof OUTCOME_UNKNOWN | typeof NOT_DELIVERED;
@@ -80,6 +85,34 @@ export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
   }
 }
 
+/**
+ * The application died while it stored a turn's end: the ledger has that, and the answer gets its place here. For the
+ * time before a turn of this run, since the newest one is meant.
+ */
+export function completeStoredEnd(core: TurnCore, sessionId: string): void {
+  const { sessionManager } = core.services;
+  try {
+    const [newest] = sessionManager.getProjectedConversation(sessionId, { limit: 1 });
+    const turn = newest && sessionManager.turns.getTurnInputByTurnId(sessionId, newest.turnId);
+    const streamed = turn && sessionManager.getTurnProjection(sessionId, turn.turnId);
+    const terminal = turn?.terminalType as TerminalEventType | null | undefined;
+    if (!streamed || streamed.terminalType || !terminal || !isTerminalType(terminal)) return;
+
+    const { turnId, errorCode } = turn;
+    const notes = streamed.payload.awaitsCheck ? [lostTurnNote("ANSWER_NOT_CHECKED", getLocale())] : [];
+    const reason =
+      errorCode && terminal !== "turn.completed" ? inUserLanguage(errorCode, { code: errorCode }) : "";
+    const assistant = [streamed.assistantText.trim(), ...notes.map(({ text }) => text), reason]
+      .filter(Boolean)
+      .join("\n\n");
+    if (assistant && !sessionManager.hasTurnMessage(sessionId, turnId, "assistant"))
+      storeAnswer(core, turn, { terminal, notes }, assistant, streamed);
+    core._emit(sessionId, terminal, { assistant, ...(errorCode && { errorCode }) }, { turnId });
+  } catch (error) {
+    log.warn("stored end of a turn not completed: session=%s %s", sessionId, errorMessage(error));
+  }
+}
+
 /** The event that follows says the same, so the user hears of the turn also when the transcript can't take it. */
 function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
   const { sessionManager } = core.services;
@@ -97,7 +130,7 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     text = [said, ...notes.map((each) => each.text)].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
-    storeAnswer(core, turn, { ...loss, notes }, text, streamed);
+    storeAnswer(core, turn, { ...loss.facts, terminal: loss.terminal, notes }, text, streamed);
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -127,12 +160,12 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
 function storeAnswer(
   core: TurnCore,
   { sessionId, turnId, createdAt }: TurnInput,
-  { terminal, notes, facts }: Loss & { readonly notes: readonly TurnNote[] },
+  meta: MessageMeta & { readonly terminal: TurnEndType },
   assistantText: string,
   streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
 ): void {
   const { sessionManager } = core.services;
-  const meta = { terminal, ...facts, manualRecoveryRequired: true, notes };
+  const { terminal } = meta;
   const record = {
     turnId,
     sessionId,
@@ -144,7 +177,8 @@ function storeAnswer(
     ...workSoFar(core, sessionId, turnId),
     meta,
   };
-  const answer = { turnId, failed: true, meta, record };
+  const isWhole = terminal === "turn.completed" || terminal === "turn.interrupted";
+  const answer = { turnId, failed: !isWhole, meta, record };
   sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
 }
 

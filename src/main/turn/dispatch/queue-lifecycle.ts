@@ -11,6 +11,7 @@ import {
 import { cancelTurnStart } from "../start/index.ts";
 import { showQueuesOfOwner } from "./principal-change.ts";
 import { closeQueuedItem, removalRefusal } from "./queue-removal.ts";
+import { isEngineDone, untilComplete } from "./quit.ts";
 
 const CLAIM_MISMATCH = { ok: false, error: "TURN_CLAIM_MISMATCH" } as const;
 
@@ -39,14 +40,10 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       // A start that has not shown its turn yet would go on otherwise.
       cancelTurnStart(core, sessionId);
       if (admittedSeq) core.runCoordinator.interrupt(sessionId, admittedSeq);
-      if (state.finalizing) state.answerCheck.abort();
-      stopRunner(core, sessionId);
-      if (state.phase !== "idle" && state.turnId && !state.terminalEmitted) {
-        const { assistantText: assistant } = state;
-        void core
-          ._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant })
-          .then(() => core._afterTurnFinalized(sessionId));
-      }
+      state.answerCheck.abort();
+      if (turnId && !state.finalizing && isEngineDone(core, state))
+        void untilComplete([state]).then(() => state.turnId === turnId && stopTurn(core, state));
+      else stopTurn(core, state);
       return refusal ?? { ok: true };
     },
 
@@ -143,6 +140,16 @@ function dropOpenTurn(core: TurnCore, state: TurnState): void {
   } catch (error) {
     log.warn("run of a deleted conversation not ended: run=%s error=%s", runId, errorMessage(error));
   }
+}
+
+function stopTurn(core: TurnCore, state: TurnState): void {
+  const { sessionId } = state;
+  stopRunner(core, sessionId);
+  if (state.phase === "idle" || !state.turnId || state.terminalEmitted) return;
+  const { assistantText: assistant } = state;
+  void core
+    ._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant })
+    .then(() => core._afterTurnFinalized(sessionId));
 }
 
 /** Whatever the runner makes of it, the turn ends here. */

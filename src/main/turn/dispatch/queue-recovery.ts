@@ -10,7 +10,7 @@ import {
   type TurnCore,
   type TurnQueueRecoveryMethods,
 } from "../model/index.ts";
-import { endUndispatchedTurn, keepTurnInDoubt } from "./lost-turns.ts";
+import { completeStoredEnd, endUndispatchedTurn, keepTurnInDoubt } from "./lost-turns.ts";
 
 const MAX_OUTCOME_UNKNOWN_TURNS = 100;
 const MAX_USER_TEXT_CHARS = 4000;
@@ -55,6 +55,7 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
 
     _restorePendingTurnsIntoState(sessionId, state) {
       if (!core.services.sessionManager.findById(sessionId)) return 0;
+      if (state.turnGeneration === 0) completeStoredEnd(core, sessionId);
       core._restoreOutcomeUnknownIntoState(sessionId);
       for (const turn of read(core, sessionId, "undispatchedTurnInputs")) {
         const isAlive = turn.turnId === state.turnId || state.echoedTurnIds.has(turn.turnId);

@@ -101,6 +101,27 @@ it("after a hard kill shows what the turn had done and said, with the step that 
   ]);
 });
 
+it("after a hard kill between a turn's end and its answer, the answer has that end everywhere", async () => {
+  const { items, core: killed, sessionId } = await running(["a"]);
+  const turnId = items[0]?.admittedTurnInput?.turnId ?? "";
+  const payload = { text: "All of it." };
+  const said = { id: "1", type: "assistant.delta" as const, turnId, seq: 1, ts: 1, payload };
+  killed.services.sessionManager.appendRuntimeEvents(sessionId, [said]);
+  killed._emit = () => undefined;
+  await killed._finalize(sessionId, "turn.completed");
+
+  const { core, events } = fixture.launch();
+  const { sessionManager } = core.services;
+  const shown = sessionManager.getProjectedConversation(sessionId).at(-1);
+  expect(shown?.record?.terminal).toBe("turn.completed");
+  core.restorePendingTurns(sessionId);
+  expect(sessionManager.getConversation(sessionId).at(-1)).toMatchObject({
+    content: "All of it.",
+    record: { terminal: "turn.completed" },
+  });
+  expect(events).toMatchObject([{ type: "turn.completed", turnId, payload: { assistant: "All of it." } }]);
+});
+
 it("keeps every message while nothing can start, says why once, and goes on when it can", async () => {
   const bench = fixture.launch();
   const { core, sessionId, sent, refusals } = bench;

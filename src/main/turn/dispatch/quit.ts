@@ -22,17 +22,28 @@ const log = getLogger("turn-orchestrator");
 export async function stopTurnsForQuit(core: TurnCore): Promise<void> {
   core.isClosed = true;
   const states = [...core.states.values()];
-  const isDone = ({ sessionId, isEndReported }: TurnState) =>
-    isEndReported || core.services.runnerPool.get(sessionId)?.finishWithoutDelay();
-  const done = new Set(states.filter(isDone));
+  const done = new Set(states.filter((state) => isEngineDone(core, state)));
   for (const state of states) if (!done.has(state)) stopForQuit(core, state);
-  let waited = 0;
-  for (; waited < FINISH_MS && [...done].some(isOpen); waited += LOOK_EVERY_MS) await pause(LOOK_EVERY_MS);
+  let waited = await untilComplete([...done]);
   for (const state of done) stopForQuit(core, state);
   // The engine stores a half-said answer when it is stopped; an answer may be under its check, a rewind half done.
   const isSettling = ({ sessionId, finalizing, historyReservation }: TurnState) =>
     finalizing || historyReservation !== null || core.services.runnerPool.get(sessionId)?.isBusy();
   for (; waited < SETTLE_MS && states.some(isSettling); waited += LOOK_EVERY_MS) await pause(LOOK_EVERY_MS);
+}
+
+/** Such a turn completes in a moment, unless its work is not complete: then it goes on. */
+export function isEngineDone(core: TurnCore, { sessionId, isEndReported }: TurnState): boolean {
+  return isEndReported || core.services.runnerPool.get(sessionId)?.finishWithoutDelay() === true;
+}
+
+/** Gives these turns the time to complete, and says how much they took. */
+export async function untilComplete(states: readonly TurnState[]): Promise<number> {
+  const turnIds = states.map(({ turnId }) => turnId);
+  const areOpen = () => states.some((state, index) => isOpen(state) && state.turnId === turnIds[index]);
+  let waited = 0;
+  for (; waited < FINISH_MS && areOpen(); waited += LOOK_EVERY_MS) await pause(LOOK_EVERY_MS);
+  return waited;
 }
 
 const isOpen = ({ turnId, terminalEmitted, finalizing }: TurnState): boolean =>

@@ -88,6 +88,10 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
     async _handleError(sessionId, message, attemptId, facts = {}) {
       const state = core._state(sessionId);
       if (!isAboutOpenTurn(state, attemptId)) return;
+      if (state.answerCheck.signal.aborted) {
+        await core._handleDone(sessionId, { attemptId, interruptedByUser: true });
+        return;
+      }
       const { turnId } = state;
       const failure = classifyRunnerError(message, facts);
       const { code: errorCode, category: errorCategory = "", retryable } = failure;
@@ -152,8 +156,19 @@ function closureEndOf(type: RunnerEnd["type"], { engineInterrupted }: RunnerDone
 
 function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
   const assistant = output || state.assistantText;
-  if (payload.interruptedByUser || payload.userInterrupted)
-    return { type: "turn.interrupted", payload: { interrupted: true, assistant }, failure: null };
+  const stopped = {
+    type: "turn.interrupted",
+    payload: { interrupted: true, assistant },
+    failure: null,
+  } as const;
+  if (payload.interruptedByUser || payload.userInterrupted) return stopped;
+  const end = reportedEndOf(core, state, payload, output);
+  // Stopped in its last moment, a turn has completed or is a stopped one: a failure would have it tried again.
+  return end.type !== "turn.completed" && state.answerCheck.signal.aborted ? stopped : end;
+}
+
+function reportedEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
+  const assistant = output || state.assistantText;
   if (payload.stalled) {
     const text = appendIncompleteTurnSummary(assistant, state, payload);
     const notes = stallNotes(state, text.slice(assistant.trim().length));

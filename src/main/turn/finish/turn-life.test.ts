@@ -132,6 +132,27 @@ it.each([
   expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
 });
 
+it.each([
+  ["is complete", { code: 0, output: "All of it." }, "completed", "All of it."],
+  ["has failed", { code: 1, error: "Error: 503 Service Unavailable" }, "interrupted", undefined],
+])("a Stop in the last moment of a turn that %s starts nothing more", async (_, done, status, answer) => {
+  const { core, session, runner, statusOf } = conversation();
+  const { id } = session;
+  await core.sendUserMessage(id, "A");
+  const { turnId, dispatchAttemptId } = core._state(id);
+  runner.finishWithoutDelay = () => {
+    runner.busy = false;
+    setImmediate(() => core.notifyRunnerDone(id, { ...done, attemptId: dispatchAttemptId ?? "" }));
+    return true;
+  };
+  core.interrupt(id);
+  await expect.poll(() => core._state(id).phase).toBe("idle");
+  expect(statusOf(turnId ?? "")).toBe(status);
+  const last = core.services.sessionManager.getLastMessage(id);
+  expect(last?.role === "assistant" ? last.content : undefined).toBe(answer);
+  expect(runner.sent).toHaveLength(1);
+});
+
 it.each([0, 1])(
   "a quit does not take the place of an end that is under way for %i rounds",
   async (rounds) => {

@@ -1,3 +1,4 @@
+import { untilComplete } from "../dispatch/index.ts";
 import { isConversationFree, type TurnCore } from "../model/index.ts";
 
 export const BUSY = { ok: false, error: "BUSY" } as const;
@@ -29,13 +30,13 @@ export async function changeHistory<Result>(
 
 /**
  * Ends all that would go on in a conversation which nobody sees any more: its turn, its queue, a silent retry and its
- * runner. A rewind is let finish, or the engine might go back without the transcript.
+ * runner. A rewind is let finish, or the engine might go back without the transcript, and so is a complete answer.
  */
 export async function withdrawConversation(core: TurnCore, sessionId: string): Promise<void> {
-  const { historyReservation } = core._state(sessionId);
+  const state = core._state(sessionId);
   core.interrupt(sessionId);
-  await historyReservation;
+  await Promise.all([state.historyReservation, untilComplete([state])]);
   // Another message may have come during the wait.
-  if (historyReservation) core.interrupt(sessionId);
+  core.interrupt(sessionId);
   core.services.runnerPool.terminateSession(sessionId);
 }

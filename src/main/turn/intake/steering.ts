@@ -63,6 +63,7 @@ function claimRunningTurn(core: TurnCore, sessionId: string): SteerClaim | null 
     state.turnGeneration === turnGeneration &&
     isActiveTurnPhase(state.phase) &&
     !state.finalizing &&
+    !state.answerCheck.signal.aborted &&
     !state.terminalEmitted &&
     state.admittedTurnInput?.turnId === turnId &&
     state.admittedTurnInput.ownerScope === ownerScope &&

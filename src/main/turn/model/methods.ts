@@ -231,6 +231,7 @@ export type QueuedTerminalResult = {
 
 /** Made by `createTurnQueueLifecycleMethods(core)` in `turn/dispatch/`. */
 export interface TurnQueueLifecycleMethods {
+  /** A turn that the engine is done with completes, in a moment. */
   interrupt(
     sessionId: string,
     options?: {
