@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -121,6 +121,16 @@ test("a stop takes the job from the supervisor, says when the command outlasts i
   const onWake = vi.fn();
   await new LongTaskSupervisor({ dbPath, onWake }).runOnce();
   expect(onWake).not.toHaveBeenCalled();
+});
+
+test("the log of a talkative command stays small, also while nobody looks at the job", async () => {
+  const { call, jobsDir } = await serve();
+  await call("start", { jobId: "job", command: "head -c 40000000 /dev/zero; echo end; exec sleep 600" });
+  const { stdoutPath } = jobFiles(jobsDir, "job");
+  const size = () => statSync(stdoutPath).size;
+  await expect.poll(size).toBeGreaterThan(40_000_000);
+  await expect.poll(size).toBeLessThan(5_000_000);
+  expect((await call("logs", { jobId: "job", tailBytes: 4 })).stdout.text).toBe("end\n");
 });
 
 test("a launcher that comes after its start was given up runs nothing", async () => {

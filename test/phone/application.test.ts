@@ -52,9 +52,11 @@ test("a command sent twenty times around a hard kill is one turn, and a sign-out
 
   await app.kill();
   await expect.poll(phone.isConnected, PATIENT).toBe(false);
+  relay.frames.length = 0;
   app = await start();
-  await expect.poll(phone.isConnected, PATIENT).toBe(true);
-  await sendTenTimes(20);
+  // Whatever it has missed, a phone learns how things stand.
+  await expect.poll(() => relay.frames, PATIENT).toMatchObject([{ phase: "idle", recent: [{}, {}] }]);
+  await sendTenTimes(10);
   expect(relay.received("command.admitted").at(-1)).toMatchObject({ state: "terminal" });
   phone.send({ ...command, text: "ask-2" });
   phone.send({ ...command, commandId: "c2", mobileDeviceId: "another-phone" });
@@ -67,6 +69,6 @@ test("a command sent twenty times around a hard kill is one turn, and a sign-out
   await expect.poll(phone.isConnected, PATIENT).toBe(false);
   await untilQuiet(app, sessionId);
   expect(await channelLines(app, sessionId)).toEqual(["ask-1", "completed answer-1"]);
-  expect([gateway.turns().length, relay.received("command.admitted").length]).toEqual([1, 20]);
+  expect([gateway.turns().length, relay.received("command.admitted").length]).toEqual([1, 10]);
   expect(relay.tokens.filter((token) => app.output().includes(token))).toEqual([]);
 }, 300_000);

@@ -13,7 +13,9 @@ async function signedIn() {
   await service.loginWithSms({ phone: "1", code: SMS_CODE });
   const start = () => {
     const eventBus = { addObserver: () => () => undefined };
-    const control = new PhoneControl({ service, eventBus, getDeviceId } as never);
+    const projects = { find: () => null, getActive: () => null };
+    const sessions = { findById: () => null, listForProject: () => [] };
+    const control = new PhoneControl({ service, eventBus, getDeviceId, projects, sessions } as never);
     service.onPrincipalChange(() => control.handlePrincipalChange());
     onTestFinished(() => control.close());
     control.resume();

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -154,4 +154,22 @@ test("a run in a folder whose engine settings nobody agreed to fails, and asks n
   expect(await app.client("listScheduledTasks", { sessionId: null })).toMatchObject({
     tasks: expect.arrayContaining([expect.objectContaining({ sessionId, hasConversation: false })]),
   });
+});
+
+test("a run that cannot begin waits, the list says why, and a pause withdraws it", async () => {
+  const created = await app.client("createSession");
+  sessionId = created.ok ? created.session.id : "";
+  const folder = path.join(app.folders.home, "Tovix Workbench");
+  renameSync(folder, `${folder} away`);
+  await dueNow("Count the files");
+  await expect
+    .poll(() => app.client("getRuntimeSnapshot", sessionId))
+    .toMatchObject({ queue: [{ obstacle: { params: { cause: "INVALID_WORKDIR" } } }] });
+  await app.page.locator("#scheduledTaskBtn").click();
+  const item = app.page.locator(".scheduled-task-item", { hasText: "Count the files" });
+  await item.getByText("Waiting for its turn · The workspace's folder cannot be reached.").waitFor();
+  await item.locator("[data-action=toggle]").click();
+  await item.getByText("The last run did not finish").waitFor();
+  await item.locator("[data-action=remove]").click();
+  await item.waitFor({ state: "detached" });
 });

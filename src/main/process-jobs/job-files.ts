@@ -2,10 +2,11 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { type LooseRecord, recordOf } from "../../shared/values/index.ts";
 import { discard, errorCode, OWNER_ONLY, readJsonFile, writeFileAtomic } from "../base/index.ts";
+import type { JobLogs } from "./job-logs.ts";
 import type { ProcessIdentity } from "./process-identity.ts";
 
 /** What the launcher is to run. Its three records count only when they carry `launchNonce`. */
-export interface LaunchSpec {
+export interface LaunchSpec extends JobLogs {
   readonly command: string;
   readonly args: readonly string[];
   readonly cwd: string;

@@ -22,6 +22,8 @@ export function enforceLogQuota(
   const descriptor = openSync(file, "r+");
   try {
     const byteSize = readSync(descriptor, tail, 0, tail.length, droppedBytes);
+    // The launcher and the supervisor both do this, and the other was faster.
+    if (byteSize < tail.length) return { rotated: false, byteSize: logSize(file) };
     writeSync(descriptor, tail, 0, byteSize, 0);
     ftruncateSync(descriptor, byteSize);
     return { rotated: true, byteSize, droppedBytes };

@@ -3,7 +3,13 @@ import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
-import { computeNextRunAt, normalizeScheduleSpec } from "./calendar/index.ts";
+import {
+  computeNextRunAt,
+  currentTimeZone,
+  hasPassed,
+  normalizeScheduleSpec,
+  replannedRunAt,
+} from "./calendar/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
 import { endOfEvent } from "./runs/run-records.ts";
 import { Runs } from "./runs/runs.ts";
@@ -27,6 +33,8 @@ export class ScheduledTaskManager {
   readonly #book: TaskBook;
   readonly #runs: Runs;
   #isStarted = false;
+  /** In which the next runs were planned. Unknown after a start. */
+  #timeZone = "";
   #timer: NodeJS.Timeout | undefined;
 
   constructor(store: ScheduledTaskStore, context: SchedulerContext) {
@@ -73,6 +81,7 @@ export class ScheduledTaskManager {
     this.#tickIn(TICK_MS);
     this.#attempt(() => {
       this.#reviewRuns();
+      this.#followTimeZone();
       const now = isoOf(this.#context.now());
       for (const task of this.#tasks())
         if (task.nextRunAt && task.nextRunAt <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
@@ -90,6 +99,7 @@ export class ScheduledTaskManager {
     for (const run of this.#book.store.allActiveRuns())
       if (run.ownerPrincipal !== owner && run.status === "running")
         this.#context.turns().interruptScheduledRun(run);
+    this.#timeZone = "";
     this.#tickIn(0);
   }
 
@@ -124,6 +134,9 @@ export class ScheduledTaskManager {
       ? ({ ok: true, schedule: given } as const)
       : parseScheduleFromText(scheduleText || text, this.#context.now());
     if (!parsed.ok) return parsed;
+    // A card may have waited for its click for longer than that.
+    if (request.enabled !== false && hasPassed(parsed.schedule, this.#context.now()))
+      return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
     const task = normalizeTask(
       {
@@ -143,8 +156,11 @@ export class ScheduledTaskManager {
     return misfit ? refuse(misfit) : { ok: true, task: this.#save(task) };
   }
 
-  /** A run that is under way goes on. */
+  /** A run that is under way goes on, and so does one that was begun by hand. One that only waits is withdrawn. */
   setEnabled(taskId: string, enabled: boolean, scope: Scope): Result<{ task: ScheduledTask }, "NOT_FOUND"> {
+    const run = this.#findOwnedTask(taskId, scope) && this.#book.store.lastRunOf(taskId);
+    if (!enabled && run?.status === "queued" && !run.manual && run.queueItemId)
+      this.#context.turns().cancelQueuedMessage(run.sessionId, run.queueItemId);
     const task = this.#findOwnedTask(taskId, scope);
     if (!task) return refuse("NOT_FOUND");
     const nextRunAt = enabled
@@ -181,6 +197,16 @@ export class ScheduledTaskManager {
     const owner = this.#context.resolvePrincipal();
     for (const run of owner ? this.#book.store.activeRunsOf(owner) : [])
       this.#attempt(() => this.#runs.review(run));
+  }
+
+  #followTimeZone(): void {
+    const timeZone = currentTimeZone();
+    if (timeZone === this.#timeZone) return;
+    for (const task of this.#tasks()) {
+      const nextRunAt = task.nextRunAt && replannedRunAt(task.schedule, task.nextRunAt, this.#context.now());
+      if (nextRunAt !== task.nextRunAt) this.#attempt(() => this.#book.save({ ...task, nextRunAt }));
+    }
+    this.#timeZone = timeZone;
   }
 
   #tasks(): ScheduledTask[] {

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
@@ -38,6 +38,10 @@ function start(): void {
     },
     turns: () => ({
       interruptScheduledRun,
+      cancelQueuedMessage(sessionId) {
+        scheduler.forTurns.completeQueuedRun(runId(-1), "turn.interrupted", { errorCode: "QUEUE_CANCELLED" });
+        return { ok: true, sessionId, queueLength: 0 };
+      },
       isAtWork: () => true,
       isOpenTurn: (_sessionId, turnId) => open.has(turnId),
       successorOf: async (_sessionId, turnId) => successors.get(turnId) ?? null,
@@ -116,7 +120,27 @@ it("runs on time, never beside itself, and makes one run of all that was missed"
   expect(sends).toHaveLength(4);
 });
 
-it("runs a single date once, and a paused task only by hand", async () => {
+it("keeps to the clock on the wall when the computer travels, and to the count of hours", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  create({ type: "daily", hour: 9 });
+  create({ type: "hourly", every: 5 });
+  await pass(MINUTE);
+  const planned = () => scheduler.list({}).map(({ nextRunAt }) => nextRunAt);
+  expect(planned()).toEqual(["2026-12-22T08:00:00.000Z", "2026-12-21T15:00:00.000Z"]);
+  vi.stubEnv("TZ", "America/New_York");
+  await pass(MINUTE);
+  expect(planned()).toEqual(["2026-12-21T14:00:00.000Z", "2026-12-21T15:00:00.000Z"]);
+  crashFor(0);
+  vi.stubEnv("TZ", "Europe/Berlin");
+  await pass(MINUTE);
+  expect([planned()[0], sends]).toEqual(["2026-12-22T08:00:00.000Z", []]);
+});
+
+it("runs a single date once, makes none that has passed, and runs a paused task only by hand", async () => {
+  const late = { prompt: "Do it", schedule: { type: "once", at: "2026-12-21T10:18:00Z" } };
+  const refusal = { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
+  expect(scheduler.create({ ...late, sessionId: "chat", projectId: "desk" })).toEqual(refusal);
   const id = create({ type: "once", at: "2026-12-21T10:21:00Z" });
   await pass(MINUTE);
   complete(runId(0));
@@ -128,6 +152,15 @@ it("runs a single date once, and a paused task only by hand", async () => {
   complete(runId(1));
   expect(sends.map(({ nonInteractive }) => nonInteractive)).toEqual([true, false]);
   expect(listed()).toMatchObject({ status: "paused", nextRunAt: null, lastRun: { status: "succeeded" } });
+});
+
+it("withdraws a run that only waits when its task is paused, so that it can be removed", async () => {
+  const id = create(EVERY_5);
+  await pass(5 * MINUTE);
+  expect(scheduler.remove(id, {})).toMatchObject({ error: "TASK_ACTIVE" });
+  expect(scheduler.setEnabled(id, false, {})).toMatchObject({ task: { status: "paused" } });
+  expect(listed()?.lastRun).toMatchObject({ status: "interrupted", error: "QUEUE_CANCELLED" });
+  expect(scheduler.remove(id, {})).toEqual({ ok: true });
 });
 
 it.each([

@@ -10,7 +10,12 @@ export interface SchedulerContext {
   /** Asked at each use: the turns are built after the scheduler, to which they report. */
   turns(): Pick<
     Turns,
-    "sendUserMessage" | "interruptScheduledRun" | "isAtWork" | "isOpenTurn" | "successorOf"
+    | "sendUserMessage"
+    | "cancelQueuedMessage"
+    | "interruptScheduledRun"
+    | "isAtWork"
+    | "isOpenTurn"
+    | "successorOf"
   >;
   /** Null when it is not known who is signed in. Then nothing is listed, made or run. */
   resolvePrincipal(): string | null;

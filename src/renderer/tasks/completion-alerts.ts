@@ -30,7 +30,7 @@ const warn = (error: unknown) => console.warn("[tasks] completion alerts:", erro
 export function createCompletionAlerts(): CompletionAlerts {
   const answers = createLatest();
   let prefs: NotificationSettings = { sound: true, notify: true };
-  let lastAlertAt = 0;
+  let last = { at: 0, ok: true };
 
   async function takePrefs(asked: ReturnType<typeof client.getNotificationSettings>): Promise<void> {
     const isCurrent = answers.begin();
@@ -51,8 +51,9 @@ export function createCompletionAlerts(): CompletionAlerts {
       const { sessionId, ok, durationMs } = task;
       if (document.hasFocus() && sessionId === store.get("activeSessionId")) return;
       if (ok && durationMs < MIN_ALERT_MS) return;
-      if (Date.now() - lastAlertAt < DEBOUNCE_MS) return;
-      lastAlertAt = Date.now();
+      // Several that end together are told as one, but a failure does not hide behind a success.
+      if (Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
+      last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
       const title = t(ok ? "notify.taskDone" : "notify.taskFailed");

@@ -130,6 +130,8 @@ test("only an end that the user would miss makes a sound and a notification", as
     await alerts.setNotificationPrefs({ notify: true, sound: false });
     document.hasFocus = () => false;
     end("here", true, 20_000, 2000);
+    end("asks", false, 20_000, 1000);
+    end("broke", false, 20_000, 100);
     // The sounds waited for an idle page, in the order of their ends.
     await new Promise((resolve) => requestIdleCallback(resolve));
     return { notices, tones };
@@ -142,6 +144,7 @@ test("only an end that the user would miss makes a sound and a notification", as
       body: "Reports · About broke\nLine ".padEnd(220, "x"),
     },
     { sessionId: "here", title: "Task finished" },
+    { sessionId: "asks", title: "Task did not finish" },
   ]);
 });
 

@@ -49,6 +49,12 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
     });
   }
 
+  function answer(frame: string): void {
+    handleRelayCommandFrame(frame, operations, options)
+      .then(project)
+      .catch((error: unknown) => log.warn("a phone's frame has no answer: %s", errorMessage(error)));
+  }
+
   async function open(): Promise<void> {
     const token = await options.getToken();
     if (isStopped || !token) return reconnectLater();
@@ -60,12 +66,11 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
     opened.on("open", () => {
       log.info("mobile bridge connected: grant=%s", grantId);
       endWhenSilent(opened);
+      // The phone cannot know that it has missed the end of a turn.
+      answer('{"type":"session.request"}');
     });
     opened.on("message", (data, isBinary) => {
-      if (isBinary || isStopped) return;
-      handleRelayCommandFrame(String(data), operations, options)
-        .then(project)
-        .catch((error: unknown) => log.warn("a phone's frame has no answer: %s", errorMessage(error)));
+      if (!isBinary && !isStopped) answer(String(data));
     });
     opened.on("close", reconnectLater);
   }

@@ -2,6 +2,8 @@ import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
 const MISSED_GRACE_MS = 5_000;
+/** A model rounds "in a moment" to the minute that has begun. */
+const PAST_MS = 60_000;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
@@ -12,6 +14,21 @@ const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
  */
 export function computeNextRunAt(schedule: ScheduleSpec, from: number): string {
   return nextOccurrence(schedule, new Date(from)).toISOString();
+}
+
+/** For a wish. A task whose single date was missed still runs. */
+export const hasPassed = (schedule: ScheduleSpec, now: number): boolean =>
+  schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS;
+
+/**
+ * Where the time zone has changed, a time of day comes at another moment than was planned. What is counted from the run
+ * before, as every two hours, stays as it was.
+ */
+export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: number): string {
+  const isCounted = "every" in schedule && (schedule.type === "interval" || schedule.every > 1);
+  return isCounted || !isPending(new Date(planned), new Date(now))
+    ? planned
+    : computeNextRunAt(schedule, now);
 }
 
 /** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */
@@ -51,7 +68,9 @@ const daysAfter = (from: Date, days: number, { hour, minute }: TimeOfDay) =>
 function nextOnDays(weekdays: readonly number[], times: readonly TimeOfDay[], from: Date): Date {
   for (let days = 0; ; days += 1) {
     if (!weekdays.includes((from.getDay() + days) % 7)) continue;
-    const pending = times.map((time) => daysAfter(from, days, time)).find((at) => isPending(at, from));
+    // When the clocks go forward, a time in the hour that they skip comes after those that follow it.
+    const moments = times.map((time) => daysAfter(from, days, time)).sort((one, next) => +one - +next);
+    const pending = moments.find((at) => isPending(at, from));
     if (pending) return pending;
   }
 }

@@ -35,7 +35,8 @@ it("tells the model the local time, and keeps the words of its prompt", async ()
 
 it.each([
   ["remind me hourly", once("2026-12-21T02:50:00"), { error: "AI_DRAFT_INVALID_NEXT_RUN" }],
-  ["remind me hourly", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
+  ["remind me hourly", '{"schedule":{"type":"weekly"}}', { source: "local_fallback" }],
+  ["remind me tomorrow", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Pay on the first Monday of a month", '{"unsupported":true}', { error: "SCHEDULE_UNSUPPORTED" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
   ["What is my hourly rate?", null, { error: "SCHEDULE_NOT_FOUND" }],

@@ -2,7 +2,7 @@ import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/i
 import { type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
-import { computeNextRunAt, describeSchedule, normalizeScheduleSpec } from "../calendar/index.ts";
+import { computeNextRunAt, describeSchedule, hasPassed, normalizeScheduleSpec } from "../calendar/index.ts";
 import {
   onlySpeaksOfSchedule,
   parseScheduleFromText,
@@ -13,8 +13,6 @@ import { INSTRUCTION, localTimeOf } from "./instruction.ts";
 
 const MODEL_TIMEOUT_MS = 12_000;
 const MODEL_TOKENS = 700;
-/** A model rounds "in a moment" to the minute that has begun. */
-const PAST_MS = 60_000;
 
 export interface DraftRequest {
   readonly text: string;
@@ -31,7 +29,10 @@ export interface DraftServices {
   askModel(sessionId: string, question: ModelQuestion): Promise<ModelAnswer>;
 }
 
-/** Proposes a task, and stores nothing. The grammar serves only when the model could not be asked or gave no JSON. */
+/**
+ * Proposes a task, and stores nothing. The grammar serves only when the model could not be asked, or gave no JSON or a
+ * schedule that is none.
+ */
 export async function parseDraftSmart(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
@@ -60,9 +61,11 @@ function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: 
   if (!proposed.schedule)
     return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
   const schedule = normalizeScheduleSpec(proposed.schedule);
-  if (!schedule) return { ok: false, error: "AI_DRAFT_INVALID_SCHEDULE" };
-  if (schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS)
-    return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
+  if (!schedule) {
+    const read = parseDraft(request, now);
+    return read.ok ? read : { ok: false, error: "AI_DRAFT_INVALID_SCHEDULE" };
+  }
+  if (hasPassed(schedule, now)) return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
   return {
     ok: true,

@@ -2,8 +2,8 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import {
   clearTurnState,
+  comesByItself,
   isActiveTurnPhase,
-  isJobWakeUp,
   type TurnCore,
   type TurnQueueLifecycleMethods,
   type TurnState,
@@ -34,7 +34,7 @@ export function createTurnQueueLifecycleMethods(core: TurnCore): TurnQueueLifecy
       // First, so that the end of the turn finds nothing of these to start.
       const refusal = clearQueue
         ? removalRefusal(
-            core._removeQueuedItemsDurably(sessionId, (item) => !isJobWakeUp(item), "USER_STOPPED"),
+            core._removeQueuedItemsDurably(sessionId, (item) => !comesByItself(item), "USER_STOPPED"),
           )
         : null;
       // A start that has not shown its turn yet would go on otherwise.

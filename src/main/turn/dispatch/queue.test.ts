@@ -186,14 +186,17 @@ it("stops the running turn and what waits, or the running turn alone", async () 
   });
 });
 
-it("tells of a finished job also when the work before it was stopped", async () => {
-  const { bench, core, sessionId, sent } = await running(["a"]);
-  bench.queue("job", { queueOrigin: "long_task", queueVisibility: "background" });
-  bench.queue("b");
-  expect(core.interrupt(sessionId)).toEqual({ ok: true });
-  await settle(1000);
-  expect(sent).toEqual(["a", "job"]);
-});
+it.each(["long_task", "scheduled_task"])(
+  "a %s runs also when the work before it was stopped",
+  async (origin) => {
+    const { bench, core, sessionId, sent } = await running(["a"]);
+    bench.queue("later", { queueOrigin: origin, queueVisibility: "background" });
+    bench.queue("b");
+    expect(core.interrupt(sessionId)).toEqual({ ok: true });
+    await settle(1000);
+    expect(sent).toEqual(["a", "later"]);
+  },
+);
 
 it("stops a start that has not shown its turn yet", async () => {
   const bench = fixture.launch();

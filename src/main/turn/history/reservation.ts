@@ -34,9 +34,14 @@ export async function changeHistory<Result>(
  */
 export async function withdrawConversation(core: TurnCore, sessionId: string): Promise<void> {
   const state = core._state(sessionId);
-  core.interrupt(sessionId);
+  const endAll = () => {
+    // Stop alone would leave what comes by itself.
+    core._removeQueuedItemsDurably(sessionId, () => true, "USER_STOPPED");
+    core.interrupt(sessionId);
+  };
+  endAll();
   await Promise.all([state.historyReservation, untilComplete([state])]);
   // Another message may have come during the wait.
-  core.interrupt(sessionId);
+  endAll();
   core.services.runnerPool.terminateSession(sessionId);
 }

@@ -83,6 +83,7 @@ it.each([
   });
   const rewound = rewind();
   bench.queue("next");
+  for (const queueOrigin of ["long_task", "scheduled_task"]) bench.queue("by itself", { queueOrigin });
   void core._dispatchNext(sessionId);
   if (isArchived) void withdrawConversation(core, sessionId);
   expect(await rewind("t1")).toEqual({ ok: false, error: "BUSY" });

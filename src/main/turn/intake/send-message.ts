@@ -3,8 +3,8 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { localIdentityAssistantResponse } from "../../tasks/index.ts";
 import {
+  comesByItself,
   isConversationFree,
-  isJobWakeUp,
   newTurnId,
   type SendOptions,
   type SendResult,
@@ -139,7 +139,7 @@ function replaceQueue(
 
   const { rejected, queueLength } = core._removeQueuedItemsDurably(
     sessionId,
-    (waiting) => !isJobWakeUp(waiting),
+    (waiting) => !comesByItself(waiting),
     "QUEUE_REPLACED",
   );
   if (rejected.length > 0) {

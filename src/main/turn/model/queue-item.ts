@@ -27,8 +27,12 @@ export type QueueItem = {
   obstacle?: QueuedMessage["obstacle"];
 };
 
-/** Tells of a background job's end, which happens once. The user who stops other work has not heard of it yet. */
-export const isJobWakeUp = ({ options }: QueueItem): boolean => options.queueOrigin === "long_task";
+/**
+ * The end of a background job and a scheduled run: each comes once, and waits unseen. The user who stops other work
+ * does not mean them.
+ */
+export const comesByItself = ({ options }: QueueItem): boolean =>
+  options.queueOrigin === "long_task" || options.queueOrigin === "scheduled_task";
 
 export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;

@@ -7,11 +7,13 @@ import {
   hasText,
   refusalSentence,
   restingTaskNotes,
+  sentenceFor,
   showToast,
   store,
   t,
 } from "../../base/index.ts";
 import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
 import { findConversation } from "../find-conversation.ts";
 import { asRefusal } from "./draft-form.ts";
 
@@ -141,12 +143,19 @@ export class TaskList {
 
 function standingOf(task: ListedTask): string[] {
   if (isInDoubt(task)) return [t("scheduled.inDoubt")];
-  if (task.status === "queued") return [t("scheduled.queued")];
+  if (task.status === "queued") return [t("scheduled.queued"), obstacleOf(task)].filter(Boolean);
   if (task.status === "running") return [t("scheduled.running")];
   if (isSpent(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
   return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${formatScheduledTime(task.nextRunAt)}`];
+}
+
+/** Why its run cannot start, as when the workspace's folder is missing. It may wait for days. */
+function obstacleOf({ sessionId, lastRun }: ListedTask): string {
+  const queue = runtimeStore.peekRuntimeSession(sessionId)?.queue ?? [];
+  const obstacle = queue.find(({ id }) => id === lastRun?.queueItemId)?.obstacle;
+  return (obstacle && sentenceFor(obstacle)) ?? "";
 }
 
 function placeOf({ projectId, sessionId }: ListedTask): TemplateResult {

@@ -38,11 +38,11 @@ export async function launchJob(
   { bootstrapScript = BOOTSTRAP_SCRIPT, launchTimeoutMs = 5000 }: LaunchOptions,
 ): Promise<JobResult | { readonly ok: false; readonly error: "PROCESS_IDENTITY_UNAVAILABLE" }> {
   const files = jobFiles(watch.jobsDir, job.id);
-  const { markerPath, startMarkerPath, heartbeatPath, claimPath, specPath } = files;
+  const { specPath, ...paths } = files;
   const launchNonce = randomBytes(24).toString("base64url");
   // An earlier job may have had this id.
   removeJobFiles(files);
-  writeJobRecord(specPath, { ...run, markerPath, startMarkerPath, heartbeatPath, launchNonce, claimPath });
+  writeJobRecord(specPath, { ...run, ...paths, launchNonce });
   const env = jobEnvironment({ TOVIX_LONG_TASK_LAUNCH_NONCE: launchNonce });
   spawnDetached(process.execPath, [bootstrapScript, specPath], files, { cwd: run.cwd, env }).on(
     "error",
@@ -50,7 +50,7 @@ export async function launchJob(
   );
 
   const deadline = Date.now() + launchTimeoutMs;
-  while (!existsSync(claimPath) && Date.now() < deadline) await pause(POLL_MS);
+  while (!existsSync(paths.claimPath) && Date.now() < deadline) await pause(POLL_MS);
   if (!abandonLaunch(files)) return await attach(watch, job, files);
   reconcileJob(watch, job);
   return { ok: false, error: "PROCESS_IDENTITY_UNAVAILABLE" };

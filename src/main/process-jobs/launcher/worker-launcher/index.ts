@@ -8,6 +8,7 @@ import { readFileSync } from "node:fs";
 import { errorMessage } from "../../../base/index.ts";
 import { jobEnvironment } from "../../environment.ts";
 import { claimLaunch, type LaunchSpec, type TerminalMarker, writeJobRecord } from "../../job-files.ts";
+import { enforceLogQuota } from "../../log-policy.ts";
 import { captureProcessIdentity, createWeakProcessIdentity } from "../../process-identity.ts";
 
 type CommandEnd = Pick<TerminalMarker, "workerPid" | "exitCode" | "signal" | "error">;
@@ -25,7 +26,11 @@ const stamp = { version: 1, launchNonce, launcherPid: process.pid } as const;
 writeJobRecord(specPath, spec, { isExpendable: true });
 
 writeHeartbeat();
-setInterval(() => attempt(writeHeartbeat), HEARTBEAT_MS).unref();
+setInterval(() => {
+  attempt(writeHeartbeat);
+  // While the application is closed nobody else keeps a talkative command from filling the disk.
+  for (const log of [spec.stdoutPath, spec.stderrPath]) attempt(() => enforceLogQuota(log));
+}, HEARTBEAT_MS).unref();
 const identity = captureProcessIdentity(process.pid, spec) ?? createWeakProcessIdentity(process.pid, spec);
 // The marker comes first: whoever finds the claim taken relies on it.
 writeJobRecord(spec.startMarkerPath, { ...identity, heartbeatPath });
