@@ -74,6 +74,14 @@ export function isUserScrollDetached(panel: Panel = getActiveMessagesEl()): bool
   return panel?.dataset.userScrollDetached === "1";
 }
 
+/** A reader who does not follow the newest content has this before their eyes. */
+export function isBeingRead(element: HTMLElement): boolean {
+  const panel = element.closest<HTMLElement>(".session-messages.is-active");
+  if (!panel || !isUserScrollDetached(panel)) return false;
+  const [shown, { top, bottom }] = [panel.getBoundingClientRect(), element.getBoundingClientRect()];
+  return bottom > shown.top && top < shown.bottom;
+}
+
 function setMark(panel: HTMLElement, mark: "userScrollDetached" | "programmaticScroll", on: boolean): void {
   if (on) panel.dataset[mark] = "1";
   else delete panel.dataset[mark];

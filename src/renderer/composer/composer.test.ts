@@ -212,6 +212,22 @@ test("while a turn runs the person chooses how the message goes, and to where it
   expect(await sent("interruptAndSend")).toEqual([["Now", "a"]]);
 });
 
+test("who writes on while the choice comes up loses no word", async () => {
+  await inPage(({ happen }) => happen("turn.started"));
+  await type("More");
+  await press("Enter");
+  expect(await choices()).toHaveLength(3);
+  await type("and thenn");
+  await press("Backspace", "Enter");
+  await expect.poll(() => sent()).toEqual([["More", "a"]]);
+  await expect.poll(written).toBe("and then");
+  await press("Enter");
+  expect(await choices()).toHaveLength(3);
+  await type(" ");
+  await expect.poll(() => sent()).toHaveLength(2);
+  expect(await written()).toBe("");
+});
+
 test("once the turn has ended there is nothing to choose any more", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");
@@ -335,6 +351,32 @@ test("Enter belongs to the input method while it composes", async () => {
   expect([await written(), await sent()]).toEqual(["你好", []]);
   await press("Enter");
   expect(await sent()).toEqual([["你好", "a"]]);
+});
+
+test("what comes back finds its place beside what is being written", async () => {
+  const stopWithWaiting = (turnId: string) =>
+    inPage(({ happen }, id: string) => {
+      happen("turn.started", {}, "a", id);
+      const items = [{ id, text: "Later", files: [], composerVisible: true }];
+      happen("queue.updated", { items }, "a", id);
+      document.getElementById("interruptBtn")?.click();
+    }, turnId);
+  await type("Hello world");
+  await press(...Array<string>(6).fill("ArrowLeft"));
+  await stopWithWaiting("t1");
+  await expect.poll(written).toBe("Later\n\nHello world");
+  await type(" dear");
+  expect(await written()).toBe("Later\n\nHello dear world");
+  await inPage(({ happen }) => happen("turn.interrupted", { interrupted: true }));
+
+  await input().fill("");
+  const session = await bench.page.context().newCDPSession(bench.page);
+  await session.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });
+  await stopWithWaiting("t2");
+  await expect.poll(() => called("interrupt")).toHaveLength(2);
+  expect(await written()).toBe("nihao");
+  await session.send("Input.insertText", { text: "你好" });
+  await expect.poll(written).toBe("Later\n\n你好");
 });
 
 test("what waits is listed without background work, and can be taken back", async () => {

@@ -69,15 +69,41 @@ export function createComposerDrafts(
     keepDraftFiles();
   };
 
-  const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
-    put(sessionId, joinDrafts({ text, files, marker: null }, capture(sessionId)));
-  };
-
   const settle = (message: Outgoing) => {
     if (!unsettled.delete(message)) return;
     keepDraft(message.sessionId, capture(message.sessionId));
     keepDraftFiles();
   };
+
+  let isComposing = false;
+  input.addEventListener("compositionstart", () => {
+    isComposing = true;
+  });
+  input.addEventListener("compositionend", () => {
+    isComposing = false;
+  });
+  const giveBack: ComposerDrafts["giveBack"] = (sessionId, { text, files }) => {
+    const returned = { text, files, marker: null };
+    if (sessionId !== shownId) return put(sessionId, joinDrafts(returned, capture(sessionId)));
+    if (isComposing) {
+      // An input method whose text is changed leaves half a word there, and then writes the whole one behind it.
+      const waiting = { sessionId, draft: returned, text };
+      unsettled.add(waiting);
+      keepDraft(sessionId, capture(sessionId));
+      keepDraftFiles();
+      const giveNow = () => {
+        unsettled.delete(waiting);
+        giveBack(sessionId, returned);
+      };
+      input.addEventListener("compositionend", giveNow, { once: true });
+      return;
+    }
+    const { value, selectionStart, selectionEnd } = input;
+    put(sessionId, joinDrafts(returned, capture(sessionId)));
+    const before = input.value.length - value.length;
+    input.setSelectionRange(selectionStart + before, selectionEnd + before);
+  };
+
   // The answer to a send comes only when the engine has the message, seconds after it was written down. Which of two
   // equal messages is in the conversation makes no difference: its words are.
   client.onRuntimeEvents(({ sessionId, events }) => {

@@ -13,7 +13,7 @@ export { enhanceFileMentions, fileMentionInfo } from "./file-mentions.ts";
 export { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
 
 export { localFilePathFromUrl } from "./markdown/addresses.ts";
-export { renderMarkdownFinal } from "./markdown/complete.ts";
+export { isBeingDrawn, renderMarkdownFinal } from "./markdown/complete.ts";
 export {
   /** @bench */
   markdownToContentBlocks,

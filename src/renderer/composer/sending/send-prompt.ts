@@ -9,6 +9,7 @@ import {
   showToast,
   store,
   t,
+  typeText,
 } from "../../base/index.ts";
 import { attachmentDisplayPayload, attachmentSendPayload } from "../../content/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
@@ -94,10 +95,40 @@ async function send(
   if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
     return;
 
-  const way = runtimeStore.canSend(sessionId)
-    ? "send"
-    : await chooseWay(sessionId, !draft.marker && (await canSteer));
-  if (way) await deliver(parts, message, way, release);
+  if (runtimeStore.canSend(sessionId)) return deliver(parts, message, "send", release);
+  const isSteerable = !draft.marker && (await canSteer);
+  const writeOn = catchTyping(parts.input);
+  const releaseAndWriteOn = () => {
+    release();
+    writeOn();
+  };
+  const way = await chooseWay(sessionId, isSteerable);
+  if (way) await deliver(parts, message, way, releaseAndWriteOn).finally(writeOn);
+  else writeOn();
+}
+
+/**
+ * Whoever writes on does not expect a dialog, and would lose the words that it gets. Answers what to call once the
+ * message has left the composer: then they stand there.
+ */
+function catchTyping(input: HTMLTextAreaElement): () => void {
+  const caught = new AbortController();
+  let typed = "";
+  const take = (event: KeyboardEvent) => {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    const isText = [...key].length === 1 && !ctrlKey && !altKey && !metaKey;
+    // Before any word, a space presses the button that has the focus.
+    if (isText ? key === " " && !typed : key !== "Backspace" || !typed) return;
+    event.preventDefault();
+    typed = isText ? typed + key : typed.slice(0, -1);
+  };
+  addEventListener("keydown", take, { capture: true, signal: caught.signal });
+  return () => {
+    caught.abort();
+    const end = input.value.length;
+    if (typed) typeText(input, typed, { start: end, end });
+    typed = "";
+  };
 }
 
 async function remember({ drafts }: ComposerParts, { sessionId, draft, text }: Outgoing): Promise<void> {

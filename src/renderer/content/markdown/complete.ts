@@ -45,6 +45,11 @@ async function show(
   return { lacksMath };
 }
 
+const underWay = new Set<{ host: HTMLElement }>();
+
+/** Whether a finished text within this part of the page is not there as a whole yet. */
+export const isBeingDrawn = (tree: Element): boolean => [...underWay].some(({ host }) => tree.contains(host));
+
 /**
  * Renders a finished text. It can be read when the call returns; colours of code, formulas and diagrams follow by
  * themselves once their libraries are loaded. The promise, which never fails, says when all of it is there.
@@ -55,6 +60,14 @@ export async function renderMarkdownFinal(
   options: FinalOptions = {},
 ): Promise<void> {
   if (!host) return;
+  const work = { host };
+  underWay.add(work);
+  await renderWhole(host, written, options);
+  // What came last gets its height in the next frame, and is on screen only after it.
+  requestAnimationFrame(() => setTimeout(() => underWay.delete(work)));
+}
+
+async function renderWhole(host: HTMLElement, written: string, options: FinalOptions): Promise<void> {
   const isCurrent = beginRender(host);
   const text = withLineFeeds(written);
   const { lacksMath } = await show(host, text, options, isCurrent);

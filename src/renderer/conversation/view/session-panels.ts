@@ -14,7 +14,7 @@ import {
   shouldLoadOlderOnScroll,
   t,
 } from "../../base/index.ts";
-import { disposeRendererTree } from "../../content/index.ts";
+import { disposeRendererTree, isBeingDrawn } from "../../content/index.ts";
 import { type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { loadOlderMessages } from "./older-messages.ts";
@@ -112,17 +112,18 @@ export function ensurePanel(sessionId: string): SessionView | null {
   };
   sessionViews.set(sessionId, view);
   bindPanelScroll(panel);
-  followGrowth(panel, list, () => isMoreComing(sessionId));
+  followGrowth(panel, list, () => isMoreComing(view));
   panel.addEventListener("scroll", () => handleScroll(view), { passive: true });
   return view;
 }
 
-/** The end of a long answer is drawn a little later than the turn ends. */
+/** What stands below an answer comes a little later than the turn ends. */
 const LAST_WORDS_MS = 3000;
 
-function isMoreComing(sessionId: string): boolean {
+function isMoreComing({ sessionId, list }: SessionView): boolean {
   const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
-  return Boolean(turn && (!turn.final || Date.now() - turn.final.ts < LAST_WORDS_MS));
+  const isRecent = turn && (!turn.final || Date.now() - turn.final.ts < LAST_WORDS_MS);
+  return isRecent || isBeingDrawn(list);
 }
 
 export const isShown = ({ panel }: SessionView): boolean => panel.classList.contains("is-active");

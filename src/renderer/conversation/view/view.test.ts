@@ -150,6 +150,46 @@ test("an answer that streams leaves alone who reads above", async () => {
   expect(await topOf("assistant:t15")).toBe(before);
 });
 
+test("what is being read stays open when its turn ends and the next one begins by itself", async () => {
+  await run((entry) => {
+    const thought = "A matter that has to be weighed.\n".repeat(80);
+    entry.open(entry.turns(1));
+    entry.push("n", ["turn.started"], ["assistant.thinking.delta", { text: thought }]);
+    for (const id of ["a", "b"])
+      entry.push("n", ["tool.started", { id, name: "bash" }], ["tool.done", { id, status: "done" }]);
+  });
+  const thought = panel().locator(".assistant-process-thinking");
+  await panel().locator(".assistant-process-thinking-summary").click();
+  await wheel(400);
+  const place = () => thought.evaluate((words) => Math.round(words.getBoundingClientRect().top));
+  await expect.poll(place).toBeLessThan(0);
+  const before = await place();
+  await run((entry) => {
+    const { timeline } = entry.runtimeStore.getRuntimeSession("s").liveTurn ?? {};
+    entry.push("n", ["turn.completed", { assistant: "Done.", record: { turnId: "n", timeline } }]);
+    entry.push(
+      "m",
+      ["user.committed", { text: "Continue" }],
+      ["turn.started"],
+      ["assistant.delta", { text: "On" }],
+    );
+  });
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "assistant:n", "user:m", "live"]);
+  await bench.settle();
+  expect([await thought.isVisible(), await place()]).toEqual([true, before]);
+});
+
+test("the end of a long list is followed however long it takes to be drawn", async () => {
+  await run((entry) => {
+    entry.open(entry.turns(1));
+    entry.push("n", ["turn.started"]);
+    const list = Array.from({ length: 1500 }, (_, index) => `- Number ${index}`).join("\n");
+    entry.push("n", ["turn.completed", { assistant: list }]);
+  });
+  await expect.poll(async () => (await texts()).at(-1)).toContain("Number 1499");
+  await expect.poll(fromEnd).toBeLessThan(2);
+});
+
 test("a window that nobody sees is drawn when it is shown again", async () => {
   await run((entry) => {
     entry.open(entry.turns(1));

@@ -96,6 +96,22 @@ test("a stored turn reads like the live one, also when it has no record or an od
   expect(legacy).toMatchObject({ turnId: "m", assistantText: "Hi", final: { type: "turn.failed" } });
 });
 
+test("a timeline that was stored without its beginning gets the calls of that time, and one plan", () => {
+  const calls = ["a", "b", "c"].map((id) => ({ id, name: "bash" }));
+  const plans = ["p", "q"].map((id) => ({ id, name: "todowrite" }));
+  const told = (timeline: object[]) => {
+    const record = { timeline, tools: [...calls, ...plans] } as unknown as StoredTurnRecord;
+    return liveTurnFromRecord(record).timeline.map((entry) => "id" in entry && entry.id);
+  };
+  expect(
+    told([
+      { kind: "tool", ...plans[0] },
+      { kind: "tool", ...calls[2] },
+    ]),
+  ).toEqual(["a", "b", "p", "c"]);
+  expect(told([])).toEqual([]);
+});
+
 test("plans are read from what the agent sends, whole or streamed", () => {
   const todos = [
     { content: " a ", status: "DONE" },

@@ -2,11 +2,14 @@ import { ownText } from "../../../shared/conversation/index.ts";
 import type {
   ConversationMessage,
   StoredTurnRecord,
+  TimelineEntry,
   TurnMeta,
   TurnSoFar,
 } from "../../../shared/records/index.ts";
+import { buildTimelineFromLegacy } from "../../../shared/turn/index.ts";
 import { type LiveTurn, newLiveTurn, type TurnEnd } from "./live-turn.ts";
 import { compactTaskRunForStore } from "./task-run.ts";
+import { isTodoTool, mediaPreviewLabels } from "./tool-model.ts";
 
 /* Turns that are not built from events: stored ones, and the running one of a page that came later. */
 
@@ -25,7 +28,7 @@ export function liveTurnFromRecord(record: StoredTurnRecord): LiveTurn {
     protocolUnknown: [...(record.protocolUnknown ?? [])],
     fileChanges: record.fileChanges ?? [],
     processEvents: (record.processEvents ?? []).map((payload) => ({ type: "process.event", payload })),
-    timeline: [...(record.timeline ?? [])],
+    timeline: wholeTimeline(record),
     activityLabel: record.activityLabel || null,
     durationMs: record.durationMs ?? null,
     totalCostUsd: record.totalCostUsd ?? null,
@@ -37,6 +40,18 @@ export function liveTurnFromRecord(record: StoredTurnRecord): LiveTurn {
     updatedAt: endedAt,
     final: { type: record.terminal ?? "turn.completed", payload: endPayload(assistant, meta), ts: endedAt },
   };
+}
+
+/** The timeline of a long turn is stored without its beginning. What was called there is known all the same. */
+function wholeTimeline({ timeline = [], tools = [], startedAt }: StoredTurnRecord): TimelineEntry[] {
+  if (timeline.length === 0) return [];
+  const calls = timeline.filter((entry) => entry.kind === "tool");
+  const ids = new Set(calls.map(({ id }) => id));
+  // All plans of a turn are one entry.
+  const hasPlan = calls.some(({ name }) => isTodoTool(name));
+  const earlier = tools.filter(({ id, name }) => !ids.has(id) && !(hasPlan && isTodoTool(name)));
+  const turn = { startedAt: startedAt ?? 0, tools: earlier };
+  return [...buildTimelineFromLegacy(turn, mediaPreviewLabels()), ...timeline];
 }
 
 /** Such a turn counts as failed wherever its parts are stored, and may yet have done its work. */
@@ -82,6 +97,7 @@ function endPayload(assistant: string, meta: TurnMeta | null | undefined): TurnE
 export function liveTurnFromRunningTurn(running: TurnSoFar): LiveTurn {
   return {
     ...liveTurnFromRecord(running),
+    timeline: [...running.timeline],
     phase: running.phase,
     final: null,
     taskRun: compactTaskRunForStore(running.taskRun),

@@ -1,4 +1,4 @@
-import { el } from "../../base/index.ts";
+import { el, isBeingRead } from "../../base/index.ts";
 import { resolveTurnDiffEntries } from "../changes/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import type { SlotContext } from "../view/index.ts";
@@ -22,7 +22,8 @@ export function renderProcess(root: HTMLElement | null, turn: LiveTurn, context:
   const parts = view.hasContent ? renderProcessTimeline(view) : [];
   const list = listOf(root);
   commitProcessDom(list, parts);
-  if (sealed && root.dataset.sealed === "false") closeThoughts(list);
+  // The thoughts of a turn that has just finished are over with it.
+  if (sealed && root.dataset.sealed === "false") foldAway(list, ".assistant-process-thinking-group");
   root.dataset.sealed = String(sealed);
   root.hidden = list.childElementCount === 0;
 }
@@ -32,8 +33,14 @@ function foldEarlierWork(root: HTMLElement): void {
   const article = root.closest("article");
   for (let earlier = article?.previousElementSibling; earlier; earlier = earlier.previousElementSibling) {
     const work = earlier.querySelector(':scope > [data-role="process"][data-watched="true"]');
-    for (const fold of work?.querySelectorAll<HTMLDetailsElement>(WORK_FOLDS) ?? []) fold.open = false;
+    if (work) foldAway(work, WORK_FOLDS);
   }
+}
+
+/** A turn ends and the next one begins by itself: whoever reads there then keeps what they read. */
+function foldAway(root: Element, folds: string): void {
+  for (const fold of root.querySelectorAll<HTMLDetailsElement>(folds))
+    if (fold.open && !isBeingRead(fold)) fold.open = false;
 }
 
 function listOf(root: HTMLElement): HTMLElement {
@@ -42,10 +49,4 @@ function listOf(root: HTMLElement): HTMLElement {
   const list = el("div", "assistant-turn-timeline");
   root.replaceChildren(list);
   return list;
-}
-
-/** The thoughts of a turn that has just finished are over with it, also those that somebody was reading along. */
-function closeThoughts(list: HTMLElement): void {
-  for (const block of list.querySelectorAll<HTMLDetailsElement>(".assistant-process-thinking-group"))
-    block.open = false;
 }

@@ -132,7 +132,7 @@ function endTurn(cached: CachedSession, event: TerminalEvent, turnId: string): T
   recoveryTurns.delete(turnId);
   terminalTurns.add(turnId);
   if (!isOfCurrentTurn(session, turnId)) {
-    commitAnswer(session, event, "");
+    commitAnswer(session, event, null);
     return null;
   }
   const { _turnStartedAt } = session;
@@ -140,7 +140,7 @@ function endTurn(cached: CachedSession, event: TerminalEvent, turnId: string): T
   turn.updatedAt = event.ts;
   endLiveTurn(turn, event);
   settleSession(session);
-  commitAnswer(session, event, turn.assistantText);
+  commitAnswer(session, event, turn);
   return {
     sessionId: session.sessionId,
     turnId,

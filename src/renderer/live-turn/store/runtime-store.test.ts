@@ -34,6 +34,18 @@ test("a turn grows from its events and leaves its answer in the conversation", (
   expect([session.liveTurn?.assistantText, session.queue.length]).toEqual(["Let me look.Done.", 1]);
 });
 
+test("the steps of a long turn stay on the page though its record holds only the last of them", () => {
+  const { store, push, event } = createStoreBench();
+  const session = store.getRuntimeSession("s");
+  push(event("turn.started"));
+  for (const id of ["a", "b", "c"]) push(event("tool.started", { id, name: "bash" }));
+  const timeline = session.liveTurn?.timeline.slice(-1);
+  push(event("turn.completed", { assistant: "Done.", record: { timeline } }));
+  const steps = [{ id: "a" }, { id: "b" }, { id: "c" }];
+  expect(session.liveTurn?.timeline).toMatchObject(steps);
+  expect(session.committedMessages).toMatchObject([{ record: { timeline: steps } }]);
+});
+
 test("nothing is applied twice, and replays bring only what is new", () => {
   const { store, event } = createStoreBench();
   const batch = (batchSeq: number, ...events: ReturnType<typeof event>[]) => ({

@@ -1,4 +1,8 @@
-import { TERMINAL_EVENT_TYPES, type TerminalEventType } from "../../../shared/records/index.ts";
+import {
+  TERMINAL_EVENT_TYPES,
+  type TerminalEventType,
+  type TimelineEntry,
+} from "../../../shared/records/index.ts";
 import type { RuntimeEventOf } from "../../../shared/runtime-events/index.ts";
 import {
   closeStreamingBlocks,
@@ -21,6 +25,14 @@ export function closePrompts({ permissions, questions, hooks }: LiveTurn): void 
   hooks.clear();
 }
 
+/** The record of a long turn holds only the end of its timeline; what was seen of the rest stays on the page. */
+function wholeTimeline(seen: readonly TimelineEntry[], stored: readonly TimelineEntry[]): TimelineEntry[] {
+  const begin = stored.findIndex(({ kind }) => kind !== "notice");
+  const first = stored[begin];
+  const place = seen.findIndex((entry) => "id" in entry && first && "id" in first && entry.id === first.id);
+  return place > begin ? [...seen.slice(0, place), ...stored.slice(begin)] : [...stored];
+}
+
 /** Shows the turn as its stored record will show it later. */
 export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   const { payload, ts } = event;
@@ -30,7 +42,7 @@ export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   turn.final = event;
   turn.recoveryEvent = null;
   closePrompts(turn);
-  if (timeline.length > 0) turn.timeline = [...timeline];
+  if (timeline.length > 0) turn.timeline = wholeTimeline(turn.timeline, timeline);
   closeStreamingBlocks(turn, ts);
   turn.durationMs = payload.durationMs ?? record.durationMs ?? turn.durationMs;
   turn.totalCostUsd = payload.totalCostUsd ?? record.totalCostUsd ?? turn.totalCostUsd;
@@ -43,14 +55,15 @@ export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   turn.memoryUsage = meta?.memoryUsage ?? turn.memoryUsage;
 }
 
-/** Puts the answer into the conversation, in the place of a copy that is there already. */
-export function commitAnswer(session: RuntimeSession, event: TerminalEvent, streamedText: string): void {
+/** Puts the answer into the conversation, in the place of a copy that is there already. `turn` is what was seen of it. */
+export function commitAnswer(session: RuntimeSession, event: TerminalEvent, turn: LiveTurn | null): void {
   const { type, payload, turnId, ts } = event;
-  const record = payload.record ?? null;
+  const { record: stored = null } = payload;
+  const record = stored?.timeline?.length && turn ? { ...stored, timeline: turn.timeline } : stored;
   upsertCommittedMessage(session, {
     role: "assistant",
     ...(payload.messageId && { id: payload.messageId }),
-    content: payload.assistant || streamedText,
+    content: payload.assistant || turn?.assistantText || "",
     record,
     failed: type === "turn.failed",
     turnId,
