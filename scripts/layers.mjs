@@ -80,6 +80,7 @@ export const SIDE_ENTRANCES = [
   // For the tool broker, which writes drafts and needs neither the catalogue nor the import of cards.
   "src/main/character-worlds/authoring/index.ts",
   // For the extractor of documents, whose process starts anew for each file and needs nothing else of base/.
+  "src/main/base/decode-text.ts",
   "src/main/base/zip-archive.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
