@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
+import { isPidInUse } from "../../src/main/base/index.ts";
 import { endRun, startApplication } from "../bench/application.ts";
 import { type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
@@ -81,4 +82,14 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   expect(messages.filter(({ role }) => role === "user")).toHaveLength(4);
   const shown = JSON.stringify(messages) + app.output() + (await app.page.content());
   expect(shown + JSON.stringify(gateway.requests)).not.toContain(TOKEN_START);
+
+  await send("full", job("start", { command: "echo $$ > pid; exec sleep 600" }), "It never ends.");
+  await answered("It never ends.");
+  const pid = Number(readFileSync(inWorkspace("pid"), "utf8"));
+  await app.client("createSession");
+  expect(isPidInUse(pid)).toBe(true);
+  expect(await app.client("deleteSession", sessionId)).toMatchObject({ ok: true });
+  await app.kill();
+  app = await startApplication({ folders });
+  await expect.poll(() => isPidInUse(pid), { timeout: 20_000 }).toBe(false);
 });

@@ -4,7 +4,7 @@ import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { killProcessTreeNow } from "../../src/main/base/index.ts";
+import { isPidInUse, killProcessTreeNow } from "../../src/main/base/index.ts";
 import { PROJECT_ROOT } from "../../src/main/config/index.ts";
 import { LongTaskSupervisor } from "../../src/main/long-tasks/index.ts";
 import { connectTo } from "../../src/main/mcp/client-fixture.ts";
@@ -119,7 +119,26 @@ test("a stop takes the job from the supervisor, says when the command outlasts i
     { ok: true, alreadyExited: true, status: "cancelled" },
   ]);
   const onWake = vi.fn();
-  await new LongTaskSupervisor({ dbPath, onWake }).runOnce();
+  await new LongTaskSupervisor({ dbPath, onWake, isDeleted: () => false }).runOnce();
+  expect(onWake).not.toHaveBeenCalled();
+});
+
+test("a deleted conversation's job ends with all its processes, and wakes nobody; others run on", async () => {
+  const { call, dbPath, clock, now, read } = await serve();
+  const command = "sleep 600 & echo $! > $0.pid; echo ready; wait";
+  const start = { shell: false, replayPolicy: "inspect", ...untilLogged("ready") };
+  const jobOf = (sessionId: string) => ({ jobId: sessionId, scopeToken: tokenFor({ ...SCOPE, sessionId }) });
+  for (const name of ["deleted", "kept"])
+    await call("start", { ...jobOf(name), ...start, command: "sh", args: ["-c", command, name] });
+
+  clock.ms = Date.now() + 4000;
+  const onWake = vi.fn();
+  const isDeleted = (sessionId: string) => sessionId === "deleted";
+  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted });
+  expect((await supervisor.runOnce()).reconciliation).toMatchObject({ cancelled: 1, observed: 1 });
+  await supervisor.runOnce();
+  expect(["deleted", "kept"].map((name) => isPidInUse(Number(read(`${name}.pid`))))).toEqual([false, true]);
+  expect(await call("status", jobOf("deleted"))).toMatchObject({ status: "cancelled" });
   expect(onWake).not.toHaveBeenCalled();
 });
 
@@ -170,7 +189,7 @@ test.each(["stderrPath", "heartbeatPath", "claimPath"] as const)(
 
     clock.ms = Date.now() + 4000;
     const onWake = vi.fn(async () => ({ ok: true }) as const);
-    const supervisor = new LongTaskSupervisor({ dbPath, now, onWake });
+    const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted: () => false });
     await expect.poll(async () => (await supervisor.runOnce()).wakes.delivered).toBe(1);
     expect(await call("start", start)).toMatchObject({ duplicate: true });
     await supervisor.runOnce();

@@ -65,9 +65,25 @@ test.each<[string, Seam[], object, boolean]>([
   const { bench, home, service, changed } = await signedIn();
   bench.next(RENEW, ...seams);
   expect(await service.accessTokenForService()).toMatchObject(answer);
-  for (const run of [service, home.start()]) expect(run.accountStatus().loggedIn).toBe(staysSignedIn);
+  for (const run of [service, home.start()])
+    expect(run.accountStatus()).toMatchObject({ loggedIn: staysSignedIn, hasEnded: !staysSignedIn });
   expect(changed).toHaveBeenCalledTimes(staysSignedIn ? 0 : 1);
 });
+
+test.each(["refreshRemoteConfig", "fetchOrganizations"] as const)(
+  "%s finds out that the service has ended the sign-in, though its last token should still hold",
+  async (request) => {
+    const { bench, service, changed } = await signedIn();
+    bench.accessSeconds = 3600;
+    await service.refreshRemoteConfig();
+    bench.tokens.clear();
+    await service[request]();
+    expect(service.accountStatus()).toMatchObject({ loggedIn: false, hasEnded: true });
+    expect(changed).toHaveBeenCalledOnce();
+    service.logout();
+    expect(service.accountStatus().hasEnded).toBe(false);
+  },
+);
 
 test.each(["granted", "refused"])(
   "a renewal that is %s after the next user signed in is dropped",

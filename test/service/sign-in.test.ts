@@ -81,3 +81,22 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   await expect.poll(reasons).toContainEqual(expect.objectContaining({ reason: "account_logout" }));
   for (const token of service.tokens) expect(app.output()).not.toContain(token);
 });
+
+test("a sign-in that the service ends is told where the user looks, and the next message stays typed", async () => {
+  const gateway = await startGateway();
+  const service = await startService({ gatewayUrl: gateway.url });
+  const app = await startApplication({ env: service.env });
+  onTestFinished(() => endRun(app, gateway, service));
+  const menu = app.page.locator("#accountMenuBtn");
+  expect(await app.client("loginAccountWithSms", "+15550100", SMS_CODE)).toMatchObject({ ok: true });
+  await menu.getByText("Signed in", { exact: true }).waitFor();
+
+  service.tokens.clear();
+  gateway.reply([{ status: 401, message: "MODEL_GATEWAY_TOKEN_EXPIRED" }]);
+  await app.say("Hello?");
+  await menu.getByText("Your sign-in has ended").waitFor({ timeout: 60_000 });
+  await app.page.getByRole("button", { name: "Try again" }).waitFor({ timeout: 60_000 });
+  await app.say("Are you there?");
+  await app.page.getByText("Sign in again on the Account page").first().waitFor();
+  await expect.poll(() => app.page.locator("#promptInput").inputValue()).toBe("Are you there?");
+});

@@ -26,7 +26,7 @@ function supervised() {
     clock.ms += 1000;
     return files;
   }
-  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake });
+  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted: () => false });
   return { ...bench, supervisor, onWake, attached, job: (id: string) => store.jobs.getJobTrusted(id) };
 }
 
@@ -134,6 +134,8 @@ test("a file that is no database is set aside, and jobs work again", async () =>
   const { folder, onWake } = supervised();
   const dbPath = `${folder}/broken.db`;
   writeFileSync(dbPath, "no database");
-  expect(await new LongTaskSupervisor({ dbPath, onWake }).runOnce()).toMatchObject({ wakes: { claimed: 0 } });
+  expect(await new LongTaskSupervisor({ dbPath, onWake, isDeleted: () => false }).runOnce()).toMatchObject({
+    wakes: { claimed: 0 },
+  });
   expect(readdirSync(folder).filter((name) => name.startsWith("broken.db.damaged"))).toHaveLength(1);
 });

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { setImmediate as nextRound } from "node:timers/promises";
-import { errorMessage, getLogger, isPidInUse } from "../base/index.ts";
+import { errorMessage, getLogger, isPidInUse, killProcessTree } from "../base/index.ts";
 import {
   enforceGlobalLogQuota,
   HEARTBEAT_VALID_MS,
@@ -10,17 +10,19 @@ import {
   reconcileJob,
   removeJobFiles,
 } from "../process-jobs/index.ts";
-import { type LongTaskJob, type LongTaskStatus, LongTaskStore } from "../store/index.ts";
+import { fenceOf, hasEnded, type LongTaskJob, type LongTaskStatus, LongTaskStore } from "../store/index.ts";
 import { deliverWakes, type WakeCounts, type WakeHandler } from "./wake-delivery.ts";
 
 export interface SupervisorOptions {
   readonly dbPath: string;
   readonly onWake: WakeHandler;
+  /** Whether the user has deleted the conversation. One that is merely unknown may come back. */
+  readonly isDeleted: (sessionId: string) => boolean;
   readonly now?: () => number;
 }
 
 export type ReconcileCounts = Record<
-  "observed" | "succeeded" | "failed" | "outcomeUnknown" | "skipped",
+  "observed" | "succeeded" | "failed" | "outcomeUnknown" | "cancelled" | "skipped",
   number
 >;
 
@@ -46,13 +48,15 @@ const COUNTED_AS: Partial<Record<LongTaskStatus, keyof ReconcileCounts>> = {
   succeeded: "succeeded",
   failed: "failed",
   outcome_unknown: "outcomeUnknown",
+  cancelled: "cancelled",
 };
 
 const log = getLogger("long-task");
 
 /**
- * Ends the jobs whose process has ended, wakes their conversations, and keeps the jobs folder in bounds, whether or not
- * the agent asks about them. Each step can be repeated, so the application may die between any two.
+ * Ends the jobs whose process has ended or whose conversation was deleted, wakes the conversations of the others, and
+ * keeps the jobs folder in bounds, whether or not the agent asks about them. Each step can be repeated, so the
+ * application may die between any two.
  */
 export class LongTaskSupervisor {
   readonly #options: Required<SupervisorOptions>;
@@ -115,10 +119,10 @@ export class LongTaskSupervisor {
   }
 
   async #reconcile(store: LongTaskStore): Promise<ReconcileCounts> {
-    const counts = { observed: 0, succeeded: 0, failed: 0, outcomeUnknown: 0, skipped: 0 };
+    const counts = { observed: 0, succeeded: 0, failed: 0, outcomeUnknown: 0, cancelled: 0, skipped: 0 };
     this.#noteTime();
     for (const job of store.jobs.listActiveJobs()) {
-      const status = this.#follow(store, job);
+      const status = await this.#follow(store, job);
       counts[(status && COUNTED_AS[status]) || "skipped"] += 1;
       await nextRound();
     }
@@ -128,7 +132,7 @@ export class LongTaskSupervisor {
   }
 
   /** Null when the job is somebody else's for now, or damaged: that holds up no other. */
-  #follow(store: LongTaskStore, job: LongTaskJob): LongTaskStatus | null {
+  async #follow(store: LongTaskStore, job: LongTaskJob): Promise<LongTaskStatus | null> {
     try {
       const leased = store.jobs.claimLease(job, job.id, { ...LEASE, forceTakeover: isHeldByEndedRun(job) });
       if (!leased.ok) return null;
@@ -136,11 +140,21 @@ export class LongTaskSupervisor {
         const now = this.#noteTime();
         return isJobAlive(current, now, now - this.#resumedAt < HEARTBEAT_VALID_MS);
       };
-      return reconcileJob({ store, jobsDir: this.#jobsDir, isAlive }, leased.job).job?.status ?? null;
+      const { job: seen } = reconcileJob({ store, jobsDir: this.#jobsDir, isAlive }, leased.job);
+      if (!seen || hasEnded(seen) || !this.#options.isDeleted(seen.sessionId)) return seen?.status ?? null;
+      return await this.#cancel(store, seen);
     } catch (error) {
       this.#tell(job.id, error);
       return null;
     }
+  }
+
+  /** Nobody is left who could stop it. One that cannot be ended now is tried again at the next run. */
+  async #cancel({ jobs }: LongTaskStore, job: LongTaskJob): Promise<LongTaskStatus> {
+    // After sleep its id may be another process's until the next heartbeat.
+    if (!isJobAlive(job, this.#options.now()) || !(await killProcessTree(job.pid ?? 0))) return job.status;
+    const ended = jobs.markTerminal(job, job.id, { ...fenceOf(job), status: "cancelled" });
+    return ended.job?.status ?? job.status;
   }
 
   /** A long gap is sleep that was not reported yet, and the launchers have slept too. */

@@ -63,7 +63,8 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     getSetupHint() {
       const state = store.read();
       if (!hasTriedKeys && state.choice.activePresetId) return null;
-      return modelSetupHint(presets.getActiveModelConnectionStatus(), state);
+      const { hasEnded } = remote.accountStatus();
+      return modelSetupHint(presets.getActiveModelConnectionStatus(), state, hasEnded);
     },
 
     async resolveTurnModel(request) {

@@ -1,13 +1,14 @@
-import type { RemoteConfig } from "../service/index.ts";
+import type { Account, RemoteConfig } from "../service/index.ts";
 
-/** The service's configuration, as far as it is about models. */
-export type RemoteModelConfig = Pick<
-  RemoteConfig,
-  | "getRemoteModelCatalogStateSync"
-  | "getRemoteModelIdentityAliasesSync"
-  | "getRemoteProviderCatalogSync"
-  | "getRemoteRuntimeEnvSync"
-  | "getRemoteEffectiveConfigSync"
-  | "onRemoteConfigRefreshed"
-  | "whenCacheRead"
->;
+/** The service's configuration, as far as it is about models, and the sign-in that it depends on. */
+export type RemoteModelConfig = Pick<Account, "accountStatus"> &
+  Pick<
+    RemoteConfig,
+    | "getRemoteModelCatalogStateSync"
+    | "getRemoteModelIdentityAliasesSync"
+    | "getRemoteProviderCatalogSync"
+    | "getRemoteRuntimeEnvSync"
+    | "getRemoteEffectiveConfigSync"
+    | "onRemoteConfigRefreshed"
+    | "whenCacheRead"
+  >;

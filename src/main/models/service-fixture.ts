@@ -43,6 +43,7 @@ export class ServiceFixture implements RemoteModelConfig {
   getRemoteRuntimeEnvSync = () => this.env;
   getRemoteEffectiveConfigSync = () => this.config;
   whenCacheRead = async () => undefined;
+  accountStatus = () => ({ ok: true, loggedIn: false, user: null, hasEnded: false }) as const;
   onRemoteConfigRefreshed(listener: () => void) {
     this.#listeners.push(listener);
     return () => undefined;

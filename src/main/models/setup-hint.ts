@@ -10,6 +10,7 @@ const MODEL_SETTINGS = ["TOVIX_API_BASE_URL", "TOVIX_API_KEY", "TOVIX_MODEL"];
 export function modelSetupHint(
   status: ModelConnectionStatus,
   { catalogStatus, active, presets }: PresetState,
+  hasSignInEnded: boolean,
 ): CodedMessage | null {
   if (status.ok) return null;
   if (status.error === "API_KEY_LOCKED") return { code: status.error };
@@ -19,6 +20,7 @@ export function modelSetupHint(
   const read = readJsonFile(file);
   if (read.state === "damaged")
     return { code: "SETTINGS_DAMAGED", params: { file, detail: faultOf(read.reason) } };
+  if (hasSignInEnded) return { code: "SIGN_IN_ENDED" };
   if (!active && presets.some(({ custom }) => custom)) return { code: "NO_MODEL_CHOSEN" };
   const env = loadSettingsEnv();
   return {

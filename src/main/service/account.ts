@@ -38,6 +38,13 @@ export function createAccount(
   let current = readStoredSignIn();
   /** Until somebody signs in or out, a stored sign-in that did not open is tried again: the key store may be locked. */
   let mayBeStored = true;
+  /** By the service, not by the user. Stored, so that the next start still says so. */
+  let hasEnded = !current && readStoredEnd();
+
+  function readStoredEnd(): boolean {
+    const record = file.readOr({});
+    return record.hasEnded === true && isOfService(profile, record);
+  }
 
   function readStoredSignIn(): SignIn | null {
     const record = file.readOr({});
@@ -69,8 +76,9 @@ export function createAccount(
     return current;
   }
 
-  function replaceSignIn(next: SignIn | null): void {
+  function replaceSignIn(next: SignIn | null, { byService = false } = {}): void {
     mayBeStored = false;
+    hasEnded = byService;
     become(next);
   }
 
@@ -96,19 +104,20 @@ export function createAccount(
     return { ok: true, user };
   };
 
-  const accessTokenForService: Account["accessTokenForService"] = async () => {
+  const accessTokenForService: Account["accessTokenForService"] = async ({ renewed = false } = {}) => {
     const signIn = await confirmSignIn();
     if (!signIn) return LOGIN_REQUIRED;
-    if (signIn.access && signIn.access.expiresAt - Date.now() > ACCESS_TOKEN_MARGIN_MS) {
-      return { ok: true, accessToken: signIn.access.token };
-    }
+    const { access } = signIn;
+    const held = access && access.expiresAt - Date.now() > ACCESS_TOKEN_MARGIN_MS ? access.token : "";
+    if (held && !renewed) return { ok: true, accessToken: held };
     const answer = await operations.refreshAccountAccessToken(await signIn.refreshToken());
     if (current !== signIn) return LOGIN_REQUIRED;
     if (answer.ok) {
       signIn.access = accessOf(answer.json);
       return signIn.access ? { ok: true, accessToken: signIn.access.token } : INVALID_TOKEN;
     }
-    if (isTransientRefreshFailure(answer)) return { ok: false, error: answer.error, transient: true };
+    if (isTransientRefreshFailure(answer))
+      return held ? { ok: true, accessToken: held } : { ok: false, error: answer.error, transient: true };
     forgetRejectedSignIn();
     return answer;
   };
@@ -116,20 +125,20 @@ export function createAccount(
   /** The token is void, whether or not its file can be emptied. */
   function forgetRejectedSignIn(): void {
     try {
-      file.write({});
+      file.write({ service: profile.id, hasEnded: true });
     } catch (error) {
       log.warn("a rejected sign-in is still stored: %s", errorMessage(error));
     }
-    replaceSignIn(null);
+    replaceSignIn(null, { byService: true });
   }
 
-  const fetchOrganizations: Account["fetchOrganizations"] = async () => {
-    const access = await accessTokenForService();
+  async function fetchOrganizations(renewed = false): ReturnType<Account["fetchOrganizations"]> {
+    const access = await accessTokenForService({ renewed });
     if (!access.ok) return access;
     const signIn = current;
     const answer = await operations.listOrganizations(access.accessToken);
     if (current !== signIn) return LOGIN_REQUIRED;
-    if (!answer.ok) return answer;
+    if (!answer.ok) return answer.status === 401 && !renewed ? fetchOrganizations(true) : answer;
     const organizations = recordsOf(answer.json.organizations)
       .map((entry) => ({ ...entry, id: String(entry.id ?? ""), name: textOf(entry.name) }))
       .filter(({ id }) => id);
@@ -139,7 +148,7 @@ export function createAccount(
       organizationsRefreshedAt: new Date().toISOString(),
     }));
     return { ok: true, organizations };
-  };
+  }
 
   function setCurrentOrganizationId(id: string): string {
     if (!current) return "";
@@ -165,11 +174,11 @@ export function createAccount(
   }
 
   return {
-    accountStatus: () => ({ ok: true, loggedIn: current !== null, user: current?.user ?? null }),
+    accountStatus: () => ({ ok: true, loggedIn: current !== null, user: current?.user ?? null, hasEnded }),
     sendSmsCode: operations.sendSmsCode,
     loginWithSms,
     accessTokenForService,
-    fetchOrganizations,
+    fetchOrganizations: () => fetchOrganizations(),
     getCurrentOrganizationId: () => current?.organizationId ?? "",
     setCurrentOrganizationId,
     logout,

@@ -58,7 +58,8 @@ export function createRemoteConfig(sources: RemoteConfigSources): RemoteConfig {
   const refreshRemoteConfig: RemoteConfig["refreshRemoteConfig"] = async (payload = {}) => {
     const number = ++refreshes;
     const userId = signedInId();
-    const access = await account.accessTokenForService();
+    // To a token that it has revoked the service hands out the device's settings, as if nobody were signed in.
+    const access = await account.accessTokenForService({ renewed: payload.reason !== "account_login" });
     const answer = await sources.fetchClientConfig({
       ...payload,
       ...(access.ok && { accountAccessToken: access.accessToken }),

@@ -38,17 +38,20 @@ export interface ServiceClient {
 }
 
 export interface Account {
-  accountStatus(): { ok: true; loggedIn: boolean; user: AccountUser | null };
+  accountStatus(): { ok: true; loggedIn: boolean; user: AccountUser | null; hasEnded: boolean };
   sendSmsCode(phone: string): Promise<ServiceResult>;
   /** Throws a `StorageError`, and changes nothing, when the sign-in cannot be written down. */
   loginWithSms(input: {
     readonly phone: string;
     readonly code: string;
   }): Promise<{ ok: true; user: AccountUser } | ServiceFailure>;
-  /** A failure that is `transient` has left the user signed in. */
-  accessTokenForService(): Promise<
-    { ok: true; accessToken: string } | (ServiceFailure & { transient?: true })
-  >;
+  /**
+   * A failure that is `transient` has left the user signed in. With `renewed` the service is asked even while the last
+   * token should still hold, since it may have ended the sign-in earlier.
+   */
+  accessTokenForService(options?: {
+    readonly renewed?: boolean;
+  }): Promise<{ ok: true; accessToken: string } | (ServiceFailure & { transient?: true })>;
   fetchOrganizations(): Promise<{ ok: true; organizations: Organization[] } | ServiceFailure>;
   /** Empty for the personal account. */
   getCurrentOrganizationId(): string;

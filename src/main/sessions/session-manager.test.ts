@@ -253,6 +253,7 @@ describe("conversations", () => {
 
     const next = fixture.start();
     expect(next.iterateSessions().map(({ id }) => id)).toEqual([only?.id, a.id, hidden.id]);
+    expect([b.id, a.id, "unknown"].map((id) => next.isDeleted(id))).toEqual([true, false, false]);
     expect(
       next
         .stores()

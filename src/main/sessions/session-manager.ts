@@ -1,7 +1,12 @@
 import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
-import { legacySessionsBackupPath, sessionsConfigPath, sessionsIndexPath } from "../config/index.ts";
+import {
+  deletedSessionsPath,
+  legacySessionsBackupPath,
+  sessionsConfigPath,
+  sessionsIndexPath,
+} from "../config/index.ts";
 import type {
   AppendableEvent,
   CurrentSnapshot,
@@ -36,6 +41,7 @@ import type { SessionRecord } from "./session-record.ts";
 import { openSessionStores, type SessionStores } from "./session-stores.ts";
 import { SessionTurnInputs } from "./session-turn-inputs.ts";
 import { SessionTaskStores } from "./tasks/index.ts";
+import { deletedSessionIds } from "./tombstones.ts";
 
 export interface SessionManagerOptions {
   projects: SessionProjects;
@@ -222,6 +228,11 @@ export class SessionManager {
   /** The caller ends the conversation's runner next. */
   deleteById(sessionId: string): DeleteResult {
     return this.#lifecycle.delete(sessionId);
+  }
+
+  /** False for an id that was never a conversation's. */
+  isDeleted(sessionId: string): boolean {
+    return !this.findById(sessionId) && deletedSessionIds(deletedSessionsPath()).has(sessionId);
   }
 
   /** For a workspace that is about to be removed; gives the ids of its conversations. */

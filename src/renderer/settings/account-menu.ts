@@ -30,8 +30,9 @@ export function initAccountMenu(
   const reads = createLatest();
   /** Null while nobody is signed in. */
   let phone: string | null = null;
+  let hasEnded = false;
   const draw = () => {
-    [name.textContent, sub.textContent] = linesOf(policy.accountFeatureEnabled(), phone);
+    [name.textContent, sub.textContent] = linesOf(policy.accountFeatureEnabled(), phone, hasEnded);
     const monogram = phoneMonogram(phone ?? "");
     avatar.replaceChildren(monogram || icon(user));
     avatar.classList.toggle("is-signed-in", monogram !== "");
@@ -42,6 +43,7 @@ export function initAccountMenu(
     const status = policy.accountFeatureEnabled() ? await client.getAccountStatus().catch(() => null) : null;
     if (!isCurrent()) return;
     phone = status?.ok && status.loggedIn ? phoneOf(status) : null;
+    hasEnded = Boolean(status?.ok && status.hasEnded);
     draw();
   };
 
@@ -66,8 +68,9 @@ export function initAccountMenu(
   return refreshAccountMenu;
 }
 
-function linesOf(hasAccounts: boolean, phone: string | null): [name: string, sub: string] {
+function linesOf(hasAccounts: boolean, phone: string | null, hasEnded: boolean): [name: string, sub: string] {
   if (!hasAccounts) return [t("account.menu.quickMenu"), t("account.menu.quickHint")];
+  if (phone === null && hasEnded) return [t("account.menu.ended"), t("account.menu.signInAgain")];
   if (phone === null) return [t("account.menu.signedOut"), t("account.menu.signInHint")];
   return [maskPhone(phone) || t("account.menu.signedIn"), t("account.menu.signedIn")];
 }

@@ -200,6 +200,16 @@ test("signing in: the code, its cooldown, and a menu that knows of it in every l
   await textOf("#accountMenuBtn > *").toBe("34|861****1234|已登录");
 });
 
+test("a sign-in that the service ends is told by the menu and on the open page", async () => {
+  await openAccount();
+  await signIn();
+  await answer("getAccountStatus", { ok: true, loggedIn: false, hasEnded: true });
+  await bench().push("onPrincipalChanged", null);
+  await bench().push("onModelsChanged", await inPage((base) => base.main.models));
+  await textOf("#accountStatusText").toBe("Signed out");
+  await textOf("#accountMenuName").toBe("Your sign-in has ended");
+});
+
 test("an organization that was not stored is not shown as chosen, and none outlives the sign-out", async () => {
   await openAccount();
   await signIn();

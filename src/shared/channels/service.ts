@@ -22,6 +22,8 @@ export interface Organization {
 export interface AccountStatus {
   loggedIn: boolean;
   user?: AccountUser | null;
+  /** The service has ended the last sign-in, and nobody has signed in or out since. */
+  hasEnded?: boolean;
   /** Accounts are switched off. */
   disabled?: true;
 }

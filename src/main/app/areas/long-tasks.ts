@@ -15,7 +15,11 @@ const log = getLogger("long-task");
 export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void {
   const { shell, lifeCycle } = app;
   const dbPath = longTaskDbPath();
-  const supervisor = new LongTaskSupervisor({ dbPath, onWake: createLongTaskWakeHandler(app) });
+  const supervisor = new LongTaskSupervisor({
+    dbPath,
+    onWake: createLongTaskWakeHandler(app),
+    isDeleted: (sessionId) => app.sessions.isDeleted(sessionId),
+  });
 
   // A step of its own: the supervisor starts whatever becomes of the import.
   lifeCycle.when("windowOpen", "earlier jobs", () => {

@@ -21,8 +21,12 @@ const CALLS = {
 } as const;
 
 export function createPairingCalls(service: PairingService, deviceId: string) {
-  async function authedPost(call: keyof typeof CALLS, members: LooseRecord = {}): Promise<Answer> {
-    const access = await service.accessTokenForService();
+  async function authedPost(
+    call: keyof typeof CALLS,
+    members: LooseRecord = {},
+    renewed = false,
+  ): Promise<Answer> {
+    const access = await service.accessTokenForService({ renewed });
     // Whoever is signed in and offline must not be told to sign in.
     if (!access.ok) return { ok: false, code: "transient" in access ? access.error : LOGIN_REQUIRED };
     const [path, unclearCode] = CALLS[call];
@@ -31,6 +35,7 @@ export function createPairingCalls(service: PairingService, deviceId: string) {
       body: JSON.stringify({ deviceId, ...members }),
       headers: { Authorization: `Bearer ${access.accessToken}` },
     });
+    if (!result.ok && result.status === 401 && !renewed) return authedPost(call, members, true);
     return answerOf(result, unclearCode);
   }
 

@@ -30,16 +30,32 @@ const log = getLogger("turn-orchestrator");
 const OUTCOME_UNKNOWN = {
   terminal: "turn.dispatch_outcome_unknown",
   code: "DISPATCH_OUTCOME_UNKNOWN",
+  unaskedCode: "UNASKED_OUTCOME_UNKNOWN",
   facts: { outcomeUnknown: true, retryable: false, manualRecoveryRequired: true },
 } as const;
 
 const NOT_DELIVERED = {
   terminal: "turn.dispatch_blocked",
   code: "DISPATCH_BLOCKED",
+  unaskedCode: "UNASKED_BLOCKED",
   facts: { dispatchBlocked: true, retryable: true, manualRecoveryRequired: true },
 } as const;
 
 type Loss = typeof OUTCOME_UNKNOWN | typeof NOT_DELIVERED;
+
+/** Whoever sent nothing can't be told to send it again. */
+function noteOf(core: TurnCore, turn: TurnInput, { code, unaskedCode }: Loss) {
+  return lostTurnNote(isUnasked(core, turn) ? unaskedCode : code, getLocale());
+}
+
+/** A scheduled run, or the news of a background job's end. A repeated turn has its request above the first attempt. */
+function isUnasked({ services: { sessionManager } }: TurnCore, turn: TurnInput): boolean {
+  if (turn.scheduledTaskRunId) return true;
+  return !hasRequest(turn) && sessionManager.turns.firstAttemptOf(turn.turnId) === turn.turnId;
+}
+
+const hasRequest = ({ metadata }: TurnInput) =>
+  (metadata.queueRecovery?.options ?? metadata).recordUser !== false;
 
 /** Keeps what was streamed, above the notice. Gives the whole text; null when the user has been told before. */
 export function keepTurnInDoubt(core: TurnCore, turn: TurnInput): string | null {
@@ -48,8 +64,9 @@ export function keepTurnInDoubt(core: TurnCore, turn: TurnInput): string | null 
 
 /** Tells the user that a message did not reach the engine, and is safe to send again. */
 export function reportNotDelivered(core: TurnCore, turn: TurnInput, reason: string): void {
-  const assistant = keep(core, turn, NOT_DELIVERED);
-  if (assistant !== null) announceNotDelivered(core, turn.sessionId, turn.turnId, turn.status, reason);
+  if (keep(core, turn, NOT_DELIVERED) === null) return;
+  const { text } = noteOf(core, turn, NOT_DELIVERED);
+  announceNotDelivered(core, turn.sessionId, turn.turnId, turn.status, reason, text);
 }
 
 export function announceNotDelivered(
@@ -58,11 +75,12 @@ export function announceNotDelivered(
   turnId: string | null,
   status: string,
   reason: string,
+  assistant = lostTurnNote(NOT_DELIVERED.code, getLocale()).text,
 ): void {
   const blocked = {
     status,
     reason,
-    assistant: lostTurnNote(NOT_DELIVERED.code, getLocale()).text,
+    assistant,
     automaticReplay: false,
     manualRecoveryRequired: true,
     retryable: true,
@@ -117,8 +135,7 @@ export function completeStoredEnd(core: TurnCore, sessionId: string): void {
 function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
   const { sessionManager } = core.services;
   const { sessionId, turnId } = turn;
-  const locale = getLocale();
-  const note = lostTurnNote(loss.code, locale);
+  const note = noteOf(core, turn, loss);
   let { text } = note;
   try {
     const streamed = sessionManager.getTurnProjection(sessionId, turnId);
@@ -126,7 +143,7 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
     const said = streamed?.assistantText.trim();
     const isUnchecked = said && streamed?.payload.awaitsCheck;
-    const notes = isUnchecked ? [lostTurnNote("ANSWER_NOT_CHECKED", locale), note] : [note];
+    const notes = isUnchecked ? [lostTurnNote("ANSWER_NOT_CHECKED", getLocale()), note] : [note];
     text = [said, ...notes.map((each) => each.text)].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
@@ -151,9 +168,8 @@ function isNewestTurn({ services: { sessionManager } }: TurnCore, turn: TurnInpu
 
 /** A turn is in the ledger before its message is in the transcript, and may end in between. */
 export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
-  const { sessionId, turnId, userText: text, metadata } = turn;
-  const { recordUser } = metadata.queueRecovery?.options ?? metadata;
-  if (recordUser === false || core.services.sessionManager.hasTurnMessage(sessionId, turnId, "user")) return;
+  const { sessionId, turnId, userText: text } = turn;
+  if (!hasRequest(turn) || core.services.sessionManager.hasTurnMessage(sessionId, turnId, "user")) return;
   core.transcriptStore.commitUserMessage(sessionId, { text, files: turn.files as Attachment[], turnId });
 }
 

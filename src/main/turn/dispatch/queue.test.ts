@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import type { RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import { lostTurnNote, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import { getLocale } from "../../preferences/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
 import { type DispatchBench, DispatchFixture } from "./dispatch-fixture.ts";
 
@@ -61,6 +62,21 @@ it("after a hard kill runs what waited, and reports what ran without sending it 
   ]);
   expect(bench.types().filter((type) => type === "turn.dispatch_outcome_unknown")).toHaveLength(1);
   expect(core.restorePendingTurns(sessionId)).toBe(0);
+});
+
+it.each([
+  [{}, "DISPATCH_OUTCOME_UNKNOWN"],
+  [{ recordUser: false, queueOrigin: "long_task" }, "UNASKED_OUTCOME_UNKNOWN"],
+  [{ scheduledTaskId: "task", scheduledTaskRunId: "run" }, "UNASKED_OUTCOME_UNKNOWN"],
+] as const)("after a hard kill a turn with %j is told as %s", async (options, code) => {
+  const { core: killed, sessionId, queue } = fixture.launch();
+  queue("a", options);
+  void killed._dispatchNext(sessionId);
+  await settle();
+  const { core } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  const told = core.services.sessionManager.getLastMessage(sessionId)?.content;
+  expect(told).toBe(lostTurnNote(code, getLocale()).text);
 });
 
 it("after a hard kill shows what the turn had done and said, with the step that was cut short", async () => {

@@ -29,9 +29,9 @@ export interface TurnEnding {
 }
 
 /** These two are stored without a note. */
-const DISPATCH_CODES: Readonly<Record<string, LostTurnCode>> = {
-  "turn.dispatch_outcome_unknown": "DISPATCH_OUTCOME_UNKNOWN",
-  "turn.dispatch_blocked": "DISPATCH_BLOCKED",
+const DISPATCH_CODES: Readonly<Record<string, readonly [usual: LostTurnCode, unasked: LostTurnCode]>> = {
+  "turn.dispatch_outcome_unknown": ["DISPATCH_OUTCOME_UNKNOWN", "UNASKED_OUTCOME_UNKNOWN"],
+  "turn.dispatch_blocked": ["DISPATCH_BLOCKED", "UNASKED_BLOCKED"],
 };
 
 export function endingOf(turn: LiveTurn): TurnEnding {
@@ -55,7 +55,10 @@ function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: stri
   );
   if (given.length > 0) return given;
   const dispatch = Object.entries(DISPATCH_CODES).map(
-    ([end, code]) => lostTurnNoteIn(stored, code) ?? (end === type ? { code } : null),
+    ([end, [usual, unasked]]) =>
+      lostTurnNoteIn(stored, usual) ??
+      lostTurnNoteIn(stored, unasked) ??
+      (end === type ? { code: usual } : null),
   );
   return [lostTurnNoteIn(stored, "ANSWER_NOT_CHECKED"), ...dispatch].filter((note) => note !== null);
 }

@@ -90,11 +90,13 @@ test("every end but a separate result shows its words, and a failure keeps what 
 });
 
 test("our own words are told by their code, in whatever language they were stored", () => {
-  for (const locale of ["zh-CN", "en", "ar"] as const) {
-    const told = `Half an answer\n\n${lostTurnNote("DISPATCH_BLOCKED", locale).text}`;
-    const { answer, lines } = endingOf(turnOf({ told, type: "turn.dispatch_blocked" }));
-    expect([answer?.trim(), lines.length]).toEqual(["Half an answer", 1]);
-  }
+  for (const code of ["DISPATCH_BLOCKED", "UNASKED_BLOCKED"] as const)
+    for (const locale of ["zh-CN", "en", "ar"] as const) {
+      const told = `Half an answer\n\n${lostTurnNote(code, locale).text}`;
+      const { answer, lines } = endingOf(turnOf({ told, type: "turn.dispatch_blocked" }));
+      const sentence = lostTurnNote(code, "en").text;
+      expect([answer?.trim(), lines]).toMatchObject(["Half an answer", [{ sentence }]]);
+    }
 });
 
 test("media are shown once, and their markup only in code, as it was written", () => {

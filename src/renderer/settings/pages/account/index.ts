@@ -21,6 +21,8 @@ export const accountPage: SettingsPage = {
 function create(context: PageContext): PageView {
   const account = createStored<AccountStatus>(context, client.getAccountStatus);
   const organizations = createOrganizations(context);
+  // The service may end the sign-in while the page is open.
+  client.onPrincipalChanged(() => void account.refresh());
   let status: Status | null = null;
   let isSigningOut = false;
   let resting: RestingTasks = { ofDevice: 0, ofAccounts: 0 };
