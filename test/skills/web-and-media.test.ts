@@ -88,7 +88,7 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
       writeJsonFileAtomic(file, { ...JSON.parse(readFileSync(file, "utf8")), createdAt: 1 });
     await expect.poll(() => readdirSync(results), { timeout: 60_000 }).toEqual([]);
     const postsIn = async (id: string) =>
-      (await channelMessages(app, id)).filter(({ content }) => String(content).includes("图片已生成"));
+      (await channelMessages(app, id)).filter(({ content }) => String(content).includes("Image generated"));
     await expect.poll(() => postsIn(sessionId)).toHaveLength(1);
     expect(await postsIn(other.ok ? other.session.id : sessionId)).toEqual([]);
   },

@@ -235,6 +235,29 @@ test("a panel follows its content in the frame in which it grows, but not what t
   expect(fromEnd).toEqual([0, 0, 300, 300]);
 });
 
+test("a panel stops following before a link that has the keyboard's focus leaves the view", async () => {
+  await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;overflow:auto">
+    <div id="text" style="block-size:2000px;padding-block-start:1700px"><a href="#">Source</a></div></div>`);
+  await bench.page.evaluate(() => {
+    const { bindPanelScroll, followGrowth, getActiveMessagesEl, scrollToBottom } = globalThis.base;
+    const panel = getActiveMessagesEl() as HTMLElement;
+    bindPanelScroll(panel);
+    followGrowth(panel, document.getElementById("text") as HTMLElement, () => true);
+    scrollToBottom();
+  });
+  await bench.page.keyboard.press("Tab");
+  const top = await bench.page.evaluate(async () => {
+    const text = document.getElementById("text") as HTMLElement;
+    for (let step = 0; step < 20; step += 1) {
+      text.style.blockSize = `${text.offsetHeight + 60}px`;
+      await new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    }
+    await globalThis.settle();
+    return document.querySelector("a")?.getBoundingClientRect().top;
+  });
+  expect(top).toBeGreaterThanOrEqual(0);
+});
+
 test("a panel follows new content until the reader moves up, and again once back at the end", async () => {
   const { page } = bench;
   await bench.load(`

@@ -175,6 +175,20 @@ export function scrollToBottom(force = true, panel: Panel = getActiveMessagesEl(
   updateScrollToBottomButton(panel);
 }
 
+/** Whoever goes through the answer by key reads where the focus is, and following would take that out of sight. */
+function wouldHideFocus(panel: HTMLElement): boolean {
+  const focused = document.activeElement;
+  if (!focused || focused === panel || !panel.contains(focused) || !focused.matches(":focus-visible"))
+    return false;
+  return focused.getBoundingClientRect().top - fromEnd(panel) < panel.getBoundingClientRect().top;
+}
+
+function stopFollowing(panel: HTMLElement): void {
+  plannedFollows.delete(panel);
+  setMark(panel, "userScrollDetached", true);
+  updateScrollToBottomButton(panel);
+}
+
 /** Scrolls to the end once content that is being added has its size, unless the reader moved meanwhile. */
 export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), force = false): void {
   if (!panel) return;
@@ -205,7 +219,8 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
       detachedAtSchedule,
       detachedNow: isUserScrollDetached(panel),
     });
-    if (mayScroll) scrollToBottom(force, panel);
+    if (mayScroll && !detachedAtSchedule && wouldHideFocus(panel)) stopFollowing(panel);
+    else if (mayScroll) scrollToBottom(force, panel);
     else updateScrollToBottomButton(panel);
   };
   requestAnimationFrame(() => requestAnimationFrame(follow));
@@ -225,15 +240,14 @@ export function followGrowth(panel: HTMLElement, content: HTMLElement, isMoreCom
     viewOf(panel).shownHeight = scrollHeight;
     viewOf(panel).isNearBottom = isNearBottom(panel);
     if (growth > SCROLL_THRESHOLD && wasAtEnd && isOpening(panel)) {
-      plannedFollows.delete(panel);
-      setMark(panel, "userScrollDetached", true);
-      updateScrollToBottomButton(panel);
+      stopFollowing(panel);
     } else if (growth < 0 && isAtEnd(panel) && isOpening(panel)) {
       setMark(panel, "userScrollDetached", false);
       updateScrollToBottomButton(panel);
     }
     if (growth > 0 && wasAtEnd && !isUserScrollDetached(panel) && isMoreComing()) {
       if (isGestureCurrent(panel)) scrollToBottomAfterLayout(panel, true);
+      else if (wouldHideFocus(panel)) stopFollowing(panel);
       else scrollToBottom(true, panel);
     }
   }).observe(content);

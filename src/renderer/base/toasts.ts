@@ -18,7 +18,8 @@ function toastContainer(): HTMLElement {
   return container;
 }
 
-function removeToast(toast: HTMLElement): void {
+/** For a notice that has stopped being true. */
+export function removeToast(toast: HTMLElement): void {
   if (toast.dataset.toastRemoving === "true") return;
   toast.dataset.toastRemoving = "true";
   toast.classList.remove("toast-visible");

@@ -402,6 +402,20 @@ test("what waits is listed without background work, and can be taken back", asyn
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
 });
 
+test("the note that a message waits goes with the message", async () => {
+  const { page } = bench;
+  await inPage(({ happen, main }) => {
+    main.answers.sendMessage = () => ({ ok: true, queued: true, queueLength: 1, itemId: "1" });
+    happen("queue.updated", { items: [{ id: "1", text: "Later", files: [], composerVisible: true }] });
+  });
+  await input().fill("Later");
+  await press("Enter");
+  const note = page.locator(".toast-visible", { hasText: "waits for the running task" });
+  await note.waitFor();
+  await inPage(({ happen }) => happen("queue.updated", { items: [] }));
+  expect(await note.count()).toBe(0);
+});
+
 test("suggestions and examples are written out, not sent", async () => {
   const { page } = bench;
   const long = "Long ".repeat(20).trim();

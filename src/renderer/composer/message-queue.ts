@@ -7,6 +7,7 @@ import {
   onLocaleChange,
   pageElement,
   refusalSentence,
+  removeToast,
   sentenceFor,
   showToast,
   store,
@@ -14,6 +15,18 @@ import {
 } from "../base/index.ts";
 
 type QueueView = (sessionId: string | null, queue: readonly QueuedMessage[]) => void;
+
+let waitingNote: HTMLElement | null = null;
+
+/** The note goes before its time when a message stops waiting: it may be back in the composer. */
+export function tellWaiting(note: string): void {
+  waitingNote = showToast(note, "info");
+}
+
+function withdrawNote(): void {
+  if (waitingNote) removeToast(waitingNote);
+  waitingNote = null;
+}
 
 /**
  * The messages that wait behind the running answer. It is told of the queue with every change of anything that
@@ -34,6 +47,7 @@ export function createMessageQueue(input: HTMLTextAreaElement): QueueView {
       if (items.some((item) => item.id === id)) continue;
       rows.delete(id);
       row.remove();
+      withdrawNote();
     }
     area.hidden = items.length === 0;
     items.forEach((item, index) => {

@@ -23,6 +23,7 @@ export {
 export { directedLines, directionOf } from "./markdown/direction.ts";
 export { fencedCode } from "./markdown/fences.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
+export { drawingCost } from "./markdown/syntax/sections.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";
 export { createMediaElement } from "./media-element.ts";
 export { createRevealButton, revealFrom } from "./reveal-button.ts";

@@ -77,6 +77,28 @@ test("the side panel is resized within its limits, mirrored too, and put away", 
   expect((await page.locator("#centerPanel").boundingBox())?.width).toBe(1024);
 });
 
+test("in a small window at a high zoom no control covers another or is cut off", async () => {
+  const { page } = bench;
+  await page.setViewportSize({ width: 683, height: 427 });
+  const misplaced = await page.evaluate(() => {
+    (document.getElementById("interruptBtn") as HTMLElement).hidden = false;
+    return [".top-bar", ".composer-toolbar"]
+      .flatMap((bar) => {
+        const edge = document.querySelector(bar)?.getBoundingClientRect().right ?? 0;
+        const controls = [...document.querySelectorAll(`${bar} button`)].filter((one) =>
+          one.checkVisibility(),
+        );
+        return controls.filter((one, index) => {
+          const next = controls[index + 1]?.getBoundingClientRect().left ?? edge;
+          return one.scrollWidth > one.clientWidth || one.getBoundingClientRect().right > next;
+        });
+      })
+      .map(({ id }) => id);
+  });
+  await page.setViewportSize({ width: 1024, height: 640 });
+  expect(misplaced).toEqual([]);
+});
+
 test("the search shows a workspace with all it holds, or single conversations", async () => {
   const { page } = bench;
   await page.evaluate(() => {

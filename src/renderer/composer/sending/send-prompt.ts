@@ -1,4 +1,4 @@
-import type { SendAnswer } from "../../../shared/channels/index.ts";
+import type { QueuedTurn } from "../../../shared/channels/index.ts";
 import {
   chooseDialog,
   client,
@@ -14,6 +14,7 @@ import {
 import { attachmentDisplayPayload, attachmentSendPayload } from "../../content/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import type { Outgoing } from "../drafts.ts";
+import { tellWaiting } from "../message-queue.ts";
 import type { ComposerParts } from "../parts.ts";
 import { conventionIn } from "./meta-commands.ts";
 import { sendErrorMessage } from "./refusals.ts";
@@ -226,8 +227,9 @@ async function deliver(
     if (sessionId === store.get("activeSessionId"))
       await page.renderConversation({ force: true, forceScrollBottom: true });
   } else {
-    const notice = noticeOf(answer);
-    if (notice) showToast(notice, "info");
+    if (answer.steered) showToast(t("toast.messageSteered"), "info");
+    // A turn that simply started needs no words.
+    else if (answer.queued) tellWaiting(waitingNotice(answer));
     page.touchSessionUsage(sessionId);
   }
   page.syncComposerForActiveSession();
@@ -265,10 +267,7 @@ function tellRefusal(
   else showActionToast(reason, t("composer.putBack"), () => drafts.giveBack(sessionId, draft), "error", 0);
 }
 
-/** A turn that simply started needs no words. */
-function noticeOf(answer: Extract<SendAnswer, { ok: true }>): string | null {
-  if (answer.steered) return t("toast.messageSteered");
-  if (!answer.queued) return null;
+function waitingNotice(answer: QueuedTurn): string {
   if (answer.steerFellBack) return t("toast.steerFellBackToQueue");
   if (answer.priority) return t("toast.messagePriorityQueued");
   return t("toast.messageQueued", { count: answer.queueLength || 1 });

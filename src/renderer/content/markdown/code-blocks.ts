@@ -1,30 +1,23 @@
 import { t } from "../../base/index.ts";
-import { knownColours } from "./code-colours.ts";
 import { escapeAttribute, escapeHtml, hashContent } from "./escape.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
 
 const CODE_COLLAPSE_MIN_LINES = 16;
 const SNIPPET_LENGTH = 80;
 
-/**
- * The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. Code that is complete
- * has its colours at once when it was shown before.
- */
-export function renderCode(text: string, info: string | undefined, isComplete: boolean): string {
+/** The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. */
+export function renderCode(text: string, info: string | undefined): string {
   const language = normalizeCodeLanguage(info);
   if (isMermaidCode(text, language))
     return `<pre class="markdown-mermaid-source"><code class="language-mermaid">${escapeHtml(text)}</code></pre>\n`;
   const isDiff = language === "diff" || language === "patch";
-  const block = isDiff ? renderDiffBlock(text) : renderColouredCode(text, language, isComplete);
+  const block = isDiff ? renderDiffBlock(text) : renderPlainCode(text, language);
   return `${wrapCollapsibleCodeBlock(block, text, language)}\n`;
 }
 
-function renderColouredCode(text: string, language: string, isComplete: boolean): string {
-  const colours = isComplete ? knownColours({ text, language }) : null;
-  const name = language && !colours?.isGuess ? `language-${language}` : "";
-  const classes = [colours && "hljs", name].filter(Boolean).join(" ");
-  const described = classes ? ` class="${escapeAttribute(classes)}"` : "";
-  return `<pre><code${described}>${colours?.markup ?? escapeHtml(text)}</code></pre>`;
+function renderPlainCode(text: string, language: string): string {
+  const described = language ? ` class="${escapeAttribute(`language-${language}`)}"` : "";
+  return `<pre><code${described}>${escapeHtml(text)}</code></pre>`;
 }
 
 function diffLineKind(line: string): string {

@@ -1,6 +1,6 @@
+import { el } from "../../base/index.ts";
 import workerAddress from "./code-colours-worker.ts?worker&url";
 import { pageTurn } from "./host.ts";
-import { sanitizeMarkdownHtml } from "./sanitize.ts";
 
 export interface CodeToColour {
   readonly text: string;
@@ -21,9 +21,6 @@ const SLICE_MS = 8;
 /** By language and text; null for code that has no colours. */
 const known = new Map<string, CodeColours | null>();
 const keyOf = ({ text, language }: CodeToColour): string => `${language}\n${text}`;
-
-/** The colours of code that was shown before. */
-export const knownColours = (code: CodeToColour): CodeColours | null => known.get(keyOf(code)) ?? null;
 
 type Answer = (colours: CodeColours | null) => void;
 
@@ -66,6 +63,54 @@ async function coloursOf(code: CodeToColour): Promise<CodeColours | null> {
 
 const PLAIN_CODE = ".markdown-code-frame > pre:not(.markdown-diff) > code:not(.hljs)";
 
+const languageClass = (code: Element): string =>
+  [...code.classList].find((part) => part.startsWith("language-")) ?? "";
+
+const sourceOf = (code: Element): CodeToColour => ({
+  text: code.textContent,
+  language: languageClass(code).slice("language-".length),
+});
+
+const CHARACTERS: Record<string, string> = {
+  "&amp;": "&",
+  "&lt;": "<",
+  "&gt;": ">",
+  "&quot;": '"',
+  "&#x27;": "'",
+};
+
+/**
+ * The markup of coloured code, which is spans and text only. Whatever else might be in it stays text, so it needs no
+ * sanitizer, which would hold up the page at long code.
+ */
+function spansOf(markup: string): DocumentFragment {
+  const tree = new DocumentFragment();
+  let holder: ParentNode = tree;
+  for (const [piece, name] of markup.matchAll(/<span class="([^"]*)">|<\/span>|[^<]+|</g)) {
+    if (name !== undefined) {
+      const span = el("span", name);
+      holder.append(span);
+      holder = span;
+    } else if (piece === "</span>") holder = holder.parentNode ?? tree;
+    else
+      holder.append(piece.replace(/&(?:amp|lt|gt|quot|#x27);/g, (written) => CHARACTERS[written] ?? written));
+  }
+  return tree;
+}
+
+function paint(code: Element, { markup, isGuess }: CodeColours): void {
+  code.className = isGuess ? "hljs" : `hljs ${languageClass(code)}`;
+  code.replaceChildren(spansOf(markup));
+}
+
+/** Code that was shown before comes into the page with its colours. */
+export function showKnownColours(tree: DocumentFragment): void {
+  for (const code of tree.querySelectorAll(PLAIN_CODE)) {
+    const colours = known.get(keyOf(sourceOf(code)));
+    if (colours) paint(code, colours);
+  }
+}
+
 /** Gives the complete code that a host shows its colours, one block after the other. */
 export async function colourCode(host: HTMLElement, isCurrent: () => boolean): Promise<void> {
   let end = performance.now() + SLICE_MS;
@@ -74,12 +119,8 @@ export async function colourCode(host: HTMLElement, isCurrent: () => boolean): P
       await pageTurn();
       end = performance.now() + SLICE_MS;
     }
-    const text = code.textContent;
-    const name = [...code.classList].find((part) => part.startsWith("language-")) ?? "";
-    const colours = await coloursOf({ text, language: name.slice("language-".length) });
+    const colours = await coloursOf(sourceOf(code));
     if (!isCurrent()) return;
-    if (!colours || !code.isConnected) continue;
-    code.className = colours.isGuess ? "hljs" : `hljs ${name}`;
-    code.replaceChildren(sanitizeMarkdownHtml(colours.markup));
+    if (colours && code.isConnected) paint(code, colours);
   }
 }

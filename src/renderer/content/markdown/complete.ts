@@ -2,7 +2,7 @@ import { colourCode } from "./code-colours.ts";
 import { renderMermaidBlocks } from "./diagrams.ts";
 import { beginRender, pageTurn, renderInSlices } from "./host.ts";
 import { mathRenderer } from "./libraries.ts";
-import { PART_LENGTH, patchPart } from "./parts.ts";
+import { PART_COST, patchPart } from "./parts.ts";
 import { type FinalOptions, Render } from "./render.ts";
 import { splitMarkdown, withLineFeeds } from "./syntax/sections.ts";
 
@@ -27,7 +27,7 @@ async function show(
   let lacksMath = false;
   function* steps(): Generator<void> {
     const render = new Render(host, text, { ...options, isComplete: true });
-    const parts = splitMarkdown(text, render.blocks, PART_LENGTH);
+    const parts = splitMarkdown(text, render.blocks, PART_COST);
     if (parts.length > 1 && !isUpgrade) host.replaceChildren();
     let long = 0;
     for (const [index, part] of parts.entries()) {
@@ -40,7 +40,7 @@ async function show(
     lacksMath = render.lacksMath;
   }
   // The frame in which a turn ends has much else to do.
-  if (isUpgrade && host.textContent.length > PART_LENGTH) await pageTurn();
+  if (isUpgrade && host.textContent.length > PART_COST) await pageTurn();
   await renderInSlices(host, text, steps(), { sliceMs: isUpgrade ? UPGRADE_SLICE_MS : SLICE_MS, isCurrent });
   return { lacksMath };
 }

@@ -1,4 +1,5 @@
 import { t } from "../../base/index.ts";
+import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
 import { turnBlocks } from "./direction.ts";
@@ -34,5 +35,7 @@ export function enhanceRenderedMarkdown(
   }
   frameCode(tree, options.isComplete);
   openRememberedCode(tree);
-  if (options.isComplete) placeDrawings(tree, host);
+  if (!options.isComplete) return;
+  showKnownColours(tree);
+  placeDrawings(tree, host);
 }

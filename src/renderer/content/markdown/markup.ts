@@ -58,7 +58,7 @@ class AnswerRenderer extends Renderer {
   }
 
   override code({ text, lang }: Tokens.Code): string {
-    return renderCode(text, lang, this.#tools.isComplete);
+    return renderCode(text, lang);
   }
 
   override list(token: Tokens.List): string {

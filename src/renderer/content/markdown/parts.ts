@@ -2,10 +2,10 @@ import { el } from "../../base/index.ts";
 import { patchChildren } from "./patch.ts";
 
 /**
- * A long text stands in parts of about this length, so that the page lays out and paints only what is near the
- * screen. The first part has no element of its own, and most texts have no other.
+ * A long text stands in parts of about so many characters, or fewer with formulas in them, so that the page lays out
+ * and paints only what is near the screen. The first part has no element of its own, and most texts have no other.
  */
-export const PART_LENGTH = 6_000;
+export const PART_COST = 6_000;
 
 /** The elements of the second and all further parts. */
 const elements = new WeakMap<HTMLElement, HTMLElement[]>();

@@ -1,7 +1,7 @@
 import { prepareColours } from "./code-colours.ts";
 import { beginRender, renderInSlices, renderOrShowPlain } from "./host.ts";
 import { mathRenderer } from "./libraries.ts";
-import { PART_LENGTH, partHolder, patchPart } from "./parts.ts";
+import { PART_COST, partHolder, patchPart } from "./parts.ts";
 import { type MarkdownOptions, Render } from "./render.ts";
 import { partText, type Section, withLineFeeds } from "./syntax/sections.ts";
 
@@ -11,9 +11,9 @@ const SLICE_MS = 8;
 /** The settled beginning of a growing text, and where the host shows its end. */
 interface Settled {
   text: string;
-  /** The part of the host that grows, and how much of the text is in it. */
+  /** The part of the host that grows, and what its text took to draw. */
   part: number;
-  length: number;
+  cost: number;
   /** The first nodes of that part show it. */
   nodes: number;
   last: ChildNode | null;
@@ -40,7 +40,7 @@ function settledPart(host: HTMLElement, text: string, basePath: string): Settled
   return {
     text: "",
     part: 0,
-    length: 0,
+    cost: 0,
     nodes: 0,
     last: null,
     long: 0,
@@ -86,16 +86,16 @@ export function renderStreamingMarkdown(
         shown.lacksMath ||= render.lacksMath || (fills.length > 0 && !mathRenderer.loaded);
       return nodes;
     };
-    const { closed, settled, open } = partText(rest, render.blocks, PART_LENGTH, shown.length);
+    const { closed, settled, open } = partText(rest, render.blocks, PART_COST, shown.cost);
     for (const part of closed) {
       patchPart(host, shown.part, settle(part), { from: shown.nodes, isLast: false });
-      Object.assign(shown, { part: shown.part + 1, length: 0, nodes: 0 });
+      Object.assign(shown, { part: shown.part + 1, cost: 0, nodes: 0 });
     }
     const fresh = settle(settled);
     const tail = render.draw(open.blocks, shown.long);
     patchPart(host, shown.part, [...fresh, ...tail.nodes], { from: shown.nodes, isLast: true });
     shown.text = text.slice(0, text.length - open.length);
-    shown.length += settled.length;
+    shown.cost += settled.cost;
     shown.nodes += fresh.length;
     shown.last = lastNodeOf(host, shown);
     settledParts.set(host, shown);

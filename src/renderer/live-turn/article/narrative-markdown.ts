@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/values/index.ts";
 import { createPace, type Pace } from "../../base/index.ts";
-import { renderMarkdownFinal, renderStreamingMarkdown } from "../../content/index.ts";
+import { drawingCost, renderMarkdownFinal, renderStreamingMarkdown } from "../../content/index.ts";
 import { atNextFrame } from "../store/index.ts";
 
 /*
@@ -85,7 +85,9 @@ export function nextText(shown: string, whole: string): string {
   const start = whole.startsWith(shown) ? shown.length : 0;
   const waiting = whole.length - start;
   // What was said before the answer came on screen does not flow in once more.
-  const step = start === 0 ? MOST : clamp(Math.ceil(waiting * SHARE), FEW, MOST);
+  const wanted = start === 0 ? MOST : clamp(Math.ceil(waiting * SHARE), FEW, MOST);
+  const cost = drawingCost(whole.slice(start, start + wanted));
+  const step = Math.max(FEW, Math.floor(wanted * Math.min(1, MOST / cost)));
   if (step >= waiting) return whole;
   const end = start + step;
   const rest = REST_OF_WORD.exec(whole.slice(end, end + 40))?.[0] ?? "";

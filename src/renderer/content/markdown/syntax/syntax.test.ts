@@ -83,6 +83,11 @@ test("a long text is parted without loss", () => {
   expect(splitMarkdown(text, blocks, 100).flat()).toEqual(blocks);
 });
 
+test("a part holds fewer formulas than words, since each takes its time to draw", () => {
+  const text = "So it is $x^2$.\n\n".repeat(100);
+  expect(splitMarkdown(text, new AnswerLexer(text).readBlocks(text), 6000).length).toBeGreaterThan(3);
+});
+
 test.each(["[a](", "[a](/b ", "$a ", "$$ ", "\\( ", "\\[\n", "<b>", "~a ", "a | b\n", "| `a $b "])(
   "%j many times over does not hold up the reading",
   (piece) => {
