@@ -1,4 +1,4 @@
-/** A plain message on a quiet machine needs no more for most of its steps together. */
+/** Some steps of a plain turn's start. A further round costs next to nothing when nobody else waits for one. */
 const LONG_ROUND_MS = 8;
 
 /**

@@ -2,9 +2,8 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
 
 /**
- * Lets the page be served between two steps of a start that would hold it up in one round: one whose steps go through
- * the whole text of documents, a slow one, and one of many that start together. A plain message on a quiet machine
- * goes straight on.
+ * Lets the page be served between two steps of a start that would hold it up in one round: when the steps before took
+ * a while, when others wait for their round, and when each step goes through the whole text of documents.
  */
 export async function giveWay(turn: StartingTurn): Promise<void> {
   const { loopRounds } = turn.core.services;
