@@ -64,6 +64,8 @@ export interface ScriptedGateway {
   turns(): ModelRequest[];
   /** Queues the answer to the next request of a turn. Without one the model says "Done.". */
   reply(...scripts: Script[]): void;
+  /** Forgets the replies that no turn has asked for. */
+  dropReplies(): void;
   /** Answers all requests for titles and summaries from now on. */
   replyAside(script: Script): void;
   /** Resolves with the next turn request that has not been waited for yet. */
@@ -190,6 +192,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     requests,
     turns: () => requests.filter((request) => request.isTurn),
     reply: (...more) => scripts.push(...more),
+    dropReplies() {
+      scripts.length = 0;
+    },
     replyAside(script) {
       aside = script;
     },

@@ -17,6 +17,8 @@ afterAll(() => bench.stop());
 beforeEach(() => {
   bench.proxy.onCall = () => "pass";
   bench.proxy.onEvent = () => true;
+  // A prompt that was stopped in time never asked for its own.
+  bench.gateway.dropReplies();
   seen = bench.gateway.turns().length;
 });
 
