@@ -36,7 +36,7 @@ test("the legal counsel does not answer without its law texts, and cites them on
   // What the local service answers, where no service is set.
   service.next(ARTIFACT, refuse("NO_SERVICE_URL", 404));
   await app.say("How long may a probation last?");
-  await expect.poll(() => page.locator("body").innerText()).toContain("its law texts are missing");
+  await expect.poll(() => page.locator("body").innerText()).toContain("it needs law texts");
   await untilQuiet(app, sessionId);
   expect(gateway.turns()).toEqual([]);
   await expect.poll(() => page.locator("#promptInput").inputValue()).toBe("How long may a probation last?");

@@ -89,6 +89,6 @@ test("a workspace that brings engine settings or plug-ins runs nothing of them",
   await app.page.getByText("opencode.json").first().waitFor();
   await app.page.getByRole("button", { name: "Don't start here" }).click();
   // The page's own sentence, which it has in every language.
-  await app.page.getByRole("article").getByText("so the agent does not start here.").waitFor();
+  await app.page.getByRole("article").getByText("so the assistant does not start here.").waitFor();
   expect([existsSync(proof), gateway.turns().length - before]).toEqual([false, 0]);
 });

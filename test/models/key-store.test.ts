@@ -16,7 +16,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-describe.runIf(process.platform === "linux")("the system's key store", () => {
+describe.runIf(process.platform === "linux")("the system's password store", () => {
   test.skipIf(lacksKeyStore())("a locked one loses nothing (needs gnome-keyring and dbus)", async () => {
     const store = await startKeyStore();
     onTestFinished(store.stop);

@@ -41,7 +41,7 @@ test("text and files stay with their conversation, also when a message is refuse
   await dropFile(page, plan);
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
 
-  await rowOf(page, "Chat").click();
+  await rowOf(page, "New conversation").click();
   await expect.poll(draft).toEqual([""]);
   await page.keyboard.type("Other words");
   await rowOf(page, "Garden").click();
@@ -51,7 +51,7 @@ test("text and files stay with their conversation, also when a message is refuse
   script(folders, { channels: { "assistant:input": { delayMs: 3000, refuse: "The line is cut." } } });
   await input().press("Enter");
   await expect.poll(draft).toEqual([""]);
-  await rowOf(page, "Chat").click();
+  await rowOf(page, "New conversation").click();
   await toast("could not be sent");
   expect(await draft()).toEqual(["Other words"]);
   await rowOf(page, "Garden").click();

@@ -38,10 +38,10 @@ test("of two quick clicks the second counts, and what is on screen gets the next
     await see("Done.");
     await app.untilTurnEnds();
   }
-  await rowOf(page, "Chat").click();
+  await rowOf(page, "New conversation").click();
   // So that the page has to ask for the messages again.
   await page.reload();
-  await page.locator("#projectTitle").filter({ hasText: "Chat" }).waitFor();
+  await page.locator("#projectTitle").filter({ hasText: "New conversation" }).waitFor();
 
   script(folders, { channels: { "session:get-conversation": { delayMs: 1500 } } });
   await rowOf(page, "Alpha").click();
@@ -51,7 +51,7 @@ test("of two quick clicks the second counts, and what is on screen gets the next
   const late = app.client("getSessionConversation", activeSessionId ?? "", { limit: 1 });
   await app.client("listSessions");
   script(folders, { channels: { "session:switch": { delayMs: 200 } } });
-  await rowOf(page, "Chat").click();
+  await rowOf(page, "New conversation").click();
   await rowOf(page, "Beta").click();
   await see("This is Beta.");
   await late;
@@ -97,7 +97,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await page.getByRole("button", { name: "Archive", exact: true }).click();
   await group.getByText("No conversations yet").waitFor();
   // Also when one comes from elsewhere, no message may go to the files of another workspace.
-  await rowOf(page, "Chat").click();
+  await rowOf(page, "New conversation").click();
   await page.locator(".session-item.active").waitFor();
   await openMenu();
   await choose("Work here");

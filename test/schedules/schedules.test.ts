@@ -55,7 +55,7 @@ test("a question with a schedule's word is answered; a request gets a card, and 
   await app.say(`Every weekday at ${time.text}, sum up the new files`);
   await card().getByText(`Every Mon, Tue, Wed, Thu, Fri at ${time.text}`).waitFor();
   await card().locator(".button-primary").dblclick();
-  await card().getByText("The schedule is set").waitFor();
+  await card().getByText("The task is scheduled").waitFor();
   expect(await tasks()).toMatchObject([{ prompt: "Sum up the new files", status: "scheduled" }]);
 
   gateway.reply("Here is your plan.");
@@ -146,7 +146,7 @@ test("a run in a folder whose engine settings nobody agreed to fails, and asks n
   await dueNow("Read the news");
   await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("failed");
   expect(JSON.stringify(await channelMessages(app, sessionId))).toContain(
-    "to be asked whether you trust them",
+    "you are asked whether you trust them",
   );
   expect(asked("Read the news")).toEqual([]);
 
@@ -167,7 +167,11 @@ test("a run that cannot begin waits, the list says why, and a pause withdraws it
     .toMatchObject({ queue: [{ obstacle: { params: { cause: "INVALID_WORKDIR" } } }] });
   await app.page.locator("#scheduledTaskBtn").click();
   const item = app.page.locator(".scheduled-task-item", { hasText: "Count the files" });
-  await item.getByText("Waiting for its turn · The workspace's folder cannot be reached.").waitFor();
+  await item
+    .getByText(
+      "Waiting for its turn · The workspace's folder cannot be reached. Check that it still exists and that its drive is connected.",
+    )
+    .waitFor();
   await item.locator("[data-action=toggle]").click();
   await item.getByText("The last run did not finish").waitFor();
   await item.locator("[data-action=remove]").click();

@@ -22,12 +22,14 @@ test("without a service, a failed turn leads to diagnostics that run, and nothin
   await at("#supportDiagnosticsList").waitFor(WAIT);
   expect([pings().length, await at("#supportDiagnosticsList li").count()]).toEqual([1, 10]);
   // The applications of other tests may run beside this one.
-  const found = at("#supportDiagnosticsList li:not(.is-ok)").filter({ hasNotText: "Other installations" });
+  const found = at("#supportDiagnosticsList li:not(.is-ok)").filter({ hasNotText: "Other copies of Tovix" });
   expect(await found.allInnerTexts()).toEqual([]);
   expect(await at(".settings-body").innerText()).toContain("needs a service");
 
   await at("[data-settings-link=feedback]").click();
-  expect(await at(".settings-body").innerText()).toBe("Sending feedback needs a service, and none is set.");
+  expect(await at(".settings-body").innerText()).toBe(
+    "Feedback cannot be sent from here: this copy of Tovix is not connected to an online service.",
+  );
   const image = { name: "a.png", mimeType: "image/png", sizeBytes: 1, data: new Uint8Array(1) };
   const answers = [
     await app.client("submitFeedback", { email: "a@b.c", message: "It broke", attachments: [image] }),

@@ -26,7 +26,7 @@ test("a damaged database of the engine is set aside, the user is told, and the m
   });
   scene.gateway.reply("Here again.");
   await scene.ask("Anybody there?", "Here again.", 90_000);
-  await scene.app.page.getByText("The engine's own copy of the conversations was damaged").waitFor();
+  await scene.app.page.getByText("The assistant's own copy of the conversations was damaged").waitFor();
   expect(scene.known()).toContain("Hello");
 });
 
@@ -41,7 +41,7 @@ test("a command ends with its engine", async () => {
   expect(process.kill(group, 0)).toBe(true);
 
   process.kill(scene.enginePid(), "SIGKILL");
-  await scene.text("The engine ended unexpectedly").waitFor();
+  await scene.text("The assistant stopped unexpectedly").waitFor();
   await expect
     .poll(() => {
       try {

@@ -190,7 +190,7 @@ test("a quit stops the open turn, keeps its text and offers to try again", async
   await app.stop();
   await startAgain();
   const shown = () => app.page.locator(".session-messages.is-active").innerText();
-  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Stopped when the application closed/s);
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Stopped when Tovix closed/s);
   await expectHistory("ask-1", "interrupted answer-1");
 
   await tryAgain();

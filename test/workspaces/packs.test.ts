@@ -73,7 +73,7 @@ test("a workspace is shared with the skills, characters and tasks that are ticke
   await page.getByLabel("Include these characters").check();
   await page.getByLabel("Check the trains").check();
   await press("Export with skills");
-  await toast("The workspace pack is saved.");
+  await toast("The workspace package is saved.");
   await app.stop();
 });
 

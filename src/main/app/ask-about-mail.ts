@@ -6,17 +6,17 @@ import { getLocale } from "../preferences/index.ts";
 
 const TEXTS = {
   en: {
-    title: "A command of the agent wants to send this mail",
+    title: "The assistant wants to send this email",
     names: { from: "From", to: "To", cc: "Cc", bcc: "Bcc", file: "File", subject: "Subject" },
     buttons: ["Send", "Don't send"],
   },
   "zh-CN": {
-    title: "智能体的一条命令要发送这封邮件",
+    title: "助手要发送这封邮件",
     names: { from: "发件人", to: "收件人", cc: "抄送", bcc: "密送", file: "附件", subject: "主题" },
     buttons: ["发送", "不发送"],
   },
   ar: {
-    title: "يريد أمرٌ من أوامر الوكيل إرسال هذه الرسالة",
+    title: "يريد المساعد إرسال هذه الرسالة",
     names: { from: "من", to: "إلى", cc: "نسخة", bcc: "نسخة مخفية", file: "مرفق", subject: "الموضوع" },
     buttons: ["إرسال", "عدم الإرسال"],
   },

@@ -5,24 +5,23 @@ import type { WorkspaceReview } from "../runtime/index.ts";
 
 const TEXTS = {
   en: {
-    title: "This folder brings engine settings or plug-ins of its own",
+    title: "This folder contains its own settings or plug-ins for the assistant",
     detail:
-      "They run on this computer with your rights, and can change what the agent may do. Let the agent work here only if you trust whoever made them.",
+      "They run on this computer with your rights, and can change what the assistant may do. Continue only if you trust whoever made them.",
     yes: "Trust and continue",
     no: "Don't start here",
   },
   "zh-CN": {
-    title: "此文件夹自带引擎设置或插件",
-    detail:
-      "它们会以你的权限在这台电脑上运行，并可能改变智能体的权限。只有在信任其来源时才让智能体在此工作。",
+    title: "此文件夹自带针对助手的设置或插件",
+    detail: "它们会以你的权限在这台电脑上运行，并可能改变助手的权限。请仅在信任其来源时继续。",
     yes: "信任并继续",
     no: "不在此启动",
   },
   ar: {
-    title: "يحتوي هذا المجلد على إعدادات أو إضافات خاصة بالمحرك",
+    title: "يحتوي هذا المجلد على إعدادات أو إضافات خاصة به للمساعد",
     detail:
-      "تعمل على هذا الحاسوب بصلاحياتك ويمكنها تغيير ما يُسمح للوكيل به. دع الوكيل يعمل هنا فقط إذا كنت تثق بمن أعدّها.",
-    yes: "أثق بها، متابعة",
+      "تعمل على هذا الحاسوب بصلاحياتك ويمكنها تغيير ما يُسمح للمساعد به. تابع فقط إذا كنت تثق بمن أعدّها.",
+    yes: "الوثوق والمتابعة",
     no: "لا تبدأ هنا",
   },
 };

@@ -101,7 +101,7 @@ describe("damage", () => {
         .start()
         .listForProject("p")
         .map(({ title }) => title),
-    ).toEqual(["Chat", "a", "b", "c", "d"]);
+    ).toEqual(["New conversation", "a", "b", "c", "d"]);
     expect([fixture.read(`${INDEX}.bak`).sessions.p.length, told()]).toEqual([5, ["FILE_RESTORED"]]);
   });
 

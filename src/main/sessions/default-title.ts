@@ -4,5 +4,5 @@ import { getLocale } from "../preferences/index.ts";
 export function defaultSessionTitle(): string {
   const locale = getLocale();
   if (locale === "zh-CN") return "新对话";
-  return locale === "ar" ? "محادثة جديدة" : "Chat";
+  return locale === "ar" ? "محادثة جديدة" : "New conversation";
 }

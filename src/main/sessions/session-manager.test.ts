@@ -145,7 +145,7 @@ describe("data of earlier versions", () => {
   it("moves the messages of the single-file store into the database, once", () => {
     const record = {
       id: "both",
-      title: "Chat",
+      title: "New conversation",
       updatedAt: "2020-01-01T00:00:00.000Z",
       custom: { kept: true },
     };
@@ -161,7 +161,7 @@ describe("data of earlier versions", () => {
       },
     });
     const manager = fixture.start();
-    expect(titles(manager)).toEqual(["Named", "Chat"]);
+    expect(titles(manager)).toEqual(["Named", "New conversation"]);
     expect([texts(manager, "both"), texts(manager, "older")]).toEqual([["one"], ["two"]]);
     // Its workspace is gone, but not what was said in it.
     expect([manager.findById("elsewhere"), manager.stores().messages.count("elsewhere")]).toEqual([null, 1]);

@@ -119,7 +119,7 @@ test.each([
   await inPage((base) => Object.assign(base.main, { isRunning: false }));
   await answer(member, { ok: false, error: "STORAGE_UNAVAILABLE" });
   await choose(id, value);
-  await toasts().toMatch(/could not be changed\. The application's data could not be saved/);
+  await toasts().toMatch(/could not be changed\. .*Tovix's data could not be saved/);
   await shown().toBe(before);
 
   await inPage((base) => Object.assign(base.main, { answers: {} }));
@@ -136,7 +136,7 @@ test("a read that was overtaken by a change is dropped; a refused address stays 
   await at("#searchSearxngUrl").fill("no address");
   await inPage((base) => base.release());
   await press("Enter");
-  await toasts().toContain("This is no web address");
+  await toasts().toContain("This is not a valid web address");
   expect(await at("#searchSearxngUrl").inputValue()).toBe("no address");
   await at("#searchSearxngUrl").fill(" https://find.test/search?q=1 ");
   await press("Enter");
@@ -215,7 +215,7 @@ test("an organization that was not stored is not shown as chosen, and none outli
   await signIn();
   await answer("setCurrentOrganizationId", { ok: false, error: "ODD" });
   await choose("accountOrgSelect", "o1");
-  await toasts().toContain("The organization could not be changed");
+  await toasts().toContain("The organisation could not be changed");
   await textOf("#accountOrgSelectCustomButton").toBe("Personal account");
 
   await inPage((base) => base.hold("fetchAccountOrganizations"));
@@ -225,6 +225,6 @@ test("an organization that was not stored is not shown as chosen, and none outli
   await answer("fetchAccountOrganizations", { ok: false, error: "SERVICE_REQUEST_FAILED" });
   await inPage((base) => base.release());
   await signIn();
-  await textOf(".settings-body").toContain("Your organizations could not be fetched");
+  await textOf(".settings-body").toContain("Your organisations could not be fetched");
   expect(await at("#accountOrgSelect").count()).toBe(0);
 });

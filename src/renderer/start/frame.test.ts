@@ -51,7 +51,7 @@ async function dragHandle(by: number): Promise<void> {
 test("an engine that is missing is told once, and the page works on", async () => {
   await expect
     .poll(() => bench.page.locator(".toast").allInnerTexts())
-    .toEqual([expect.stringContaining("The engine is missing")]);
+    .toEqual([expect.stringContaining("A part of Tovix is missing")]);
   await bench.page.keyboard.type("Hello");
   await bench.page.keyboard.press("Enter");
   await expect.poll(() => bench.calls("sendMessage")).toEqual([["Hello", [], "one", null, null]]);

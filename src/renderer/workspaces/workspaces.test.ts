@@ -202,7 +202,7 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
   });
   // Without the question, whose yes would come to nothing.
   await remove("pumps");
-  await expect.poll(() => page.locator(".toast").innerText()).toContain("at least one");
+  await expect.poll(() => page.locator(".toast").innerText()).toContain("only conversation");
 
   await group("thesis").getByRole("button", { name: "More actions" }).click();
   await menuItem("Delete").click();

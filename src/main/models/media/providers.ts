@@ -53,7 +53,7 @@ export const MEDIA_PROVIDERS: readonly MediaProvider[] = [
   },
   {
     id: "kling",
-    label: "可灵 Kling",
+    label: "Kling",
     modalities: ["image", "video"],
     fields: { accessKey: "KLING_ACCESS_KEY", secretKey: "KLING_SECRET_KEY" },
     gatewayVariables: ["KLING_API_KEY", "KLING_BASE_URL"],

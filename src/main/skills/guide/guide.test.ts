@@ -80,7 +80,7 @@ test("a conversation's guide holds the rules, lists its skills, and is written a
     "Generate image with the current selected provider pics (Pictures)",
   );
   setLocale("ar");
-  expect(readFileSync(write(), "utf8")).toContain("## قواعد منضدة العمل");
+  expect(readFileSync(write(), "utf8")).toContain("## قواعد العمل في Tovix");
 });
 
 test("a conversation whose guide cannot be written has the global one", () => {

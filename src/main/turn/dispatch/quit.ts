@@ -5,7 +5,7 @@ import type { TurnCore, TurnState } from "../model/index.ts";
 import { cancelTurnStart } from "../start/index.ts";
 import { keepUserMessage } from "./lost-turns.ts";
 
-const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when the application closed" } as const;
+const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when Tovix closed" } as const;
 
 /** Less than the life-cycle gives to one stop. */
 const SETTLE_MS = 1500;

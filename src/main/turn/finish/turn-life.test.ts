@@ -118,7 +118,7 @@ it("gives every turn one end, the same everywhere, whenever it is stopped", asyn
 
 it.each([
   ["done with", true, "completed", "All of it."],
-  ["still working on", false, "interrupted", "Stopped when the application closed"],
+  ["still working on", false, "interrupted", "Stopped when Tovix closed"],
 ])("a quit ends a turn that the engine is %s as it is", async (_, isDone, status, answer) => {
   const { core, session, runner, statusOf, report } = conversation();
   await core.sendUserMessage(session.id, "A");

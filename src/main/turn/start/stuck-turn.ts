@@ -9,7 +9,7 @@ const FAILURE_TEXTS: readonly (readonly [pattern: RegExp, cause: string, text: s
   [
     /malformed|not a database|corrupt/i,
     "STORAGE_DAMAGED",
-    "会话数据已损坏，消息保存失败。请重启应用以修复。",
+    "已保存的对话数据已损坏。请重启 Tovix 以进行修复。",
   ],
   [/disk I\/O error/i, "STORAGE_UNAVAILABLE", "磁盘无法写入，消息保存失败。请检查磁盘空间后重试。"],
   [

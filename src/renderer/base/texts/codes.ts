@@ -1,19 +1,14 @@
 import { SENTENCES } from "../../../shared/texts/index.ts";
 import type { CodedMessage } from "../../../shared/values/index.ts";
-import { isolated } from "./direction.ts";
-import { hasText, isRtl, registerTexts, t } from "./locale.ts";
+import { hasText, registerTexts, t } from "./locale.ts";
 
 registerTexts(SENTENCES);
 
 /** The sentence for a code of the main process; null for a code without one, as an earlier version may have stored. */
 export function sentenceFor({ code, params }: CodedMessage): string | null {
   const key = [params?.cause, code].map((name) => `code.${name}`).find(hasText);
-  return key ? t(key, isRtl() ? eachIsolated(params) : params) : null;
+  return key ? t(key, params) : null;
 }
-
-/** Among words that run from the right, a path would have its first slash at its end. */
-const eachIsolated = (params: CodedMessage["params"] = {}) =>
-  Object.fromEntries(Object.entries(params).map(([name, value]) => [name, isolated(String(value))]));
 
 /** What a service or the system said of the matter, unless the sentence quotes it already. */
 export function detailOf(message: CodedMessage): string {

@@ -1,6 +1,7 @@
 import { fillPlaceholders, LOCALES, type Locale } from "../../../shared/locales/index.ts";
 import { client } from "../client.ts";
 import { createLatest } from "../latest.ts";
+import { eachIsolated } from "./direction.ts";
 
 export type TextTable = Readonly<Record<string, string>>;
 type Loader = () => Promise<{ default: TextTable }>;
@@ -47,7 +48,7 @@ function own<Value>(record: Readonly<Record<string, Value>>, key: string): Value
 /** The text of a key in the current language, else in English, else the key itself. */
 export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
   const text = own(table, key) ?? own(english, key) ?? key;
-  return values ? fillPlaceholders(text, values) : text;
+  return values ? fillPlaceholders(text, isRtl() ? eachIsolated(values) : values) : text;
 }
 
 export const hasText = (key: string): boolean => t(key) !== key;

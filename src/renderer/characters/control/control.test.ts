@@ -47,9 +47,9 @@ describe("choosing a role", () => {
     await expect.poll(focused).toBe("promptInput");
     await open();
     await expect.poll(chosen).toEqual(["Lawyer"]);
-    expect(await texts(".character-name")).toEqual(["No role", "Lawyer", "Ada", "Bo"]);
-    await choose("No role");
-    await expect.poll(role).toBe("No role");
+    expect(await texts(".character-name")).toEqual(["No character", "Lawyer", "Ada", "Bo"]);
+    await choose("No character");
+    await expect.poll(role).toBe("No character");
 
     const told = () =>
       inPage(({ runtimeStore }) =>
@@ -96,12 +96,12 @@ describe("choosing a role", () => {
     await open();
     await choose("Bo");
     await inPage(({ main }) => main.release("getSessionCharacterBinding"));
-    await choose("No role");
+    await choose("No character");
     expect(await role()).toBe("Bo: Selected");
     await inPage(({ show }) => show("b"));
     await inPage(({ main }) => main.release("setSessionCharacterBinding"));
     await bench.settle();
-    expect(await role()).toBe("No role");
+    expect(await role()).toBe("No character");
     expect(await inPage(({ main }) => [main.a.pins, main.b.pins])).toEqual([["ada1", "bo1"], []]);
   });
 
@@ -150,7 +150,7 @@ describe("choosing a role", () => {
       return [await waiting, main.a.pins.includes("law1")];
     });
     expect([outcome, await role()]).toEqual([[holds, holds], after]);
-    if (!holds) expect(await notice()).toEqual([expect.stringContaining("another sign-in")]);
+    if (!holds) expect(await notice()).toEqual([expect.stringContaining("another account")]);
   });
 
   test("the binding is read again after a sign-in, and when a turn answers in another role", async () => {
@@ -158,7 +158,7 @@ describe("choosing a role", () => {
     await expect.poll(role).toBe("Ada: Selected");
     await inPage(({ main }) => main.a.pins.pop());
     await bench.push("onPrincipalChanged", null);
-    await expect.poll(role).toBe("No role");
+    await expect.poll(role).toBe("No character");
     await inPage(({ main, happen }) => {
       main.a.pins.push("bo1");
       happen("turn.started");
@@ -174,7 +174,7 @@ describe("choosing a role", () => {
     await inPage(({ main }) => Object.assign(main.refusals, { listCharacters: ["TIMEOUT"] }));
     await open();
     await bench.settle();
-    expect(await texts(".character-name")).toEqual(["No role", "Lawyer", "Ada", "Bo"]);
+    expect(await texts(".character-name")).toEqual(["No character", "Lawyer", "Ada", "Bo"]);
   });
 
   test.each([

@@ -157,7 +157,7 @@ describe("editing", () => {
     await field("name").fill(" Ava ");
     await press("Enter");
     await expect.poll(names).toContain("Ava");
-    expect(await notice()).toBe("Saved as revision 3.");
+    expect(await notice()).toBe("Saved as version 3.");
     await open({ editCharacterId: "ada" });
     await field("tags").fill("a，b, c, ,");
     await press("Enter");
@@ -223,7 +223,7 @@ describe("editing", () => {
     await inPage(({ main }) => main.store("ada", { name: "Ada" }));
     await press("Enter");
     await press("Enter");
-    await expect.poll(notice).toBe("Restored as revision 4.");
+    await expect.poll(notice).toBe("Restored as version 4.");
     await expect.poll(() => find(card("ada")).innerText()).toContain("An engineer.");
 
     await click(card("ada"));

@@ -62,7 +62,9 @@ test("an answer that failed says so once, and the card can be answered again", a
     ["session", "p1", true, { remember: true }],
   ]);
   await change((base) => base.turn.hooks.set("h1", { requestId: "h1", hookName: "" }));
-  await card("Allow this tool? A hook asks first").getByRole("button", { name: "Allow" }).click();
+  await card("Allow this tool? A control program of yours (hook) asks first")
+    .getByRole("button", { name: "Allow" })
+    .click();
   await page.locator(".toast-error").waitFor();
 });
 

@@ -55,7 +55,7 @@ test.each<[string, Partial<LiveTurn>, string]>([
         record: { durationMs: 61_000, usage: aUsage(1500, 20) },
       }),
     },
-    "Done in 61 s · 1.5k tokens in, 20 out",
+    "Done in 61 s · Tokens: 1.5k read, 20 written",
   ],
   ["interrupted", { final: end("turn.interrupted"), durationMs: 9_000 }, "Stopped"],
 ])("the status line of a finished turn: %s", (_name, changes, text) => {
@@ -154,7 +154,7 @@ test("sub-agents say what they are at, and first that they wait for the user", (
   );
   expect(
     subagentMetadataLineForView({ metadata: { toolcalls: 3, model: { modelID: "m1" } }, subagent: waiting }),
-  ).toBe("Session ses_2 · Steps: 3 · Waiting for you: 1 · Model m1");
+  ).toBe("No. ses_2 · Steps: 3 · Waiting for you: 1 · Model m1");
   expect(subagentPanelSummaryForView([{ status: "failed" }, { status: "running" }])).toBe(
     "Helpers: 1 of 2 failed",
   );

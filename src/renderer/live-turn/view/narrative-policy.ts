@@ -21,7 +21,7 @@ const CLI_ASSISTANT_TERMINALS: ReadonlySet<string> = new Set([
 
 /** How the notes begin that a check of the answer puts below it. */
 const EVIDENCE_GATE_NOTICE_RE =
-  /^(?:证据门槛：|备注：以上回答未能通过本轮逐项核实|备注：文件已生成|Note: this answer did not pass|Note: the file was created|ملاحظة: لم تُجتز|ملاحظة: تم إنشاء)/;
+  /^(?:证据门槛：|备注：以上回答未能通过本轮逐项核实|备注：文件已生成|Note: this answer did not pass|Note: the file (?:was created|is ready)|ملاحظة: لم تُجتز|ملاحظة: (?:تم إنشاء|الملف جاهز))/;
 
 const SHARE_OF_REPEAT = 0.8;
 const LONG_QUOTE = 200;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { anArtifact } from "../../../shared/records/records-fixture.ts";
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
+import { SENTENCES } from "../../../shared/texts/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { getRenderableTimeline, type LiveTurn, newLiveTurn, upsertTimelineTool } from "../model/index.ts";
 import { endingOf } from "./ending.ts";
@@ -94,8 +95,10 @@ test("our own words are told by their code, in whatever language they were store
     for (const locale of ["zh-CN", "en", "ar"] as const) {
       const told = `Half an answer\n\n${lostTurnNote(code, locale).text}`;
       const { answer, lines } = endingOf(turnOf({ told, type: "turn.dispatch_blocked" }));
-      const sentence = lostTurnNote(code, "en").text;
-      expect([answer?.trim(), lines]).toMatchObject(["Half an answer", [{ sentence }]]);
+      expect([answer?.trim(), lines]).toMatchObject([
+        "Half an answer",
+        [{ sentence: SENTENCES.en[`code.${code}`] }],
+      ]);
     }
 });
 

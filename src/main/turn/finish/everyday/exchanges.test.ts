@@ -379,7 +379,7 @@ test.each(ANSWERS_ABOUT_FILES.map((exchange) => [exchange[0], exchange[1], excha
 );
 
 const ABSENT = "not found in the workspace";
-const UNCHANGED = "not changed in this turn";
+const UNCHANGED = "not changed this time";
 
 test.each<[string, string, string, Work]>([
   [

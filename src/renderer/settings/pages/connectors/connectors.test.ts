@@ -108,7 +108,7 @@ test("a web login that cannot be used does not read as saved, and a new password
   await at("#webCredDomain").fill("crm.test");
   await at("#webCredPassword").fill("walnut");
   await press("Enter");
-  await textOf("#webCredStatus").toContain("saved without its password. The system's key store");
+  await textOf("#webCredStatus").toContain("saved without its password. The system's password store");
   await textOf("#webCredentialsList .settings-note").toBe("ann · No password");
 
   expect(JSON.stringify(await calls("saveWebCredential"))).not.toMatch(/loginUrl|username/);

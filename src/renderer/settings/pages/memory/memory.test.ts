@@ -21,7 +21,7 @@ test("says why there is nothing to show", async () => {
   await inPage((base) => base.store.set("activeSessionId", "a"));
   await answer("listMemory", { ok: false, error: "NO_SESSION" });
   await open("memory");
-  await textOf(".settings-note").toBe("The memory could not be read.");
+  await textOf(".settings-note").toBe("The memory could not be read. Try again.");
 });
 
 test("acts on the conversation whose lists it shows, and keeps no switch that was not stored", async () => {
@@ -30,7 +30,7 @@ test("acts on the conversation whose lists it shows, and keeps no switch that wa
   await answer("setMemoryCategoryEnabled", { ok: false, error: "DISK_FULL" });
   await open("memory");
   await at("#memoryCategoryList").getByLabel("new_kind").click();
-  await textOf(".toast-msg").toBe("The change could not be saved.");
+  await textOf(".toast-msg").toBe("The change could not be saved. Try again.");
   await expect.poll(() => at("#memoryCategory-new_kind").isChecked()).toBe(true);
 
   await inPage((base) => base.store.set("activeSessionId", "b"));

@@ -12,9 +12,12 @@ const waiting = (...ids: string[]) =>
   });
 
 test.each([
-  ["needs a service", { ok: true, capabilities: null, capabilityError: "NO_SERVICE_URL" }],
-  ["is switched off", { ok: false, code: "MOBILE_COMMAND_DISABLED" }],
-])("when pairing %s it says so, and offers nothing", async (sentence, status) => {
+  [
+    "must be connected to an online service",
+    { ok: true, capabilities: null, capabilityError: "NO_SERVICE_URL" },
+  ],
+  ["has switched off use by phone", { ok: false, code: "MOBILE_COMMAND_DISABLED" }],
+])("what stands in the way of pairing is told: %s, and offers nothing", async (sentence, status) => {
   await answer("mobilePairingStatus", status);
   for (const list of ["mobilePairingPollPending", "mobilePairingListDevices"] as const)
     await answer(list, { ok: false, code: "ACCOUNT_LOGIN_REQUIRED" });

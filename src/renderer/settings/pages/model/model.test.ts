@@ -70,7 +70,7 @@ test.each([
   ["MODEL_NAME_UNKNOWN", "Check the model's name", ["modelCustomId"]],
   ["KEY_STORE_UNAVAILABLE", "or put the model into /data/settings.json", []],
   ["BUSY", "once no task is running", []],
-  ["HTTP_418", "This could not be saved. (HTTP_418)", []],
+  ["HTTP_418", "This could not be saved. Try again. (HTTP_418)", []],
 ])("the refusal %s is told below the form, which keeps what was typed", async (error, words, marked) => {
   await answer("saveCustomModel", { ok: false, error, params: { file: "/data/settings.json" } });
   await typeEndpoint();
@@ -116,7 +116,7 @@ test("a refusal that comes after the sheet was closed is still told", async () =
 test("an edit outlasts a new list, another page and a change of language, but not its model", async () => {
   await openWithModels();
   await textOf(".model-row .settings-row-name").toBe("<b>A</b>|B");
-  await textOf("[data-preset-id=custom-b]").toContain("Unlock the key store");
+  await textOf("[data-preset-id=custom-b]").toContain("Unlock the password store");
   await rowButton("custom-a", "Edit").click();
   await focused().toBe("modelCustomLabel");
   await at("#modelCustomLabel").fill("Renamed");

@@ -29,7 +29,7 @@ test("feedback keeps everything after a failure, and clears only what was sent",
   await textOf("#feedbackFormStatus").toContain("Only PNG");
   await at("#feedbackMessage").fill("It broke again");
   await at("#feedbackSubmitBtn").click();
-  await textOf("#feedbackFormStatus").toContain("valid e-mail address");
+  await textOf("#feedbackFormStatus").toContain("valid email address");
 
   await at("#feedbackEmail").fill("a@b.c");
   await answer("submitFeedback", { ok: false, error: "HTTP_500" });
@@ -58,9 +58,9 @@ test("the diagnose action runs the checks; a failed run keeps the report, which 
   );
   await answer("runSupportDiagnostics", { ok: false, error: "FAILED" });
   await at("#supportDiagnosticsRunBtn").click();
-  await textOf("#supportDiagnosticsStatus").toBe("The checks could not be run.");
+  await textOf("#supportDiagnosticsStatus").toBe("The checks could not be run. Try again.");
   await answer("submitDiagnosticsFeedback", { ok: false, error: "NO_SERVICE_URL" });
   await at("#supportDiagnosticsSendBtn").click();
-  await textOf("#supportDiagnosticsSendStatus").toContain("needs a service");
+  await textOf("#supportDiagnosticsSendStatus").toContain("not connected to an online service");
   expect(await calls("submitDiagnosticsFeedback")).toEqual([[{ message: "", diagnostic: REPORT }]]);
 });

@@ -158,7 +158,7 @@ const arabic: DialogTexts = {
     desktop: "سطح المكتب",
     documents: "المستندات",
     downloads: "التنزيلات",
-    computer: "الكمبيوتر",
+    computer: "الحاسوب",
   },
   problem: {
     missing: "هذا المسار غير موجود.",
