@@ -51,6 +51,10 @@ export interface GatewayOptions {
   key?: string;
   /** With it, any other model is unknown. */
   model?: string;
+  /** The parameters that the model refuses; "pictures" stands for every message with one. */
+  refuses?: readonly ("max_tokens" | "temperature" | "pictures")[];
+  /** The model thinks before each answer, and has none when its budget ends before these tokens do. */
+  thinksFor?: number;
   /** Answers a request of a compatibility probe. Where it answers nothing, a model that can do everything does. */
   probe?: (request: ModelRequest) => Step[] | string | undefined;
   /** Answers the judge of an answer's claims, who otherwise gets nonsense. */
@@ -122,11 +126,20 @@ const PROTOCOLS: Record<string, ModelRequest["protocol"]> = {
 };
 const PROBE_TEXT = /^(?:Say pong only|Say OK|Reply with (?:exactly )?the|只回复大写的)|tovix_probe_tool/;
 
-function refusalOf({ headers, body }: ModelRequest, { key, model }: GatewayOptions): Step[] | undefined {
+const hasPicture = ({ messages }: ModelRequest["body"]) =>
+  /"type":"image(?:_url)?"/.test(JSON.stringify(messages));
+
+function refusalOf(
+  { headers, body }: ModelRequest,
+  { key, model, refuses = [] }: GatewayOptions,
+): Step[] | undefined {
   if (key && headers.authorization !== `Bearer ${key}` && headers["x-api-key"] !== key)
     return [{ status: 401, message: "Incorrect API key provided." }];
   if (model && body.model !== model)
     return [{ status: 404, message: `The model ${body.model} does not exist.` }];
+  const refused = refuses.find((name) => (name === "pictures" ? hasPicture(body) : body[name] !== undefined));
+  const hint = refused === "max_tokens" ? " Use 'max_completion_tokens' instead." : "";
+  if (refused) return [{ status: 400, message: `Unsupported parameter: '${refused}'.${hint}` }];
   return undefined;
 }
 
@@ -134,6 +147,12 @@ function probeAnswer(request: ModelRequest, { probe }: GatewayOptions): Step[] |
   return (
     probe?.(request) ?? (request.body.tools ? [{ tool: "tovix_probe_tool", input: { ok: true } }] : "PONG")
   );
+}
+
+function withThoughts(steps: Step[], { body }: ModelRequest, { thinksFor = 0 }: GatewayOptions): Step[] {
+  if (!thinksFor || steps.some((step) => "status" in step)) return steps;
+  const budget = Number(body.max_completion_tokens ?? body.max_tokens ?? Number.POSITIVE_INFINITY);
+  return [{ thinking: "Let me see." }, ...(budget > thinksFor ? steps : [])];
 }
 
 /** A model gateway that answers as it is told and remembers what it was asked. */
@@ -181,7 +200,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
         else arrivals.push(request);
       }
       const writer = WRITERS[protocol][body.stream ? "streamed" : "whole"](response, body.model);
-      void play(typeof script === "string" ? [{ text: script }] : script, response, writer);
+      const steps = typeof script === "string" ? [{ text: script }] : script;
+      void play(withThoughts(steps, request, options), response, writer);
     });
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -2,6 +2,8 @@ import { isPlainRecord } from "../base/index.ts";
 import type { ProductEnvironment } from "../config/index.ts";
 import type { ModelProtocol } from "./types.ts";
 
+export { anthropicUrl, openaiUrl } from "../../shared/model-question/index.ts";
+
 export interface ProviderSpec {
   readonly providerID: string;
   /** The engine's adapter for this kind of gateway. */
@@ -35,17 +37,6 @@ export function resolveOpencodeProviderSpec(
   const wanted = (env.TOVIX_OPENCODE_PROVIDER_ID ?? "").trim();
   // The adapter is code that the engine loads: a setting may confirm it, never choose another.
   return { providerID: /^[\w-]{1,64}$/.test(wanted) ? wanted : defaults.providerID, npm: defaults.npm };
-}
-
-/** The adapter appends "/messages" itself and expects the version before it. */
-export function anthropicUrl(baseUrl: string): string {
-  const url = openaiUrl(baseUrl);
-  return url === "" || /\/v\d+$/.test(url) ? url : `${url}/v1`;
-}
-
-/** The adapter appends "/chat/completions" itself. */
-export function openaiUrl(baseUrl: string): string {
-  return baseUrl.trim().replace(/\/+$/, "");
 }
 
 /** One model is sold under a name with a remark in brackets that chat gateways do not know. */

@@ -16,6 +16,7 @@ export {
 export { answerAsJson, Refusal } from "./json-answer.ts";
 export { deliverJson, jsonProgram, printJson, readJsonFile, writeJsonFile } from "./json-program.ts";
 export { createLog, LOG_LEVELS, type Log, type LogLevel } from "./log.ts";
+export { askModel, modelConnectionOf } from "./model.ts";
 export {
   baseSetting,
   type Command,

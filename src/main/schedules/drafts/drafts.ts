@@ -11,8 +11,8 @@ import {
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
 import { INSTRUCTION, localTimeOf } from "./instruction.ts";
 
-const MODEL_TIMEOUT_MS = 12_000;
-const MODEL_TOKENS = 700;
+/** For models that think first. */
+const MODEL_TIMEOUT_MS = 30_000;
 
 export interface DraftRequest {
   readonly text: string;
@@ -40,7 +40,6 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
   const answer = await services.askModel(request.sessionId, {
     system: INSTRUCTION,
     user: `Now: ${localTimeOf(services.now())}\nUser request: ${request.text}`,
-    maxTokens: MODEL_TOKENS,
     timeoutMs: MODEL_TIMEOUT_MS,
   });
   const proposed = answer.ok && answer.texts.map(parseJsonObject).find(Boolean);

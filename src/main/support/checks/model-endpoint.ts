@@ -1,3 +1,4 @@
+import { askInTakenForm, type ModelConnection } from "../../../shared/model-question/index.ts";
 import { fieldsOf, firstUnits, oneLine } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
@@ -33,7 +34,7 @@ function obstacleOf(env: ProductEnvironment): Finding | null {
   return baseUrl ? null : { code: "DIAG_PROBE_NO_ADDRESS" };
 }
 
-/** Asks the model for one token, and stops reading at the first byte. */
+/** Asks the model something, and stops reading at the first byte. */
 export async function connectivityFinding(
   env: ProductEnvironment,
   timeoutMs = CONNECTIVITY_TIMEOUT_MS,
@@ -63,31 +64,18 @@ export async function connectivityFinding(
   }
 }
 
-function ping(connection: ReturnType<typeof directConnectionOf>, signal: AbortSignal): Promise<Response> {
-  const { baseUrl, apiKey, model, protocol, bodyOverlay } = connection;
-  const isMessages = protocol === "anthropic";
-  const url = isMessages
-    ? `${baseUrl}/messages`
-    : `${baseUrl.replace(/\/chat\/completions$/i, "")}/chat/completions`;
-  // Some endpoints refuse the usual name, as the probe found when the model was saved.
-  const budgetField = bodyOverlay?.max_completion_tokens ? "max_completion_tokens" : "max_tokens";
-  return proxyAwareFetch(url, {
-    method: "POST",
-    headers: {
-      "content-type": "application/json",
-      ...(apiKey && { authorization: `Bearer ${apiKey}` }),
-      ...(isMessages && { "anthropic-version": "2023-06-01", "x-api-key": apiKey }),
-    },
-    body: JSON.stringify({
-      model,
-      messages: [{ role: "user", content: "ping" }],
-      [budgetField]: 1,
-      stream: true,
+/** Streamed, so that a model which thinks at length shows its first byte in time. */
+function ping(connection: ModelConnection, signal: AbortSignal): Promise<Response> {
+  return askInTakenForm(connection, { user: "ping" }, ({ url, headers, body }) =>
+    proxyAwareFetch(url, {
+      method: "POST",
+      headers,
+      body: JSON.stringify({ ...body, stream: true }),
+      // A redirection would carry the key to an address that the user did not name.
+      redirect: "manual",
+      signal,
     }),
-    // A redirection would carry the key to an address that the user did not name.
-    redirect: "manual",
-    signal,
-  });
+  );
 }
 
 async function readProbeStream({ body }: Response, enoughBytes: number): Promise<string> {

@@ -2,35 +2,21 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { ModelConnection } from "../../../shared/model-question/index.ts";
+import { type LooseRecord, listOf, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import {
-  type LooseRecord,
-  listOf,
-  parseJson,
-  parseJsonObject,
-  textOf,
-} from "../../../shared/values/index.ts";
-import {
-  baseSetting,
+  askModel,
   type Environment,
   errorText,
-  jsonPost,
+  modelConnectionOf,
   runProgram,
-  send,
-  setting,
   type Terminal,
-  textAt,
 } from "../../base/index.ts";
 import { CaseFailure } from "../case-command.ts";
 import { EXTRACTION_PROMPT } from "./prompt.ts";
 
 const MAX_PAGES = 20;
 const VISION_TIMEOUT_MS = 180_000;
-
-interface VisionModel {
-  readonly url: string;
-  readonly key: string;
-  readonly model: string;
-}
 
 interface Pages {
   /** In base64. */
@@ -49,11 +35,9 @@ export async function readScan(
   return { raw, pagesNotRead };
 }
 
-function visionModelOf(env: Environment): VisionModel {
-  const base = baseSetting(env, "ANTHROPIC_BASE_URL", "TOVIX_MODEL_BASE_URL");
-  const key = setting(env, "ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_API_KEY");
-  const model = setting(env, "TOVIX_VISION_MODEL", "TOVIX_MODEL", "ANTHROPIC_MODEL");
-  if (base && key && model) return { url: `${base}/chat/completions`, key, model };
+function visionModelOf(env: Environment): ModelConnection {
+  const model = modelConnectionOf(env, "TOVIX_VISION_MODEL");
+  if (model) return model;
   throw new CaseFailure(
     "MODEL_UNAVAILABLE",
     "需要本地/院内视觉模型 (ANTHROPIC_BASE_URL / token / TOVIX_VISION_MODEL)。",
@@ -94,23 +78,12 @@ async function renderPdfToPngs(pdf: string, terminal: Terminal): Promise<Pages> 
   }
 }
 
-async function callVision({ url, key, model }: VisionModel, images: readonly string[]): Promise<string> {
-  const content = [
-    { type: "text", text: EXTRACTION_PROMPT },
-    ...images.map((image) => ({ type: "image_url", image_url: { url: `data:image/png;base64,${image}` } })),
-  ];
-  const body = { model, messages: [{ role: "user", content }], temperature: 0, max_tokens: 4000 };
+async function callVision(model: ModelConnection, pictures: readonly string[]): Promise<string> {
   try {
-    // A redirection would carry the scans to a host that nobody chose.
-    const answer = await send({ ...jsonPost(url, key, body, VISION_TIMEOUT_MS), redirect: "manual" });
-    const text = answer.body.toString();
-    if (!answer.ok) throw new Error(`vision ${answer.status}: ${text.slice(0, 200)}`);
-    const completion = parseJson(text);
-    return completion === undefined ? text : textAt(completion, "choices.*.message.content");
+    const options = { timeoutMs: VISION_TIMEOUT_MS, calledAs: "vision" };
+    return await askModel(model, { user: EXTRACTION_PROMPT, pictures }, options);
   } catch (error) {
-    const reason =
-      error instanceof Error && error.name === "TimeoutError" ? "vision timeout" : errorText(error);
-    throw new CaseFailure("VISION_FAILED", `${reason} (${url})`);
+    throw new CaseFailure("VISION_FAILED", errorText(error));
   }
 }
 

@@ -6,7 +6,7 @@ import {
   textOf,
   uniqueStrings,
 } from "../../../shared/values/index.ts";
-import { type Command, errorText, printJson, type Terminal } from "../../base/index.ts";
+import { type Command, errorText, modelConnectionOf, printJson, type Terminal } from "../../base/index.ts";
 import {
   forbidWrites,
   launchChromium,
@@ -15,7 +15,6 @@ import {
   requirePlaywright,
 } from "../browser/index.ts";
 import { readSessionFile, secretsOf, withoutSecrets } from "../login/index.ts";
-import { modelAccessOf } from "./decision.ts";
 import { distillProcedureCard, type TrajectoryStep } from "./procedure-card.ts";
 import { runTask, type WebTask } from "./task-loop.ts";
 
@@ -69,7 +68,7 @@ async function autorun(terminal: Terminal): Promise<void> {
   // The application shows the user every command that has this flag.
   if (mayWrite && !terminal.args.includes("--confirmed"))
     return fail(terminal, "CONFIRMATION_REQUIRED", 'The mode "authorized" writes, and needs --confirmed.');
-  const model = modelAccessOf(env);
+  const model = modelConnectionOf(env);
   if (!model) {
     const message =
       "No model endpoint configured (ANTHROPIC_BASE_URL / token / TOVIX_MODEL). Autorun needs an in-loop model.";

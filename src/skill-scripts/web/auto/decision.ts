@@ -1,20 +1,10 @@
-import { type LooseRecord, parseJson, parseJsonObject, plainText } from "../../../shared/values/index.ts";
+import { type LooseRecord, parseJsonObject, plainText } from "../../../shared/values/index.ts";
 import { mayOpenWhileLearning } from "../../../shared/web-systems/index.ts";
-import {
-  baseSetting,
-  type Environment,
-  errorText,
-  jsonPost,
-  send,
-  setting,
-  textAt,
-} from "../../base/index.ts";
 import type { Candidate } from "../in-page/controls.ts";
 import type { ProposedAction } from "./guardrails.ts";
 import type { PageObservation } from "./live-page.ts";
 import type { TrajectoryStep } from "./procedure-card.ts";
 
-const MODEL_LIMIT_MS = 60_000;
 const HISTORY_STEPS = 6;
 const EXCERPT_CHARS = 800;
 
@@ -26,26 +16,13 @@ const SYSTEM_LINES = [
   "Never choose a password field. Prefer the element whose label most matches the task. Do not invent indices.",
 ];
 
-export interface ModelAccess {
-  readonly url: string;
-  readonly key: string;
-  readonly model: string;
-}
-
-export function modelAccessOf(env: Environment): ModelAccess | null {
-  const base = baseSetting(env, "ANTHROPIC_BASE_URL", "TOVIX_MODEL_BASE_URL");
-  const key = setting(env, "ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_API_KEY");
-  const model = setting(env, "TOVIX_MODEL", "ANTHROPIC_MODEL");
-  return base && key && model ? { url: `${base}/chat/completions`, key, model } : null;
-}
-
 function decisionMenu(candidates: readonly Candidate[]): string {
   const line = ({ i, tag, type, name }: Candidate) =>
     `[${i}] <${tag}${type && `:${type}`}> ${name || "(no label)"}`;
   return candidates.map(line).join("\n");
 }
 
-export function buildMessages(instruction: string, seen: PageObservation, steps: readonly TrajectoryStep[]) {
+export function buildQuestion(instruction: string, seen: PageObservation, steps: readonly TrajectoryStep[]) {
   const history = steps.slice(-HISTORY_STEPS).map(({ action, feedback }, index) => {
     const error = feedback?.error ? ` → error: ${feedback.error}` : "";
     return `${index + 1}. ${action.type} "${action.label}"${error}`;
@@ -58,25 +35,7 @@ export function buildMessages(instruction: string, seen: PageObservation, steps:
     `ELEMENTS:\n${decisionMenu(seen.candidates)}`,
     `VISIBLE TEXT (excerpt):\n${seen.text.slice(0, EXCERPT_CHARS)}`,
   ];
-  return [
-    { role: "system", content: SYSTEM_LINES.join("\n") },
-    { role: "user", content: sections.join("\n\n") },
-  ];
-}
-
-/** A failure names the address, since a gateway may not speak this form of request at all. */
-export async function askModel(
-  { url, key, model }: ModelAccess,
-  messages: readonly object[],
-): Promise<string> {
-  const request = jsonPost(url, key, { model, messages, temperature: 0, max_tokens: 400 }, MODEL_LIMIT_MS);
-  const answer = await send(request).catch((error) => {
-    throw new Error(`${error.name === "TimeoutError" ? "model timeout" : errorText(error)} (at ${url})`);
-  });
-  const text = answer.body.toString();
-  if (answer.status >= 400) throw new Error(`model ${answer.status}: ${text.slice(0, 300)} (at ${url})`);
-  const reply = parseJson(text);
-  return reply === undefined ? text : textAt(reply, "choices.*.message.content");
+  return { system: SYSTEM_LINES.join("\n"), user: sections.join("\n\n") };
 }
 
 export function parseDecision(reply: string): LooseRecord | null {

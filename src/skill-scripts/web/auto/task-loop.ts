@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
+import type { ModelConnection } from "../../../shared/model-question/index.ts";
 import { plainText } from "../../../shared/values/index.ts";
-import { errorText } from "../../base/index.ts";
+import { askModel, errorText } from "../../base/index.ts";
 import { withoutSecrets } from "../login/index.ts";
-import { askModel, buildMessages, decisionToAction, type ModelAccess, parseDecision } from "./decision.ts";
+import { buildQuestion, decisionToAction, parseDecision } from "./decision.ts";
 import {
   domainAllowed,
   type Guardrails,
@@ -15,6 +16,7 @@ import { actAndCaptureFeedback, observePage, type PageObservation } from "./live
 import { type TrajectoryStep, VALUE_PLACEHOLDER } from "./procedure-card.ts";
 
 const START_LIMIT_MS = 20_000;
+const MODEL_LIMIT_MS = 60_000;
 
 export interface WebTask extends Guardrails {
   readonly instruction: string;
@@ -32,7 +34,7 @@ export interface Ending {
 
 export interface TaskRun {
   readonly task: WebTask;
-  readonly model: ModelAccess;
+  readonly model: ModelConnection;
   readonly page: Page;
   readonly steps: TrajectoryStep[];
   /** Grows while the run goes on. */
@@ -52,8 +54,8 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   const { task, page, steps } = run;
   let reply: string;
   try {
-    const messages = buildMessages(task.instruction, seen, steps);
-    reply = await askModel(run.model, withoutSecrets(messages, run.secrets));
+    const question = buildQuestion(task.instruction, seen, steps);
+    reply = await askModel(run.model, withoutSecrets(question, run.secrets), { timeoutMs: MODEL_LIMIT_MS });
   } catch (error) {
     return stopped(`model-error:${errorText(error)}`);
   }
