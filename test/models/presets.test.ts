@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { createModels } from "../../src/main/models/models.ts";
 import { modelsFixture } from "../../src/main/models/models-fixture.ts";
 import { connectionOf } from "../../src/main/models/product-environment.ts";
+import { resolveOpencodeModelConfig } from "../../src/main/models/provider-config.ts";
 import { servicePreset } from "../../src/main/models/service-fixture.ts";
 import type { Step } from "../bench/gateway.ts";
 import { gatewayFixture } from "./gateway-fixture.ts";
@@ -47,7 +48,7 @@ describe.each(["openai", "anthropic"])("a save for the protocol %s", (protocol) 
       [{ model: "other" }, "MODEL_NAME_UNKNOWN"],
       [{ baseUrl: await answering({ status: 400, message: "Model Not Exist" }) }, "MODEL_NAME_UNKNOWN"],
       [{ baseUrl: url.replace("//", "//user:pw@") }, "INVALID_BASE_URL"],
-      [{ baseUrl: `${url}/chat/completions/` }, "INVALID_BASE_URL"],
+      [{ baseUrl: "nonsense" }, "INVALID_BASE_URL"],
       [{ baseUrl: "https://own.example", apiKey: "" }, "INVALID_API_KEY"],
       [{ apiKey: "with\ttab-inside" }, "INVALID_API_KEY"],
       [{ label: " " }, "INVALID_LABEL"],
@@ -255,6 +256,82 @@ test("the service has the last word on each provider of the catalogue", async ()
   const { catalog } = (await start()).presets.listPresetsPublic();
   expect(catalog).toHaveLength(13);
   expect([catalog[1], catalog[12]]).toMatchObject([{ id: "deepseek", label: "L" }, { id: "more" }]);
+});
+
+test("an address is put right: the scheme, a colon of another alphabet, the version, the operation", async () => {
+  const { customPresets } = await modelsFixture().start();
+  const { url } = await gatewayFixture();
+  const root = url.replace("/v1", "");
+  for (const typed of [
+    root.slice("http://".length),
+    root.replace("://", "：//"),
+    `${url}/chat/completions/`,
+  ]) {
+    const saved = await customPresets.saveCustomPresetWithProbe({ label: "A", model: "m", baseUrl: typed });
+    expect(saved, typed).toMatchObject({ ok: true, preset: { baseUrl: url } });
+  }
+});
+
+test.each<[string, Parameters<typeof gatewayFixture>[0], boolean]>([
+  ["unknown", {}, true],
+  ["unknown", { thinksFor: 3000, refuses: ["temperature"] }, true],
+  ["unknown", { refuses: ["pictures"] }, false],
+  ["unknown", { probe: ({ userText }) => (userText.includes("picture") ? "A cat?" : undefined) }, false],
+  ["openai/GPT-6.1-terra", { refuses: ["pictures"] }, true],
+])(
+  "whether the model %s sees pictures is one fact for page, turn and engine (%#)",
+  async (model, options, sees) => {
+    for (const protocol of ["openai", "anthropic"]) {
+      const models = await modelsFixture().start();
+      const { url } = await gatewayFixture(options);
+      const saved = await models.customPresets.saveCustomPresetWithProbe({
+        label: "A",
+        model,
+        baseUrl: url,
+        protocol,
+      });
+      expect(saved).toMatchObject({ preset: { capabilities: { vision: sees } } });
+      const { execution } = await models.resolveTurnModel({});
+      expect([execution?.model.capabilities?.vision, models.activePresetSupportsVision()]).toEqual([
+        sees,
+        sees,
+      ]);
+      const config = resolveOpencodeModelConfig(
+        execution?.env ?? {},
+        { ...(execution && { modelProfile: execution.model }) },
+        { getCurrentOrganizationId: () => "" },
+      );
+      expect(config.configContent?.includes('"image"')).toBe(sees);
+    }
+  },
+);
+
+test("a small window of the user's own model reaches the engine, which keeps a share of it for the answer", async () => {
+  const { customPresets, presets } = await modelsFixture().start();
+  const save = (contextWindow: string) =>
+    customPresets.saveCustomPresetWithProbe({ ...unprobed, contextWindow });
+  expect(await save("much")).toMatchObject({ ok: false, error: "INVALID_CONTEXT_WINDOW" });
+  expect(await save("32,768")).toMatchObject({ ok: true, preset: { contextWindowTokens: 32_768 } });
+  const services = { getCurrentOrganizationId: () => "" };
+  const { configContent } = resolveOpencodeModelConfig(presets.resolveTovixEnv(), {}, services);
+  expect(configContent).toContain('"limit":{"context":32768,"output":8192}');
+});
+
+test("a model whose window is too small is told of before the first message", async () => {
+  const models = await modelsFixture().start();
+  await models.customPresets.saveCustomPresetWithProbe({ ...unprobed, contextWindow: "8k" });
+  expect(models.getSetupHint()).toEqual({ code: "MODEL_WINDOW_TOO_SMALL" });
+});
+
+test("a key is kept in the clear only when the user says so, and is blanked in what leaves the machine", async () => {
+  const bench = modelsFixture();
+  const { customPresets } = await bench.start();
+  bench.keyStore.locked = true;
+  await expect(customPresets.saveCustomPresetWithProbe(unprobed)).rejects.toThrow("unavailable");
+  await customPresets.saveCustomPresetWithProbe({ ...unprobed, withoutEncryption: true });
+  const again = await bench.start();
+  expect(again.resolveTovixEnv().TOVIX_API_KEY).toBe(KEY);
+  expect(again.openedKeys()).toContain(KEY);
 });
 
 test("an edit probes only a changed connection, and a repair keeps the user's overlay", async () => {

@@ -97,7 +97,10 @@ test.each<[string, NonNullable<GatewayOptions["probe"]>, Record<string, string>]
 test.each<[string, NonNullable<GatewayOptions["probe"]>]>([
   ["MODEL_TOOL_CALLS_UNAVAILABLE", () => "Only words."],
   ["MODEL_TOOL_CALLS_UNAVAILABLE", ({ body }) => when(body.tools, refuse(500))],
+  ["MODEL_TOOL_CALLS_UNAVAILABLE", ({ body }) => when(/"range"/.test(JSON.stringify(body)), refuse(400))],
   ["HTTP_429", ({ body }) => when(body.tools, refuse(429))],
+  // A busy moment proves nothing against long names.
+  ["HTTP_429", ({ body }) => when(body.tools?.length === 3, refuse(429))],
   ["MODEL_STREAMING_NO_CONTENT", ({ body }) => when(body.stream, [])],
   ["MODEL_REASONING_ONLY", () => [{ thinking: "Hm." }]],
   ["MODEL_NO_CONTENT", () => []],

@@ -32,7 +32,7 @@ test.skipIf(lacksKeyStore())(
       await at("#modelCustomId").fill(model);
       await app.page.keyboard.press("Enter");
     };
-    await save("localhost/v1", KEY, "own-model");
+    await save("nonsense", KEY, "own-model");
     await textOf("#modelCustomStatus").toContain("This address cannot be used");
     await save(gateway.url, "sk-wrong-0123456789", "own-model");
     await textOf("#modelCustomStatus").toContain("Check the key");

@@ -31,9 +31,11 @@ const customModel = fields({
   modelSubagent: text,
   description: text,
   baseUrl: text,
+  contextWindow: text,
   apiKey: text,
   protocol: text,
   tlsSkipVerify: flag,
+  withoutEncryption: flag,
   requestBodyOverlay: record.nullish(),
 });
 

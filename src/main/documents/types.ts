@@ -28,6 +28,8 @@ export interface RecognizedImages {
   readonly text: string;
   /** Some image was not recognised, so all go on to the engine. */
   readonly keepOriginal?: boolean;
+  /** Nobody has seen the images: only the words in them were read. */
+  readonly isTextOnly?: boolean;
   readonly sourceCount?: number;
   readonly recognizedCount?: number;
   readonly failedCount?: number;

@@ -1,4 +1,5 @@
 export { askModel, type ModelAnswer, type ModelQuestion } from "./ask-model.ts";
+export { answerTokens, isWindowTooSmall, windowOf } from "./context-window.ts";
 export { directConnectionOf } from "./direct-connection.ts";
 export { legacyAliases } from "./identity.ts";
 export { createModels, type Models } from "./models.ts";

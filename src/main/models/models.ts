@@ -1,6 +1,7 @@
 import type { CodedMessage } from "../../shared/values/index.ts";
 import type { ProductEnvironment } from "../config/index.ts";
 import { OpenedSecrets, type Secrets } from "../secrets/index.ts";
+import { isWindowTooSmall } from "./context-window.ts";
 import { MediaProviders } from "./media/media-providers.ts";
 import { CustomPresets } from "./presets/custom-presets.ts";
 import { ModelPresets } from "./presets/model-presets.ts";
@@ -63,8 +64,9 @@ export function createModels({ secrets, remote }: { secrets: Secrets; remote: Re
     getSetupHint() {
       const state = store.read();
       if (!hasTriedKeys && state.choice.activePresetId) return null;
-      const { hasEnded } = remote.accountStatus();
-      return modelSetupHint(presets.getActiveModelConnectionStatus(), state, hasEnded);
+      const status = presets.getActiveModelConnectionStatus();
+      if (status.ok && isWindowTooSmall(presets.resolveTovixEnv())) return { code: "MODEL_WINDOW_TOO_SMALL" };
+      return modelSetupHint(status, state, remote.accountStatus().hasEnded);
     },
 
     async resolveTurnModel(request) {

@@ -1,4 +1,5 @@
 import { loadSettingsEnv, normalizeToTovixEnv, type ProductEnvironment } from "../config/index.ts";
+import { catalogueSaysItSees } from "./presets/provider-catalog.ts";
 
 /** Where model settings come from, weakest first. */
 export interface EnvironmentLayers {
@@ -21,7 +22,7 @@ const ENDPOINT_KEYS = [
   "TOVIX_GATEWAY_PROVIDER",
 ];
 
-const ENDPOINT_AND_MODEL_KEYS = [...ENDPOINT_KEYS, "TOVIX_OPENCODE_MODEL"];
+const ENDPOINT_AND_MODEL_KEYS = [...ENDPOINT_KEYS, "TOVIX_OPENCODE_MODEL", "TOVIX_MODEL_VISION"];
 
 /** What holds for one model only. The rest (vision, media, search) is shared by all. */
 const CONNECTION_KEYS = [
@@ -54,6 +55,12 @@ export function connectionOf(env: ProductEnvironment) {
     apiKey: first(env.TOVIX_OPENCODE_API_KEY, env.TOVIX_API_KEY),
     model: first(env.TOVIX_OPENCODE_MODEL, env.TOVIX_MODEL),
   };
+}
+
+/** For a model that no preset describes, as that of the settings file. */
+export function seesPicturesBy(env: ProductEnvironment): boolean {
+  if (env.TOVIX_MODEL_VISION) return env.TOVIX_MODEL_VISION === "1";
+  return catalogueSaysItSees(connectionOf(env).model) === true;
 }
 
 /** The two layers under every preset. */

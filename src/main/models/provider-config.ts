@@ -1,4 +1,6 @@
 import type { ProductEnvironment } from "../config/index.ts";
+import { answerTokens, tokenLimit, windowOf } from "./context-window.ts";
+import { seesPicturesBy } from "./product-environment.ts";
 import {
   anthropicUrl,
   detectProtocol,
@@ -88,7 +90,7 @@ function resolveProvider(
 
   const { providerID, npm } = resolveOpencodeProviderSpec(env, protocol);
   const baseUrl = protocol === "anthropic" ? anthropicUrl(gatewayUrl) : openaiUrl(gatewayUrl);
-  const contextWindowTokens = tokenLimit(env.TOVIX_CONTEXT_WINDOW_TOKENS);
+  const contextWindowTokens = windowOf(env);
   const maxOutputTokens = tokenLimit(env.TOVIX_MAX_OUTPUT_TOKENS);
   const sameGateway = modelPool
     .filter((entry) => typeof entry === "string")
@@ -100,9 +102,12 @@ function resolveProvider(
     ...everyModel,
     // The engine wants both limits or none, and reads 0 as unknown.
     ...((contextWindowTokens || maxOutputTokens) && {
-      limit: { context: contextWindowTokens ?? 0, output: maxOutputTokens ?? 0 },
+      limit: {
+        context: contextWindowTokens ?? 0,
+        output: answerTokens(contextWindowTokens, maxOutputTokens) ?? 0,
+      },
     }),
-    ...describeCapabilities(modelProfile),
+    ...describeCapabilities(modelProfile?.capabilities ?? (seesPicturesBy(env) ? { vision: true } : null)),
   };
 
   return {
@@ -144,7 +149,7 @@ function poolProviders(
   const providers = new Map<string, ProviderBlock>();
   for (const entry of pool) {
     if (typeof entry === "string" || !entry.env || entry.providerID === gatewayProviderID) continue;
-    const resolved = resolveProvider(entry.env, {}, services);
+    const resolved = resolveProvider(entry.env, { modelProfile: entry }, services);
     if (!resolved.ok) continue;
     const { providerID, modelID } = resolved.model;
     if (providerID === entry.providerID && modelID === entry.modelID)
@@ -181,17 +186,12 @@ function organizationHeader(services: ModelConfigServices): Record<string, strin
   }
 }
 
-function describeCapabilities({ capabilities }: ModelProfile = {}): object {
+function describeCapabilities(capabilities: ModelProfile["capabilities"] | null): object {
   if (!capabilities) return {};
   const input = ["text"];
   if (capabilities.vision === true) input.push("image");
   if (capabilities.filePartMimes?.includes("application/pdf")) input.push("pdf");
   return { tool_call: capabilities.toolCall !== false, modalities: { input, output: ["text"] } };
-}
-
-function tokenLimit(value: string | undefined): number | null {
-  const tokens = Math.floor(Number(value));
-  return Number.isFinite(tokens) && tokens > 0 ? tokens : null;
 }
 
 /** A conversation runs on the model that its user chose, sub-agents, titles and summaries included. */

@@ -25,7 +25,13 @@ interface ModelCapabilities {
 
 /** Another model that the conversation may switch to: an id at the same gateway, or a model with a connection of its own. */
 export type PoolModel =
-  string | { readonly providerID: string; readonly modelID: string; readonly env?: ProductEnvironment };
+  | string
+  | {
+      readonly providerID: string;
+      readonly modelID: string;
+      readonly env?: ProductEnvironment;
+      readonly capabilities?: ModelCapabilities;
+    };
 
 /** Where model calls go, told without secrets, for logs and for the judgement of failures. */
 export type ModelRouteSummary = {
@@ -150,6 +156,8 @@ export interface TurnModelRequest {
 export type RouteReason =
   | "user_selected"
   | "inherited_turn"
+  /** The conversation's own choice is no longer offered, so the current model answers. */
+  | "chosen_model_gone"
   | "vision_capability"
   | "baseline_no_ranking"
   | "quality_priority"
@@ -179,6 +187,8 @@ export interface SelfHealResult {
   readonly attempted: boolean;
   /** The profile is another now, so the turn may go otherwise. */
   readonly healed?: boolean;
+  /** There was nothing to probe, or no answer, so nothing is known of the model. */
+  readonly unchecked?: boolean;
   readonly errors?: readonly { readonly id: string; readonly error: string }[];
   /** Why it was not attempted. */
   readonly reason?: "disabled" | "code_not_healable" | "cooldown" | "error";

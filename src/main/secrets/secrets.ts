@@ -110,6 +110,7 @@ export function storedSecretOf(value: unknown): StoredSecret | null {
 export class OpenedSecrets {
   readonly #secrets: Secrets;
   readonly #texts = new Map<string, string>();
+  readonly #clear = new Set<string>();
 
   constructor(secrets: Secrets) {
     this.#secrets = secrets;
@@ -122,9 +123,9 @@ export class OpenedSecrets {
     return this.#texts.get(stored.data) ?? "";
   }
 
-  /** Every secret that was opened or protected so far. */
+  /** Every secret that was opened or protected so far, and those that stand in the clear. */
   all(): string[] {
-    return [...this.#texts.values()];
+    return [...this.#texts.values(), ...this.#clear];
   }
 
   isClosed(stored: StoredSecret | null | undefined): boolean {
@@ -133,6 +134,7 @@ export class OpenedSecrets {
 
   /** Asks the key store only for those that are still closed. Never rejects. */
   async open(stored: readonly (StoredSecret | null | undefined)[]): Promise<void> {
+    for (const secret of stored) if (typeof secret === "string") this.#clear.add(secret);
     const closed = stored.filter((secret) => this.isClosed(secret)).map(protectedSecretOf);
     await Promise.all(
       closed.map(async (record) => {

@@ -50,6 +50,8 @@ export interface ModelPreset {
   /** A key is stored, but the system's key store has not opened it. `apiKeySet` is false meanwhile. */
   apiKeyLocked: boolean;
   tlsSkipVerify: boolean;
+  /** As the user gave it. */
+  contextWindowTokens?: number | undefined;
   capabilities: { vision: boolean };
   custom: boolean;
 }
@@ -86,8 +88,12 @@ export interface CustomModelInput {
   modelSubagent?: string;
   description?: string;
   baseUrl?: string;
+  /** How many tokens the model takes at once, as typed; empty when nobody knows. */
+  contextWindow?: string;
   /** Empty keeps the stored one. */
   apiKey?: string;
+  /** Stores the key in the clear, for a machine without a key store. */
+  withoutEncryption?: boolean;
   protocol?: string;
   /** Stored and shown only: certificates are always checked. */
   tlsSkipVerify?: boolean;

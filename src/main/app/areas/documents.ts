@@ -6,6 +6,7 @@ import { getBundledPythonEnv } from "../../runtime-packs/index.ts";
 import type { EngineServices } from "../../turn/index.ts";
 import { inspectPath } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
+import type { ModelsArea } from "./models.ts";
 import type { ServiceArea } from "./service.ts";
 import type { WorkspaceIndexArea } from "./workspace-index.ts";
 
@@ -14,8 +15,10 @@ export interface DocumentsArea {
   readonly preflights: Pick<EngineServices, "runVisionPreflight" | "runDocumentPreflight">;
 }
 
-export function wireDocuments(app: Application & ServiceArea & WorkspaceIndexArea): DocumentsArea {
-  const { lifeCycle, service, workspaceIndex } = app;
+export function wireDocuments(
+  app: Application & ModelsArea & ServiceArea & WorkspaceIndexArea,
+): DocumentsArea {
+  const { lifeCycle, models, service, workspaceIndex } = app;
   const stopping = new AbortController();
   lifeCycle.onStop("document readers", () => stopping.abort());
   const documents = createDocumentTranslator({
@@ -31,6 +34,7 @@ export function wireDocuments(app: Application & ServiceArea & WorkspaceIndexAre
   const images = createVisionTranslator({
     livePathOf: resolveLiveFilePath,
     settingOf: (keys) => resolveSettingsEnvValue(keys, service.getRemoteRuntimeEnvSync),
+    mediaKey: () => models.getMediaProviderSpawnEnv().DASHSCOPE_API_KEY ?? "",
     fetch: service.proxyAwareFetch,
   });
   return {

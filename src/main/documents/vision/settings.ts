@@ -26,15 +26,17 @@ export interface VisionConfig {
   readonly limits: VisionImageLimits;
 }
 
-export function getVisionConfig(settingOf: SettingOf): VisionConfig {
+/** `mediaKey` is the provider's key that the user gave for media generation. It goes to that provider only. */
+export function getVisionConfig(settingOf: SettingOf, mediaKey = ""): VisionConfig {
   const bounded = (key: string, fallback: number, lowest: number, highest: number) => {
     const value = Number.parseInt(settingOf(key), 10);
     return value > 0 ? clamp(value, lowest, highest) : fallback;
   };
   const model = settingOf("VISION_MODEL") || DEFAULT_MODEL;
+  const givenKey = settingOf(["VISION_API_KEY", "DASHSCOPE_API_KEY"]);
   return {
-    baseUrl: settingOf("DASHSCOPE_BASE_URL") || DEFAULT_BASE_URL,
-    apiKey: settingOf(["VISION_API_KEY", "DASHSCOPE_API_KEY"]),
+    baseUrl: (givenKey && settingOf("DASHSCOPE_BASE_URL")) || DEFAULT_BASE_URL,
+    apiKey: givenKey || mediaKey,
     model: FORMER_MODEL_NAMES.get(model.toLowerCase()) ?? model,
     timeoutMs: bounded("VISION_TIMEOUT_MS", 60_000, 5000, 60_000),
     limits: {

@@ -18,6 +18,8 @@ const MAX_FAILURE_CHARS = 240;
 export interface VisionServices {
   readonly livePathOf: LivePathOf;
   readonly settingOf: SettingOf;
+  /** Empty without one. */
+  mediaKey?(): string;
   readonly fetch: Fetch;
 }
 
@@ -25,7 +27,12 @@ const log = getLogger("vision-translator");
 
 const unreadSection = ({ label }: Source) => `[Image: ${escapeLocalPathText(label)}]`;
 
-export function createVisionTranslator({ livePathOf, settingOf, fetch }: VisionServices): VisionTranslator {
+export function createVisionTranslator({
+  livePathOf,
+  settingOf,
+  mediaKey,
+  fetch,
+}: VisionServices): VisionTranslator {
   const imagesAmong = (files: readonly Attachment[]) =>
     files
       .map((file) => sourceOf(file, livePathOf))
@@ -38,7 +45,7 @@ export function createVisionTranslator({ livePathOf, settingOf, fetch }: VisionS
     const images = imagesAmong(files);
     const readable = images.filter(({ bytes }) => bytes !== null);
     if (readable.length === 0) return null;
-    const config = getVisionConfig(settingOf);
+    const config = getVisionConfig(settingOf, mediaKey?.());
     if (!config.apiKey) return { ok: false, reason: "NO_KEY" };
     // The other layers would be taken for the question, and their words would choose the mode.
     const question = hasLayeredEngineText(userText) ? extractUserOriginalRequest(userText) : userText;

@@ -89,3 +89,19 @@ test("without a key nothing is sent, and a refusal does not repeat the key", asy
     detail: expect.stringContaining("Cause: Vision API 401: No such key as [redacted]."),
   });
 });
+
+test("the key of the media page serves too, at its own provider only", async () => {
+  const sentTo: string[] = [];
+  const translator = createVisionTranslator({
+    livePathOf: (file) => file.path ?? "",
+    settingOf: (keys) => (keys === "DASHSCOPE_BASE_URL" ? "https://relay.example" : ""),
+    mediaKey: () => KEY,
+    async fetch(url) {
+      sentTo.push(new URL(url).hostname);
+      return said("A cat");
+    },
+  });
+  const files = [await picture("cat.png")];
+  const answer = await translator.translateImages(files, { userText: "", onProgress: () => undefined });
+  expect([answer?.ok, sentTo]).toEqual([true, ["dashscope.aliyuncs.com"]]);
+});

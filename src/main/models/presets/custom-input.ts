@@ -21,6 +21,12 @@ export type PresetFields = Omit<
   "id" | "key" | "compatibilityProfile" | "requestBodyOverlay"
 >;
 
+/** Also "32,768" and "32k". Undefined for what is no number. */
+function readTokenCount(typed: string): number | undefined {
+  const [, digits, thousands] = /^(\d+)(k?)$/i.exec(typed.normalize("NFKC").replace(/[\s.,_']/g, "")) ?? [];
+  return digits ? Number(digits) * (thousands ? 1000 : 1) || undefined : undefined;
+}
+
 /** `newKey` is empty when none was given. */
 export function validateCustomInput(
   input: CustomModelInput,
@@ -31,6 +37,7 @@ export function validateCustomInput(
   if (!baseUrl) return refused("INVALID_BASE_URL");
   const newKey = trimmed(input.apiKey);
   if (!validateApiKey(newKey, baseUrl, hasStoredKey)) return refused("INVALID_API_KEY");
+  const contextWindow = trimmed(input.contextWindow);
   const fields = {
     label: trimmed(input.label),
     model: trimmed(input.model),
@@ -39,12 +46,14 @@ export function validateCustomInput(
     modelOpus: trimmed(input.modelOpus),
     modelSubagent: trimmed(input.modelSubagent),
     description: trimmed(input.description).slice(0, MAX_DESCRIPTION_CHARS),
+    contextWindowTokens: readTokenCount(contextWindow),
     baseUrl,
     tlsSkipVerify: Boolean(input.tlsSkipVerify),
     protocol: protocolOf(input.protocol, baseUrl),
   };
   if (!fields.label || fields.label.length > MAX_LABEL_CHARS) return refused("INVALID_LABEL");
   if (!MODEL_ID_RE.test(fields.model)) return refused("INVALID_MODEL");
+  if (contextWindow && !fields.contextWindowTokens) return refused("INVALID_CONTEXT_WINDOW");
   const badTier = TIER_ERRORS.find(([tier]) => fields[tier] && !MODEL_ID_RE.test(fields[tier]));
   return badTier ? refused(badTier[1]) : { ok: true, fields, newKey };
 }

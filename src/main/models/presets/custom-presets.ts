@@ -18,7 +18,7 @@ import {
 } from "../probe/profile.ts";
 import { validateCustomInput } from "./custom-input.ts";
 import { defaultPresetId, type ModelPresets } from "./model-presets.ts";
-import { customPresetRecord, publicPreset } from "./preset.ts";
+import { customPresetRecord, publicPreset, seesPictures } from "./preset.ts";
 import type { PresetStore } from "./preset-store.ts";
 import { type CustomPresetEntry, isCustomId, makeCustomId } from "./user-choice.ts";
 import { refused, validateApiKey, validateBaseUrl, wouldMoveKey } from "./validation.ts";
@@ -59,8 +59,11 @@ function withProfile<Entry extends Unsaved>(entry: Entry, probed: CompatibilityP
 const customPresetSupportsCompatibilityProbe = ({ baseUrl, model, protocol }: Unsaved) =>
   Boolean(baseUrl && model) && protocol === "openai";
 
+/** An Anthropic-compatible endpoint is only asked whether the model sees. */
 const customPresetNeedsCompatibilityProbe = (entry: Unsaved) =>
-  customPresetSupportsCompatibilityProbe(entry) && !isCurrentProfile(entry.compatibilityProfile);
+  Boolean(entry.baseUrl && entry.model) &&
+  (seesPictures(entry) === null ||
+    (entry.protocol === "openai" && !isCurrentProfile(entry.compatibilityProfile)));
 
 function probeRefusal({ error, fault, detail }: ProbeFailure): Refusal {
   const code = fault ?? (MODEL_DEFECT_CODES.includes(error) ? error : "MODEL_PROBE_FAILED");
@@ -158,7 +161,9 @@ export class CustomPresets {
     if (!valid.ok) return valid;
     if (wouldMoveKey(previous, valid.fields.baseUrl, valid.newKey)) return refused("API_KEY_OF_OTHER_HOST");
     await this.#keys.open([previous?.key]);
-    const key = (await this.#keys.protect(valid.newKey)) ?? previous?.key ?? null;
+    const newKey = input.withoutEncryption ? valid.newKey : await this.#keys.protect(valid.newKey);
+    const key = newKey || previous?.key || null;
+    await this.#keys.open([key]);
     const fresh: Unsaved = { ...valid.fields, key, compatibilityProfile: null, requestBodyOverlay: null };
     const kept = previous && this.#sameCustomConnection(previous, fresh) ? previous : null;
     const overlay = normalizeRequestBodyOverlay(input.requestBodyOverlay);
@@ -176,13 +181,21 @@ export class CustomPresets {
     const input = this.#probeInput(entry, options);
     if (entry.protocol === "anthropic") {
       const failure = await checkMessagesEndpoint(input);
-      if (!failure) return { ok: true, entry };
+      if (!failure) {
+        const probed = await probeCustomModelProfile(input);
+        return { ok: true, entry: probed.ok ? withProfile(entry, probed.profile) : entry };
+      }
       // So small a request proves nothing against the model.
       const isWrong = failure.fault && !isTransientProbeError(failure.error);
       return isWrong ? probeRefusal(failure) : { ok: true, entry, warning: failure.fault ?? failure.error };
     }
     const probed = await probeCustomModelProfile(input);
     if (probed.ok) return { ok: true, entry: withProfile(entry, probed.profile) };
+    if (probed.fault === "MODEL_ADDRESS_WRONG" && !/\/v\d/.test(entry.baseUrl)) {
+      // Many leave out the version, with which the interface begins.
+      const versioned = await this.#tryConnection({ ...entry, baseUrl: `${entry.baseUrl}/v1` }, options);
+      if (versioned.ok || versioned.error !== "MODEL_ADDRESS_WRONG") return versioned;
+    }
     if (!isTransientProbeError(probed.error)) return probeRefusal(probed);
     return { ok: true, entry, warning: probed.fault ?? probed.error };
   }

@@ -7,6 +7,7 @@ import {
   type EnvironmentLayers,
   mergeEnvironment,
   readBaseLayers,
+  seesPicturesBy,
 } from "../product-environment.ts";
 import { protocolOf } from "../protocols.ts";
 import type { RemoteModelConfig } from "../remote.ts";
@@ -108,7 +109,7 @@ export class ModelPresets {
 
   activePresetSupportsVision(): boolean {
     const active = this.getActivePreset();
-    return active?.custom === false && active.published.capabilities.vision === true;
+    return active ? active.vision : seesPicturesBy(this.resolveTovixEnv());
   }
 
   /** The kinds of file, beside images, that the active model takes as they are. */

@@ -4,6 +4,7 @@ import type { OpenedSecrets } from "../../secrets/index.ts";
 import { GATEWAY_TOKEN_PLACEHOLDER, type ServiceModelPreset } from "../../service/index.ts";
 import { buildCompatibilityProfileRuntimeEnv } from "../probe/profile.ts";
 import { isLlmPath } from "../route-audit.ts";
+import { catalogueSaysItSees } from "./provider-catalog.ts";
 import type { CustomPresetEntry } from "./user-choice.ts";
 
 /** One named model connection. A custom preset's `env` holds neither its address nor its key. */
@@ -13,6 +14,8 @@ export type ModelPreset = {
   readonly description: string;
   readonly model: string;
   readonly env: ProductEnvironment;
+  /** Whether it gets pictures as they are. */
+  readonly vision: boolean;
 } & (
   | { readonly custom: false; readonly published: ServiceModelPreset }
   | { readonly custom: true; readonly entry: CustomPresetEntry }
@@ -21,8 +24,16 @@ export type ModelPreset = {
 export function servicePresetRecord(published: ServiceModelPreset): ModelPreset {
   const { id, label, description } = published;
   const env = normalizeToTovixEnv(published.env);
-  return { id, label, description, model: env.TOVIX_MODEL ?? "", env, custom: false, published };
+  const vision = published.capabilities.vision === true;
+  return { id, label, description, model: env.TOVIX_MODEL ?? "", env, vision, custom: false, published };
 }
+
+/** Null when neither the catalogue nor a check says so. */
+export const seesPictures = ({
+  model,
+  compatibilityProfile,
+}: Pick<CustomPresetEntry, "model" | "compatibilityProfile">): boolean | null =>
+  catalogueSaysItSees(model) ?? compatibilityProfile?.vision ?? null;
 
 export function customPresetRecord(entry: CustomPresetEntry): ModelPreset {
   const { id, label, description, model } = entry;
@@ -32,9 +43,11 @@ export function customPresetRecord(entry: CustomPresetEntry): ModelPreset {
     TOVIX_MODEL_SONNET: entry.modelSonnet || model,
     TOVIX_MODEL_OPUS: entry.modelOpus || model,
     TOVIX_SUBAGENT_MODEL: entry.modelSubagent || entry.modelHaiku || model,
+    ...(entry.contextWindowTokens && { TOVIX_CONTEXT_WINDOW_TOKENS: String(entry.contextWindowTokens) }),
     ...buildCompatibilityProfileRuntimeEnv(entry.compatibilityProfile, entry.requestBodyOverlay),
   };
-  return { id, label: label || model, description, model, env, custom: true, entry };
+  const vision = seesPictures(entry) === true;
+  return { id, label: label || model, description, model, env, vision, custom: true, entry };
 }
 
 export function usesManagedServicePreset(preset: ModelPreset | null): boolean {
@@ -69,7 +82,8 @@ export function publicPreset(preset: ModelPreset, keys: OpenedSecrets, settingsM
     apiKeySet: Boolean(keys.read(entry?.key)),
     apiKeyLocked: keys.isClosed(entry?.key),
     tlsSkipVerify: entry?.tlsSkipVerify ?? false,
-    capabilities: { vision: !preset.custom && preset.published.capabilities.vision === true },
+    contextWindowTokens: entry?.contextWindowTokens,
+    capabilities: { vision: preset.vision },
     custom,
   };
 }

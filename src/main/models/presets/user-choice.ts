@@ -1,4 +1,11 @@
-import { fieldsOf, type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import {
+  fieldsOf,
+  type LooseRecord,
+  listOf,
+  numberOf,
+  recordsOf,
+  textOf,
+} from "../../../shared/values/index.ts";
 import { type StoredSecret, storedSecretOf } from "../../secrets/index.ts";
 import {
   type CompatibilityProfile,
@@ -32,6 +39,8 @@ export interface CustomPresetEntry extends OwnConnection {
   readonly modelOpus: string;
   readonly modelSubagent: string;
   readonly description: string;
+  /** Missing where the user did not give it. */
+  readonly contextWindowTokens?: number | undefined;
   readonly compatibilityProfile: CompatibilityProfile | null;
   /** The one in use: the user's own, else the profile's. */
   readonly requestBodyOverlay: LooseRecord | null;
@@ -83,6 +92,7 @@ function normalizeCustomPresetEntry(stored: LooseRecord): CustomPresetEntry {
     modelOpus: trimmed(stored.modelOpus),
     modelSubagent: trimmed(stored.modelSubagent),
     description: trimmed(stored.description),
+    contextWindowTokens: numberOf(stored.contextWindowTokens) ?? undefined,
     ...readConnection(stored),
     compatibilityProfile,
     requestBodyOverlay:

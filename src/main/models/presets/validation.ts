@@ -6,13 +6,22 @@ const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 
 export const refused = <Code extends string>(error: Code): Refusal<Code> => ({ ok: false, error });
 
-/** The root of an interface in its normal form. Null for an operation's address, and for one with a login in it. */
+/** A host without a scheme that lies on this machine or in its own network, where nobody has certificates. */
+const LOCAL_HOST = /^(?:localhost|[\w-]+(?=:\d)|[\w.-]+\.local|[\d.]+|\[[\da-f:]+\])(?:[:/]|$)/i;
+
+/**
+ * The root of an interface in its normal form. What people type is put right: colons of an input method for Chinese, a
+ * missing scheme, and the operation behind the root. Null for an address with a login in it.
+ */
 export function validateBaseUrl(value: string | undefined): string | null {
-  const text = (value ?? "").trim();
+  const typed = (value ?? "").normalize("NFKC").trim();
+  const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
+  const text = hasScheme ? typed : `${LOCAL_HOST.test(typed) ? "http" : "https"}://${typed}`;
   if (text.length > MAX_URL_CHARS || !/^https?:\/\/./i.test(text) || !URL.canParse(text)) return null;
-  const { username, password, pathname, href } = new URL(text);
-  if (username || password || /\/(?:chat\/completions|messages)\/*$/i.test(pathname)) return null;
-  return href.replace(/\/+$/, "");
+  const { username, password, hostname, href } = new URL(text);
+  // A single word is no address that anybody meant.
+  if (username || password || !(hasScheme || /[.:]/.test(typed) || hostname === "localhost")) return null;
+  return href.replace(/\/+$/, "").replace(/\/(?:chat\/completions|messages)$/i, "");
 }
 
 export function isLoopbackBaseUrl(baseUrl: string): boolean {

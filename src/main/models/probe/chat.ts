@@ -26,7 +26,7 @@ export interface ChatRequest {
 export type PostChat = (request?: ChatRequest) => Promise<ProbeReply>;
 
 /** A model that reasons first would use a small budget up before it says anything. */
-export const USUAL_BUDGET = 512;
+export const USUAL_BUDGET = 4000;
 
 const PROBE_TOOL = "tovix_probe_tool";
 const OK_PARAMETER = {

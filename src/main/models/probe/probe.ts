@@ -1,4 +1,5 @@
 import type { LooseRecord } from "../../../shared/values/index.ts";
+import { catalogueSaysItSees } from "../presets/provider-catalog.ts";
 import { anthropicUrl } from "../protocols.ts";
 import type { ModelProtocol } from "../types.ts";
 import { type Endpoint, ProbeChat } from "./chat.ts";
@@ -6,6 +7,7 @@ import { type ConformanceResult, isBusyOrSilent, validateAgentConformance } from
 import { type ProbeFailure, probeFailure } from "./failure.ts";
 import { probeCapabilitySignals } from "./grading.ts";
 import { probeSystemPromptProfile } from "./guide-ceiling.ts";
+import { probePicture } from "./picture.ts";
 import { type CompatibilityProfile, PROBE_PROFILE_VERSION } from "./profile.ts";
 import { sendProbeRequest } from "./reply.ts";
 
@@ -32,7 +34,8 @@ export type ProfileProbeResult =
   | { readonly ok: true; readonly profile: CompatibilityProfile; readonly diagnostics: ProbeDiagnostics }
   | ProbeFailure;
 
-const USUAL_TIMEOUT_MS = 10_000;
+/** For models that think first. */
+const USUAL_TIMEOUT_MS = 30_000;
 
 /** Tried in this order when the plain requests do not do. */
 const BODY_OVERLAY_CANDIDATES = [
@@ -55,12 +58,14 @@ const hadReasoning = (result: ConformanceResult) =>
   result.finding === "no-content" && (result.whole.shape.hasReasoning || result.streamed.shape.hasReasoning);
 
 /**
- * Finds out with real requests, one after another and at most 44, whether an endpoint can carry turns and how it
+ * Finds out with real requests, one after another and at most 60, whether an endpoint can carry turns and how it
  * has to be addressed. Does not reject for anything that the endpoint does.
  */
 export async function probeCustomModelProfile(input: ProbeInput): Promise<ProfileProbeResult> {
-  if (input.protocol === "anthropic")
-    return { ok: true, profile: {}, diagnostics: { skipped: "non-openai-protocol" } };
+  if (input.protocol === "anthropic") {
+    const profile = input.skipsGrading ? {} : await probeVision(input, null);
+    return { ok: true, profile, diagnostics: { skipped: "non-openai-protocol" } };
+  }
   const endpoint = endpointOf(input);
   const chat = new ProbeChat(endpoint);
   const succeed = async (result: ConformanceResult, overlay: LooseRecord | null, more: ProbeDiagnostics) => {
@@ -98,8 +103,9 @@ function contentDefect(plain: ConformanceResult): string {
 async function buildProfile(
   chat: ProbeChat,
   { overlay, needsShortTools }: { readonly overlay: LooseRecord | null; readonly needsShortTools: boolean },
-  { systemPromptProbeText: guide = "", skipsGrading }: ProbeInput,
+  input: ProbeInput,
 ): Promise<CompatibilityProfile> {
+  const { systemPromptProbeText: guide = "", skipsGrading } = input;
   const post = chat.withOverlay(overlay);
   const systemMaxChars = await probeSystemPromptProfile(post, guide);
   const capability =
@@ -112,6 +118,7 @@ async function buildProfile(
       : { ...overlay, [chat.budgetField]: capability?.recipes?.outputTokenCeiling ?? COMPLETION_TOKENS };
   return {
     probeVersion: PROBE_PROFILE_VERSION,
+    ...(!skipsGrading && (await probeVision(input, requestBodyOverlay))),
     ...(requestBodyOverlay && { requestBodyOverlay }),
     ...(needsShortTools && { toolShapeCompat: true }),
     ...(capability && { capability }),
@@ -124,6 +131,17 @@ async function buildProfile(
     },
     ...(systemMaxChars && { prompt: { systemMaxChars } }),
   };
+}
+
+/** For models that the catalogue does not know. */
+async function probeVision(
+  input: ProbeInput,
+  bodyOverlay: LooseRecord | null,
+): Promise<Pick<CompatibilityProfile, "vision">> {
+  if (catalogueSaysItSees(input.model) !== null) return {};
+  const protocol = input.protocol || "openai";
+  const vision = await probePicture({ ...input, protocol, bodyOverlay }, endpointOf(input).timeoutMs);
+  return vision === null ? {} : { vision };
 }
 
 /** One small request to an Anthropic-compatible endpoint, only to learn whether address, key and model are right. */

@@ -32,6 +32,8 @@ export interface CompatibilityProfile {
   readonly requestBodyOverlay?: LooseRecord;
   /** The endpoint refuses long tool names. */
   readonly toolShapeCompat?: true;
+  /** Whether the model has read a picture. Missing when it could not be asked. */
+  readonly vision?: boolean;
   readonly capability?: ModelCapability;
   readonly conformance?: {
     readonly chatCompletions: boolean;
@@ -74,6 +76,7 @@ export function normalizeCompatibilityProfile(value: unknown): CompatibilityProf
     ...(probeVersion && { probeVersion }),
     ...(requestBodyOverlay && { requestBodyOverlay }),
     ...(stored.toolShapeCompat === true && { toolShapeCompat: true }),
+    ...(typeof stored.vision === "boolean" && { vision: stored.vision }),
     ...(capability && { capability }),
     ...(isPlainRecord(conformance) && {
       conformance: {

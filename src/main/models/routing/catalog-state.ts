@@ -52,7 +52,7 @@ function executionOf(preset: ModelPreset, presetEnv: ProductEnvironment) {
   const reference = resolveModelReference(env);
   if (!reference) return null;
   const model = normalizeOption({
-    ...(!preset.custom && preset.published),
+    ...(preset.custom ? { capabilities: { vision: preset.vision } } : preset.published),
     id,
     label: preset.label,
     description: preset.description,

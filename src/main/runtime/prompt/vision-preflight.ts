@@ -72,7 +72,9 @@ export async function runVisionPreflight<File extends AttachmentRecord>(
       visionDegraded: true,
     };
   }
-  emitNotice(preflightNotice("visionReady", "info", "visionPreparing"));
+  emitNotice(
+    preflightNotice(answer.isTextOnly ? "visionTextOnly" : "visionReady", "info", "visionPreparing"),
+  );
   const failedFiles = answer.failedFiles ?? [];
   const context = [answer.text, failedImagesContext(failedFiles)].filter(Boolean).join("\n\n");
   return {
@@ -92,7 +94,7 @@ function failedImagesContext(failedFiles: readonly AttachmentRecord[]): string {
 function recognitionEvidence(answer: RecognizedImages, imageCount: number): SourceContentEvidence {
   const sourceCount = answer.sourceCount || imageCount;
   const observedCount = answer.recognizedCount ?? Math.max(0, sourceCount - (answer.failedCount ?? 0));
-  const everyImage = sourceCount > 0 && observedCount >= sourceCount;
+  const everyImage = !answer.isTextOnly && sourceCount > 0 && observedCount >= sourceCount;
   return sourceContentEvidence({
     sourceType: "image",
     method: "vision_bridge",

@@ -1,7 +1,7 @@
-import type { TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import type { IpcResult, Refusal, SavedModel } from "../../../../shared/channels/index.ts";
 import { $, sentenceFor, showToast, t } from "../../../base/index.ts";
-import { type Status, statusLine } from "../../sheet/controls.ts";
+import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
 import type { PageContext } from "../../sheet/page.ts";
 import type { ModelChanges } from "./changes.ts";
 import { apiErrorMessage, FIELD_AT_FAULT, type FieldName } from "./faults.ts";
@@ -9,9 +9,13 @@ import { apiErrorMessage, FIELD_AT_FAULT, type FieldName } from "./faults.ts";
 /** How a form's last attempt stands. What went wrong stays below the form, and marks the field that it is about. */
 export interface Attempt {
   readonly isRunning: boolean;
-  /** Null when the call was not made or was refused. */
+  /**
+   * Null when the call was not made or was refused. `saveInClear` is offered to the user when there is no key store
+   * that would take the key.
+   */
   run<Answer extends IpcResult>(
     send: () => Promise<Answer | null>,
+    saveInClear?: () => void,
   ): Promise<Extract<Answer, { ok: true }> | null>;
   refuse(refusal: Refusal): void;
   tell(status: Status | null): void;
@@ -20,15 +24,17 @@ export interface Attempt {
 }
 
 export function createAttempt({ redraw }: PageContext, statusId: string): Attempt {
+  const clearId = `${statusId}InClear`;
   let isRunning = false;
   let status: Status | null = null;
   let fieldAtFault: FieldName | undefined;
+  let wayWithoutKeyStore: (() => void) | undefined;
 
   const tell = (next: Status | null, field?: FieldName) => {
     status = next;
     fieldAtFault = field;
     redraw();
-    if (next) $(statusId)?.scrollIntoView({ block: "nearest" });
+    if (next) ($(clearId) ?? $(statusId))?.scrollIntoView({ block: "nearest" });
   };
   const refuse = (refusal: Refusal) => {
     tell({ kind: "error", text: () => apiErrorMessage(refusal) }, FIELD_AT_FAULT[refusal.error]);
@@ -42,17 +48,29 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
     },
     tell,
     refuse,
-    async run<Answer extends IpcResult>(send: () => Promise<Answer | null>) {
+    async run<Answer extends IpcResult>(send: () => Promise<Answer | null>, saveInClear?: () => void) {
       isRunning = true;
+      wayWithoutKeyStore = undefined;
       tell(null);
       const answer = await send();
       isRunning = false;
       redraw();
-      if (answer && !answer.ok) refuse(answer);
+      if (answer && !answer.ok) {
+        if (answer.error === "KEY_STORE_UNAVAILABLE") wayWithoutKeyStore = saveInClear;
+        refuse(answer);
+      }
       return answer?.ok ? (answer as Extract<Answer, { ok: true }>) : null;
     },
     faultToldBy: (field) => (field === fieldAtFault ? statusId : undefined),
-    draw: () => statusLine(statusId, status),
+    draw: () =>
+      html`${statusLine(statusId, status)}${
+        wayWithoutKeyStore
+          ? html`${note(t("settings.modelSaveInClearRisk"))}
+          <div id=${clearId} class="settings-actions">
+            ${button({ label: t("settings.modelSaveInClear"), onClick: wayWithoutKeyStore })}
+          </div>`
+          : nothing
+      }`,
   };
 }
 

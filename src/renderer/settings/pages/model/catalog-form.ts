@@ -16,12 +16,22 @@ export function createCatalogForm(
   const attempt = createAttempt(context, "modelCatalogStatus");
   const draft = { providerId: "", model: "", apiKey: "" };
 
-  async function add({ label, baseUrl, protocol }: Provider, model: string): Promise<void> {
+  async function add(provider: Provider, model: string, withoutEncryption?: true): Promise<void> {
+    const { label, baseUrl, protocol } = provider;
     const apiKey = draft.apiKey.trim();
     if (!model) return attempt.refuse({ ok: false, error: "INVALID_MODEL" });
     if (!apiKey) return attempt.refuse({ ok: false, error: "INVALID_API_KEY" });
-    const saved = await attempt.run(() =>
-      changes.send(() => client.saveCustomModel({ label, model, baseUrl, apiKey, protocol })),
+    const values = {
+      label,
+      model,
+      baseUrl,
+      apiKey,
+      protocol,
+      ...(withoutEncryption && { withoutEncryption }),
+    };
+    const saved = await attempt.run(
+      () => changes.send(() => client.saveCustomModel(values)),
+      () => void add(provider, model, true),
     );
     if (!saved) return;
     draft.apiKey = "";

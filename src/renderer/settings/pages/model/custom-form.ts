@@ -24,6 +24,7 @@ const draftOf = (preset: ModelPreset | null) => ({
   baseUrl: preset?.baseUrl ?? "",
   protocol: normalizeProtocolValue(preset?.protocol ?? ""),
   apiKey: "",
+  contextWindow: String(preset?.contextWindowTokens ?? ""),
 });
 
 export function createCustomForm(context: PageContext, changes: ModelChanges): CustomForm {
@@ -49,7 +50,7 @@ export function createCustomForm(context: PageContext, changes: ModelChanges): C
     if (hadFocus) $(probeDeferred ? "modelCustomBaseUrl" : "modelPresetSelect")?.focus();
   }
 
-  async function save(): Promise<void> {
+  async function save(withoutEncryption?: true): Promise<void> {
     const sent = draft;
     const { preset, protocol } = sent;
     const model = sent.model.trim();
@@ -60,12 +61,18 @@ export function createCustomForm(context: PageContext, changes: ModelChanges): C
       baseUrl: sent.baseUrl.trim(),
       protocol,
       apiKey: sent.apiKey.trim(),
+      ...((sent.contextWindow || preset?.contextWindowTokens) && {
+        contextWindow: sent.contextWindow.trim(),
+      }),
+      ...(withoutEncryption && { withoutEncryption }),
     };
     if (!model) return attempt.refuse({ ok: false, error: "INVALID_MODEL" });
-    const saved = await attempt.run(() =>
-      changes.send(() =>
-        preset ? client.updateCustomModel(preset.id, values) : client.saveCustomModel(values),
-      ),
+    const saved = await attempt.run(
+      () =>
+        changes.send(() =>
+          preset ? client.updateCustomModel(preset.id, values) : client.saveCustomModel(values),
+        ),
+      () => void save(true),
     );
     if (!saved) return;
     // Another model may have been opened during the check.
@@ -93,7 +100,7 @@ export function createCustomForm(context: PageContext, changes: ModelChanges): C
     const action = preset ? "settings.modelCustomSave" : "settings.modelCustomAdd";
     const cancel = { id: "modelCustomCancelBtn", onClick: () => setCustomEditMode(null) };
     return form(
-      save,
+      () => save(),
       html`${preset ? html`<h4>${t("settings.modelCustomEditing", { label: preset.label })}</h4>` : note(t("settings.modelCustomDesc"))}
         <div class="settings-pair">
           ${field("label", "modelCustomLabel", "modelCustomLabel", { kind: "words", maxLength: 40 })}
@@ -105,7 +112,10 @@ export function createCustomForm(context: PageContext, changes: ModelChanges): C
             draft.protocol = protocol;
           })}
         </div>
-        ${field("apiKey", "modelCustomApiKey", "modelCustomApiKey", { kind: "password", ...keyPlaceholder })}
+        <div class="settings-pair">
+          ${field("apiKey", "modelCustomApiKey", "modelCustomApiKey", { kind: "password", ...keyPlaceholder })}
+          ${field("contextWindow", "modelCustomWindow", "modelCustomWindow", { maxLength: 12 })}
+        </div>
         <div class="settings-actions">
           ${button({
             id: "modelCustomAddBtn",

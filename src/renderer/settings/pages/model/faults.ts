@@ -1,7 +1,7 @@
 import type { Refusal } from "../../../../shared/channels/index.ts";
 import { refusalSentence, t } from "../../../base/index.ts";
 
-export type FieldName = "label" | "model" | "baseUrl" | "apiKey";
+export type FieldName = "label" | "model" | "baseUrl" | "apiKey" | "contextWindow";
 
 /** The field that the user has to mend, by the code of a refusal or a warning. */
 export const FIELD_AT_FAULT: Readonly<Record<string, FieldName>> = {
@@ -15,6 +15,7 @@ export const FIELD_AT_FAULT: Readonly<Record<string, FieldName>> = {
   MODEL_KEY_REFUSED: "apiKey",
   API_KEY_OF_OTHER_HOST: "apiKey",
   API_KEY_LOCKED: "apiKey",
+  INVALID_CONTEXT_WINDOW: "contextWindow",
 };
 
 export function apiErrorMessage(refusal: Refusal): string {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { CustomModelInput } from "../../../../shared/channels/index.ts";
 import { startPageBench } from "../../../base/testing/bench.ts";
 import { useSheet } from "../../testing/sheet-fixture.ts";
 
@@ -79,6 +80,24 @@ test.each([
   expect(await at("[aria-invalid]").evaluateAll((fields) => fields.map(({ id }) => id))).toEqual(marked);
   expect(await at("#modelCustomApiKey").inputValue()).toBe("secret");
   expect(await calls("setActiveModel")).toEqual([]);
+});
+
+test("without a key store the key is kept in the clear, once the user has read what that means", async () => {
+  await inPage((base) => {
+    base.main.answers.saveCustomModel = (values) =>
+      (values as CustomModelInput).withoutEncryption
+        ? base.usual.saveCustomModel(values)
+        : { ok: false, error: "KEY_STORE_UNAVAILABLE", params: { file: "/data/settings.json" } };
+  });
+  await typeEndpoint();
+  await press("Enter");
+  await textOf("#modelAdvancedBlock").toContain("Every program that you run could read it too");
+  await at("#modelAdvancedBlock").getByRole("button", { name: "Save without encryption" }).click();
+  await textOf(".model-row .settings-pill").toBe("In use");
+  expect(await calls("saveCustomModel")).toMatchObject([
+    [{ apiKey: "secret" }],
+    [{ withoutEncryption: true }],
+  ]);
 });
 
 test("a model at an address that does not answer is saved, and stays open to be mended", async () => {
