@@ -7,13 +7,20 @@ import type { PresetStore } from "../presets/preset-store.ts";
 import type { RemoteModelConfig } from "../remote.ts";
 import type { ModelExecution, ModelRoute, PoolModel, RoutedModel, TurnModelRequest } from "../types.ts";
 import { catalogState, type ModelCatalogState } from "./catalog-state.ts";
-import { routeTurn } from "./route-turn.ts";
+import { type RouteQuestion, routeTurn } from "./route-turn.ts";
 import { namesModels, normalizeSelection } from "./selection.ts";
 import { readStoredSelection, writeStoredSelection } from "./selection-file.ts";
 
 const log = getLogger("models");
 
 const failed = (error: string): ModelRoute => ({ ok: false, error, model: null });
+
+/** The first refusal when the current model does not serve either. */
+function routeToCurrent(question: RouteQuestion, refusal: ModelRoute): ModelRoute {
+  const current = { mode: "manual", manualModelId: question.fallbackId };
+  const route = [current, {}].map((selection) => routeTurn({ ...question, selection })).find(({ ok }) => ok);
+  return route ? { ...route, reason: "chosen_model_gone" } : refusal;
+}
 
 /** Which model answers each conversation. */
 export class ModelRouter {
@@ -51,7 +58,8 @@ export class ModelRouter {
       const { models: options, fallbackModelId: fallbackId } = listing;
       const selection = normalizeSelection(wanted, options, fallbackId);
       const { error } = routeTurn({ selection, options, fallbackId });
-      if (error) return { ok: false, error };
+      // The way back from a choice that is gone stays open when no model is left in the list.
+      if (error && (options.length > 0 || namesModels(selection))) return { ok: false, error };
       writeStoredSelection(selection, sessionId);
       return { ok: true, ...listing, selection };
     } catch (error) {
@@ -81,10 +89,11 @@ export class ModelRouter {
 
   /** Every model that a route may choose, for the engine's configuration. */
   listRuntimeModelIds(): PoolModel[] {
-    return this.#catalogState().executions.map(({ model: { modelID, providerID }, env }) => ({
+    return this.#catalogState().executions.map(({ model: { modelID, providerID, capabilities }, env }) => ({
       modelID,
       providerID,
       env,
+      capabilities,
     }));
   }
 
@@ -118,18 +127,22 @@ export class ModelRouter {
     const { models, executions, status, aliases, activeId } = this.#catalogState();
     if (status === "stale") return failed("MODEL_CATALOG_STALE");
     const { pinnedModelId = "" } = request;
-    const route = routeTurn({
+    const question = {
       ...request,
       selection: migrateSelection(request.selection, aliases),
       pinnedModelId: identityOf(aliases, pinnedModelId)?.id ?? pinnedModelId,
       options: models,
       fallbackId: activeId,
-    });
+    };
+    const chosen = routeTurn(question);
+    // A turn that goes on with another one's work keeps its model. A conversation whose choice is gone gets the current.
+    const route: ModelRoute =
+      chosen.ok || takesAnyModel || pinnedModelId ? chosen : routeToCurrent(question, chosen);
     if (route.ok)
       return { ...route, execution: executions.find(({ model }) => model === route.model) ?? null };
     const { error, ...facts } = route;
-    const hasNoCatalog = error === "NO_MODEL_AVAILABLE" && status === "unavailable";
-    return hasNoCatalog && takesAnyModel ? { ...facts, ok: true, reason: "catalog_unavailable" } : route;
+    if (error !== "NO_MODEL_AVAILABLE" || status !== "unavailable" || pinnedModelId) return route;
+    return { ...facts, ok: true, reason: takesAnyModel ? "catalog_unavailable" : "chosen_model_gone" };
   }
 
   /** The sources are read at each call; what follows from them is worked out again only when they differ. */

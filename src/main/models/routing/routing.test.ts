@@ -80,6 +80,31 @@ test("each conversation keeps its model, also when the service renames it, and n
   expect(() => router.refreshModelExecution(execution)).toThrow("MODEL_SNAPSHOT_UNAVAILABLE");
 });
 
+test("a conversation whose model is gone is answered by the current one, and can go back to automatic", async () => {
+  const bench = modelsFixture();
+  bench.writeSettings({ TOVIX_API_BASE_URL: "http://localhost:9/v1", TOVIX_MODEL: "file" });
+  const { customPresets, presets, router } = await bench.start();
+  const own = { baseUrl: "http://localhost:9/v1", requestBodyOverlay: {} };
+  const ids = ["a", "b"].map((label) => `custom-${label}`);
+  for (const label of ["a", "b"])
+    await customPresets.saveCustomPresetWithProbe({ ...own, label, model: label });
+  const { selection } = manual("custom-b");
+  expect(router.setModelSelectionPreference(selection, "s").ok).toBe(true);
+  presets.setActivePreset("custom-a");
+  const answering = () => {
+    const { ok, reason, model } = router.resolveTurnModel({ sessionId: "s" });
+    return [ok, reason, model?.modelID];
+  };
+  expect(answering()).toEqual([true, "chosen_model_gone", "a"]);
+  expect(router.resolveTurnModel({ sessionId: "s", pinnedModelId: "custom-b" }).ok).toBe(false);
+
+  for (const id of ids) customPresets.deleteCustomPreset(id);
+  expect(answering()).toEqual([true, "chosen_model_gone", undefined]);
+  expect(router.setModelSelectionPreference(selection, "s").ok).toBe(false);
+  expect(router.setModelSelectionPreference({ mode: "auto" }, "s").ok).toBe(true);
+  expect(answering()).toEqual([true, "catalog_unavailable", undefined]);
+});
+
 test("an id that one catalogue gave two meanings is never carried over", () => {
   const [one, other] = [servicePreset("a"), servicePreset("b", { id: servicePreset("a").id })];
   expect(legacyAliases([one], legacyAliases([one, other, one]))).toEqual({ [one.id]: null });

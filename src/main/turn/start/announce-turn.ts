@@ -1,7 +1,16 @@
+import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
 import type { EnginePayload } from "../model/index.ts";
-import { failTurn, mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
+import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
+
+/** A conversation whose own choice of a model is gone is answered by the current one. */
+export function tellGoneModel(turn: StartingTurn): void {
+  const { route, core } = turn;
+  if (route.reason !== "chosen_model_gone") return;
+  const model = route.model?.label || pickModelId(core.services.models.resolveTovixEnv());
+  noticeSink(turn)({ code: "chosenModelGone", params: { model }, level: "warning", panel: true, done: true });
+}
 
 /** Tells everyone that the turn runs, and what shaped it. */
 export function announceTurn({ core, session, state, options }: StartingTurn, payload: EnginePayload): void {

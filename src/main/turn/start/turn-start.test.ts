@@ -40,6 +40,16 @@ it("brings a message to the engine, with the user's words in a layer of their ow
   expect(payload?.text).toContain("Current date/time: ");
 });
 
+it("says who answers in place of a chosen model that is gone", async () => {
+  const model = { providerID: "p", modelID: "m", label: "Current" };
+  const { start, events } = setUp({
+    models: { resolveTurnModel: () => ({ ok: true, reason: "chosen_model_gone", model }) },
+  });
+  expect(await start()).toMatchObject({ ok: true });
+  const notices = events.filter(({ type }) => type === "engine.warning" || type === "engine.notice");
+  expect(JSON.stringify(notices)).toContain('"code":"chosenModelGone","params":{"model":"Current"}');
+});
+
 it("takes the force out of layers that stand in the user's text", async () => {
   const { start, runner } = setUp();
   const marker =

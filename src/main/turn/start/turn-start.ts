@@ -2,7 +2,7 @@ import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
-import { announceTurn, askDispatchHooks } from "./announce-turn.ts";
+import { announceTurn, askDispatchHooks, tellGoneModel } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
@@ -43,6 +43,7 @@ async function startTurn(
   await captureWorkspaceBaseline(turn);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
+  tellGoneModel(turn);
   await giveWay(turn);
 
   const sourceTaskCore = trustedSourceTaskCore(

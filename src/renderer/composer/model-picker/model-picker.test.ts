@@ -112,3 +112,27 @@ test("without a list of models the message goes without a choice", async () => {
   await say();
   await expect.poll(sentWith).toEqual([null]);
 });
+
+test.each<[string[], string]>([
+  [["quick", "deep"], "DEEP"],
+  [[], "Current model"],
+])("a choice that is gone shows who answers, and can be reset (models: %j)", async (ids, label) => {
+  await inPage((base, ids: string[]) => {
+    const selection = {
+      mode: "manual",
+      manualModelId: "gone",
+      autoPoolMode: "recommended",
+      autoModelIds: [],
+    };
+    const models = ids.map((id) => ({ id, label: id.toUpperCase(), modelID: `${id}-1` }));
+    base.main.answers.listModelSelection = () => ({ ok: true, models, selection, fallbackModelId: "deep" });
+    base.show("b");
+  }, ids);
+  await textOf("#modelSelectionLabel").toBe(label);
+  expect(await at("#modelSelectionBtn").getAttribute("title")).toContain(
+    `not in use any more. ${label} answers`,
+  );
+  await at("#modelSelectionBtn").click();
+  await at("#modelSelectionReset").click();
+  await expect.poll(saves).toMatchObject([{ mode: "auto", autoModelIds: ids }]);
+});

@@ -32,13 +32,14 @@ export function initModelPicker(page: Pick<ComposerPage, "modelSetup">): ModelPi
   const close = () => popover?.close();
   const drawContent = () => render(drawPicker(bound, { close, setUp: page.modelSetup?.() }), element);
   const renderPopover = () => {
-    const { selection, models } = bound;
+    const { selection, models, chosenModel, currentModelId } = bound;
     const isManual = selection.mode === "manual";
-    const chosen = models.find(({ id }) => id === selection.manualModelId);
-    const model = isManual ? (chosen?.label ?? t("composer.modelUnavailable")) : t("composer.modelAuto");
+    const current = models.find(({ id }) => id === currentModelId)?.label ?? t("composer.modelCurrent");
+    const model = isManual ? (chosenModel?.label ?? current) : t("composer.modelAuto");
     label.textContent = model;
     button.classList.toggle("is-manual", isManual);
-    button.title = t(isManual ? "composer.modelManualTitle" : "composer.modelAutoTitle", { model });
+    const titleKey = chosenModel ? "composer.modelManualTitle" : "composer.modelGone";
+    button.title = t(isManual ? titleKey : "composer.modelAutoTitle", { model });
     button.setAttribute("aria-label", button.title);
     if (!popover?.isOpen) return;
     drawContent();

@@ -18,6 +18,7 @@ export function drawPicker(bound: ConversationModels, { close, setUp }: PickerAc
   const { models, selection, isSaving } = bound;
   const listId = selection.mode === "manual" ? "modelSelectionManualList" : "modelSelectionAutoList";
   const autoModelIds = models.map(({ id }) => id);
+  const hasNothingToReset = models.length === 0 && selection.mode === "auto";
   const reset = () => bound.saveSelection({ mode: "auto", autoPoolMode: "recommended", autoModelIds });
   const manage = () => {
     close();
@@ -43,8 +44,8 @@ export function drawPicker(bound: ConversationModels, { close, setUp }: PickerAc
       )}
     </div>
     <div class="model-selection-foot">
-      <button id="modelSelectionReset" type="button" class="btn" ?disabled=${models.length === 0}
-        aria-disabled=${isSaving || models.length === 0} @click=${reset}>${t("composer.modelReset")}</button>
+      <button id="modelSelectionReset" type="button" class="btn" ?disabled=${hasNothingToReset}
+        aria-disabled=${isSaving || hasNothingToReset} @click=${reset}>${t("composer.modelReset")}</button>
       ${setUp ? html`<button type="button" class="btn" @click=${manage}>${t("composer.modelManage")}</button>` : nothing}
     </div>
     <p id="modelSelectionStatus" class="model-selection-note ${bound.hasSaveFailed ? "is-failed" : ""}"

@@ -16,10 +16,12 @@ export function copySelection(given: Partial<ModelSelection> = {}): ModelSelecti
 /** Null when it cannot be known. */
 export async function readSelection(
   sessionId: string | null,
-): Promise<{ models: ModelOption[]; selection: ModelSelection } | null> {
+): Promise<Pick<ConversationModels, "models" | "selection" | "currentModelId"> | null> {
   try {
     const answer = await client.listModelSelection(sessionId);
-    return answer.ok ? { models: answer.models, selection: copySelection(answer.selection) } : null;
+    if (!answer.ok) return null;
+    const { models, selection, fallbackModelId: currentModelId } = answer;
+    return { models, selection: copySelection(selection), currentModelId };
   } catch (error) {
     console.warn("[model picker] the models could not be listed:", error);
     return null;
@@ -33,6 +35,8 @@ export async function readSelection(
 export class ConversationModels {
   models: readonly ModelOption[] = [];
   selection = copySelection();
+  /** Answers where nothing else is chosen, or the choice is gone. */
+  currentModelId = "";
   isLoaded = false;
   hasSaveFailed = false;
   readonly sessionId: string | null;
@@ -43,6 +47,12 @@ export class ConversationModels {
   constructor(sessionId: string | null, onChange: () => void) {
     this.sessionId = sessionId;
     this.#onChange = onChange;
+  }
+
+  /** Undefined for an automatic choice, and when the chosen model is gone. */
+  get chosenModel(): ModelOption | undefined {
+    const { mode, manualModelId } = this.selection;
+    return mode === "manual" ? this.models.find(({ id }) => id === manualModelId) : undefined;
   }
 
   get isSaving(): boolean {
