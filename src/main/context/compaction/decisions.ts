@@ -1,10 +1,16 @@
 import type { CompactionDecision } from "../../../shared/records/index.ts";
 import type { TokenEstimate } from "../../engine-text/index.ts";
-import { DEFAULT_TOKEN_PRESSURE_THRESHOLD, resolveContextBudget } from "../../engine-text/index.ts";
+import {
+  DEFAULT_TOKEN_PRESSURE_THRESHOLD,
+  isSmallWindow,
+  resolveContextBudget,
+} from "../../engine-text/index.ts";
 import type { SessionMemorySummary } from "../summary/summary-record.ts";
 
 const DEFAULT_MIN_TURNS_BEFORE_COMPACT = 24;
 const DEFAULT_MIN_COMPACTION_INTERVAL_MS = 20 * 60_000;
+/** Guide and tools fill half of a small window, and no compaction makes them shorter. */
+const SMALL_WINDOW_PRESSURE_THRESHOLD = 0.85;
 
 export interface CompactedModel {
   readonly providerID: string;
@@ -33,7 +39,13 @@ export function decidePreTurnCompaction(
 ): CompactionDecision {
   const previousPromptTokens = question.summary.retainedContextTokens;
   const estimatedPromptTokens = previousPromptTokens + prompt.tokens;
-  const budget = resolveContextBudget({ ...question.model, tokenSource: prompt.source });
+  const budget = resolveContextBudget({
+    ...question.model,
+    ...(isSmallWindow(question.model?.contextWindowTokens) && {
+      tokenPressureThreshold: SMALL_WINDOW_PRESSURE_THRESHOLD,
+    }),
+    tokenSource: prompt.source,
+  });
   const figures = {
     phase: "pre_turn",
     ...standing(question),
@@ -54,7 +66,9 @@ export function decideBackgroundCompaction(question: CompactionQuestion): Compac
   const { model, summary } = question;
   const budget = resolveContextBudget({
     ...model,
-    tokenPressureThreshold: DEFAULT_TOKEN_PRESSURE_THRESHOLD,
+    tokenPressureThreshold: isSmallWindow(model?.contextWindowTokens)
+      ? SMALL_WINDOW_PRESSURE_THRESHOLD
+      : DEFAULT_TOKEN_PRESSURE_THRESHOLD,
     tokenSource: summary.retainedContextTokenSource,
   });
   const figures = { ...standing(question), ...budget, estimatedPromptTokens: summary.retainedContextTokens };

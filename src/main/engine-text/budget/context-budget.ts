@@ -12,6 +12,12 @@ const DEFAULT_EXACT_TOKEN_PRESSURE_THRESHOLD = 0.88;
 const LOWEST_THRESHOLD = 0.5;
 const HIGHEST_THRESHOLD = 0.95;
 
+/** Below this, what rides every request takes so much of the window that it has to be made shorter. */
+const SMALL_WINDOW_TOKENS = 64_000;
+
+export const isSmallWindow = (tokens: number | null | undefined): boolean =>
+  Boolean(tokens && tokens < SMALL_WINDOW_TOKENS);
+
 export interface BudgetQuestion {
   readonly contextWindowTokens?: number | null | undefined;
   readonly maxOutputTokens?: number | null | undefined;

@@ -1,8 +1,10 @@
 import { errorMessage, getLogger, redactSecrets } from "../../base/index.ts";
 import type { ProductEnvironment } from "../../config/index.ts";
 import { compactionMemoryDir } from "../../context/index.ts";
+import { windowOf } from "../../models/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv } from "../config/index.ts";
+import { smallWindowOf } from "./small-window.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -16,15 +18,23 @@ interface EnvironmentOptions {
   readonly tovixEnv: ProductEnvironment;
   readonly grade: string;
   readonly runtimeIdentity: RuntimeIdentityConfig | null;
+  /** In the language of the guide. */
+  readonly basePrompt: string;
 }
 
 /** The complete environment of the engine and its children, with what the engine's plug-ins read. */
 export function buildEngineEnvironment(
-  { tovixEnv, grade, runtimeIdentity }: EnvironmentOptions,
+  { tovixEnv, grade, runtimeIdentity, basePrompt }: EnvironmentOptions,
   services: ProvisionServices,
 ): Record<string, string> {
   const { TOVIX_MODEL_CAPABILITY_GRADE: _ungraded, ...env } = spawnEnvironment(tovixEnv, services);
   const registry = env.npm_config_registry || packageRegistry(process.env);
+  const smallWindow = smallWindowOf(tovixEnv);
+  const guideLimits = [
+    Number(tovixEnv.TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS),
+    grade === "lite" ? LITE_GUIDE_CHARS : 0,
+    smallWindow?.guideChars(basePrompt) ?? 0,
+  ].filter((limit) => limit > 0);
   const contextBudget = contextTokenBudget(tovixEnv, env.TOVIX_CONTEXT_TOKEN_BUDGET, services);
   return {
     ...env,
@@ -34,7 +44,9 @@ export function buildEngineEnvironment(
     }),
     ...services.getPublicHookEnv(),
     ...(grade && { TOVIX_MODEL_CAPABILITY_GRADE: grade }),
-    ...(grade === "lite" && { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: liteGuideLimit(tovixEnv) }),
+    ...(guideLimits.length > 0 && {
+      TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: String(Math.min(...guideLimits)),
+    }),
     ...(registry && { npm_config_registry: registry }),
     TOVIX_COMPACTION_MEMORY_DIR: compactionMemoryDir(),
     ...(contextBudget && { TOVIX_CONTEXT_TOKEN_BUDGET: contextBudget }),
@@ -48,11 +60,6 @@ function spawnEnvironment(tovixEnv: ProductEnvironment, services: ProvisionServi
     log.warn("engine environment reduced: %s", redactSecrets(errorMessage(error)));
     return buildFallbackSpawnEnv(tovixEnv);
   }
-}
-
-function liteGuideLimit({ TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: probed }: ProductEnvironment): string {
-  const limit = Number(probed);
-  return String(limit > 0 ? Math.min(limit, LITE_GUIDE_CHARS) : LITE_GUIDE_CHARS);
 }
 
 /**
@@ -71,11 +78,12 @@ function contextTokenBudget(
   services: ProvisionServices,
 ): string | undefined {
   try {
-    const window = Number(tovixEnv.TOVIX_CONTEXT_WINDOW_TOKENS);
+    const contextWindowTokens = windowOf(tovixEnv);
     const { usableInputTokens } = services.resolveContextBudget(
-      window > 0 ? { contextWindowTokens: window } : {},
+      contextWindowTokens ? { contextWindowTokens } : {},
     );
-    const budget = Math.floor(usableInputTokens * CONTEXT_MARGIN);
+    const budget =
+      smallWindowOf(tovixEnv)?.conversationTokens ?? Math.floor(usableInputTokens * CONTEXT_MARGIN);
     return budget > 0 ? String(Math.min(budget, Number(given) || budget)) : given;
   } catch (error) {
     log.warn("no context budget for the engine: %s", errorMessage(error));

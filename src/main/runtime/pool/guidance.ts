@@ -4,6 +4,7 @@ import { CHANGING_GUIDANCE_MARK } from "../../../shared/engine-plugins/index.ts"
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { type ProductEnvironment, sessionGuideDir } from "../../config/index.ts";
+import { SHORT_SERVER_KEYS } from "../../tools/index.ts";
 import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -53,7 +54,18 @@ export function buildGuidance(
   const end = guide.indexOf(CHANGING_GUIDANCE_MARK);
   const lasting = withProtocols(end < 0 ? guide : guide.slice(0, end), services);
   const told = appendModelRecipeHints(lasting, model.env, model.grade);
-  return end < 0 ? told : `${told}\n\n${guide.slice(end).trim()}`;
+  return withToolNames(end < 0 ? told : `${told}\n\n${guide.slice(end).trim()}`, model.env);
+}
+
+export const hasShortToolNames = (env: ProductEnvironment) => env.TOVIX_OPENCODE_TOOL_COMPAT === "1";
+
+/** Names our tool servers as the engine does for this model. */
+export function withToolNames(text: string, env: ProductEnvironment): string {
+  if (!hasShortToolNames(env)) return text;
+  return Object.entries(SHORT_SERVER_KEYS).reduce(
+    (named, [key, short]) => named.replaceAll(key, short),
+    text,
+  );
 }
 
 /** The guide as the conversation's turns send it, to probe a model with. Empty while it has none. */

@@ -12,7 +12,8 @@ import {
 } from "../config/index.ts";
 import type { RunnerSpawnOptions } from "../runner/index.ts";
 import { buildEngineEnvironment } from "./engine-environment.ts";
-import { buildGuidance, buildSubagentPrompt } from "./guidance.ts";
+import { buildGuidance, buildSubagentPrompt, hasShortToolNames, withToolNames } from "./guidance.ts";
+import { smallWindowOf } from "./small-window.ts";
 import { buildToolServers, enginePluginPath, enginePluginPaths } from "./tool-servers.ts";
 import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
@@ -70,7 +71,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       model: { ...config.model },
       modelRouteAudit: { ...config.diagnostics.modelRoute },
       ...fingerprints,
-      env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity }, services),
+      env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity, basePrompt }, services),
       opencodeConfig: config.configContent,
       readableFolders: [installedSkillsDir(), browserOutputDir()],
       guidance: uncarriedToken
@@ -110,6 +111,7 @@ function engineConfig(
   services: ProvisionServices,
 ): EngineConfigResult {
   const disallowed = extra.disallowedTools ?? [];
+  const smallWindow = smallWindowOf(tovixEnv);
   return buildSharedBaseConfig(
     {
       tovixEnv,
@@ -117,17 +119,18 @@ function engineConfig(
         {
           activeSkillIds: extra.activeSkillIds ?? [],
           runtimeIdentity,
-          shortNames: tovixEnv.TOVIX_OPENCODE_TOOL_COMPAT === "1",
+          shortNames: hasShortToolNames(tovixEnv),
+          smallWindow,
         },
         services,
       ),
       toolGatePath: enginePluginPath("tool-gate"),
       pluginPaths: enginePluginPaths(),
-      // A weak model loses itself in sub-agents.
-      disallowedTools: grade === "lite" ? [...new Set([...disallowed, "task"])] : disallowed,
+      // A weak model loses itself in sub-agents, and a small window in what they report.
+      disallowedTools: grade === "lite" || smallWindow ? [...new Set([...disallowed, "task"])] : disallowed,
       engineLimits: extra.engineLimits,
-      basePrompt,
-      subagentPrompt: buildSubagentPrompt(services),
+      basePrompt: withToolNames(basePrompt, tovixEnv),
+      subagentPrompt: withToolNames(buildSubagentPrompt(services), tovixEnv),
       ...(extra.modelPool && { modelPool: extra.modelPool }),
       ...(extra.modelExecution && { modelProfile: extra.modelExecution.model }),
     },

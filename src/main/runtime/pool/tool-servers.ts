@@ -9,6 +9,7 @@ import {
   type RuntimeIdentityAccess,
   writeActiveMcpConfig,
 } from "../config/index.ts";
+import type { SmallWindow } from "./small-window.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -38,6 +39,7 @@ interface ToolServerOptions {
   readonly activeSkillIds: readonly string[];
   readonly runtimeIdentity: RuntimeIdentityAccess | null;
   readonly shortNames: boolean;
+  readonly smallWindow: SmallWindow | null;
 }
 
 /**
@@ -62,7 +64,8 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
       },
       services,
     );
-    const servers = written ? readServers(written) : {};
+    const all = written ? readServers(written) : {};
+    const servers = options.smallWindow?.serversThatFit(all) ?? all;
     const readingTools = Object.values(servers).flatMap((server) => server.readingTools ?? []);
     registerToolDefinitions(readingTools.map((name) => ({ name, annotations: { readOnlyHint: true } })));
     if (!options.shortNames) return servers;

@@ -1,6 +1,6 @@
 import { existsSync, statfsSync } from "node:fs";
 import { resolveOpencodeCommand, userDataPath } from "../../config/index.ts";
-import type { ModelExecution } from "../../models/index.ts";
+import { isWindowTooSmall, type ModelExecution } from "../../models/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import type { PreparationContext } from "./types.ts";
 
@@ -42,6 +42,7 @@ export function diagnoseSendBlocker(
   const env = options.modelExecution?.env ?? services.resolveTovixEnv();
   const connection = services.getActiveModelConnectionStatus(env);
   if (!connection.ok) return { error: connection.error, detail: "" };
+  if (isWindowTooSmall(env)) return { error: "MODEL_WINDOW_TOO_SMALL", detail: "" };
   const session = context.sessions.findById(sessionId);
   if (!session) return { error: "NO_SESSION", detail: "Please create or select a conversation first." };
   const project = context.projects.find(session.projectId);

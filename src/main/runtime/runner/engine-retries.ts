@@ -53,3 +53,15 @@ export function failForSubagentOverflow(run: RunningTurn, raw: string): void {
   const { code } = classifyAssistantError(raw) ?? {};
   run.fail(sanitizeError(raw), undefined, { force: true, facts: { code, retried: true } });
 }
+
+/**
+ * A step whose result made the context too long again was lost with it: the model never saw what it read. It would take
+ * the same step again, without end.
+ */
+export function endFruitlessCompactions(run: RunningTurn): void {
+  const steps = run.turn.stepsSinceCompaction;
+  run.turn.stepsSinceCompaction = 0;
+  if (steps === null || steps > 1) return;
+  const text = "The request is too large for the model's context window.";
+  run.fail(sanitizeError(text), undefined, { force: true, facts: { code: "CONTEXT_LIMIT", retried: true } });
+}

@@ -18,7 +18,7 @@ import {
   readEngineEvent,
   subagentSessionOf,
 } from "./engine-events.ts";
-import { takeEngineRetry, takeOverflow } from "./engine-retries.ts";
+import { endFruitlessCompactions, takeEngineRetry, takeOverflow } from "./engine-retries.ts";
 import { noteRequiredToolDraft } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { armIdleProbe } from "./settle.ts";
@@ -111,6 +111,7 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
     case "context_compacted":
       turn.modelTrouble.unmendedOverflow = undefined;
       handleOpencodeCompacted(run, effect);
+      endFruitlessCompactions(run);
       break;
     case "error": {
       const raw = effect.message || "Engine error";
@@ -124,7 +125,9 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
       break;
     case "usage":
       // The summary that shortens the context is a step too, but only one with tool calls lets the turn go on.
-      if (effect.stopReason === "tool-calls") turn.modelTrouble = noModelTrouble();
+      if (effect.stopReason !== "tool-calls") break;
+      turn.modelTrouble = noModelTrouble();
+      if (turn.stepsSinceCompaction !== null) turn.stepsSinceCompaction += 1;
       break;
   }
 }

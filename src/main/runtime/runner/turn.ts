@@ -85,6 +85,8 @@ export class Turn {
 
   /** Replaced whenever the model gets on to its next step. */
   modelTrouble = noModelTrouble();
+  /** The model's steps since the engine last shortened the context; null before the first time. */
+  stepsSinceCompaction: number | null = null;
   /** The conversation's history was asked for; the prompt keeps it from then on. */
   historyAsked = false;
 
@@ -127,6 +129,7 @@ export class Turn {
     this.messageIds = new Set();
     this.promptsPosted = 0;
     this.modelTrouble = noModelTrouble();
+    this.stepsSinceCompaction = null;
     this.eventState = createOpencodeRuntimeState();
     this.collectedOutput = "";
     this.turnStartedAt = Date.now();
