@@ -85,6 +85,21 @@ test.each<[string, Partial<PromptBodyOptions>, object]>([
   });
 });
 
+test("the guide gives way to a character within a limit, but keeps its guardrails", async () => {
+  const sections = ["Spreadsheets", "Tool Protocol (compact)"].map(
+    (title) => `## ${title}\n\n${title.repeat(200)}`,
+  );
+  const limits = {
+    guidance: ["Guide.", ...sections].join("\n\n"),
+    maxSystemPromptChars: 2 * SUFFIX.length + 100,
+  };
+  const { system = "", application } = await apply({ characterContext: context, ...limits });
+  expect(application.status).toBe("applied");
+  expect(system.endsWith(SUFFIX)).toBe(true);
+  expect(system.length).toBeLessThanOrEqual(limits.maxSystemPromptChars);
+  expect(system).toContain("## Tool Protocol (compact)");
+});
+
 test("a body that could not be built names the character it was for", () => {
   const failed = { status: "bypassed", reason: "request_build_failed" };
   expect(characterBuildFailureApplication(context)).toEqual({ ...failed, ...identity });

@@ -72,14 +72,7 @@ export function composeCharacterSystemLayers(
   if (!valid) return bypass("activation_invalid");
   if (!characterContextSupported(options)) return bypass("provider_unsupported");
   const contract = valid.activationContract;
-  const withCharacter = [
-    ...(system ? [system, ""] : []),
-    `[TOVIX ROLE ACTIVATION; host-owned ${contract.activationFingerprint}]`,
-    contract.text,
-    "",
-    `[CHARACTER WORLDS CONTEXT; lower-authority narrative ${valid.fingerprint}]`,
-    valid.text,
-  ].join("\n");
+  const withCharacter = [system, roleLayers(valid)].filter(Boolean).join("\n\n");
   const limit = Number(options.maxSystemPromptChars);
   if (Number.isFinite(limit) && limit > 0 && withCharacter.length > limit) {
     return bypass("prompt_budget_exhausted");
@@ -91,6 +84,31 @@ export function composeCharacterSystemLayers(
     narrativeFingerprint: contract.narrativeFingerprint,
   });
   return { system: withCharacter, application };
+}
+
+function roleLayers({ activationContract: contract, fingerprint, text }: RoleContext): string {
+  return [
+    `[TOVIX ROLE ACTIVATION; host-owned ${contract.activationFingerprint}]`,
+    contract.text,
+    "",
+    `[CHARACTER WORLDS CONTEXT; lower-authority narrative ${fingerprint}]`,
+    text,
+  ].join("\n");
+}
+
+/** A role may take this much of a limited system text. A longer one would leave too little of the guide. */
+const ROLE_SHARE = 0.5;
+
+/** What a limit leaves to the guide beside the turn's character. */
+export function guideLimitBesideCharacter(
+  options: PromptBodyOptions,
+): PromptBodyOptions["maxSystemPromptChars"] {
+  const { maxSystemPromptChars, characterContext } = options;
+  const limit = Number(maxSystemPromptChars);
+  const context = characterContextSupported(options) && normalizeCompiledCharacterContext(characterContext);
+  if (!context || !(limit > 0)) return maxSystemPromptChars;
+  const roleChars = roleLayers(context).length + "\n\n".length;
+  return roleChars <= limit * ROLE_SHARE ? limit - roleChars : limit;
 }
 
 function bypassed(reason: CharacterBypassReason, context: RoleContext | null): CharacterApplicationReceipt {

@@ -1,7 +1,7 @@
 import { defuseLayerTags, truncateSystemGuidance } from "../../engine-text/index.ts";
 import { extensionOf, givenName, givenPath, readAttachments } from "./attachment.ts";
 import { buildAttachmentIndex, buildSkippedAttachmentNote } from "./attachment-notes.ts";
-import { applyCharacterContextToBody } from "./character-context.ts";
+import { applyCharacterContextToBody, guideLimitBesideCharacter } from "./character-context.ts";
 import { fileToPart } from "./file-part.ts";
 import { isInlineTextExtension } from "./file-types.ts";
 import { fileToTextAttachment } from "./inline-text.ts";
@@ -36,7 +36,7 @@ export async function buildOpencodePromptBody(
     agent: options.agent || "build",
     parts: [...content.fileParts, { type: "text", text }],
     ...(guide && {
-      system: truncateSystemGuidance(guide, options.maxSystemPromptChars, { intentText: options.text }),
+      system: truncateSystemGuidance(guide, guideLimitBesideCharacter(options), { intentText: options.text }),
     }),
     ...(isName(providerID) && isName(modelID) && { model: { providerID, modelID } }),
   };

@@ -24,7 +24,12 @@ export function createBindingReader(control: ControlStore): LoadBinding {
   function showApplication(): void {
     const { characterApplication: told, turnId } = latestTurn() ?? {};
     const application = told
-      ? { status: told.status, revisionId: told.revisionId, isRunning: Boolean(turnId) }
+      ? {
+          status: told.status,
+          revisionId: told.revisionId,
+          reason: told.reason,
+          isRunning: Boolean(turnId),
+        }
       : null;
     control.visit()?.dispatch({ type: "application.updated", application });
   }

@@ -9,7 +9,7 @@ import { renderCharacterPreviewBanner } from "./preview-banner.ts";
 import { createCharacterPreviewController } from "./preview-controller.ts";
 import { renderRoleBanner } from "./role-banner.ts";
 import { roleStanding } from "./state.ts";
-import { noticeText } from "./words.ts";
+import { bypassedText, noticeText } from "./words.ts";
 
 export interface CharacterControl {
   /** Offers a dropped file as a character card. False when no preview opened: the file is then attached. */
@@ -101,6 +101,6 @@ function announceChanges(control: ControlStore): void {
     // Whoever never uses characters does not hear that they are missing.
     if (notice && notice !== before.notice && available) announce(noticeText(notice));
     if (roleStanding(state) === "bypassed" && roleStanding(before) !== "bypassed")
-      announce(t("character.application.bypassedNote"));
+      announce(bypassedText(state));
   });
 }

@@ -37,7 +37,7 @@ export interface CharacterPreviewState
 
 /** What became of the role in the conversation's latest turn. */
 export interface CharacterApplicationReceipt
-  extends Pick<CharacterApplicationPayload, "status" | "revisionId"> {
+  extends Pick<CharacterApplicationPayload, "status" | "revisionId" | "reason"> {
   readonly isRunning: boolean;
 }
 

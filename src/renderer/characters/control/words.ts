@@ -1,5 +1,5 @@
 import { t } from "../../base/index.ts";
-import type { Notice } from "./state.ts";
+import type { CharacterControlState, Notice } from "./state.ts";
 
 const NOTICE_KEYS: Readonly<Record<Notice, string>> = {
   unavailable: "character.status.unavailable",
@@ -23,3 +23,14 @@ export const failureText = (error: string, otherwiseKey: string): string =>
   t(error === "DISK_FULL" ? "code.DISK_FULL" : otherwiseKey);
 
 export const shownName = (name: string): string => name || t("character.unnamed");
+
+/** The reasons that lie with the model, which the user can change. */
+const REASONS_OF_MODEL = ["prompt_budget_exhausted", "provider_unsupported"];
+
+/** Why the latest message was answered without its character. */
+export const bypassedText = ({ application }: CharacterControlState): string =>
+  t(
+    REASONS_OF_MODEL.includes(application?.reason ?? "")
+      ? "character.application.bypassedByModel"
+      : "character.application.bypassedNote",
+  );

@@ -12,7 +12,7 @@ import {
   effectiveCharacterMode,
   roleStanding,
 } from "../state.ts";
-import { noticeText } from "../words.ts";
+import { bypassedText, noticeText } from "../words.ts";
 import { renderCharacterImportPreview } from "./import-pane.ts";
 import { renderList } from "./list-view.ts";
 
@@ -56,7 +56,7 @@ function drawNotice(state: CharacterControlState): TemplateResult {
 function noticeOf(state: CharacterControlState): string {
   if (state.notice) return noticeText(state.notice);
   const isBypassed = roleStanding(state) === "bypassed" && !state.importPreview;
-  return isBypassed ? t("character.application.bypassedNote") : "";
+  return isBypassed ? bypassedText(state) : "";
 }
 
 function drawMain({ state, isLoaded, scene }: Shown, commands: PopoverCommands): TemplateResult {
