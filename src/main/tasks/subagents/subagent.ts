@@ -1,6 +1,6 @@
 import type { SubagentEventItem, SubagentRecord, ToolRecord } from "../../../shared/records/index.ts";
 import { isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
-import { firstText, type LooseRecord } from "../../../shared/values/index.ts";
+import { firstText, isPlainRecord, type LooseRecord } from "../../../shared/values/index.ts";
 import { resultText, subagentTitle } from "./subagent-tool.ts";
 
 type ChildEvent<Kind> = Extract<SubagentEventItem, { kind: Kind }>;
@@ -15,6 +15,7 @@ type PendingRequest = {
 
 const SHOWN_TOOLS = 20;
 const TEXT_CHARS = 8000;
+const WHOLE_TEXT_CHARS = 300;
 const TEXT_PREVIEW_CHARS = 600;
 const THINKING_PREVIEW_CHARS = 300;
 
@@ -162,12 +163,22 @@ function subagentPhaseDetail({ input = {}, title, name }: ToolRecord): string {
   return firstText(subject, title, name).trim().slice(0, 180);
 }
 
-/** A written file stands whole in a call's input, a command's output once more in its metadata. */
+/**
+ * A written file stands whole in a call's input, a command's output once more in its metadata, and an edit's there as a
+ * patch for each file. All texts of a record share one budget, which leaves paths and titles whole.
+ */
 function withShortTexts(record: LooseRecord): LooseRecord {
-  return Object.fromEntries(
-    Object.entries(record).map(([key, value]) => [
-      key,
-      typeof value === "string" ? value.slice(0, TEXT_CHARS) : value,
-    ]),
-  );
+  let left = TEXT_CHARS;
+  const shorten = (value: unknown): unknown => {
+    if (typeof value === "string") {
+      const text = value.slice(0, Math.max(left, WHOLE_TEXT_CHARS));
+      left -= text.length;
+      return text;
+    }
+    if (Array.isArray(value)) return value.map(shorten);
+    return isPlainRecord(value) ? shortenRecord(value) : value;
+  };
+  const shortenRecord = (fields: LooseRecord): LooseRecord =>
+    Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, shorten(value)]));
+  return shortenRecord(record);
 }

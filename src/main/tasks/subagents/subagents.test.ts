@@ -21,6 +21,19 @@ function child(event: object) {
   return bench.told.snapshots.at(-1);
 }
 
+it("leaves the texts of large edits out of a snapshot, and keeps what they are about", () => {
+  const patch = "+".repeat(1_000_000);
+  const files = ["a.md", "b.md"].map((filePath) => ({ filePath, patch }));
+  const metadata = { filediff: { patch, file: "a.md" }, files };
+  for (const id of ["1", "2"])
+    child({ kind: "tool", id, status: "running", name: "edit", input: {}, metadata });
+  const snapshot = child({ kind: "thinking", text: "Hm" });
+  expect(JSON.stringify(snapshot).length).toBeLessThan(30_000);
+  expect(snapshot?.tools?.[1]?.metadata).toMatchObject({
+    files: [{ filePath: "a.md" }, { filePath: "b.md" }],
+  });
+});
+
 it("tells what a sub-agent is at, step by step", () => {
   const input = { description: "Find it", subagent_type: "explore" };
   bench.call("call", { name: "task", input });
