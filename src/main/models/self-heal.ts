@@ -43,7 +43,8 @@ export function createSelfHeal(
       changedCount,
       failures,
     );
-    return { attempted: true, healed: changedCount > 0, errors };
+    const wasAnswered = repairedCount > 0 && errors.length === 0;
+    return { attempted: true, healed: changedCount > 0, errors, ...(!wasAnswered && { unchecked: true }) };
   }
 
   return async (request) => {

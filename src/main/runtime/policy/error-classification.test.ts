@@ -21,6 +21,7 @@ it.each([
   ["Request timed out", "MODEL_CONNECTION_FAILED"],
   ["Request failed: Request failed: x", "MODEL_CONNECTION_FAILED"],
   ["Claude is overloaded", "MODEL_OVERLOADED"],
+  ["HTTP 503: The model is overloaded", "MODEL_OVERLOADED"],
   ["opencode serve exited before listening", "ENGINE_UNAVAILABLE"],
   ["HTTP 401: No such user", "AUTH_FAILED"],
   ["HTTP 401: MODEL_GATEWAY_TOKEN_EXPIRED", "MANAGED_MODEL_AUTH_INVALID"],

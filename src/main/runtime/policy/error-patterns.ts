@@ -249,6 +249,13 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     retryable: true,
   },
   {
+    code: "MODEL_OVERLOADED",
+    category: "model",
+    test: any(/overloaded/, /too busy/, /service unavailable/, /maintenance/, /temporarily unavailable/),
+    message: "The model service is temporarily overloaded. Please wait a moment and retry.",
+    retryable: true,
+  },
+  {
     code: "MODEL_CONNECTION_FAILED",
     category: "model",
     test: any(
@@ -300,13 +307,6 @@ export const ERROR_PATTERNS: readonly ErrorPattern[] = [
     ),
     message:
       "A system-level permission restriction interrupted the engine. Please check the access rights of the workspace folder, then retry.",
-    retryable: true,
-  },
-  {
-    code: "MODEL_OVERLOADED",
-    category: "model",
-    test: any(/overloaded/, /too busy/, /service unavailable/, /maintenance/, /temporarily unavailable/),
-    message: "The model service is temporarily overloaded. Please wait a moment and retry.",
     retryable: true,
   },
   {

@@ -190,6 +190,16 @@ it("never repeats a turn that may have changed something", async () => {
   expect(sends).toEqual([]);
 });
 
+it("calls the model's settings fine only after the model has answered a check", async () => {
+  const { core, sessionId, events } = createBench();
+  const heal = vi.spyOn(core.services.models, "attemptModelSelfHeal");
+  for (const unchecked of [true, undefined]) {
+    heal.mockResolvedValueOnce({ attempted: true, healed: false, ...(unchecked && { unchecked }) });
+    await core._maybeSelfHealAndRetry(sessionId, { code: "RESPONSE_ERROR" });
+    expect(events.filter(({ type }) => type === "turn.self_heal_notice")).toHaveLength(unchecked ? 0 : 1);
+  }
+});
+
 it("keeps the old answer when a retry is refused, and replaces it when one is accepted", async () => {
   const { core, sessionId, sends, play, refuseSends, shown } = createBench();
   expect(await core.retryLastMessage("unknown")).toMatchObject({ error: "NO_SESSION" });

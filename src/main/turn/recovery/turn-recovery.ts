@@ -101,8 +101,11 @@ async function selfHeal(core: TurnCore, sessionId: string, failure: RescueReques
   if (await core._maybeToolCallRescueRetry(sessionId, failure)) return;
   if (!isHealableFailureCode(code)) return;
   const systemPromptProbeText = core._selfHealProbeText(sessionId);
-  const { attempted, healed } = await models.attemptModelSelfHeal({ code, systemPromptProbeText });
-  if (attempted && !healed)
+  const { attempted, healed, unchecked } = await models.attemptModelSelfHeal({
+    code,
+    systemPromptProbeText,
+  });
+  if (attempted && !healed && !unchecked)
     core._emit(sessionId, "turn.self_heal_notice", { kind: "probe_no_change", errorCode: code });
   if (!healed || !isStillLast(core, sessionId, failed)) return;
   if (!isReplaySafe(core, sessionId)) {
