@@ -27,11 +27,6 @@ export function timeDistance(one: ConversationItem, other: ConversationItem): nu
   return times[0] === null || times[1] === null ? Number.POSITIVE_INFINITY : Math.abs(times[0] - times[1]);
 }
 
-/** Oldest first; what has no time comes before everything, and equal times keep their order. */
-export function byTime(one: ConversationItem, other: ConversationItem): number {
-  return (timeOf(one) ?? 0) - (timeOf(other) ?? 0);
-}
-
 export function steerSeqOf(item: ConversationItem): MessageMeta["steerSeq"] {
   return item.steerSeq ?? item.meta?.steerSeq;
 }

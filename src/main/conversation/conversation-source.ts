@@ -4,8 +4,7 @@ import type { ConversationPage } from "../sessions/index.ts";
 import { clampPageLimit, type ProjectedConversationItem } from "../store/index.ts";
 import type { ConversationItem } from "./conversation-item.ts";
 import { answersOnlyEngineHas } from "./engine-answers.ts";
-import { type EngineTextReader, visibleItems } from "./engine-prompts.ts";
-import { stripInternalContinuationTurns } from "./internal-turns.ts";
+import { type EngineTextReader, withoutEnginePrompts } from "./engine-prompts.ts";
 import { type FirstAttemptOf, mergeProjectionConversation } from "./merge.ts";
 import { cutToLimit, numbered, sinceStartOf } from "./page-window.ts";
 
@@ -111,9 +110,10 @@ function storedAnswer(
   const firstAttemptOf = (turnId: string) => sessionManager.turns.firstAttemptOf(turnId);
   const projected = projectedConversationFor(sessionManager, page, options);
   // Replaced answers are still in the list here, so that no other history brings them back.
-  const known = mergeProjectionConversation(numbered(page), projected, firstAttemptOf);
+  const stored = withoutEnginePrompts(numbered(page), engineTexts);
+  const known = mergeProjectionConversation(stored, projected, firstAttemptOf);
   const merged = mergeProjectionConversation(known, answersOnlyEngineHas(history, known), firstAttemptOf);
-  const shown = visibleItems(stripInternalContinuationTurns(merged, engineTexts), engineTexts);
+  const shown = merged.filter((item) => item.role !== "assistant" || item.meta?.superseded !== true);
   return {
     ...page,
     ...cutToLimit(shown, page, clampPageLimit(options.limit)),

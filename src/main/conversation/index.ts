@@ -4,6 +4,5 @@ export {
   type HistoryRunner,
 } from "./conversation-source.ts";
 export type { EngineTextReader } from "./engine-prompts.ts";
-export { stripInternalContinuationTurns } from "./internal-turns.ts";
 export { mergeProjectionConversation } from "./merge.ts";
 export { scheduledDraftsMatch } from "./scheduled-drafts.ts";

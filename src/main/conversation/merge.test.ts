@@ -3,12 +3,8 @@ import { recordRichness } from "../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { minute, prompt, engineTexts as texts } from "./conversation-fixture.ts";
 import type { ConversationItem } from "./conversation-item.ts";
-import { visibleItems } from "./engine-prompts.ts";
-import {
-  mergeProjectionConversation,
-  scheduledDraftsMatch,
-  stripInternalContinuationTurns,
-} from "./index.ts";
+import { withoutEnginePrompts } from "./engine-prompts.ts";
+import { mergeProjectionConversation, scheduledDraftsMatch } from "./index.ts";
 
 const CONTINUE =
   "Continue if you have next steps, or stop and ask for clarification\nif you are unsure how to proceed.";
@@ -25,34 +21,30 @@ const answer = (content: string, at: number, more: ConversationItem = {}): Conve
 const contents = (items: readonly ConversationItem[]) => items.map((item) => item.content);
 const toolOf = (id: string) => ({ id, name: "read" }) as ToolRecord;
 
-describe("internal turns", () => {
-  it("are hidden up to the next user message, in the order of time", () => {
-    const items = [user("next", 5), user("hi", 0), answer("hello", 1), user(CONTINUE, 2), answer("…", 3)];
-    expect(contents(stripInternalContinuationTurns(items, texts))).toEqual(["next", "hi", "hello"]);
-    const others = [user(CONTINUE, 0, { turnId: "a" }), answer("stays", 1, { turnId: "b" })];
-    expect(contents(stripInternalContinuationTurns(others, texts))).toEqual(["stays"]);
+describe("prompts of the engine", () => {
+  const prompts = ["<prompt>", "[Task Contract] x", "<recovery>", CONTINUE];
+
+  it("that an earlier version stored make room for the user's own words", () => {
+    const items = [
+      user(prompt("my words"), 0),
+      user("", 1, { files: [{ name: "a.png" }] }),
+      user("Fill in the [Task Contract] for Ms Berg", 2),
+      ...["", ...prompts.slice(1)].map((text) => user(text, 3)),
+      answer("to itself", 4),
+      user("next", 5),
+      answer("to the user", 6),
+    ];
+    const shown = ["my words", "", "Fill in the [Task Contract] for Ms Berg", "next", "to the user"];
+    expect(contents(withoutEnginePrompts(items, texts))).toEqual(shown);
   });
 
-  it("leave the reply behind a hand-off, and nothing of an answer that is only one", () => {
-    const reply = answer("NOTES\nthe reply", 0, {
-      record: { assistantText: "NOTES\nthe reply", tools: [toolOf("a")] },
+  it("are the user's words in a message of a turn", () => {
+    const items = [...prompts, prompt("a pasted log")].flatMap((text, index) => {
+      const turnId = `t${index}`;
+      return [user(text, index, { turnId }), answer("answer", index, { turnId })];
     });
-    const items = [reply, answer("NOTES\n", 1), answer("before NOTES\nafter", 2)];
-    expect(stripInternalContinuationTurns(items, texts)).toEqual([
-      { ...reply, content: "the reply", record: { assistantText: "the reply", tools: [toolOf("a")] } },
-    ]);
-    const plain = [user("hi", 0)];
-    expect(stripInternalContinuationTurns(plain, texts)).toBe(plain);
+    expect(withoutEnginePrompts(items, texts)).toEqual(items);
   });
-});
-
-it("shows the user's own words, files without any, and no prompt of the system", () => {
-  const items = [
-    user(prompt("my words"), 0),
-    user("", 1, { files: [{ name: "a.png" }] }),
-    ...["", "<prompt>", "[Task Contract] x", "<recovery>", CONTINUE].map((text) => user(text, 2)),
-  ];
-  expect(contents(visibleItems(items, texts))).toEqual(["my words", ""]);
 });
 
 describe("merging", () => {

@@ -1,11 +1,5 @@
 import { describe, expect, it } from "vitest";
-import {
-  analyzeStatusScaffold,
-  STREAM_HOLD_CHAR_LIMIT,
-  scaffoldStreamGate,
-  statusScaffoldNote,
-  stripStatusScaffoldPrefix,
-} from "./status-scaffold.ts";
+import { STREAM_HOLD_CHAR_LIMIT, scaffoldStreamGate, stripStatusScaffoldPrefix } from "./status-scaffold.ts";
 
 const FILES_LAST = [
   "## Goal",
@@ -24,31 +18,25 @@ describe("notes that the model wrote for itself", () => {
   it.each([
     ["a reply right after the file list", `${FILES_LAST}\nHere is the answer.\n`, "Here is the answer."],
     ["a reply after a blank line", `${NO_GAP}\n\nThe real reply.`, "The real reply."],
-    ["nothing else", "**Objective:**\n**Work State:**\n**Next Move:**\n**Relevant Files：**\n(无)", ""],
-    ["nothing else but blank lines", `${NO_GAP}\n\n`, ""],
   ])("are cut off before %s", (_, text, reply) => {
-    expect(stripStatusScaffoldPrefix(text)).toMatchObject({ text: reply, stripped: true, pure: !reply });
+    expect(stripStatusScaffoldPrefix(text)).toBe(reply);
   });
 
   it.each([
-    ["no line parts them from the reply", NO_GAP, true],
-    ["they stand in the middle", `Hello!\n\n${FILES_LAST}`, true],
-    ["there are three headings only", "Objective\nWork State\nNext Move\n\nReply", false],
-    ["only one heading is telling", "Goal\nProgress\nDone\nWork State\n\nReply", false],
-    ["the headings are list items", "- Goal\n- Work State\n- Next Move\n- Blocked\n\nReply", false],
-    [
-      "a heading stands after line 120",
-      `Goal\nWork State\nNext Move\n${"x\n".repeat(117)}Blocked\n\nReply`,
-      false,
-    ],
+    ["there is nothing else", "**Objective:**\n**Work State:**\n**Next Move:**\n**Relevant Files：**\n(无)"],
+    ["nothing but blank lines follows", `${NO_GAP}\n\n`],
+    ["no line parts them from the reply", NO_GAP],
+    ["they stand in the middle", `Hello!\n\n${FILES_LAST}`],
+    ["there are three headings only", "Objective\nWork State\nNext Move\n\nReply"],
+    ["only one heading is telling", "Goal\nProgress\nDone\nWork State\n\nReply"],
+    ["the headings are list items", "- Goal\n- Work State\n- Next Move\n- Blocked\n\nReply"],
+    ["a heading stands after line 120", `Goal\nWork State\nNext Move\n${"x\n".repeat(117)}Blocked\n\nReply`],
     [
       "a heading stands after 8,000 characters",
       `Goal\nWork State\nNext Move\n${"x".repeat(7970)}\nBlocked\n\nReply`,
-      false,
     ],
-  ])("stay when %s", (_, text, isScaffold) => {
-    expect(stripStatusScaffoldPrefix(text)).toMatchObject({ text, stripped: false, pure: false });
-    expect(analyzeStatusScaffold(text).isScaffold).toBe(isScaffold);
+  ])("stay when %s", (_, text) => {
+    expect(stripStatusScaffoldPrefix(text)).toBe(text);
   });
 
   it.each([
@@ -70,10 +58,4 @@ it("shows other replies at once, and one that begins with a known heading once i
   const long = "## Goal\n".padEnd(STREAM_HOLD_CHAR_LIMIT, "x");
   expect(scaffoldStreamGate(long).action).toBe("hold");
   expect(scaffoldStreamGate(`${long}x`)).toEqual({ action: "flush", text: `${long}x` });
-});
-
-it("tells in the user's language that a reply was hidden", () => {
-  expect(statusScaffoldNote("你好 مرحبا")).toContain("已隐藏");
-  expect(statusScaffoldNote("مرحبا")).toContain("أُخفي");
-  expect(statusScaffoldNote("Hello")).toContain("hidden");
 });

@@ -1,9 +1,8 @@
-import { answerLanguage } from "./answer-language.ts";
-
 /*
- * After the engine has shortened a long conversation, the model sometimes answers with its own hand-off notes
- * in place of, or in front of, the reply. They are told by their rigid form: a few known headings at the head.
- * Where notes and reply cannot be told apart, the text stays as it came.
+ * After the engine has shortened a long conversation, the model sometimes puts its own hand-off notes in front of the
+ * reply. They are told by their rigid form: a few known headings at the head. People ask for such texts as well, so
+ * callers look for notes only when the engine has just shortened the conversation. Notes without a reply, and notes
+ * that cannot be told from it, stay as they came.
  */
 
 /** Headings that ordinary answers rarely have. */
@@ -44,23 +43,12 @@ const FILE_LINE =
 /** After a list of files, the first word of a reply could as well be the next file's unfinished name. */
 const FIRST_WORD_ONLY = /^(?:[-*•]\s*)?[^\s，。！？]*$/;
 
-export interface StatusScaffoldAnalysis {
-  /** The head holds the headings of such notes. */
-  readonly isScaffold: boolean;
+interface StatusScaffoldAnalysis {
   readonly firstLineHeader: boolean;
-  /** Both: the text begins with notes. */
+  /** The text begins with notes. */
   readonly startsWithScaffold: boolean;
   /** Where the reply begins: at the text's end when there is none, null when that is unclear. */
   readonly stripIndex: number | null;
-  readonly headers: readonly string[];
-}
-
-export interface StrippedReply {
-  readonly text: string;
-  readonly stripped: boolean;
-  /** There was nothing but notes. */
-  readonly pure: boolean;
-  readonly analysis: StatusScaffoldAnalysis;
 }
 
 export type ScaffoldGateVerdict = { readonly action: "hold" | "flush"; readonly text: string };
@@ -70,7 +58,7 @@ interface Line {
   readonly start: number;
 }
 
-export function analyzeStatusScaffold(text: string): StatusScaffoldAnalysis {
+function analyzeStatusScaffold(text: string): StatusScaffoldAnalysis {
   const lines = linesOf(text);
   const head = headOf(lines);
   const found = head.flatMap((line, index) => {
@@ -82,19 +70,18 @@ export function analyzeStatusScaffold(text: string): StatusScaffoldAnalysis {
   const headers = [...new Set(found.map(({ header }) => header))];
   const anchors = headers.filter((header) => ANCHOR_HEADERS.has(header));
   if (!last || headers.length < MIN_DISTINCT_HEADERS || anchors.length < MIN_ANCHOR_HEADERS) {
-    return { isScaffold: false, firstLineHeader, startsWithScaffold: false, stripIndex: null, headers: [] };
+    return { firstLineHeader, startsWithScaffold: false, stripIndex: null };
   }
   const stripIndex = firstLineHeader
     ? replyStart(lines.slice(last.index + 1), last.header === TERMINAL_HEADER, text.length)
     : null;
-  return { isScaffold: true, firstLineHeader, startsWithScaffold: firstLineHeader, stripIndex, headers };
+  return { firstLineHeader, startsWithScaffold: firstLineHeader, stripIndex };
 }
 
-export function stripStatusScaffoldPrefix(text: string): StrippedReply {
-  const analysis = analyzeStatusScaffold(text);
-  if (analysis.stripIndex === null) return { text, stripped: false, pure: false, analysis };
-  const reply = text.slice(analysis.stripIndex).trim();
-  return { text: reply, stripped: true, pure: reply === "", analysis };
+/** The reply without the notes in front of it. */
+export function stripStatusScaffoldPrefix(text: string): string {
+  const { stripIndex } = analyzeStatusScaffold(text);
+  return (stripIndex !== null && text.slice(stripIndex).trim()) || text;
 }
 
 /**
@@ -111,18 +98,6 @@ export function scaffoldStreamGate(text: string): ScaffoldGateVerdict {
   }
   const isUndecided = firstLineHeader || mayBecomeHeader(text);
   return isUndecided && text.length <= STREAM_HOLD_CHAR_LIMIT ? hold : { action: "flush", text };
-}
-
-/** Stands in for a reply that was nothing but notes, in the language of the user's message. */
-export function statusScaffoldNote(userText: string): string {
-  const language = answerLanguage(userText);
-  if (language === "zh") {
-    return "（该轮回复只输出了内部状态摘要、没有实际内容，已隐藏。请重新发送你的问题。）";
-  }
-  if (language === "ar") {
-    return "(كان الرد مجرد ملخص حالة داخلية دون إجابة فعلية، لذا أُخفي. يُرجى إعادة إرسال سؤالك.)";
-  }
-  return "(That reply contained only an internal status summary and no actual answer, so it was hidden. Please resend your question.)";
 }
 
 function linesOf(text: string): Line[] {

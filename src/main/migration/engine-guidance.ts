@@ -7,6 +7,9 @@ import { tell, warn } from "./report.ts";
 /** The first heading of the guidance that earlier versions pasted into conversations. */
 const OPENCODE_INJECTED_GUIDANCE_MARKERS: readonly string[] = ["# 青岚全局说明"];
 
+/** Today's prompts name their turn under this key. Where one quotes the heading, the user has written it. */
+const PROMPT_OF_A_TURN = '%"tovixTurnId"%';
+
 /**
  * Takes that guidance out of the engine's own database, where it would speak to the model for ever, and the
  * messages that are left with nothing. Gives the number of parts taken out. Each marker costs a look at every
@@ -40,7 +43,8 @@ function scrub(db: Db, markers: readonly string[]): number {
   return db.transaction(() => {
     let scrubbed = 0;
     for (const marker of markers) {
-      scrubbed += db.run("DELETE FROM part WHERE data LIKE ?", `%${marker}%`).changes;
+      const guidance = "DELETE FROM part WHERE data LIKE ? AND data NOT LIKE ?";
+      scrubbed += db.run(guidance, `%${marker}%`, PROMPT_OF_A_TURN).changes;
     }
     db.run("DELETE FROM message WHERE NOT EXISTS (SELECT 1 FROM part WHERE part.message_id = message.id)");
     return scrubbed;

@@ -86,6 +86,12 @@ export class ContextCompaction {
     return this.#running.has(sessionId);
   }
 
+  /** The engine has shortened its context since the last turn ended. */
+  isFreshlyCompacted(sessionId: string): boolean {
+    const summary = readSessionSummary(sessionId);
+    return Boolean(summary?.compactionCount) && summary?.turnCountAtCompaction === summary?.turnCount;
+  }
+
   /** Never rejects. */
   async maybeCompactBeforeTurn(
     sessionId: string,

@@ -7,6 +7,9 @@ export const INLINE_THRESHOLD = 8192;
 
 const MAX_WRAPPED_LINE = 76;
 
+/** What somebody said is shown as text and read by the model, so it stays text even where it is a data address. */
+const WORDS: ReadonlySet<string> = new Set(["content", "text", "assistantText"]);
+
 export interface StoredBlob {
   readonly hash: string;
   readonly bytes: number;
@@ -42,10 +45,10 @@ export function externalize<Message>(
     const imageType = contentImageType(value);
     // `fromEntries` keeps a field named "__proto__" a plain field.
     return Object.fromEntries(
-      Object.entries(value).map(([key, child]) => [
-        key,
-        key === "data" && imageType !== null ? store(String(child), imageType) : walk(child),
-      ]),
+      Object.entries(value).map(([key, child]) => {
+        if (key === "data" && imageType !== null) return [key, store(String(child), imageType)];
+        return [key, typeof child === "string" && WORDS.has(key) ? child : walk(child)];
+      }),
     );
   };
 

@@ -39,20 +39,21 @@ function newTurn({ buffered = false, running = true, core: members, workspace }:
   return { core, state, events, apply, shown };
 }
 
-it("shows an answer piece by piece once it is no repeated hand-off text", () => {
+it("shows an answer piece by piece, also one that begins like hand-off notes", () => {
   const { state, apply, shown } = newTurn();
-  apply("assistant.delta", { text: "Hel" });
-  apply("assistant.delta", { text: "lo" });
+  apply("assistant.delta", { text: "## Go" });
+  apply("assistant.delta", { text: "al" });
   expect(shown()).toEqual([
-    ["assistant.delta", { text: "Hel" }],
-    ["assistant.delta", { text: "lo" }],
+    ["assistant.delta", { text: "## Go" }],
+    ["assistant.delta", { text: "al" }],
   ]);
-  expect(state).toMatchObject({ phase: "streaming", assistantText: "Hello", scaffoldStreamGate: "open" });
-  expect(state.timeline).toMatchObject([{ kind: "text", text: "Hello" }]);
+  expect(state).toMatchObject({ phase: "streaming", assistantText: "## Goal", scaffoldStreamGate: "open" });
+  expect(state.timeline).toMatchObject([{ kind: "text", text: "## Goal" }]);
 });
 
-it("brings all that was held with the piece that opens the gate", () => {
-  const { apply, shown } = newTurn();
+it("after a compaction brings all that was held with the piece that opens the gate", () => {
+  const { state, apply, shown } = newTurn();
+  state.scaffoldStreamGate = "pending";
   apply("assistant.delta", { text: "## Goal" });
   expect(shown()).toEqual([]);
   apply("assistant.delta", { text: `\n${"words ".repeat(800)}` });

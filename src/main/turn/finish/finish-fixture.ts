@@ -48,7 +48,10 @@ export class FinishFixture extends SessionsFixture {
     Object.assign(core, createTurnFinishMethods(core), {
       transcriptStore: createTranscriptStore(core.services),
       turnArchive: createTurnArchive(core.services),
-      contextCompactionRuntime: { scheduleBackgroundCompaction: () => undefined },
+      contextCompactionRuntime: {
+        scheduleBackgroundCompaction: () => undefined,
+        isFreshlyCompacted: () => false,
+      },
       restorePendingTurns: () => 0,
       _dispatchNext: async () => void followed.push("next"),
       _rescueRetryNotice: () => "",

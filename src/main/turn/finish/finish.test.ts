@@ -39,6 +39,20 @@ describe("the end of a turn", () => {
     expect(record?.meta?.engine?.estimatedPromptTokens).toBe(90_520);
   });
 
+  it("takes out only notes that the model repeats in front of its reply after a compaction", async () => {
+    const notes = "## Goal\nMove house\n## Next Steps\nBoxes\n## Critical Context\nMay 3\n## Relevant Files";
+    const { core, run, done, answers } = fixture.bench();
+    const end = async (output: string, isFreshlyCompacted: boolean) => {
+      core.contextCompactionRuntime.isFreshlyCompacted = () => isFreshlyCompacted;
+      run(`turn ${answers().length}`);
+      await done({ code: 0, output });
+      return answers().at(-1);
+    };
+    expect(await end(`${notes}\n\nTell me if I left something out.`, false)).toContain(notes);
+    expect(await end(notes, true)).toBe(notes);
+    expect(await end(`${notes}\n\nThe van comes at nine.`, true)).toBe("The van comes at nine.");
+  });
+
   it("says when the model had more to say than one answer may hold", async () => {
     const { state, run, done, last } = fixture.bench();
     run("a");

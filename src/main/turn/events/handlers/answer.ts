@@ -27,6 +27,9 @@ export const ANSWER_HANDLERS: DraftHandlers = {
       emit("assistant.unchecked", { text });
       return;
     }
+    state.scaffoldStreamGate ??= core.contextCompactionRuntime.isFreshlyCompacted(state.sessionId)
+      ? "pending"
+      : "open";
     const shown = passScaffoldGate(state, text);
     if (!shown) return;
     appendTimelineText(state, shown, now);
@@ -83,7 +86,6 @@ function addCounts(total: TokenUsage | null, step: TokenUsage): TokenUsage {
  */
 function passScaffoldGate(state: TurnState, piece: string): string {
   if (state.scaffoldStreamGate === "open") return piece;
-  state.scaffoldStreamGate = "pending";
   const { action, text } = scaffoldStreamGate(state.assistantText);
   if (action === "hold") return "";
   state.scaffoldStreamGate = "open";

@@ -17,6 +17,7 @@ export interface RouterCore
     | "_handleRuntimeControl"
     | "taskRunRuntime"
     | "subagentRuntime"
+    | "contextCompactionRuntime"
   > {
   readonly services: Pick<TurnServices, "evidence" | "tasks" | "usage" | "workspace" | "mediaPreviewLabels">;
 }

@@ -1,5 +1,4 @@
-import type { TurnNote } from "../../../../shared/values/index.ts";
-import { statusScaffoldNote, stripStatusScaffoldPrefix } from "../../../engine-text/index.ts";
+import { stripStatusScaffoldPrefix } from "../../../engine-text/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import { partedBySteps, promoteTerminalNarrative } from "./terminal-narrative.ts";
 
@@ -9,12 +8,11 @@ export interface FinalAnswer {
   readonly marks: {
     readonly statusScaffold?: string;
     readonly terminalNarrativePromoted?: true;
-    readonly notes?: readonly TurnNote[];
   };
 }
 
 /** What the turn says in the end, without what the engine mixed into it. */
-export function finalAnswerOf({ state, type, payload }: Ending): FinalAnswer {
+export function finalAnswerOf({ core, sessionId, state, type, payload }: Ending): FinalAnswer {
   const said = partedBySteps(state.timeline, (payload.assistant || state.assistantText).trim());
   const narrative =
     type === "turn.completed"
@@ -24,17 +22,11 @@ export function finalAnswerOf({ state, type, payload }: Ending): FinalAnswer {
       : null;
   if (narrative?.promoted) state.timeline = narrative.timeline;
   const text = narrative?.promoted ? narrative.assistant : said;
-  const scaffold = attempt("status scaffold strip failed open: %s", () => stripStatusScaffoldPrefix(text));
   const promoted = narrative?.promoted ? { terminalNarrativePromoted: true as const } : {};
-  if (!scaffold?.stripped) return { text, marks: promoted };
 
-  const statusScaffold = scaffold.pure ? "replaced-pure" : "stripped-prefix";
-  log.warn("status scaffold %s (%s, headers=%d)", statusScaffold, type, scaffold.analysis.headers.length);
-  const marks = { ...promoted, statusScaffold };
-  if (!scaffold.pure) return { text: scaffold.text, marks };
-  const note = statusScaffoldNote(state.enginePayload?.rawText ?? "");
-  return {
-    text: note,
-    marks: { ...marks, notes: [...(payload.notes ?? []), { code: "STATUS_ONLY", text: note }] },
-  };
+  const reply = stripStatusScaffoldPrefix(text);
+  if (reply === text || !core.contextCompactionRuntime.isFreshlyCompacted(sessionId))
+    return { text, marks: promoted };
+  log.warn("status scaffold stripped-prefix (%s)", type);
+  return { text: reply, marks: { ...promoted, statusScaffold: "stripped-prefix" } };
 }
