@@ -199,13 +199,17 @@ test("a lost list of workspaces, a damaged message and a garbled lock hide nothi
   expect(lastRequest()).toContain("The very end.");
 });
 
-test("a start beside a running application leaves its folder alone", async () => {
+test("a start beside another profile leaves its folder alone, whether an application runs in it or not", async () => {
   await ask("First question.", "First answer.");
   const beside = { ...folders, userData: path.join(path.dirname(folders.userData), "second") };
-  const second = await startApplication({ folders: beside });
-  const { projects } = await second.client("getFullState");
-  await second.stop();
-  expect(projects.flatMap(({ sessions }) => sessions.map(({ messageCount }) => messageCount))).toEqual([0]);
+  for (const isRunning of [true, false]) {
+    if (!isRunning) await app.stop();
+    const second = await startApplication({ folders: beside });
+    const { projects } = await second.client("getFullState");
+    await second.stop();
+    expect(projects.flatMap(({ sessions }) => sessions.map(({ messageCount }) => messageCount))).toEqual([0]);
+  }
+  app = await startDesk(gateway, folders);
   expect(existsSync(`${folders.userData}.migrated-backup`)).toBe(false);
   await ask("Second question.", "Second answer.");
   expect(await storedTexts()).toHaveLength(4);

@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
 import { isFolderOrInside, isPlainRecord, readJsonFile } from "../base/index.ts";
-import { defaultWorkspacePath, userDataPath } from "../config/index.ts";
+import { defaultWorkspacePath, ENV_KEYS, userDataPath } from "../config/index.ts";
 import { isFolder } from "./directories.ts";
 import { UnusableFile } from "./report.ts";
 
-/** What the data folder was called over the years, newest name first. */
+/** What the data folder was called in earlier versions, newest name first. */
 export const LEGACY_USER_DATA_DIR_NAMES = [
   "Tovix Workbench",
   "青岚",
@@ -16,6 +16,10 @@ export const LEGACY_USER_DATA_DIR_NAMES = [
 export const ARCHIVE_SUFFIX = ".migrated-backup";
 
 const LEGACY_MARKER_FILES = ["sessions-index.json", "messages.db", "model-settings.json", "projects.json"];
+/** An old name says much already, so that the store of the oldest versions is enough there. */
+const OLD_NAME_MARKER_FILES = [...LEGACY_MARKER_FILES, "sessions.json"];
+/** Earlier versions made no such file. Whatever its name, a folder that has one is another profile of this version. */
+const PRESENT_MARKER_FILE = "instance.lock";
 const LEGACY_MARKER_DIRS = [
   "opencode-sessions",
   "opencode-shared",
@@ -26,11 +30,12 @@ const LEGACY_MARKER_DIRS = [
 
 /**
  * The data folders of earlier versions that are still to be merged. Only folders beside today's one are looked
- * at, and on Windows those in both application-data folders.
+ * at, and on Windows those in both application-data folders. Whoever names a data folder gets that one alone.
  *
  * Workspaces are never among them: one may bear the product's name, too, and it is the user's own.
  */
 export function legacyUserDataRoots(): string[] {
+  if (process.env[ENV_KEYS.userData]) return [];
   const current = path.resolve(userDataPath());
   const parent = path.dirname(current);
   const taken = new Map<string, string>();
@@ -38,10 +43,14 @@ export function legacyUserDataRoots(): string[] {
     const identity = identityOf(candidate);
     if (!identity || taken.has(identity) || !isFolder(candidate)) return;
     if (path.basename(candidate).includes(ARCHIVE_SUFFIX) || holds(candidate, current)) return;
+    if (hasAny(candidate, [PRESENT_MARKER_FILE])) return;
     taken.set(identity, candidate);
   };
 
-  for (const name of LEGACY_USER_DATA_DIR_NAMES) take(path.join(parent, name));
+  for (const name of LEGACY_USER_DATA_DIR_NAMES) {
+    const candidate = path.join(parent, name);
+    if (hasAny(candidate, OLD_NAME_MARKER_FILES)) take(candidate);
+  }
   const { APPDATA, LOCALAPPDATA } = process.env;
   for (const folder of new Set([parent, APPDATA, LOCALAPPDATA])) {
     if (!folder) continue;
@@ -59,10 +68,12 @@ export function legacyUserDataRoots(): string[] {
   return [...taken.values()];
 }
 
-export function looksLikeTovixUserDataRoot(folder: string): boolean {
-  const has = (name: string) => existsSync(path.join(folder, name));
-  return LEGACY_MARKER_FILES.some(has) && LEGACY_MARKER_DIRS.some(has);
+function looksLikeTovixUserDataRoot(folder: string): boolean {
+  return hasAny(folder, LEGACY_MARKER_FILES) && hasAny(folder, LEGACY_MARKER_DIRS);
 }
+
+const hasAny = (folder: string, names: readonly string[]) =>
+  names.some((name) => existsSync(path.join(folder, name)));
 
 /** Renaming such a folder would take the user's files away from the workspace. */
 export function holdsWorkspace(folder: string): boolean {

@@ -3,6 +3,7 @@ import path from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { bindRuntimePaths } from "../config/index.ts";
 import { mergeSessionMessages } from "../sessions/index.ts";
 import { openDatabase } from "../store/db/index.ts";
 import { openMessageDatabase } from "../store/schema/index.ts";
@@ -44,7 +45,8 @@ function query(sql: string): unknown[] {
 beforeEach(() => {
   folder = folderForTest();
   for (const name of ["APPDATA", "LOCALAPPDATA"]) vi.stubEnv(name, "");
-  vi.stubEnv("TOVIX_USER_DATA_DIR", current());
+  vi.stubEnv("TOVIX_USER_DATA_DIR", "");
+  bindRuntimePaths({ userData: current() });
   vi.stubEnv("TOVIX_HOME", folder);
   vi.stubEnv("TOVIX_DOCUMENTS_DIR", folder);
   vi.spyOn(console, "info").mockReturnValue();
@@ -170,13 +172,19 @@ test("a damaged list of today's is left alone, and the earlier folder with it", 
   expect(existsSync(earlier("sessions-index.json"))).toBe(true);
 });
 
-test("workspaces, archives and unknown folders are no earlier data", () => {
-  for (const name of ["Tovix Workbench", "mine", "old.migrated-backup", "known", "half"]) {
+test("workspaces, archives, other profiles and unknown folders are no earlier data", () => {
+  for (const name of ["Tovix Workbench", "mine", "old.migrated-backup", "known", "half", "profile"]) {
     write(at(name, "projects.json"), {});
     if (name !== "half") mkdirSync(at(name, "tovix-config"));
   }
+  write(at("profile", "instance.lock"), "");
+  write(at("tovix-agent", "my notes.md"), "");
+  write(at("tovix-desktop", "sessions.json"), {});
   write(current("projects.json"), { projects: [{ id: "A", path: at("mine") }] });
-  expect(legacyUserDataRoots()).toEqual([at("known")]);
+  expect(legacyUserDataRoots()).toEqual([at("tovix-desktop"), at("known")]);
+
+  vi.stubEnv("TOVIX_USER_DATA_DIR", current());
+  expect(legacyUserDataRoots()).toEqual([]);
 });
 
 test("a folder that holds a workspace is merged and stays where it is", () => {

@@ -41,8 +41,10 @@ export function recoverOrphanLegacyMessageSessions(): boolean {
 
   const archived = pruneRecoveredLegacySessionFlood(store);
   const orphans = orphanTranscripts(store);
-  const recovered = orphans.length <= ORPHAN_RECOVERY_AUTO_LIMIT ? orphans : [];
-  if (recovered.length > 0) addSessions(store, projectId, recovered);
+  // Beside a list, many orphans are what earlier versions left of deleted conversations. Without one, they are all there is.
+  const listWasLost = persistedSessions(store).length === 0;
+  const recovered = listWasLost || orphans.length <= ORPHAN_RECOVERY_AUTO_LIMIT ? orphans : [];
+  if (recovered.length > 0) addSessions(store, projectId, recovered, listWasLost);
   if (recovered.length > 0 || archived > 0) writeJsonFileAtomic(file, { activeSessionId: null, ...store });
 
   if (recovered.length < orphans.length) refuseFlood(orphans);
@@ -70,7 +72,12 @@ function orphanTranscripts(store: JsonRecord): OrphanTranscript[] {
     .filter(({ messageCount }) => messageCount > 0);
 }
 
-function addSessions(store: JsonRecord, projectId: string, orphans: readonly OrphanTranscript[]): void {
+function addSessions(
+  store: JsonRecord,
+  projectId: string,
+  orphans: readonly OrphanTranscript[],
+  listWasLost: boolean,
+): void {
   const sessions = fieldsOf(store.sessions);
   const list = sessions[projectId];
   const added = orphans.map(({ id, file, messageCount }) => {
@@ -84,6 +91,7 @@ function addSessions(store: JsonRecord, projectId: string, orphans: readonly Orp
       status: "idle",
       messageCount,
       recoveredFromLegacyMessages: true,
+      ...(listWasLost && { listWasLost }),
     };
   });
   store.sessions = { ...sessions, [projectId]: [...listOf(list), ...added] };

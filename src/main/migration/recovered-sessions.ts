@@ -11,14 +11,25 @@ export const ORPHAN_RECOVERY_AUTO_LIMIT = 3;
 
 /**
  * Earlier versions made conversations for orphan transcripts by the hundred. Archives all but the newest three
- * of each workspace, in the given store; the caller writes it. Gives the number archived.
+ * of each workspace that nobody has gone on with, in the given store, and brings back those that somebody had; the
+ * caller writes it. Gives the number of changes.
  */
 export function pruneRecoveredLegacySessionFlood(store: JsonRecord): number {
   const lists = isPlainRecord(store.sessions) ? Object.values(store.sessions) : [];
-  const surplus = lists.flatMap((list) =>
-    listOf(list)
-      .filter(isPlainRecord)
-      .filter((session) => isRecovered(session) && session.status !== "archived")
+  const recovered = lists.map((list) => listOf(list).filter(isPlainRecord).filter(isRecovered));
+  const wronged = recovered.flat().filter((one) => one.recoveryArchivedByMigration && isWanted(one));
+  for (const session of wronged) {
+    session.status = "idle";
+    delete session.archivedAt;
+    delete session.recoveryArchivedByMigration;
+  }
+  return wronged.length + archiveSurplus(store, recovered);
+}
+
+function archiveSurplus(store: JsonRecord, recovered: readonly JsonRecord[][]): number {
+  const surplus = recovered.flatMap((list) =>
+    list
+      .filter((session) => session.status !== "archived" && !isWanted(session))
       .sort(newestFirst)
       .slice(ORPHAN_RECOVERY_AUTO_LIMIT),
   );
@@ -39,6 +50,11 @@ export function pruneRecoveredLegacySessionFlood(store: JsonRecord): number {
 
 function isRecovered(session: JsonRecord): boolean {
   return session.recoveredFromLegacyMessages === true || session.title === RECOVERED_LEGACY_TITLE;
+}
+
+/** Somebody has gone on with it since its recovery, or it is all that was left of a lost list. */
+function isWanted({ createdAt, updatedAt, listWasLost }: JsonRecord): boolean {
+  return listWasLost === true || Date.parse(String(updatedAt)) > Date.parse(String(createdAt));
 }
 
 function newestFirst(left: JsonRecord, right: JsonRecord): number {

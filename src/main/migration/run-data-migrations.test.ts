@@ -132,15 +132,30 @@ test("a few orphan transcripts become conversations, many are only noted", () =>
   });
 });
 
-test("of the conversations recovered in bulk the newest three stay in view", () => {
-  const recovered = (id: string, day: number) => ({
-    id,
-    title: "恢复的历史会话",
-    updatedAt: `2024-01-0${day}T00:00:00.000Z`,
-  });
+test("without a list of conversations every transcript gets one, and keeps it", () => {
+  write("projects.json", { projects: [{ id: "p" }] });
+  for (const id of ["a", "b", "c", "d", "e"])
+    write(`session-messages/${id}.json`, { messages: [{ role: "user" }] });
+  for (const _start of [1, 2]) {
+    start();
+    const { p } = readJson("sessions.json").sessions;
+    expect(p.map(({ id, status }: Record<string, string>) => `${id} ${status}`).sort()).toEqual(
+      ["a", "b", "c", "d", "e"].map((id) => `${id} idle`),
+    );
+  }
+});
+
+test("of the conversations recovered in bulk the newest three stay in view, and those that were gone on with", () => {
+  const dayOf = (day: number) => `2024-01-0${day}T00:00:00.000Z`;
+  const recovered = (id: string, day: number) => ({ id, title: "恢复的历史会话", updatedAt: dayOf(day) });
+  const used = { ...recovered("used", 1), createdAt: "2023-12-01T00:00:00.000Z" };
+  const wronged = { ...used, id: "wronged", status: "archived", recoveryArchivedByMigration: true };
   write("projects.json", { projects: [{ id: "p" }] });
   const sessions = {
-    p: [recovered("1", 1), recovered("5", 5), recovered("2", 2), recovered("4", 4), recovered("3", 3)],
+    p: [
+      ...[recovered("1", 1), recovered("5", 5), recovered("2", 2), recovered("4", 4), recovered("3", 3)],
+      ...[used, wronged],
+    ],
   };
   write("sessions-index.json", { activeSessionId: "1", sessions });
   start();
@@ -154,13 +169,15 @@ test("pasted guidance leaves the engine's database, and messages without anythin
   mkdirSync(at("opencode-shared"));
   const db = openDatabase(at("opencode-shared", "opencode.db"));
   db.exec("CREATE TABLE message (id TEXT); CREATE TABLE part (data TEXT, message_id TEXT);");
-  db.exec("INSERT INTO message VALUES ('guided'), ('both'), ('empty');");
+  db.exec("INSERT INTO message VALUES ('guided'), ('both'), ('empty'), ('asked');");
+  const question = JSON.stringify({ text: "What is # 青岚全局说明?", metadata: { tovixTurnId: "turn_1" } });
+  db.run("INSERT INTO part VALUES (?, 'asked')", question);
   db.exec(
     `INSERT INTO part VALUES ('"# 青岚全局说明 …"', 'guided'), ('x # 青岚全局说明', 'both'), ('hello', 'both');`,
   );
   start();
-  expect(db.all("SELECT * FROM message")).toEqual([{ id: "both" }]);
-  expect(db.all("SELECT data FROM part")).toEqual([{ data: "hello" }]);
+  expect(db.all("SELECT * FROM message")).toEqual([{ id: "both" }, { id: "asked" }]);
+  expect(db.all("SELECT data FROM part")).toEqual([{ data: question }, { data: "hello" }]);
   db.close();
 });
 
