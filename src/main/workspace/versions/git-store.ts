@@ -7,7 +7,7 @@ import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { contentOf, digestOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { describeModes, modesLineOf, readModes } from "./file-modes.ts";
-import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath } from "./policy.ts";
+import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
   type Comparison,
   differences,
@@ -172,9 +172,10 @@ export class WorkspaceGit implements VersionStore {
   async #status(): Promise<Unprotected> {
     const changed: Unprotected = [];
     const untracked: string[][] = [];
+    const isOwnData = ownDataIn(this.#root);
     for (const record of await this.#records(STATUS)) {
       const [code, path] = [record.slice(0, 2), record.slice(3)];
-      if (!isSafeRelativePath(path.replace(/\/$/, ""))) continue;
+      if (!isSafeRelativePath(path.replace(/\/$/, "")) || isOwnData(path)) continue;
       if (code !== UNTRACKED) changed.push({ path, code, kind: code.includes("D") ? "deleted" : "modified" });
       // Of a repository inside the workspace git names only the folder.
       else if (path.endsWith("/"))
@@ -201,8 +202,10 @@ export class WorkspaceGit implements VersionStore {
       this.#vault.run(["cat-file", "commit", id]),
     ]);
     const modeOf = readModes(commit);
+    const isOwnData = ownDataIn(this.#root);
+    const files = listedFiles(records).filter(({ path }) => !isOwnData(path));
     return new Map(
-      listedFiles(records).map(({ path, fields: [, , digest = "", size] }) => [
+      files.map(({ path, fields: [, , digest = "", size] }) => [
         path,
         { digest, size: Number(size), mode: modeOf(path) },
       ]),

@@ -1,5 +1,6 @@
 import path from "node:path";
-import { isInsideFolder } from "../../base/index.ts";
+import { isFolderOrInside, isInsideFolder, realPathOf } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
 import UNVERSIONED from "./unversioned.json" with { type: "json" };
 
 const MIB = 1024 * 1024;
@@ -49,14 +50,33 @@ export function isSafeRelativePath(relative: string): boolean {
   return relative.split("/").every((name) => !NO_NAMES.has(name) && !isIgnoredName(name));
 }
 
+/**
+ * Tells the paths of a workspace that belong to the application's own data: a restore would put old conversations in
+ * the place of the present ones, and a version would keep the models' keys.
+ */
+export function ownDataIn(root: string): (relative: string) => boolean {
+  const folder = ownFolderIn(root);
+  if (folder === null) return () => false;
+  return (relative) => folder === "" || relative === folder || relative.startsWith(`${folder}/`);
+}
+
+/** The data folder as a version would name it: empty for the workspace itself, null when it lies elsewhere. */
+function ownFolderIn(root: string): string | null {
+  const [workspace, data] = [realPathOf(root), realPathOf(userDataPath())];
+  return isFolderOrInside(workspace, data) ? normalizeRelative(path.relative(workspace, data)) : null;
+}
+
 /** The given paths as a version names them, without those that it never holds. */
 export function versionedPaths(root: string, given: readonly string[]): Set<string> {
   const inside = given.map((one) => path.resolve(root, one)).filter((one) => isInsideFolder(root, one));
-  return new Set(inside.map((one) => normalizeRelative(path.relative(root, one))).filter(isSafeRelativePath));
+  const named = inside.map((one) => normalizeRelative(path.relative(root, one)));
+  const isOwnData = ownDataIn(root);
+  return new Set(named.filter((one) => isSafeRelativePath(one) && !isOwnData(one)));
 }
 
 /** Spares git the walk into what is never versioned. */
-export function createExcludeFile(): string {
+export function createExcludeFile(root: string): string {
+  const ownFolder = ownFolderIn(root);
   const { folders, names, suffixes, keyFiles, accountFiles } = UNVERSIONED;
   const patterns = [
     ...folders.map((name) => `${name}/`),
@@ -64,6 +84,7 @@ export function createExcludeFile(): string {
     ...["local", ...suffixes].map((suffix) => `*.${suffix}`),
     ...keyFiles.map((name) => `${name}*`),
     ...accountFiles.map((name) => `${name}*.json`),
+    ...(ownFolder === null ? [] : [`/${ownFolder.replace(/[\\*?[]/g, "\\$&")}`]),
   ];
   return `${patterns.join("\n")}\n`;
 }

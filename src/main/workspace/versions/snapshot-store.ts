@@ -13,7 +13,7 @@ import {
 } from "../../base/index.ts";
 import { contentOf, digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { HISTORY_LIMIT, isSafeRelativePath, SNAPSHOT_BUDGET } from "./policy.ts";
+import { HISTORY_LIMIT, isSafeRelativePath, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
   type Comparison,
   differences,
@@ -137,7 +137,8 @@ export class WorkspaceSnapshotStore implements VersionStore {
   async #filesOf(id: string): Promise<Map<string, StoredFile>> {
     const { files } = await this.#manifest(id);
     if (!Array.isArray(files)) throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
-    return new Map(files.map(readManifestEntry));
+    const isOwnData = ownDataIn(this.#root);
+    return new Map(files.map(readManifestEntry).filter(([relative]) => !isOwnData(relative)));
   }
 
   async #digestOf({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {

@@ -91,7 +91,7 @@ export class Vault {
       await rm(this.#index, { force: true });
       writeFileAtomic(head, `ref: ${BRANCH}\n`);
     }
-    await makeHold(this.#exclude, createExcludeFile());
+    await makeHold(this.#exclude, createExcludeFile(this.#root));
     await makeHold(path.join(this.#folder, "info", "attributes"), ATTRIBUTES);
     await makeHold(config, this.#configText());
     this.#isPrepared = true;

@@ -62,6 +62,33 @@ test("secrets, build output and paths that leave are never part of a version", (
 });
 
 describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
+  test("leave the application's own data alone, also those of a time when they held it", async () => {
+    const { root, at, write, service, save, unsaved } = setUp(mode, {
+      "notes.txt": "one",
+      "app [data]/messages.db": "old talk",
+    });
+    const withData = await save();
+    vi.stubEnv("TOVIX_USER_DATA_DIR", at("app [data]"));
+    write("app [data]/messages.db", "new talk");
+    write("app [data]/settings.txt", "key");
+    expect(await unsaved()).toEqual([]);
+    write("notes.txt", "two");
+    const without = await save();
+    write("app [data]/messages.db", "newest talk");
+    for (const [version, text] of [
+      [withData, "one"],
+      [without, "two"],
+    ] as const) {
+      expect(fields(await service.previewRestore(root, version)).files.map((file) => file.path)).toEqual([
+        "notes.txt",
+      ]);
+      expect(await service.restore(root, version)).toMatchObject({ ok: true });
+      expect(readFileSync(at("notes.txt"), "utf8")).toBe(text);
+    }
+    expect(readFileSync(at("app [data]/messages.db"), "utf8")).toBe("newest talk");
+    expect(existsSync(at("app [data]/settings.txt"))).toBe(true);
+  });
+
   test("save, change everything, restore: the same bytes and modes, and back again", async () => {
     const { root, at, write, service, save, contents, unsaved } = setUp(mode, {
       ".gitattributes": "* text eol=crlf ident\n*.bin filter=large\n",

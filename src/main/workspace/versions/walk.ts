@@ -3,7 +3,7 @@ import path from "node:path";
 import { compareCodeUnits } from "../../../shared/values/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { type Budget, isIgnoredName, MAX_FILE_BYTES } from "./policy.ts";
+import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
 
 export interface ProtectedFile {
   readonly relative: string;
@@ -17,11 +17,12 @@ export interface ProtectedFile {
 /** The first `most` files that versions protect, in or below a folder. Links and special files are passed over. */
 export async function listProtectedPaths(root: string, most: number, below = ""): Promise<string[]> {
   const found: string[] = [];
+  const isOwnData = ownDataIn(root);
   async function walk(prefix: string): Promise<void> {
     const entries = (await unlessMissing(readdir(path.join(root, prefix), { withFileTypes: true }))) ?? [];
     for (const entry of entries.sort((left, right) => compareCodeUnits(left.name, right.name))) {
       if (found.length >= most) return;
-      if (isIgnoredName(entry.name)) continue;
+      if (isIgnoredName(entry.name) || isOwnData(prefix + entry.name)) continue;
       if (entry.isDirectory()) await walk(`${prefix}${entry.name}/`);
       else if (entry.isFile()) found.push(prefix + entry.name);
     }
