@@ -3,6 +3,12 @@ export { hasFailedExitCode } from "./exit-code.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";
 export * from "./notice-policy.ts";
+export {
+  OWN_TOOL_PREFIXES,
+  OWN_TOOL_SERVERS,
+  type OwnServerKey,
+  ownToolOf,
+} from "./own-tool-servers.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

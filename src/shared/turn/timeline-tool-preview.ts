@@ -1,4 +1,4 @@
-import { type JobTool, jobToolOf } from "../engine-plugins/index.ts";
+import type { JobTool } from "../engine-plugins/index.ts";
 import {
   fieldsOf,
   isPlainRecord,
@@ -10,6 +10,7 @@ import {
 } from "../values/index.ts";
 import { isCharacterDraftTool } from "./character-draft-tool.ts";
 import { isLearnedSystemTool, learnedToolWords } from "./learned-tool.ts";
+import { ownToolOf } from "./own-tool-servers.ts";
 import { readToolInput } from "./tool-input.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "send_mail";
@@ -86,10 +87,6 @@ const SKILL_SCRIPT_RUN =
 
 export const runsSkillScript = (command: string): boolean => command.search(SKILL_SCRIPT_RUN) >= 0;
 
-const BROWSER_TOOL = /^playwright_browser_(.+)/;
-const MAIL_TOOL = /^mail_(list_mail_accounts|search_mail|read_mail|send_mail)$/;
-const LARGE_FILE_TOOL = /^tovix_(?:file_intelligence|fi)_/;
-
 const PREVIEW_MAX = 160;
 const SUBJECT_MAX = 260;
 const NAME_MAX = 80;
@@ -165,25 +162,32 @@ export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
 function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPreviewLabels): string {
   const lower = tool.toLowerCase();
   if (lower === "bash") return commandLabel(readToolInput(input, "command"), mediaLabels);
-  const jobTool = jobToolOf(lower);
-  if (jobTool) return cut(`${mediaLabels[jobTool]} ${jobSubject(input)}`, SUBJECT_MAX);
   if (isCharacterDraftTool(lower))
     return cut(`${mediaLabels.character} ${textOf(fieldsOf(input.canonical).name)}`);
-  const browserAction = BROWSER_TOOL.exec(lower)?.[1]?.replaceAll("_", " ");
-  if (browserAction)
-    return cut(
-      `${mediaLabels.browser}: ${browserAction} ${firstText(input, ["url", "element"])}`,
-      SUBJECT_MAX,
-    );
-  const mailTool = MAIL_TOOL.exec(lower)?.[1] as MailTool | undefined;
-  if (mailTool) return cut(`${mediaLabels[mailTool]} ${firstText(input, ["subject", "from"])}`);
-  if (LARGE_FILE_TOOL.test(lower))
-    return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
+  const own = ownToolOf(lower);
+  if (own) return ownToolLabel(own, input, mediaLabels);
   // Its arguments are the fields of a record, whose "title" or "description" says nothing about the call.
   if (isLearnedSystemTool(lower)) return learnedToolWords(lower);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
   const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
   return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";
+}
+
+function ownToolLabel(
+  { server, tool }: NonNullable<ReturnType<typeof ownToolOf>>,
+  input: LooseRecord,
+  mediaLabels: MediaPreviewLabels,
+): string {
+  if (server.wording === "largeFile")
+    return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
+  if (server.wording === "browser") {
+    const action = tool.replace(/^browser_/, "").replaceAll("_", " ");
+    return cut(`${mediaLabels.browser}: ${action} ${firstText(input, ["url", "element"])}`, SUBJECT_MAX);
+  }
+  const words = server.wording === "each tool" && Object.hasOwn(mediaLabels, tool);
+  if (!words) return "";
+  const subject = jobSubject(input) || firstText(input, ["subject", "from"]);
+  return cut(`${mediaLabels[tool as keyof MediaPreviewLabels]} ${subject}`, SUBJECT_MAX);
 }
 
 const jobSubject = ({ command, args, jobId }: LooseRecord): string =>

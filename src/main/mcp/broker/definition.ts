@@ -1,9 +1,10 @@
 import type { ToolAnnotations } from "@modelcontextprotocol/sdk/types.js";
 import type { z } from "zod";
-import { READ_ONLY_TOOLS } from "../../tools/index.ts";
+import { OWN_TOOL_SERVERS } from "../../../shared/turn/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 
 const BROKER_KEY = "tovix_tool_broker";
+const READING_TOOLS: readonly string[] = OWN_TOOL_SERVERS[BROKER_KEY].readingTools;
 const PLATFORM_GROUPS = ["capabilities", "runtime-packs", "character-worlds", "legal-kb"];
 const REASON_BY_GROUP: Readonly<Record<string, string>> = {
   mail: "MAIL_BRIDGE_UNAVAILABLE",
@@ -33,7 +34,7 @@ export function brokerTool<Fields extends z.ZodRawShape>(
   tool: Pick<BrokerToolDefinition<Fields>, "name" | "group" | "description" | "inputSchema" | "handler"> &
     Partial<Pick<BrokerToolDefinition, "annotations" | "isAvailable">>,
 ): BrokerToolDefinition {
-  const onlyReads = READ_ONLY_TOOLS[BROKER_KEY]?.includes(tool.name);
+  const onlyReads = READING_TOOLS.includes(tool.name);
   return {
     ...tool,
     requiredSkillIds: [],

@@ -1,6 +1,6 @@
-import { LEARNED_TOOL_PREFIX } from "../../../shared/turn/index.ts";
+import { LEARNED_TOOL_PREFIX, OWN_TOOL_PREFIXES } from "../../../shared/turn/index.ts";
 import type { PermissionModeId } from "../../preferences/index.ts";
-import { READING_SERVER_TOOLS, SERVER_TOOL_PREFIXES } from "../../tools/index.ts";
+import { READING_SERVER_TOOLS } from "../../tools/index.ts";
 import {
   CATASTROPHIC_BASH,
   COMMAND_TOOLS,
@@ -19,7 +19,7 @@ const READING_TOOLS = ["read", "grep", "glob", "list", "lsp", "webfetch", "webse
 /** It runs the model's code in the browser server's own process, where no rule about files or commands reaches. */
 const NEVER_OFFERED = ["playwright_browser_run_code_unsafe"];
 
-const SERVED_PREFIXES = [...SERVER_TOOL_PREFIXES, LEARNED_TOOL_PREFIX];
+const SERVED_PREFIXES = [...OWN_TOOL_PREFIXES, LEARNED_TOOL_PREFIX];
 
 const rulesFor = (names: readonly string[], verdict: Verdict): Record<string, Verdict> =>
   Object.fromEntries(names.map((name) => [name, verdict]));

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
+import { OWN_TOOL_SERVERS, type OwnServerKey } from "../../../shared/turn/index.ts";
 import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import {
   type LearnedSystem,
@@ -65,17 +66,19 @@ function listToolServers(
   const browser = resolvePlaywrightRuntime(request.bundleRuntimeDir, request.webAutomationPackDir);
   const bridge = services.getConnectorBridgeEnvSync();
   const context = brokerContext(request, browser !== null);
-  const servers: [key: string, entry: McpServerEntry | null][] = [
-    ["playwright", browser && buildBrowserMcpEntry(browser, scriptsDir)],
-    ["tovix_tool_broker", buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity)],
-    ["tovix_file_intelligence", ownServer("file-intelligence", {})],
-    ["tovix_process_jobs", buildProcessJobsMcpEntry(ownServer, services, request.processJobs)],
-    ["mail", services.hasMailAccount() ? buildMailMcpEntry(ownServer, bridge) : null],
-  ];
-  for (const system of withOwnToolNames(readLearnedSystems(request.activeSkillIds)))
-    servers.push([serverNameForSystem(system.folder), buildWebSystemMcpEntry(ownServer, bridge, system)]);
+  const own: Record<OwnServerKey, McpServerEntry | null> = {
+    playwright: browser && buildBrowserMcpEntry(browser, scriptsDir),
+    tovix_tool_broker: buildToolBrokerMcpEntry(ownServer, context, request.runtimeIdentity),
+    tovix_file_intelligence: ownServer(OWN_TOOL_SERVERS.tovix_file_intelligence.script, {}),
+    tovix_process_jobs: buildProcessJobsMcpEntry(ownServer, services, request.processJobs),
+    mail: services.hasMailAccount() ? buildMailMcpEntry(ownServer, bridge) : null,
+  };
+  const learned = withOwnToolNames(readLearnedSystems(request.activeSkillIds)).map(
+    (system) =>
+      [serverNameForSystem(system.folder), buildWebSystemMcpEntry(ownServer, bridge, system)] as const,
+  );
   return Object.fromEntries(
-    servers.filter((server): server is [string, McpServerEntry] => server[1] !== null),
+    [...Object.entries(own), ...learned].flatMap(([key, entry]) => (entry ? [[key, entry]] : [])),
   );
 }
 
@@ -90,7 +93,7 @@ function ownServersIn(scriptsDir: string): OwnServer {
 /** The heavy server starts behind a stand-in. That of a runtime pack is another release, with tools of its own. */
 function buildBrowserMcpEntry(browser: BrowserRuntime, scriptsDir: string): McpServerEntry {
   const server = playwrightMcpServer(browser);
-  const standIn = path.join(scriptsDir, "browser.js");
+  const standIn = path.join(scriptsDir, `${OWN_TOOL_SERVERS.playwright.script}.js`);
   const canStandIn = browser.source === "base-runtime" && existsSync(standIn);
   return canStandIn ? { ...server, args: [standIn, ...server.args] } : server;
 }
@@ -102,7 +105,7 @@ function buildToolBrokerMcpEntry(
 ): McpServerEntry | null {
   const identified =
     process.env.TOVIX_RUNTIME_IDENTITY_V1 !== "0" && identity?.secret && identity.registryPath;
-  return ownServer("broker", {
+  return ownServer(OWN_TOOL_SERVERS.tovix_tool_broker.script, {
     ...(process.env.TOVIX_CHARACTER_WORLDS === "0" && { TOVIX_CHARACTER_WORLDS: "0" }),
     ...(context && { TOVIX_TOOL_BROKER_CONTEXT: context }),
     ...(identified && {
@@ -144,14 +147,14 @@ function buildProcessJobsMcpEntry(
   } catch {
     // The server reports it to whoever starts a job.
   }
-  const entry = ownServer("process-jobs", env);
+  const entry = ownServer(OWN_TOOL_SERVERS.tovix_process_jobs.script, env);
   return entry && { ...entry, timeout: JOB_CALL_TIMEOUT_MS };
 }
 
 /** Mail goes through the connector bridge; while that is down there is nothing to offer. */
 function buildMailMcpEntry(ownServer: OwnServer, bridge: Env): McpServerEntry | null {
   const reachable = bridge.TOVIX_CONNECTOR_BRIDGE_URL && bridge.TOVIX_CONNECTOR_BRIDGE_TOKEN;
-  const entry = reachable ? ownServer("mail", bridge) : null;
+  const entry = reachable ? ownServer(OWN_TOOL_SERVERS.mail.script, bridge) : null;
   return entry && { ...entry, timeout: MAIL_CALL_TIMEOUT_MS };
 }
 

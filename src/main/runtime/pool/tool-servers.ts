@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
 import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
-import { registerToolDefinitions, SHORT_SERVER_KEYS } from "../../tools/index.ts";
+import { registerToolDefinitions, shortServerKey } from "../../tools/index.ts";
 import {
   activeMcpConfigPath,
   type McpServerMap,
@@ -69,9 +69,7 @@ export function buildToolServers(options: ToolServerOptions, services: Provision
     const readingTools = Object.values(servers).flatMap((server) => server.readingTools ?? []);
     registerToolDefinitions(readingTools.map((name) => ({ name, annotations: { readOnlyHint: true } })));
     if (!options.shortNames) return servers;
-    return Object.fromEntries(
-      Object.entries(servers).map(([key, entry]) => [SHORT_SERVER_KEYS[key] ?? key, entry]),
-    );
+    return Object.fromEntries(Object.entries(servers).map(([key, entry]) => [shortServerKey(key), entry]));
   } catch (error) {
     log.warn("opencode mcp assembly failed: %s", errorMessage(error));
     return {};

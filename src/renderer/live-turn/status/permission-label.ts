@@ -1,5 +1,5 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
-import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
+import { isCharacterDraftTool, ownToolOf } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
 
 const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
@@ -13,8 +13,6 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
 
-const BROWSER_TOOL_PREFIX = "playwright_browser_";
-
 type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent" | "webWrite">>;
 
 /** What a permission request asks to allow, in a few words. */
@@ -23,8 +21,9 @@ export function permissionLabelForView({ toolName = "", title = "", subagent, we
   if (webWrite)
     return `${prefix}${t("permission.kind.webWrite", { system: webWrite.systemName, action: webWrite.title })}`;
   const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
-  if (toolName.startsWith(BROWSER_TOOL_PREFIX))
-    return `${prefix}${t("permission.kind.browser", { action: toolName.slice(BROWSER_TOOL_PREFIX.length) })}`;
+  const own = ownToolOf(toolName);
+  if (own?.server.wording === "browser")
+    return `${prefix}${t("permission.kind.browser", { action: own.tool.replace(/^browser_/, "") })}`;
   if (isCharacterDraftTool(toolName)) return `${prefix}${t("permission.kind.characterDraft")}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
   return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
