@@ -15,6 +15,7 @@ export type StartupProblemCode =
   | "ENGINE_DATABASE_LOST"
   | "MESSAGE_DAMAGED"
   | "CONVERSATIONS_WITHOUT_WORKSPACE"
+  | "CONVERSATIONS_FOUND_AGAIN"
   | "NOT_SAVED_YET";
 
 export interface StartupProblem {

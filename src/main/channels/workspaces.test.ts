@@ -61,6 +61,22 @@ it("removes a workspace with its conversations and their runners, and moves on",
   expect(await bench.ask(members.removeProject, first)).toEqual({ ok: false, error: "NOT_FOUND" });
 });
 
+it("lets a workspace go on where its folder lies now, but not beside another one or under a running turn", async () => {
+  const id = bench.context.projects.activeProjectId ?? "";
+  const conversation = bench.context.sessions.activeSessionId ?? "";
+  await add("second");
+  const find = () => bench.ask(members.findProjectFolder, id);
+  expect(await find()).toEqual({ ok: false, error: "FOLDER_TAKEN" });
+  const moved = bench.newFolder("moved");
+  bench.chosen = [moved];
+  bench.busy.add(conversation);
+  expect(await find()).toEqual({ ok: false, error: "WORKSPACE_BUSY" });
+  bench.busy.delete(conversation);
+  expect(await find()).toMatchObject({ ok: true });
+  expect(bench.context.projects.workingFolder(id)).toEqual({ ok: true, path: moved });
+  expect(bench.ended).toContain(conversation);
+});
+
 it("refuses with words what the list cannot take", async () => {
   const id = bench.context.projects.activeProjectId ?? "";
   bench.chosen = null;

@@ -5,7 +5,7 @@ import { isUsableFolder } from "../projects/index.ts";
 import type { TurnFileChanges } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { refuseOnFailure, serve, text } from "./serve.ts";
-import { registerVersionChannels, type VersionChannelContext } from "./workspaces-versions.ts";
+import { isProjectBusy, registerVersionChannels, type VersionChannelContext } from "./workspaces-versions.ts";
 
 export interface WorkspaceChannelContext extends VersionChannelContext {
   readonly fileChanges: Pick<TurnFileChanges, "clearDiffsForSession">;
@@ -19,7 +19,7 @@ const log = getLogger("workspaces");
  * the next message works on the files of the one and is kept in the other.
  */
 export function registerWorkspaceChannels(context: WorkspaceChannelContext): void {
-  const { shell, projects, sessions } = context;
+  const { shell, projects, sessions, engine } = context;
   const { channels } = shell;
   const members = assistantMembers;
   const changed = () => ({ ok: true, state: projects.getAppState() }) as const;
@@ -51,6 +51,16 @@ export function registerWorkspaceChannels(context: WorkspaceChannelContext): voi
   serve(channels, members.renameProject, [text, text]).with((projectId, name) =>
     projects.rename(projectId, name.trim()) ? changed() : { ok: false, error: "INVALID" },
   );
+  serve(channels, members.findProjectFolder, [text]).with(async (projectId) => {
+    if (!projects.find(projectId)) return NOT_FOUND;
+    const folder = (await shell.dialogs.open({ files: false, folders: true }))?.[0];
+    if (!folder) return { ok: false, canceled: true };
+    if (isProjectBusy(context, projectId)) return { ok: false, error: "WORKSPACE_BUSY" };
+    const answer = projects.relocate(projectId, folder);
+    if (answer !== "OK") return { ok: false, error: answer };
+    for (const { id } of sessions.listForProject(projectId)) engine.pool.terminateSession(id);
+    return changed();
+  });
   serve(channels, members.reorderProjects, [z.array(z.string())]).with((projectIds) =>
     refuseOnFailure("PROJECT_ORDER_NOT_SAVED", () => {
       projects.reorder(projectIds);

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { PROJECT_ROOT } from "../config/index.ts";
 import { ProjectManager } from "./index.ts";
 
 let root: string;
@@ -99,6 +100,16 @@ describe("loading the workspace list", () => {
     mkdirSync(drive, { recursive: true });
     expect(manager.workingFolder("d")).toEqual({ ok: true, path: drive });
     expect(manager.workingFolder("x")).toEqual({ ok: false, error: "NOT_FOUND" });
+  });
+
+  it("works in folders that are called as an application's are, but not in its own", () => {
+    const web = folder("site/resources/app/pages");
+    const archive = folder("old.asar/notes");
+    const first = load();
+    for (const each of [web, archive]) first.add(each);
+    expect(load().projects.map((project) => project.path)).toEqual([archive, web, defaultPath]);
+    vi.stubEnv("TOVIX_IS_PACKAGED", "1");
+    expect(() => first.add(path.join(PROJECT_ROOT, "src"))).toThrow("INVALID_WORKDIR");
   });
 
   it("moves workspaces out of the application's own package", () => {

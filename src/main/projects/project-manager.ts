@@ -156,6 +156,17 @@ export class ProjectManager {
     return true;
   }
 
+  /** The folder was moved or renamed: the workspace goes on where it lies now. */
+  relocate(id: string, folder: string): "OK" | "INVALID_WORKDIR" | "FOLDER_TAKEN" {
+    if (!isUsableFolder(folder)) return "INVALID_WORKDIR";
+    if (this.projects.some((project) => project.id !== id && project.path === folder)) return "FOLDER_TAKEN";
+    const relocated = this.projects.map((project) =>
+      project.id === id ? { ...project, path: folder } : project,
+    );
+    this.#commit(relocated, this.activeProjectId);
+    return "OK";
+  }
+
   /** Takes the complete list of ids in their new order. */
   reorder(ids: unknown): { ok: true } {
     const former = this.projects;

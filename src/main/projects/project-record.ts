@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import path from "node:path";
 import { fieldsOf, firstUnits, textOf } from "../../shared/values/index.ts";
+import { isFolderOrInside, realPathOf } from "../base/index.ts";
+import { isPackaged, PROJECT_ROOT } from "../config/index.ts";
 
 /** A workspace: a named folder in which the agent works. Fields that only other versions know live on. */
 export interface ProjectRecord {
@@ -28,20 +30,27 @@ export function folderName(folder: string): string {
   return path.basename(folder) || folder;
 }
 
-/** Earlier builds kept their default folder inside the application, which every update replaces. */
-export function liesInsideApplication(folder: string): boolean {
-  const plain = folder.replaceAll("\\", "/").toLowerCase();
-  return plain.includes(PACKED_ARCHIVE_SUFFIX) || plain.includes("/resources/app/");
-}
-
 /** Whether the agent may work there now. The folder of a drive that is not plugged in is not usable. */
 export function isUsableFolder(folder: unknown): folder is string {
-  if (typeof folder !== "string" || folder === "" || liesInsideApplication(folder)) return false;
+  return typeof folder === "string" && isFolder(folder) && !liesInsideApplication(folder);
+}
+
+/** An update replaces the installed application with all that lies in it. */
+const liesInsideApplication = (folder: string): boolean =>
+  isPackaged() && isFolderOrInside(realPathOf(PROJECT_ROOT), realPathOf(folder));
+
+function isFolder(folder: string): boolean {
   try {
     return statSync(folder).isDirectory();
   } catch {
     return false;
   }
+}
+
+/** Earlier builds kept their default folder inside the application. People have folders of such names, too. */
+function wentWithEarlierBuild(folder: string): boolean {
+  const plain = folder.replaceAll("\\", "/").toLowerCase();
+  return (plain.includes(PACKED_ARCHIVE_SUFFIX) || plain.includes("/resources/app/")) && !isFolder(folder);
 }
 
 export interface RestoredProject {
@@ -58,7 +67,7 @@ export function restoreProject(entry: unknown, defaultPath: string): RestoredPro
   const { pinned: _retired, ...fields } = fieldsOf(entry);
   const storedPath = textOf(fields.path);
   const storedName = textOf(fields.name);
-  const moved = storedPath === "" || liesInsideApplication(storedPath);
+  const moved = storedPath === "" || wentWithEarlierBuild(storedPath) || liesInsideApplication(storedPath);
   const folder = moved ? defaultPath : storedPath;
   const nameOfPackage = moved && (storedName === "resources" || storedName.includes(PACKED_ARCHIVE_SUFFIX));
   const project = {

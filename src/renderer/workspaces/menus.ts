@@ -4,6 +4,7 @@ import up from "lucide-static/icons/arrow-up.svg?raw";
 import top from "lucide-static/icons/arrow-up-to-line.svg?raw";
 import open from "lucide-static/icons/folder-open.svg?raw";
 import add from "lucide-static/icons/folder-plus.svg?raw";
+import find from "lucide-static/icons/folder-search.svg?raw";
 import enter from "lucide-static/icons/log-in.svg?raw";
 import pack from "lucide-static/icons/package-open.svg?raw";
 import pencil from "lucide-static/icons/pencil.svg?raw";
@@ -16,6 +17,7 @@ import { attempt, type TreeContext } from "./context.ts";
 import { importPack, sharePack } from "./packs/actions.ts";
 import {
   addFolder,
+  findProjectFolder,
   openProjectFolder,
   removeProject,
   renameProject,
@@ -38,6 +40,7 @@ export function showProjectMenu(
     ...moveEntries(context, project, isFiltered),
     { label: t("ctx.rename"), icon: pencil, run: () => void renameProject(context, project) },
     { label: t("ctx.openInFinder"), icon: open, run: () => void openProjectFolder(project) },
+    { label: t("ctx.findFolder"), icon: find, run: () => void findProjectFolder(context, project) },
     { label: t("ctx.versionProtection"), icon: versions, run: () => showWorkspaceVersionDialog(project) },
   ];
   entries.push({ label: t("ctx.sharePack"), icon: share, run: () => void sharePack(project) });

@@ -30,6 +30,15 @@ export function openProjectFolder(project: ProjectSummary): Promise<void> {
   });
 }
 
+/** For a folder that was moved or renamed outside. */
+export function findProjectFolder(context: TreeContext, { id }: ProjectSummary): Promise<void> {
+  return attempt("toast.findFolderFailed", async () => {
+    const answer = await client.findProjectFolder(id);
+    if (answer.ok) await showChange(context);
+    else if (!answer.canceled) tellFailure("toast.findFolderFailed", answer);
+  });
+}
+
 export function removeProject(context: TreeContext, project: ProjectSummary): Promise<void> {
   return attempt("toast.removeProjectFailed", async () => {
     if (!(await confirmDeletion("project", project.name))) return;

@@ -76,6 +76,11 @@ export const workspaceMembers = {
     IpcResult<{ state: WorkspaceState; sessions: SessionSummary[] }, "NOT_FOUND">
   >("project:switch", plain),
   renameProject: call<[projectId: string, name: string], Changed<"INVALID">>("project:rename", inOrder),
+  /** Asks where the workspace's folder is now. */
+  findProjectFolder: call<
+    [projectId: string],
+    Changed<"NOT_FOUND" | "WORKSPACE_BUSY" | "INVALID_WORKDIR" | "FOLDER_TAKEN"> | Canceled
+  >("project:find-folder", plain),
   /** Takes every workspace once, in the new order. */
   reorderProjects: call<[projectIds: readonly string[]], Changed<string>>("project:reorder", plain),
   /** Shows the folder in the system's file manager. */
