@@ -75,7 +75,11 @@ beforeEach(async () => {
   projects.load();
   sessions = new SessionManager({
     projects,
-    leftovers: { clearSessionSummary: () => undefined, deleteWorldBookCheckpointsForSession: () => 0 },
+    leftovers: {
+      clearSessionSummary: () => undefined,
+      forgetLessons: () => undefined,
+      deleteWorldBookCheckpointsForSession: () => 0,
+    },
     resolveOwnerScope: () => "owner",
     currentSnapshot: () => null,
   });

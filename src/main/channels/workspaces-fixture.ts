@@ -68,7 +68,11 @@ export class ChannelBench {
     projects.load();
     const sessions = new SessionManager({
       projects,
-      leftovers: { clearSessionSummary: () => undefined, deleteWorldBookCheckpointsForSession: () => 0 },
+      leftovers: {
+        clearSessionSummary: () => undefined,
+        forgetLessons: () => undefined,
+        deleteWorldBookCheckpointsForSession: () => 0,
+      },
       resolveOwnerScope: () => "profile:device:test",
       currentSnapshot: () => null,
     });

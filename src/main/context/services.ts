@@ -5,6 +5,7 @@ import {
   buildWorkspaceDigest,
   collectLearnedSkillDrafts,
   type DraftingTurn,
+  forgetLessons,
   promoteMemoryProposalsFromRecord,
   readMemoryPreferences,
   readOwnConventions,
@@ -67,6 +68,10 @@ export function createContextServices(neighbours: ContextNeighbours) {
     promoteMemoryProposalsFromRecord,
     recordProcedureCardFromTurn,
 
-    forgetSummarizedTurns,
+    /** After a rewind. Lessons are kept by conversation, so those of earlier turns go as well. */
+    forgetSummarizedTurns(sessionId: string) {
+      forgetSummarizedTurns(sessionId);
+      forgetLessons(sessionId);
+    },
   };
 }

@@ -7,6 +7,7 @@ export {
   removeLearnedConvention,
   writeLearnedConventions,
 } from "./conventions.ts";
+export { forgetLessons } from "./forget-lessons.ts";
 export { buildLearnedSections } from "./guide-sections.ts";
 export { readMemoryPreferences, setMemoryCategoryEnabled } from "./preferences.ts";
 export { buildProcedureCardContext, recordProcedureCardFromTurn } from "./procedure-cards.ts";

@@ -18,6 +18,8 @@ import { workspaceStorePath } from "./store-path.ts";
 /** The tool calls by which a turn succeeded, for a later turn that carries the same work forward. */
 export type ProcedureCard = {
   readonly id: string;
+  /** The conversation that it comes from, and is deleted with. */
+  readonly sessionId: string;
   readonly title: string;
   readonly steps: readonly string[];
   readonly toolNames: readonly string[];
@@ -26,6 +28,7 @@ export type ProcedureCard = {
   readonly lastUsedAt?: number;
 };
 
+export const PROCEDURE_CARDS = "procedure-cards";
 const MAX_CARDS_PER_PROJECT = 40;
 const MIN_TOOLS_FOR_CARD = 3;
 const MAX_STEPS_PER_CARD = 10;
@@ -49,15 +52,17 @@ const log = getLogger("procedure-cards");
 
 const areCardsOn = () => process.env.TOVIX_PROCEDURE_CARDS !== "0";
 
+/** Cards of earlier versions name no conversation, and would outlive theirs: they count as none. */
 function isCard(stored: LooseRecord): stored is ProcedureCard {
-  const { id, title, steps, createdAt, uses } = stored;
-  const hasTexts = Array.isArray(steps) && [id, title, ...steps].every((field) => typeof field === "string");
+  const { id, sessionId, title, steps, createdAt, uses } = stored;
+  const hasTexts =
+    Array.isArray(steps) && [id, sessionId, title, ...steps].every((field) => typeof field === "string");
   return hasTexts && typeof createdAt === "number" && typeof uses === "number";
 }
 
 const documentOf = (projectId: string) =>
   new JsonDocument<{ version: 1; cards: ProcedureCard[] }>({
-    file: () => workspaceStorePath("procedure-cards", projectId.replaceAll(".", "_")),
+    file: () => workspaceStorePath(PROCEDURE_CARDS, projectId.replaceAll(".", "_")),
     parse(content) {
       const { cards } = fieldsOf(content);
       return Array.isArray(cards) ? { version: 1, cards: recordsOf(cards).filter(isCard) } : undefined;
@@ -78,6 +83,12 @@ function writeCards(projectId: string, cards: ProcedureCard[]): boolean {
   }
 }
 
+export function forgetProcedureCards(projectId: string, sessionId: string): void {
+  const cards = readCards(projectId);
+  const others = cards.filter((card) => card.sessionId !== sessionId);
+  if (others.length < cards.length) writeCards(projectId, others);
+}
+
 /** Secrets go before the cut, which could leave a part of one that no rule knows. */
 const harmlessStart = (text: string, length: number): string =>
   firstUnits(oneLine(redactSecrets(firstUnits(text, READ_CHARS))), length);
@@ -91,6 +102,7 @@ function labelOf({ name, input = {} }: ToolRecord): string {
 /** Null when the turn does not qualify, or the card could not be stored. */
 export function recordProcedureCardFromTurn(turn: {
   readonly projectId: string;
+  readonly sessionId: string;
   readonly userText: string;
   readonly tools: readonly ToolRecord[];
   readonly capabilityGrade?: string;
@@ -102,6 +114,7 @@ export function recordProcedureCardFromTurn(turn: {
   const createdAt = Date.now();
   const card: ProcedureCard = {
     id: `card_${createdAt.toString(36)}_${randomBytes(3).toString("hex")}`,
+    sessionId: turn.sessionId,
     title,
     steps: calls.slice(0, MAX_STEPS_PER_CARD).map(labelOf),
     toolNames: [...new Set(calls.flatMap(({ name }) => name || []))].slice(0, MAX_TOOL_NAMES),

@@ -10,6 +10,7 @@ export type Promotion =
   | { readonly status: "duplicate"; readonly key: string }
   | { readonly status: "proposed"; readonly proposal: MemoryProposal };
 
+export const MEMORY_PROPOSALS = "memory-proposals";
 const MAX_PROPOSALS = 50;
 const STATUSES: readonly unknown[] = ["proposed", "approved", "dismissed"];
 
@@ -20,7 +21,7 @@ function isProposal(stored: LooseRecord): stored is LooseRecord & MemoryProposal
 
 const documentOf = (projectId: string) =>
   new JsonDocument<{ schemaVersion: 1; proposals: MemoryProposal[] }>({
-    file: () => workspaceStorePath("memory-proposals", projectId),
+    file: () => workspaceStorePath(MEMORY_PROPOSALS, projectId),
     parse(content) {
       const { proposals } = fieldsOf(content);
       if (!Array.isArray(proposals)) return undefined;
@@ -41,7 +42,10 @@ export function listMemoryProposals(projectId: string, { includeDismissed = fals
 }
 
 /** Holds what a turn suggests for the user's approval. What was dismissed may be proposed again. */
-export function promoteMemoryProposalsFromRecord(projectId: string, turn: FinishedTurn): Promotion | null {
+export function promoteMemoryProposalsFromRecord(
+  projectId: string,
+  turn: FinishedTurn & { readonly sessionId: string },
+): Promotion | null {
   const candidate = extractMemoryProposalFromRecord(turn);
   const key = keyOfRule(candidate?.text ?? "");
   if (!candidate || !key || !projectId) return null;
@@ -49,9 +53,16 @@ export function promoteMemoryProposalsFromRecord(projectId: string, turn: Finish
   if (known.some((other) => other.key === key && other.status !== "dismissed"))
     return { status: "duplicate", key };
   const createdAt = new Date().toISOString();
-  const proposal: MemoryProposal = { key, ...candidate, status: "proposed", turnId: turn.turnId, createdAt };
+  const { turnId, sessionId } = turn;
+  const proposal: MemoryProposal = { key, ...candidate, status: "proposed", turnId, sessionId, createdAt };
   writeProposals(projectId, [...known, proposal]);
   return { status: "proposed", proposal };
+}
+
+export function forgetProposals(projectId: string, sessionId: string): void {
+  const proposals = readProposals(projectId);
+  const others = proposals.filter((one) => one.sessionId !== sessionId || one.status === "approved");
+  if (others.length < proposals.length) writeProposals(projectId, others);
 }
 
 /** Stores the text as a convention, once. Null when no proposal has the key. */

@@ -10,6 +10,7 @@ import {
   buildProcedureCardContext,
   clearLearnedConventions,
   dismissMemoryProposal,
+  forgetLessons,
   listLearnedConventions,
   listMemoryProposals,
   promoteMemoryProposalsFromRecord,
@@ -81,7 +82,14 @@ describe("proposals", () => {
     text: string,
     terminal: TurnRecord["terminal"] = "turn.completed",
     tools: ToolRecord[] = [],
-  ) => promoteMemoryProposalsFromRecord("p", { turnId: "t", terminal, user: { text, files: null }, tools });
+  ) =>
+    promoteMemoryProposalsFromRecord("p", {
+      turnId: "t",
+      sessionId: "s",
+      terminal,
+      user: { text, files: null },
+      tools,
+    });
 
   it.each([
     ["记住：回复时统一使用简体中文", "回复时统一使用简体中文", "explicit_remember"],
@@ -137,7 +145,7 @@ describe("procedure cards", () => {
       status: "done",
       input: { command },
     }));
-    return recordProcedureCardFromTurn({ projectId: "p", userText, tools, capabilityGrade });
+    return recordProcedureCardFromTurn({ projectId: "p", sessionId: "s", userText, tools, capabilityGrade });
   };
   const advice = (text: string, relation = "new") =>
     buildProcedureCardContext({ projectId: "p", text, relation, requireExplicitReuse: true });
@@ -159,10 +167,28 @@ describe("procedure cards", () => {
     ]);
   });
 
+  it("go with their conversation, and so do proposals, unless the user has approved them", () => {
+    record(title, ["a", "b", "c"]);
+    for (const text of ["Remember: use four spaces", "Remember: my illness is rare"])
+      promoteMemoryProposalsFromRecord("p", {
+        turnId: "t",
+        sessionId: "s",
+        terminal: "turn.completed",
+        user: { text, files: null },
+        tools: [],
+      });
+    approveMemoryProposal("p", "usefourspaces", { approvedBy: "user" });
+    const left = () => [readCards("p").length, listMemoryProposals("p").map(({ text }) => text)];
+    forgetLessons("another");
+    expect(left()).toEqual([1, ["use four spaces", "my illness is rare"]]);
+    forgetLessons("s");
+    expect(left()).toEqual([0, ["use four spaces"]]);
+  });
+
   it("name the files that the engine's own tools worked on", () => {
     const input = { filePath: "notes.md" };
     const tools = ["read", "edit", "write"].map((name) => ({ id: name, name, status: "done", input }));
-    const card = recordProcedureCardFromTurn({ projectId: "p", userText: title, tools });
+    const card = recordProcedureCardFromTurn({ projectId: "p", sessionId: "s", userText: title, tools });
     expect(card?.steps).toEqual(["read: notes.md", "edit: notes.md", "write: notes.md"]);
   });
 

@@ -12,6 +12,8 @@ const NOTICED_IMPORTS = 8;
 const MAINTENANCE_DELAY_MS = 12_000;
 const MAINTENANCE_PAUSE_MS = 1000;
 const MAINTENANCE_PASSES = 50;
+const FORGETTING_DELAY_MS = 2000;
+const FORGETTING_PAUSE_MS = 20;
 const MAINTENANCE_BATCH = { limit: 200, minBytes: 20_000 };
 
 const log = getLogger("sessions");
@@ -41,6 +43,12 @@ export class BackgroundWork {
 
   scheduleMaintenance(): void {
     this.#timers.after(MAINTENANCE_DELAY_MS, () => this.#compactEvents(1));
+    this.#timers.after(MAINTENANCE_DELAY_MS, () => this.#forgetWords());
+  }
+
+  /** After messages were removed. What the end of the application cuts short, the next start goes on with. */
+  scheduleForgetting(): void {
+    this.#timers.after(FORGETTING_DELAY_MS, () => this.#forgetWords());
   }
 
   close(): void {
@@ -71,6 +79,15 @@ export class BackgroundWork {
   #enrich(): void {
     const { context, turnResults, findFolder } = this.#options;
     if (turnResults) new Enrichment(context, turnResults, findFolder, this.#timers).start();
+  }
+
+  #forgetWords(): void {
+    try {
+      if (this.#options.context.stores().messages.forgetRemovedWords())
+        this.#timers.after(FORGETTING_PAUSE_MS, () => this.#forgetWords());
+    } catch (error) {
+      log.warn("[sessions] words of removed messages stay in the search index: %s", errorMessage(error));
+    }
   }
 
   #compactEvents(pass: number): void {

@@ -54,6 +54,25 @@ describe("a change that cannot be stored", () => {
     expect(stateOf(fixture.start())).toEqual(before);
   });
 
+  it("makes nobody forget a conversation whose deletion is refused", () => {
+    const discardEngineSessions = vi.fn();
+    const leftovers = {
+      clearSessionSummary: () => undefined,
+      forgetLessons: () => undefined,
+      deleteWorldBookCheckpointsForSession: () => 0,
+      discardEngineSessions,
+    };
+    const manager = fixture.start({ leftovers });
+    const id = talk(manager, "p", "one");
+    const unblock = block("deleted-sessions.json");
+    expect(() => manager.deleteById(id)).toThrow();
+    expect(() => manager.purgeProject("p")).toThrow();
+    unblock();
+    expect(discardEngineSessions.mock.calls.flat(2)).toEqual([]);
+    expect(manager.deleteById(id)).toBe("OK");
+    expect(discardEngineSessions.mock.calls.flat(2)).toMatchObject([{ id }]);
+  });
+
   it("is kept when it is an answer: it can be read meanwhile, and nothing overtakes it", () => {
     const manager = fixture.start();
     const id = talk(manager, "p", "question");
@@ -76,6 +95,48 @@ describe("a change that cannot be stored", () => {
     const next = fixture.start();
     expect([next.findById(id), next.stores().messages.count(id)]).toEqual([null, 0]);
   });
+});
+
+it("leaves no word of a deleted conversation in any table, but what names no words", () => {
+  const manager = fixture.start();
+  const id = talk(manager, "p", "zebra one", "zebra two");
+  const { db, messages } = manager.stores();
+  const tablesWhere = (condition: string) =>
+    db
+      .all<{ name: string }>(`SELECT name FROM sqlite_schema AS one WHERE type = 'table' AND ${condition}`)
+      .map(({ name }) => name);
+  const related = tablesWhere(`name <> 'messages' AND EXISTS (
+    SELECT 1 FROM pragma_table_info(one.name) AS field WHERE field.name IN ('session_id', 'graph_id'))`);
+  db.exec("PRAGMA foreign_keys = OFF; PRAGMA ignore_check_constraints = ON");
+  for (const table of related) {
+    const columns = db.all<{ name: string; type: string }>(
+      "SELECT name, type FROM pragma_table_info(?)",
+      table,
+    );
+    const values = columns.map(({ name, type }) =>
+      name === "session_id" ? id : type === "TEXT" ? "zebra" : 1,
+    );
+    db.run(`INSERT INTO ${table} VALUES (${values.map(() => "?").join()})`, ...values);
+  }
+  db.exec("PRAGMA foreign_keys = ON; PRAGMA ignore_check_constraints = OFF");
+  manager.deleteById(id);
+  while (messages.forgetRemovedWords());
+
+  const hasWord = (value: unknown) =>
+    Buffer.from(value instanceof Uint8Array ? value : String(value)).includes("zebra");
+  const left = tablesWhere("TRUE").filter((name) =>
+    db.all(`SELECT * FROM ${name}`).some((row) => Object.values(row).some(hasWord)),
+  );
+  expect(left.sort()).toEqual([
+    "character_binding_events",
+    "character_scene_checkpoints",
+    "character_session_bindings",
+    "character_session_book_bindings",
+    "character_worlds_receipts",
+    "runtime_checkpoint_restores",
+    "runtime_checkpoints",
+    "turn_inputs",
+  ]);
 });
 
 describe("damage", () => {
@@ -103,6 +164,19 @@ describe("damage", () => {
         .map(({ title }) => title),
     ).toEqual(["New conversation", "a", "b", "c", "d"]);
     expect([fixture.read(`${INDEX}.bak`).sessions.p.length, told()]).toEqual([5, ["FILE_RESTORED"]]);
+  });
+
+  it("of the index loses no conversation: all are listed again by what was said first, deleted ones aside", () => {
+    const first = fixture.start();
+    const said = Array.from({ length: 6 }, (_, index) => `question ${index}`);
+    const [deleted = ""] = said.map((text) => talk(first, "p", text));
+    first.deleteById(deleted);
+    first.saveImmediate();
+    for (const name of fixture.files(INDEX)) rmSync(fixture.path(name));
+    const next = fixture.start();
+    const listed = next.listForProject("p").map(({ title }) => title);
+    expect(listed.sort()).toEqual(said.slice(1));
+    expect(problems()).toMatchObject([{ code: "CONVERSATIONS_FOUND_AGAIN", params: { count: 5 } }]);
   });
 
   it.each([

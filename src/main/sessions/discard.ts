@@ -40,6 +40,7 @@ export function forgetSideFiles(context: SessionContext, sessionId: string): voi
   for (const forget of [
     () => context.stores().legacyTranscripts.discard(sessionId),
     () => context.leftovers.clearSessionSummary(sessionId),
+    () => context.leftovers.forgetLessons(sessionId),
     () => rmSync(sessionGuideDir(sessionId), { recursive: true, force: true }),
   ]) {
     try {

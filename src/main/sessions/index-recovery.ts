@@ -1,12 +1,9 @@
-import path from "node:path";
-import { errorMessage, getLogger, writeJsonFileAtomic } from "../base/index.ts";
-import { deletedSessionsPath, sessionsIndexPath } from "../config/index.ts";
-import type { SessionContext } from "./session-context.ts";
-import type { SessionLists, SessionRecord } from "./session-record.ts";
-import { deletedSessionIds } from "./tombstones.ts";
+import { getLogger, reportStartupProblem } from "../base/index.ts";
+import { sessionsIndexPath } from "../config/index.ts";
+import { cutTitle, type SessionLists, type SessionRecord } from "./session-record.ts";
 
-/** More lost entries than this point to a broken index; adding them all would flood the list. */
-export const INDEXED_ORPHAN_RECOVERY_LIMIT = 3;
+/** A crash leaves out what was made in its last seconds. More lost entries mean that the index itself was lost. */
+const LOST_IN_A_CRASH = 3;
 
 /** A conversation as the message database knows it; times in milliseconds, 0 when unknown. */
 export interface StoredHistory {
@@ -18,99 +15,58 @@ export interface StoredHistory {
 
 export interface IndexRecoveryInput {
   activeProject: { id: string } | null;
-  /** The ids of all conversations in the index, archived and hidden ones included. */
+  /** The ids of all conversations in the index, archived and hidden ones included, and of all deleted ones. */
   knownIds: ReadonlySet<string>;
   /** Changed in place. */
   sessions: SessionLists;
   /** The most recently active first. */
-  listSessionSummaries(): StoredHistory[];
-  deletedSessionsPath: string;
-  recoveryManifestPath: string;
+  histories: readonly StoredHistory[];
+  /** What the user said first, in one line. */
+  firstWordsOf(sessionId: string): string;
+  /** For a conversation without any. */
   title: string;
 }
 
-const log = getLogger("sessions");
-
 /**
- * Gives conversations whose messages are stored, but which the index has lost, their entries back. Answers
- * how many; when there are too many, they are listed in a manifest instead.
+ * Lists conversations again whose messages are stored, but which the index has lost. Only the index knew their
+ * workspaces, so they come into the active one.
  */
 export function recoverIndexedMessageSessions(input: IndexRecoveryInput): number {
-  const { activeProject, sessions } = input;
+  const { activeProject, sessions, knownIds } = input;
   if (!activeProject) return 0;
-  const orphans = findOrphans(input);
-  if (orphans.length === 0) return 0;
-  if (orphans.length > INDEXED_ORPHAN_RECOVERY_LIMIT) {
-    writeManifest(input.recoveryManifestPath, orphans);
-    return 0;
+  const lost = input.histories.filter(({ sessionId }) => !knownIds.has(sessionId));
+  if (lost.length === 0) return 0;
+  const found = lost.map((history) => restoredEntry(history, activeProject.id, input));
+  sessions.set(activeProject.id, [...(sessions.get(activeProject.id) ?? []), ...found]);
+  getLogger("sessions").info(
+    "[sessions] recovered %d orphaned SQLite session history record(s)",
+    lost.length,
+  );
+  if (lost.length > LOST_IN_A_CRASH) {
+    reportStartupProblem({
+      code: "CONVERSATIONS_FOUND_AGAIN",
+      params: { count: lost.length },
+      file: sessionsIndexPath(),
+      reason: `${lost.length} conversations with messages were not listed.`,
+    });
   }
-  const list = sessions.get(activeProject.id) ?? [];
-  list.push(...orphans.map((history) => restoredEntry(history, activeProject.id, input.title)));
-  sessions.set(activeProject.id, list);
-  log.info("[sessions] recovered %d orphaned SQLite session history record(s)", orphans.length);
-  return orphans.length;
+  return lost.length;
 }
 
-export function recoverIndexedMessageSessionsForManager(
-  { catalogue }: Pick<SessionContext, "catalogue">,
-  histories: StoredHistory[],
-  activeProject: IndexRecoveryInput["activeProject"],
-  title: string,
-): number {
-  return recoverIndexedMessageSessions({
-    activeProject,
-    knownIds: new Set(catalogue.allStored().map(({ id }) => id)),
-    sessions: catalogue.lists,
-    listSessionSummaries: () => histories,
-    deletedSessionsPath: deletedSessionsPath(),
-    recoveryManifestPath: path.join(path.dirname(sessionsIndexPath()), "sqlite-message-recovery.json"),
-    title,
-  });
-}
-
-function findOrphans(input: IndexRecoveryInput): StoredHistory[] {
-  const deletedIds = deletedSessionIds(input.deletedSessionsPath);
-  return input
-    .listSessionSummaries()
-    .filter(({ sessionId }) => !input.knownIds.has(sessionId) && !deletedIds.has(sessionId));
-}
-
-function restoredEntry(history: StoredHistory, projectId: string, title: string): SessionRecord {
+function restoredEntry(
+  { sessionId, ...history }: StoredHistory,
+  projectId: string,
+  { firstWordsOf, title }: IndexRecoveryInput,
+): SessionRecord {
   const createdAt = history.createdAt || Date.now();
   return {
-    id: history.sessionId,
+    id: sessionId,
     projectId,
-    title,
+    title: cutTitle(firstWordsOf(sessionId)) || title,
     createdAt: new Date(createdAt).toISOString(),
     updatedAt: new Date(history.updatedAt || createdAt).toISOString(),
     status: "idle",
     messageCount: history.messageCount,
     recoveredFromMessageStore: true,
   };
-}
-
-function writeManifest(file: string, orphans: StoredHistory[]): void {
-  const skippedBulkIndexedRecovery = {
-    reason: "too_many_orphaned_message_store_sessions",
-    count: orphans.length,
-    limit: INDEXED_ORPHAN_RECOVERY_LIMIT,
-    sessions: orphans.map(({ sessionId, messageCount, updatedAt }) => ({
-      id: sessionId,
-      messageCount,
-      updatedAt: updatedAt ? new Date(updatedAt).toISOString() : null,
-    })),
-  };
-  try {
-    writeJsonFileAtomic(file, {
-      schemaVersion: 1,
-      updatedAt: new Date().toISOString(),
-      skippedBulkIndexedRecovery,
-    });
-  } catch (error) {
-    log.warn("[sessions] recovery manifest not written: %s", errorMessage(error));
-  }
-  log.warn(
-    "[sessions] skipped %d orphaned SQLite histories; wrote recovery manifest instead of flooding the sidebar",
-    orphans.length,
-  );
 }

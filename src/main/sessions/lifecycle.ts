@@ -106,9 +106,9 @@ export class ConversationLifecycle {
     const session = catalogue.find(sessionId);
     const answer = this.mayDelete(sessionId);
     if (!session || answer !== "OK") return answer;
-    discardEngineSessions(this.#context, [session]);
     // The tombstone comes first: whatever a crash leaves behind, the next load finishes the deletion by it.
     markDeletedSessions(deletedSessionsPath(), [session]);
+    discardEngineSessions(this.#context, [session]);
     catalogue.remove(session);
     discardConversation(this.#context, session.id);
     this.#saveAtOnce();
@@ -118,8 +118,8 @@ export class ConversationLifecycle {
   /** Removes all conversations of a workspace that goes; gives their ids. */
   purgeProject(projectId: string): string[] {
     const sessions = this.#context.catalogue.listOf(projectId);
-    discardEngineSessions(this.#context, sessions);
     if (sessions.length > 0) markDeletedSessions(deletedSessionsPath(), sessions);
+    discardEngineSessions(this.#context, sessions);
     const ids = this.#context.catalogue.removeProject(projectId).map(({ id }) => id);
     if (ids.length === 0) return ids;
     for (const id of ids) discardConversation(this.#context, id);

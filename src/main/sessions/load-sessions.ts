@@ -1,4 +1,6 @@
 import { existsSync } from "node:fs";
+import { ownText } from "../../shared/conversation/index.ts";
+import { oneLine } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, reportStartupProblem } from "../base/index.ts";
 import {
   deletedSessionsPath,
@@ -10,9 +12,9 @@ import {
 } from "../config/index.ts";
 import type { SessionCatalogue } from "./catalogue.ts";
 import { defaultSessionTitle } from "./default-title.ts";
-import { discardConversation } from "./discard.ts";
+import { discardConversation, discardEngineSessions } from "./discard.ts";
 import type { StoredIndex } from "./index-file.ts";
-import { recoverIndexedMessageSessionsForManager, type StoredHistory } from "./index-recovery.ts";
+import { recoverIndexedMessageSessions, type StoredHistory } from "./index-recovery.ts";
 import { mergeLegacySessions } from "./legacy-sessions.ts";
 import type { LegacySessionStore } from "./legacy-store.ts";
 import type { ResumeLinks } from "./resume-links.ts";
@@ -54,7 +56,7 @@ export function loadSessions(input: LoadInput): boolean {
   const histories = storedHistories(context);
   finishDeletions(context, histories);
   catchUpCounts(catalogue, histories);
-  recoverIndexedMessageSessionsForManager(context, histories, projects.getActive(), defaultSessionTitle());
+  recoverLostEntries(context, histories, projects.getActive());
   // Before the reconciliation, which may hide their records: the older store is retired only after their import.
   importInlineMessages(context);
   reconcileWithProjects(catalogue, projects);
@@ -111,10 +113,33 @@ function storedHistories(context: SessionContext): StoredHistory[] {
 function finishDeletions(context: SessionContext, histories: readonly StoredHistory[]): void {
   const deletedIds = deletedSessionIds(deletedSessionsPath());
   const listed = context.catalogue.all().filter(({ id }) => deletedIds.has(id));
+  discardEngineSessions(context, listed);
   for (const session of listed) context.catalogue.remove(session);
   const withMessages = histories.map(({ sessionId }) => sessionId).filter((id) => deletedIds.has(id));
   for (const id of new Set([...listed.map(({ id }) => id), ...withMessages]))
     discardConversation(context, id);
+}
+
+function recoverLostEntries(
+  context: SessionContext,
+  histories: readonly StoredHistory[],
+  activeProject: { readonly id: string } | null,
+): void {
+  const { catalogue } = context;
+  recoverIndexedMessageSessions({
+    activeProject,
+    knownIds: new Set([
+      ...catalogue.allStored().map(({ id }) => id),
+      ...deletedSessionIds(deletedSessionsPath()),
+    ]),
+    sessions: catalogue.lists,
+    histories,
+    firstWordsOf: (sessionId) => {
+      const first = context.stores().messages.firstOfRole(sessionId, "user");
+      return first ? oneLine(ownText(first)) : "";
+    },
+    title: defaultSessionTitle(),
+  });
 }
 
 /** Saves of counts and times are put off, so after a crash the index lags behind the messages. */

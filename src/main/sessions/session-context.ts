@@ -7,7 +7,9 @@ import type { SessionStores } from "./session-stores.ts";
 export interface ConversationLeftovers {
   /** Removes the conversation's summary file. */
   clearSessionSummary(sessionId: string): void;
-  /** Told before the conversations go, while their records still name their engine sessions. Never throws. */
+  /** Removes what the workspace's memory has taken from the conversation without being told to keep it. */
+  forgetLessons(sessionId: string): void;
+  /** Told once it is certain that the conversations go. Never throws. */
   discardEngineSessions?(conversations: readonly { id: string; engineSessionIds: string[] }[]): void;
   /** Removes world-book checkpoints, which point at message numbers; gives their number. */
   deleteWorldBookCheckpointsForSession(ownerScope: string, sessionId: string): number;

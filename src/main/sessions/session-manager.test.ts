@@ -245,7 +245,7 @@ describe("conversations", () => {
     expect(manager.deleteById(b.id)).toBe("OK");
     expect([manager.activeSessionId, manager.deleteById(b.id)]).toEqual([a.id, "NOT_FOUND"]);
     expect(fixture.read("deleted-sessions.json").sessions[b.id]).toMatchObject({
-      title: "b",
+      title: null,
       projectId: "p",
     });
     manager.pushMessageTo(b.id, "assistant", "a late answer");
@@ -303,7 +303,11 @@ describe("conversations", () => {
   it("are rewound, cleared and paged", () => {
     const dropped = vi.fn(() => 1);
     const manager = fixture.start({
-      leftovers: { clearSessionSummary: () => undefined, deleteWorldBookCheckpointsForSession: dropped },
+      leftovers: {
+        clearSessionSummary: () => undefined,
+        forgetLessons: () => undefined,
+        deleteWorldBookCheckpointsForSession: dropped,
+      },
     });
     const { id } = talk(manager, "a");
     manager.pushMessageTo(id, "user", "more", [], { id: "msg_more", turnId: "t2" });

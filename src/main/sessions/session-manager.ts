@@ -227,7 +227,9 @@ export class SessionManager {
 
   /** The caller ends the conversation's runner next. */
   deleteById(sessionId: string): DeleteResult {
-    return this.#lifecycle.delete(sessionId);
+    const answer = this.#lifecycle.delete(sessionId);
+    if (answer === "OK") this.#background.scheduleForgetting();
+    return answer;
   }
 
   /** False for an id that was never a conversation's. */
@@ -237,6 +239,7 @@ export class SessionManager {
 
   /** For a workspace that is about to be removed; gives the ids of its conversations. */
   purgeProject(projectId: string): string[] {
+    this.#background.scheduleForgetting();
     return this.#lifecycle.purgeProject(projectId);
   }
 
@@ -330,7 +333,9 @@ export class SessionManager {
   /** Without an id, the active conversation. */
   clearConversation(sessionId?: string | null): void {
     const session = this.#named(sessionId);
-    if (session) this.#messages.clear(session);
+    if (!session) return;
+    this.#messages.clear(session);
+    this.#background.scheduleForgetting();
   }
 
   // What happened while they ran. This runs for every batch of events, so no old history is imported here.

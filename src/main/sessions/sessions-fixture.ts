@@ -37,7 +37,11 @@ export class SessionsFixture {
         getActive: () => (projectIds[0] ? { id: projectIds[0] } : null),
         workingFolder: () => ({ ok: true, path: folder }),
       },
-      leftovers: { clearSessionSummary: () => undefined, deleteWorldBookCheckpointsForSession: () => 0 },
+      leftovers: {
+        clearSessionSummary: () => undefined,
+        forgetLessons: () => undefined,
+        deleteWorldBookCheckpointsForSession: () => 0,
+      },
       resolveOwnerScope: () => this.owner,
       currentSnapshot: () => null,
       ...options,

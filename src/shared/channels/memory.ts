@@ -20,6 +20,7 @@ export interface MemoryProposal {
   source: string;
   status: "proposed" | "approved" | "dismissed";
   turnId?: string | null;
+  sessionId?: string;
   createdAt?: string;
   approvedAt?: string;
   approvedBy?: string;

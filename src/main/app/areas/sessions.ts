@@ -7,6 +7,7 @@ import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/
 import { emptyStagingFolder, forgetSentCopies } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
+import { forgetLessons } from "../../memory/index.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
 import { SessionManager } from "../../sessions/index.ts";
 import { currentConversationSnapshot, WorldBookCheckpointRows } from "../../store/index.ts";
@@ -27,6 +28,7 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
     projects,
     leftovers: {
       clearSessionSummary,
+      forgetLessons,
       deleteWorldBookCheckpointsForSession: (ownerScope, id): number =>
         new WorldBookCheckpointRows(sessions.stores().db).deleteForSession(ownerScope, id),
       discardEngineSessions(going) {

@@ -37,7 +37,7 @@ export class DiscardedEngineSessions {
     this.#conversations = conversations;
   }
 
-  /** Called before the conversations go. The engine sessions of one that then stays are kept. */
+  /** The sweep comes later: by then the conversations are gone, and the engine sessions of one that stayed are kept. */
   add(conversations: readonly { id: string; engineSessionIds: readonly string[] }[]): void {
     const before = this.#waiting.size;
     for (const { id, engineSessionIds } of conversations) {

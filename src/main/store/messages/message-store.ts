@@ -30,7 +30,7 @@ import {
   type SessionSummary,
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
-import { type SearchHit, searchPreviews } from "./search.ts";
+import { forgetRemovedWords, type SearchHit, searchPreviews } from "./search.ts";
 import { SharedEnvelopes } from "./shared-envelopes.ts";
 
 /**
@@ -178,6 +178,11 @@ export class MessageStore {
 
   search(text: string, limit?: number): SearchHit[] {
     return searchPreviews(this.#db, text, limit);
+  }
+
+  /** One short step. True as long as the search index may still hold words of removed messages. */
+  forgetRemovedWords(): boolean {
+    return forgetRemovedWords(this.#db);
   }
 
   meta(key: string): string | null {

@@ -2,6 +2,7 @@ import type { Db } from "../db/index.ts";
 import type { BlobLinks } from "./blob-links.ts";
 import type { MessageRole } from "./envelope.ts";
 import { historyFlagKey, writeFlag } from "./flags.ts";
+import { markWordsToForget } from "./search.ts";
 
 /**
  * Takes messages away together with everything that would show them again: the projections of their turns,
@@ -71,6 +72,7 @@ export class MessageRemoval {
       this.#deleteWholeHistory(sessionId);
       this.#db.run("DELETE FROM runtime_events WHERE session_id = ?", sessionId);
       this.#db.run(DELETE_CHECKPOINT_CONTENTS, sessionId);
+      this.#db.run(BLANK_RESTORES, sessionId);
       this.#deleteRows(sessionId, CAST_TABLES);
       writeFlag(this.#db, historyFlagKey(sessionId), "deleted");
     })();
@@ -78,10 +80,8 @@ export class MessageRemoval {
 
   #deleteWholeHistory(sessionId: string): void {
     this.#deleteMessages(sessionId, 0);
-    this.#deleteRows(sessionId, ["turn_projection", ...CHARACTER_HISTORY_TABLES]);
+    this.#deleteRows(sessionId, ["turn_projection", ...WORK_TABLES, ...CHARACTER_HISTORY_TABLES]);
     this.#db.run(`${CLOSE_OPEN_INPUTS} AND session_id = ?`, Date.now(), sessionId);
-    this.#db.run(`${CANCEL_OPEN_TASKS} AND session_id = ?`, Date.now(), sessionId);
-    this.#db.run(`${DROP_OPEN_RECOVERIES} AND session_id = ?`, Date.now(), sessionId);
     this.#db.run(
       "UPDATE turn_inputs SET user_text = '', files_json = '[]', metadata_json = '{}' WHERE session_id = ?",
       sessionId,
@@ -99,6 +99,7 @@ export class MessageRemoval {
       sessionId,
       fromSeq,
     );
+    if (changes > 0) markWordsToForget(this.#db);
     const remaining = this.#db.get("SELECT 1 FROM messages WHERE session_id = ? LIMIT 1", sessionId);
     if (!remaining) writeFlag(this.#db, historyFlagKey(sessionId), "cleared");
     return changes;
@@ -173,6 +174,10 @@ const EMPTY_EVENTS = `UPDATE runtime_events
 const DELETE_CHECKPOINT_CONTENTS = `DELETE FROM runtime_checkpoint_component_data
   WHERE checkpoint_id IN (SELECT id FROM runtime_checkpoints WHERE session_id = ?)`;
 
+/** They quote what the turns had done. */
+const BLANK_RESTORES = `UPDATE runtime_checkpoint_restores
+  SET unresolved_effects_json = '[]', error = '' WHERE session_id = ?`;
+
 /** "interrupted" and not "cancelled": a retry of the turn still takes over its character and task. */
 const CLOSE_OPEN_INPUTS = `UPDATE turn_inputs
   SET status = 'interrupted', terminal_type = 'turn.interrupted', terminal_at = ?
@@ -187,6 +192,16 @@ const CANCEL_OPEN_TASKS = `UPDATE task_lifecycles
 const DROP_OPEN_RECOVERIES = `UPDATE parent_closure_recoveries
   SET status = 'unavailable', reason = 'TURN_REMOVED', claim_token = NULL, claim_expires_at = NULL, updated_at = ?
   WHERE status IN ('prepared', 'claimed')`;
+
+/** What the turns set out to do, found out and reported. Tasks and messages of a graph go with it. */
+const WORK_TABLES = [
+  "agent_task_graphs",
+  "runtime_hook_executions",
+  "task_results",
+  "task_lifecycles",
+  "task_context_registry",
+  "parent_closure_recoveries",
+];
 
 /** What characters keep of a conversation's turns, and who takes part in it. The binding's events are append-only. */
 const CHARACTER_HISTORY_TABLES = [

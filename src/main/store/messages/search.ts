@@ -1,4 +1,5 @@
 import type { Db } from "../db/index.ts";
+import { readFlag, removeFlag, writeFlag } from "./flags.ts";
 import { clampLimit } from "./pages.ts";
 
 export interface SearchHit {
@@ -20,6 +21,24 @@ export function searchPreviews(db: Db, text: string, limit: number | undefined):
     query,
     clampLimit(limit),
   );
+}
+
+const NOTHING_TO_FORGET = "search:forgotten";
+/** A few milliseconds' work, whatever the size of the index. */
+const PAGES_A_STEP = 16;
+
+/** After messages were removed: the index keeps their words until its parts are merged. */
+export const markWordsToForget = (db: Db): void => removeFlag(db, NOTHING_TO_FORGET);
+
+/** Takes one step towards an index without the words of removed messages. False when there is none left to take. */
+export function forgetRemovedWords(db: Db): boolean {
+  if (readFlag(db, NOTHING_TO_FORGET)) return false;
+  const changes = () => db.get<{ count: number }>("SELECT total_changes() AS count")?.count ?? 0;
+  const before = changes();
+  db.run(`INSERT INTO messages_fts (messages_fts, rank) VALUES ('merge', -${PAGES_A_STEP})`);
+  if (changes() - before >= 2) return true;
+  writeFlag(db, NOTHING_TO_FORGET, "1");
+  return false;
 }
 
 /**

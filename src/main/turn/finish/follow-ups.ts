@@ -43,6 +43,7 @@ export function createFollowUps(core: TurnCore): FollowUps {
         const capabilityGrade = models.resolveTovixEnv().TOVIX_MODEL_CAPABILITY_GRADE ?? "";
         const card = context.recordProcedureCardFromTurn({
           projectId,
+          sessionId,
           userText: rawText,
           tools,
           capabilityGrade,

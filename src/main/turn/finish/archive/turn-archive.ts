@@ -79,7 +79,9 @@ async function saveVersion(
 function proposeMemory(services: TurnServices, sessionId: string, record: TurnRecord): void {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
-  const answer = projectId ? context.promoteMemoryProposalsFromRecord(projectId, record) : null;
+  const answer = projectId
+    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId })
+    : null;
   if (!projectId || answer?.status !== "proposed") return;
   eventBus.emit(sessionId, {
     type: "memory.proposal",
