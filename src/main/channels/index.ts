@@ -11,6 +11,7 @@ export type * from "./context.ts";
 export * from "./conversations.ts";
 export { registerEngineSettingsChannels } from "./engine-settings.ts";
 export { registerFileChannels } from "./files.ts";
+export { registerJobChannels } from "./jobs.ts";
 export * from "./memory.ts";
 export type * from "./message-routing.ts";
 export { type ModelChannelContext, registerModelChannels } from "./models.ts";

@@ -1,5 +1,7 @@
+import { spawn } from "node:child_process";
 import { mkdirSync, readdirSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { isPidInUse } from "../base/index.ts";
 import { captureProcessIdentity, createWeakProcessIdentity, jobFiles } from "../process-jobs/index.ts";
 import { fenceOf, openDatabase } from "../store/index.ts";
 import { jobIn, openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
@@ -19,15 +21,17 @@ function supervised() {
   mkdirSync(jobsDir);
   const onWake = vi.fn<WakeHandler>(async () => ({ ok: true }));
   /** A job as a tool server leaves it, once that server's lease has run out. */
-  function attached(id: string, processIdentity: object, holder = "server") {
+  function attached(id: string, processIdentity: object, { holder = "server", pid = process.pid } = {}) {
     const files = jobFiles(jobsDir, id);
     const job = jobIn(store.jobs.claimLease(bench.create(id, WANTING), id, { holder, ttlMs: 1000 }));
-    store.jobs.attachProcess(job, id, { ...fenceOf(job), ...files, pid: process.pid, processIdentity });
+    store.jobs.attachProcess(job, id, { ...fenceOf(job), ...files, pid, processIdentity });
     clock.ms += 1000;
     return files;
   }
-  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted: () => false });
-  return { ...bench, supervisor, onWake, attached, job: (id: string) => store.jobs.getJobTrusted(id) };
+  const told: string[][] = [];
+  const onActiveJobs = (jobs: readonly { id: string }[]) => told.push(jobs.map(({ id }) => id));
+  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted: () => false, onActiveJobs });
+  return { ...bench, supervisor, onWake, told, attached, job: (id: string) => store.jobs.getJobTrusted(id) };
 }
 
 test.each([
@@ -83,6 +87,19 @@ test("while a job runs its progress is recorded and its log is capped", async ()
   await supervisor.runOnce();
   expect(job("job")).toMatchObject({ progress: { current: 3 }, progressSeq: 1 });
   expect(statSync(stdoutPath).size).toBe(4 * 2 ** 20);
+});
+
+test("a job that the user stops ends with its process and wakes nobody", async () => {
+  const { supervisor, attached, job, onWake, told } = supervised();
+  const { pid = 0 } = spawn("sleep", ["60"], { detached: true });
+  attached("job", captureProcessIdentity(pid, LAUNCH) ?? {}, { pid });
+  await supervisor.runOnce();
+  await supervisor.runOnce();
+  expect(told).toEqual([["job"]]);
+  expect(await supervisor.stopJob("job")).toBe(true);
+  expect([job("job")?.status, isPidInUse(pid)]).toEqual(["cancelled", false]);
+  expect(told).toEqual([["job"], []]);
+  expect(onWake).not.toHaveBeenCalled();
 });
 
 test("neither a damaged row nor the lease of a dead supervisor holds up a job; a living holder's does", async () => {

@@ -18,6 +18,8 @@ export interface SupervisorOptions {
   readonly onWake: WakeHandler;
   /** Whether the user has deleted the conversation. One that is merely unknown may come back. */
   readonly isDeleted: (sessionId: string) => boolean;
+  /** Called when a job began, ended or got further. */
+  readonly onActiveJobs?: (jobs: readonly LongTaskJob[]) => void;
   readonly now?: () => number;
 }
 
@@ -63,6 +65,9 @@ export class LongTaskSupervisor {
   readonly #jobsDir: string;
   /** What fails once mostly fails at every run. */
   readonly #toldFailures = new Set<string>();
+  /** The jobs that the user has stopped, until they have ended. */
+  readonly #unwanted = new Set<string>();
+  #active: readonly LongTaskJob[] = [];
   /** Kept between runs: closing it waits for the disk. */
   #store: LongTaskStore | null = null;
   #timer: NodeJS.Timeout | undefined;
@@ -73,7 +78,7 @@ export class LongTaskSupervisor {
   #maintainedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: SupervisorOptions) {
-    this.#options = { now: Date.now, ...options };
+    this.#options = { now: Date.now, onActiveJobs: () => undefined, ...options };
     this.#jobsDir = jobsDirBeside(options.dbPath);
   }
 
@@ -88,6 +93,20 @@ export class LongTaskSupervisor {
     clearInterval(this.#timer);
     this.#timer = undefined;
     if (!this.#running) this.#closeStore();
+  }
+
+  /** As the last run found them, those of every conversation. */
+  get activeJobs(): readonly LongTaskJob[] {
+    return this.#active;
+  }
+
+  /** For the user, so it wakes nobody. False when the job still runs; each later run then tries again. */
+  async stopJob(jobId: string): Promise<boolean> {
+    this.#unwanted.add(jobId);
+    // A run in flight may have passed the job already.
+    await this.#running?.catch(() => undefined);
+    await this.#tick();
+    return !this.#unwanted.has(jobId);
   }
 
   /** After the machine has slept. Never rejects. */
@@ -114,6 +133,7 @@ export class LongTaskSupervisor {
     const { dbPath, now, onWake } = this.#options;
     this.#store ??= new LongTaskStore({ filePath: dbPath, now, repairsDamage: true });
     const reconciliation = await this.#reconcile(this.#store);
+    this.#noteActive(this.#store.jobs.listActiveJobs());
     const wakes = await deliverWakes(this.#store, LEASE, onWake);
     return { reconciliation, wakes, maintenance: withMaintenance ? await this.#maintain(this.#store) : null };
   }
@@ -131,6 +151,15 @@ export class LongTaskSupervisor {
     return counts;
   }
 
+  #noteActive(jobs: readonly LongTaskJob[]): void {
+    for (const id of this.#unwanted) if (jobs.every((job) => job.id !== id)) this.#unwanted.delete(id);
+    const looks = (all: readonly LongTaskJob[]) =>
+      JSON.stringify(all.map(({ id, progress }) => [id, progress]));
+    const hasChanged = looks(jobs) !== looks(this.#active);
+    this.#active = jobs;
+    if (hasChanged) this.#options.onActiveJobs(jobs);
+  }
+
   /** Null when the job is somebody else's for now, or damaged: that holds up no other. */
   async #follow(store: LongTaskStore, job: LongTaskJob): Promise<LongTaskStatus | null> {
     try {
@@ -141,7 +170,8 @@ export class LongTaskSupervisor {
         return isJobAlive(current, now, now - this.#resumedAt < HEARTBEAT_VALID_MS);
       };
       const { job: seen } = reconcileJob({ store, jobsDir: this.#jobsDir, isAlive }, leased.job);
-      if (!seen || hasEnded(seen) || !this.#options.isDeleted(seen.sessionId)) return seen?.status ?? null;
+      const isUnwanted = this.#unwanted.has(job.id) || this.#options.isDeleted(job.sessionId);
+      if (!seen || hasEnded(seen) || !isUnwanted) return seen?.status ?? null;
       return await this.#cancel(store, seen);
     } catch (error) {
       this.#tell(job.id, error);
@@ -149,7 +179,7 @@ export class LongTaskSupervisor {
     }
   }
 
-  /** Nobody is left who could stop it. One that cannot be ended now is tried again at the next run. */
+  /** The user has stopped it, or nobody is left who could. One that cannot be ended now is tried again at the next run. */
   async #cancel({ jobs }: LongTaskStore, job: LongTaskJob): Promise<LongTaskStatus> {
     // After sleep its id may be another process's until the next heartbeat.
     if (!isJobAlive(job, this.#options.now()) || !(await killProcessTree(job.pid ?? 0))) return job.status;

@@ -13,5 +13,6 @@ export * from "./process-identity.ts";
 export * from "./protocol-guidance.ts";
 export * from "./reconcile.ts";
 export * from "./secret.ts";
-export * from "./turn-guard.ts";
+
 export * from "./turn-scope.ts";
+export { findUnreportedWork } from "./unreported-work.ts";

@@ -22,18 +22,24 @@ export interface LogRead {
   readonly error?: string;
 }
 
-/** From `offset` on, or else the tail; at most `MAX_LOG_READ_BYTES` either way. */
+interface LogBounds {
+  readonly offset?: number | undefined;
+  readonly tailBytes?: number | undefined;
+  readonly maxBytes?: number;
+}
+
+/** From `offset` on, or else the tail; at most `maxBytes` either way. */
 export function readRange(
   path: string,
-  { offset: wanted, tailBytes }: { offset?: number | undefined; tailBytes?: number | undefined } = {},
+  { offset: wanted, tailBytes, maxBytes = MAX_LOG_READ_BYTES }: LogBounds = {},
 ): LogRead {
   let descriptor: number | undefined;
   try {
     descriptor = openSync(path, "r");
     const byteSize = fstatSync(descriptor).size;
-    const tail = Math.min(MAX_LOG_READ_BYTES, Math.max(1, Math.trunc(tailBytes || DEFAULT_LOG_TAIL_BYTES)));
+    const tail = Math.min(maxBytes, Math.max(1, Math.trunc(tailBytes || DEFAULT_LOG_TAIL_BYTES)));
     const offset = Math.min(byteSize, Math.max(0, wanted ?? byteSize - tail));
-    const bytes = Buffer.allocUnsafe(Math.min(MAX_LOG_READ_BYTES, byteSize - offset));
+    const bytes = Buffer.allocUnsafe(Math.min(maxBytes, byteSize - offset));
     const length = readSync(descriptor, bytes, 0, bytes.length, offset);
     const truncated = wanted === undefined && offset > 0;
     return {

@@ -33,6 +33,7 @@ export function turnCoreFixture(
     services: servicesOf({
       eventBus,
       loopRounds: { run: (work: () => unknown) => work(), isFull: false, giveWay: async () => undefined },
+      processJobs: { findUnreportedWork: () => [] },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       projectManager: { find: () => null },
       ...given.services,

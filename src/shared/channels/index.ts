@@ -6,6 +6,7 @@ import { conversationMembers } from "./conversations.ts";
 import { engineSettingsMembers } from "./engine-settings.ts";
 import { fileTreeMembers } from "./file-tree.ts";
 import { fileMembers } from "./files.ts";
+import { jobMembers } from "./jobs.ts";
 import type { ClientOf } from "./member.ts";
 import { memoryMembers } from "./memory.ts";
 import { modelMembers } from "./models.ts";
@@ -28,6 +29,7 @@ export type * from "./conversations.ts";
 export type * from "./engine-settings.ts";
 export type * from "./file-tree.ts";
 export type * from "./files.ts";
+export type * from "./jobs.ts";
 export type * from "./member.ts";
 export { channelsToServe, isMember } from "./member.ts";
 export type * from "./memory.ts";
@@ -50,6 +52,7 @@ export const assistantMembers = {
   ...turnMembers,
   ...memoryMembers,
   ...scheduledTaskMembers,
+  ...jobMembers,
   ...modelMembers,
   ...engineSettingsMembers,
   ...connectorMembers,

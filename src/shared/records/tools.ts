@@ -93,7 +93,7 @@ export type SubagentEventItem = { readonly ts: number } & (
   | { readonly kind: "error"; readonly message: string }
 );
 
-/** A background job that still worked when its turn ended, as the turn's tools last reported it. */
+/** A background job that still worked when its turn ended. */
 export type ProcessJob = {
   readonly jobId: string;
   readonly status: string;

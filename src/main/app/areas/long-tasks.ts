@@ -1,4 +1,5 @@
 import { getLogger } from "../../base/index.ts";
+import { registerJobChannels } from "../../channels/index.ts";
 import { longTaskDbPath } from "../../config/index.ts";
 import {
   createLongTaskWakeHandler,
@@ -19,7 +20,9 @@ export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void
     dbPath,
     onWake: createLongTaskWakeHandler(app),
     isDeleted: (sessionId) => app.sessions.isDeleted(sessionId),
+    onActiveJobs: (jobs) => tellPage(jobs),
   });
+  const tellPage = registerJobChannels(shell, supervisor);
 
   // A step of its own: the supervisor starts whatever becomes of the import.
   lifeCycle.when("windowOpen", "earlier jobs", () => {

@@ -2,6 +2,7 @@ import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
 import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
+import { longTaskDbPath } from "../../config/index.ts";
 import {
   mergeMentionedDocumentFiles,
   persistDocumentQueryIndex,
@@ -9,6 +10,7 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { getLocale } from "../../preferences/index.ts";
+import { findUnreportedWork } from "../../process-jobs/index.ts";
 import {
   buildDocumentFailureContext,
   buildVisionFailureContext,
@@ -123,6 +125,7 @@ export function wireTurns(app: Needs): TurnsArea {
     externalCommands: app.externalCommands,
     usage: app.usage,
     support: app.support,
+    processJobs: { findUnreportedWork: (turn) => findUnreportedWork(longTaskDbPath(), turn) },
   });
   standing = turns;
   app.connectEngine(turns);

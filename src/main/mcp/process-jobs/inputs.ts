@@ -41,12 +41,14 @@ export const START_FIELDS = {
   replayPolicy: z
     .enum(REPLAY_POLICIES)
     .optional()
-    .describe("Crash recovery policy. Use idempotent only when rerunning cannot duplicate side effects."),
+    .describe(
+      "Whether you are told when the job ends. inspect: you get a new turn then, to look at the result and report it. Use it whenever the user waits for a result: with never they hear nothing. idempotent: the same, for a command that can be run again without harm. never: for servers and watchers. Default: inspect with outputFiles, else never.",
+    ),
   outputFiles: z
     .array(z.string())
     .max(MAX_OUTPUT_FILES)
     .optional()
-    .describe("Expected result paths for verification and automatic continuation."),
+    .describe("The files that the job will have written when it ends."),
 };
 
 export const STATUS_FIELDS = { scopeToken, jobId, healthcheck };
@@ -54,7 +56,9 @@ export const STATUS_FIELDS = { scopeToken, jobId, healthcheck };
 export const LOGS_FIELDS = {
   scopeToken,
   jobId,
-  tailBytes: whole(1, MAX_LOG_READ_BYTES).describe("Bytes to tail when offsets are omitted."),
+  tailBytes: whole(1, MAX_LOG_READ_BYTES).describe(
+    "Bytes to tail when offsets are omitted. One answer holds about 24,000 characters; go on at nextOffset.",
+  ),
   stdoutOffset: offset.describe("Read stdout from this byte offset."),
   stderrOffset: offset.describe("Read stderr from this byte offset."),
 };

@@ -86,7 +86,7 @@ it("continues a parent once, however often it is asked", async () => {
   expect(results).toMatchObject([{ ok: true }, { attempted: false, reason: "ALREADY_CLAIMED" }]);
   await restart();
   expect([sent.length, phases]).toEqual([1, ["started", "dispatched"]]);
-  expect(sent[0]?.guidance).toContain("已完成工具 1 个，失败 1 个，运行中 1 个。");
+  expect(sent[0]?.guidance).toContain("1 done, 1 failed, 1 unfinished");
 });
 
 it.each(["dies before the claim", "dies before admission", "dies after admission"] as const)(

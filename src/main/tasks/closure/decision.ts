@@ -86,11 +86,10 @@ function compactTool({ id, name = "", status, input = {} }: ToolRecord): Compact
 export function buildParentClosurePrompt(objective: string, { done, failed, running }: ToolCounts): string {
   return [
     "[Tovix parent-task closure recovery]",
-    "继续完成原始任务。上一轮已经执行过工具，但父任务没有形成最终回答；请基于当前会话中已有的工具结果接着做。",
-    `原始任务：${objective.slice(0, MAX_OBJECTIVE_LENGTH)}`,
-    `已完成工具 ${done} 个，失败 ${failed} 个，运行中 ${running} 个。`,
-    "不要只返回计划，也不要重复已经完成的检查。先确认当前文件和状态，再完成剩余的修改、构建、打包、部署或验证步骤。",
-    "如果原任务是检索、研究或分析，优先基于已有搜索和读取结果完成综合结论；只补充确实缺失的证据，不要重新抓取已经完成的来源。",
-    "结束前必须给出实际完成内容、验证证据和仍然存在的硬阻塞；没有完成就明确说明，不能把计划当成结果。",
+    "The last turn ran tools for the request below and ended without a final answer. Go on from what is there.",
+    `The request: ${objective.slice(0, MAX_OBJECTIVE_LENGTH)}`,
+    `Tool calls so far: ${done} done, ${failed} failed, ${running} unfinished.`,
+    "Look at the present state first, then do what is left. Do not repeat what is done, and do not fetch a source again that was read.",
+    "Answer in the language of the request. Say what was done, and plainly what was not and why.",
   ].join("\n");
 }

@@ -141,5 +141,6 @@ function neighbours(workspacePath: string): Overrides {
     schedules: { completeRunById: () => true },
     characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
+    processJobs: { findUnreportedWork: () => [] },
   };
 }

@@ -253,11 +253,10 @@ describe("a runner's report", () => {
     expect(places.every((place) => place >= 0)).toBe(true);
   });
 
-  it("of a complete answer doesn't complete a turn whose program still writes its files", async () => {
-    const { state, run, done, last } = fixture.bench();
+  it("of a complete answer doesn't complete a turn whose program still writes files that nobody would tell of", async () => {
+    const job = { jobId: "1", status: "running", phase: "", progress: null, outputFiles: ["film.mp4"] };
+    const { run, done, last } = fixture.bench({ processJobs: { findUnreportedWork: () => [job] } });
     run("a");
-    const result = { jobId: "1", state: "running", outputFiles: ["film.mp4"] };
-    state.tools.set("call", { id: "call", name: "job_start", status: "done", result });
     await done();
     expect(last()).toMatchObject({ stalled: true, blockingProcessJobs: [{ jobId: "1" }] });
     expect(last().assistant).toMatch(/^Done\.\n\nA program that was started is still running.*\n\n---/);

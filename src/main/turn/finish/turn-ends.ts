@@ -1,7 +1,6 @@
 import type { TerminalEventType } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
-import { findBlockingRunningProcessJobs, runningProcessJobNotice } from "../../process-jobs/index.ts";
 import { normalizeAssistantOutput, sanitizeError } from "../../runtime/index.ts";
 import type {
   FinalizePayload,
@@ -175,7 +174,9 @@ function reportedEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, ou
     return { type: "turn.stalled", payload: { stalled: true, assistant: text, notes }, failure: null };
   }
   const failure = classifyTurnFailure(payload, output, state);
-  return failure ? failedEnd(core, state, payload, output, failure) : finishedEnd(state, payload, assistant);
+  return failure
+    ? failedEnd(core, state, payload, output, failure)
+    : finishedEnd(core, state, payload, assistant);
 }
 
 function failedEnd(
@@ -207,17 +208,16 @@ function failedEnd(
   };
 }
 
-/** A turn that left a program running whose files are still to come is not complete. */
-function finishedEnd(state: TurnState, payload: RunnerDone, assistant: string): RunnerEnd {
-  const blockingProcessJobs = findBlockingRunningProcessJobs([...state.tools.values()]);
+/** A turn is not complete while files are to come of which nobody would tell the user. */
+function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assistant: string): RunnerEnd {
+  const blockingProcessJobs = core.services.processJobs.findUnreportedWork(state);
   if (blockingProcessJobs.length === 0) {
     const resultFromCli = payload.resultFromCli === true;
     const notes = cutOffNotes(state);
     return { type: "turn.completed", payload: { assistant, resultFromCli, notes }, failure: null };
   }
-  const notice = inUserLanguage(runningProcessJobNotice(blockingProcessJobs), {
-    code: "PROCESS_JOBS_RUNNING",
-  });
+  const code = "PROCESS_JOBS_RUNNING";
+  const notice = inUserLanguage(code, { code });
   const text = appendIncompleteTurnSummary([assistant, notice].filter(Boolean).join("\n\n"), state, payload);
   return {
     type: "turn.stalled",
@@ -225,7 +225,7 @@ function finishedEnd(state: TurnState, payload: RunnerDone, assistant: string): 
     payload: {
       stalled: true,
       assistant: text,
-      notes: [{ code: "PROCESS_JOBS_RUNNING", text: text.slice(assistant.trim().length) }],
+      notes: [{ code, text: text.slice(assistant.trim().length) }],
       blockingProcessJobs,
     },
   };

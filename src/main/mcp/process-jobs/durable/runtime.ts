@@ -73,7 +73,9 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       if (error) return { ok: false, error };
 
       const idempotencyKey = (input.idempotencyKey || `${scope.turnId}:${id}`).slice(0, MAX_KEY_LENGTH);
-      const wanted = { ...run, id, scope, idempotencyKey, outputFiles, replayPolicy: input.replayPolicy };
+      // Somebody waits for the files.
+      const replayPolicy = input.replayPolicy ?? (outputFiles.length > 0 ? "inspect" : "never");
+      const wanted = { ...run, id, scope, idempotencyKey, outputFiles, replayPolicy };
       const { job, isNew } = admit(watch.store, wanted);
       if (!isNew) return { ok: true, duplicate: true, ...processJobSummary(this.#reconciled(watch, job)) };
       const launched = await this.#keepingLease(watch, job, () => launchJob(watch, job, run, this.#settings));

@@ -1,3 +1,4 @@
+import type { ProcessJob } from "../../../../shared/records/index.ts";
 import type { MediaPreviewLabels } from "../../../../shared/turn/index.ts";
 import type { LoopRounds } from "../../../base/index.ts";
 import type { CapabilityServices } from "../../../capabilities/index.ts";
@@ -13,6 +14,7 @@ import type { SkillServices } from "../../../skills/index.ts";
 import type { TaskServices } from "../../../tasks/index.ts";
 import type { WorkspaceIndex } from "../../../workspace/index.ts";
 import type { TurnRunnerPool } from "../runner.ts";
+import type { TurnState } from "../turn-state.ts";
 import type { AttachmentServices, DocumentServices } from "./capabilities.ts";
 import type { EngineServices } from "./engine.ts";
 import type { EventBus } from "./event-bus.ts";
@@ -60,6 +62,10 @@ export interface TurnServices {
   readonly externalCommands: ExternalCommandServices;
   readonly usage: UsageServices;
   readonly support: SupportServices;
+  readonly processJobs: {
+    /** The jobs that the turn started, that still work, and whose end nobody would be told. */
+    findUnreportedWork(turn: Pick<TurnState, "sessionId" | "turnId" | "tools">): ProcessJob[];
+  };
   /** Tests use it to break a dispatch at a named point; it may throw. */
   readonly turnDispatchFaultInjector?: (
     phase: string,

@@ -1,0 +1,36 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { fenceOf, type NewJob } from "../store/index.ts";
+import { jobIn, openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
+import { captureProcessIdentity, findUnreportedWork, jobFiles } from "./index.ts";
+
+const LIVING = captureProcessIdentity(process.pid, { command: "work", launchNonce: "nonce" }) ?? {};
+const GONE = { ...LIVING, fingerprint: "of an earlier process" };
+const started = new Map([["1", { id: "1", name: "tovix_pj_job_start" }]]);
+
+test("only files that nobody would tell of keep a turn open, by what the job store says", () => {
+  const { store, create, dbPath, jobsDir } = openJobBench();
+  mkdirSync(jobsDir);
+  const begin = (id: string, more: Partial<NewJob>, identity: object = LIVING) => {
+    const job = jobIn(store.jobs.claimLease(create(id, more), id, { holder: "server" }));
+    const files = jobFiles(jobsDir, id);
+    store.jobs.attachProcess(job, id, {
+      ...fenceOf(job),
+      ...files,
+      pid: process.pid,
+      processIdentity: identity,
+    });
+    return files;
+  };
+  const film = { outputFiles: ["film.mp4"] };
+  begin("silent", film);
+  begin("reports", { ...film, replayPolicy: "inspect" });
+  begin("server", {});
+  begin("earlier", { ...film, scope: { ...SCOPE, turnId: "turn-0" } });
+  begin("died", film, GONE);
+  writeFileSync(begin("just-done", film).markerPath, "{}");
+
+  const turn = { sessionId: SCOPE.sessionId, turnId: SCOPE.turnId, tools: started };
+  expect(findUnreportedWork(dbPath, turn)).toMatchObject([{ jobId: "silent", outputFiles: ["film.mp4"] }]);
+  expect(findUnreportedWork(`${dbPath}.missing`, turn)).toEqual([]);
+});
