@@ -48,10 +48,14 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   await card().getByRole("button", { name: "Allow once" }).first().click();
   await answered("It has begun.");
   expect(JSON.parse(toolAnswer())).toMatchObject({ ok: true, status: "running", health: { ok: true } });
-  await app.page.getByText("is still running, and its files are not ready yet").first().waitFor();
+  // A job that reports by itself leaves its turn complete, and stands in the window, also after a restart.
+  const running = () => app.page.locator("#runningJobs", { hasText: "1 job running" });
+  await running().waitFor();
+  expect((await channelMessages(app, sessionId)).at(-1)?.record?.terminal).toBe("turn.completed");
 
   await app.kill();
   app = await startApplication({ folders });
+  await running().waitFor({ timeout: 20_000 });
   const delegate = { description: "Look", prompt: "Look at the job", subagent_type: "general" };
   await send(
     "full",

@@ -104,6 +104,29 @@ test("a fix that broke off is continued once, and its failing tests leave it unv
   expect(await at(".session-messages.is-active").innerText()).not.toContain(CONTINUATION);
 });
 
+test("a turn that broke off and is continued by itself is never told as a failure", async () => {
+  await beginConversation(app.page, "Broken off");
+  const told = await app.page.evaluateHandle(() => {
+    const texts: string[] = [];
+    const dock = document.querySelector("#taskCenterDock");
+    if (dock)
+      new MutationObserver(() => texts.push(dock.textContent)).observe(dock, {
+        childList: true,
+        characterData: true,
+        subtree: true,
+      });
+    return texts;
+  });
+  const gate = createGate();
+  gateway.reply([read(notes)], [gate, { status: 400, message: "Refused" }], "It is mended.");
+  await app.say("Fix this code in app.js");
+  await beginConversation(app.page, "Meanwhile");
+  gate.open();
+  await shows("#taskCenterDock", "1 finished");
+  expect(gateway.turns().at(-1)?.userText).toContain(CONTINUATION);
+  expect((await told.jsonValue()).join("\n")).not.toMatch(/failed/i);
+});
+
 test("a continuation that the application died over is not sent again", async () => {
   await beginConversation(app.page, "Killed");
   const sessionId = await app.activeSessionId();

@@ -62,6 +62,10 @@ export function registerTurnControlChannels({ shell, sessions, engine, turns }: 
     if (!sessionId) return NO_SESSION_ID;
     return sessions.findById(sessionId) ? turns.interrupt(sessionId) : NO_SESSION;
   });
+  serve(channels, assistantMembers.getTurnSuccessor, [text, text]).with(async (sessionId, turnId) => ({
+    ok: true,
+    successorId: await turns.successorOf(sessionId, turnId),
+  }));
   const queued = fields({ sessionId: text, itemId: text, id: z.unknown().optional() });
   serve(channels, assistantMembers.cancelQueuedMessage, [queued]).with(({ sessionId, itemId, id }) => {
     const wanted = itemId || textOf(id);

@@ -3,5 +3,7 @@ import "./texts/index.ts";
 
 export { type CompletionAlerts, createCompletionAlerts } from "./completion-alerts.ts";
 export { initLiveTaskStrip } from "./live-task-strip.ts";
+export { initRunningJobs } from "./running-jobs.ts";
 export { initScheduledTasks } from "./schedules/index.ts";
 export { initTaskCenter } from "./task-center.ts";
+export { createTaskEnds } from "./task-ends.ts";

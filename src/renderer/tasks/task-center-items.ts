@@ -1,4 +1,5 @@
-import { oneLine, textOf } from "../../shared/values/index.ts";
+import type { RunningJob } from "../../shared/channels/index.ts";
+import { distinct, oneLine, textOf } from "../../shared/values/index.ts";
 import { type ProjectSummary, t } from "../base/index.ts";
 import {
   endingAsText,
@@ -7,9 +8,10 @@ import {
   type RuntimeSession,
 } from "../live-turn/index.ts";
 import { findConversation } from "./find-conversation.ts";
+import { runningJobsText } from "./running-jobs.ts";
 
 /** The most urgent first. */
-const STATUSES = ["failed", "waiting", "running", "stopping", "queued", "done"] as const;
+const STATUSES = ["failed", "waiting", "running", "stopping", "queued", "background", "done"] as const;
 const SNIPPET_CHARS = 80;
 
 type TaskStatus = (typeof STATUSES)[number];
@@ -22,6 +24,7 @@ export interface TaskCenterItem {
   readonly sessionTitle: string;
   readonly projectLabel: string;
   readonly queueCount: number;
+  readonly jobCount: number;
   readonly details: string;
 }
 
@@ -29,26 +32,40 @@ export function buildTaskCenterItems(
   projects: readonly ProjectSummary[],
   activeSessionId: string | null,
   records: readonly RuntimeSession[],
+  jobs: readonly RunningJob[] = [],
 ): TaskCenterItem[] {
-  const listed = records.flatMap((record) => {
+  const atWork = records.flatMap((record) => {
     const status = statusForRuntime(record);
     const startedAt = record.liveTurn?.startedAt ?? record._turnStartedAt;
-    return status ? [{ record, status, startedAt, weight: STATUSES.indexOf(status) }] : [];
-  });
-  listed.sort((one, other) => one.weight - other.weight || other.startedAt - one.startedAt);
-  return listed.map(({ record, status }) => {
     const { sessionId, queue } = record;
-    const found = findConversation(projects, sessionId);
-    return {
-      sessionId,
-      status,
-      active: sessionId === activeSessionId,
-      sessionTitle: found?.session.title || t("taskCenter.untitledSession"),
-      projectLabel: (found && folderLabel(found.project)) || t("taskCenter.unknownWorkspace"),
-      queueCount: queue.length,
-      details: detailsText(record, status),
-    };
+    if (!status) return [];
+    return [{ sessionId, status, startedAt, queueCount: queue.length, details: detailsText(record, status) }];
   });
+  // A job may belong to a conversation that has not been opened since the start.
+  const others = distinct(jobs.map(({ sessionId }) => sessionId)).filter((sessionId) =>
+    atWork.every((item) => item.sessionId !== sessionId),
+  );
+  const inBackground = others.map((sessionId) => {
+    const commands = jobs.filter((job) => job.sessionId === sessionId).map(({ command }) => command);
+    const details = commands.join(" · ").slice(0, SNIPPET_CHARS);
+    return { sessionId, status: "background" as const, startedAt: 0, queueCount: 0, details };
+  });
+  const weightOf = ({ status }: { status: TaskStatus }) => STATUSES.indexOf(status);
+  return [...atWork, ...inBackground]
+    .sort((one, other) => weightOf(one) - weightOf(other) || other.startedAt - one.startedAt)
+    .map(({ sessionId, status, queueCount, details }) => {
+      const found = findConversation(projects, sessionId);
+      return {
+        sessionId,
+        status,
+        active: sessionId === activeSessionId,
+        sessionTitle: found?.session.title || t("taskCenter.untitledSession"),
+        projectLabel: (found && folderLabel(found.project)) || t("taskCenter.unknownWorkspace"),
+        queueCount,
+        jobCount: jobs.filter((job) => job.sessionId === sessionId).length,
+        details,
+      };
+    });
 }
 
 export function summaryText(items: readonly TaskCenterItem[]): string {
@@ -60,8 +77,10 @@ export function summaryText(items: readonly TaskCenterItem[]): string {
     ["taskCenter.summaryRunning", having("running", "stopping")],
     ["taskCenter.summaryQueued", items.reduce((sum, { queueCount }) => sum + queueCount, 0)],
   ] as const;
-  const [key, count] = counts.find(([, count]) => count > 0) ?? ["taskCenter.summaryDone", items.length];
-  return t(key, { count });
+  const urgent = counts.find(([, count]) => count > 0);
+  if (urgent) return t(urgent[0], { count: urgent[1] });
+  const jobs = items.reduce((sum, { jobCount }) => sum + jobCount, 0);
+  return jobs > 0 ? runningJobsText(jobs) : t("taskCenter.summaryDone", { count: items.length });
 }
 
 function statusForRuntime(record: RuntimeSession): TaskStatus | null {

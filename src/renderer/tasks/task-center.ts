@@ -1,12 +1,14 @@
 import { el, openPopover, type Popover, pageElement, store, t, walkWithKeys } from "../base/index.ts";
 import type { RuntimeStore } from "../live-turn/index.ts";
+import type { RunningJobs } from "./running-jobs.ts";
 import { buildTaskCenterItems, summaryText, type TaskCenterItem } from "./task-center-items.ts";
 
 const MAX_VISIBLE_ITEMS = 8;
 
-/** Gathers the conversations that run, wait, failed or finished out of sight. Answers the function that redraws it. */
+/** Gathers the conversations that run, wait, failed, finished out of sight or have a job in the background. Answers the function that redraws it. */
 export function initTaskCenter(
   runtime: Pick<RuntimeStore, "getCachedRuntimeSessionIds" | "peekRuntimeSession" | "subscribeRuntime">,
+  jobs: Pick<RunningJobs, "current">,
   focusSession: (sessionId: string) => void,
 ): () => void {
   const dock = pageElement("taskCenterDock", HTMLElement);
@@ -40,7 +42,12 @@ export function initTaskCenter(
     const records = runtime
       .getCachedRuntimeSessionIds()
       .flatMap((id) => runtime.peekRuntimeSession(id) ?? []);
-    const items = buildTaskCenterItems(store.get("projects"), store.get("activeSessionId"), records);
+    const items = buildTaskCenterItems(
+      store.get("projects"),
+      store.get("activeSessionId"),
+      records,
+      jobs.current(),
+    );
     const text = summaryText(items);
     // This runs for every frame of an answer, and rows that stay keep their hover and focus.
     const signature = JSON.stringify([text, items]);

@@ -11,7 +11,9 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {
-  await bench.load('<section id="taskCenterDock" hidden></section><div id="liveTaskStrip" hidden></div>');
+  await bench.load(
+    '<section id="taskCenterDock" hidden></section><div id="liveTaskStrip" hidden></div><div id="runningJobs" hidden></div>',
+  );
   await inPage(async ({ initI18n, store }) => {
     await initI18n();
     const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: `About ${id}` }));
@@ -86,6 +88,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
           ({ sessionId, ...idle, ...given[sessionId] }) as unknown as RuntimeSession,
         subscribeRuntime: () => () => undefined,
       },
+      { current: () => [] },
       (sessionId) => {
         document.title = sessionId;
       },
@@ -104,6 +107,36 @@ test("the task centre lists the eight most urgent conversations, and opens the o
   ]);
   await rows.nth(1).click();
   expect([await page.title(), await page.locator("#taskCenterPanel").isVisible()]).toEqual(["asks", false]);
+});
+
+test("a running job stands above its conversation's composer, and in the task centre when nothing else does", async () => {
+  await inPage(({ initRunningJobs, initTaskCenter, pushJobs }) => {
+    const nothing = {
+      getCachedRuntimeSessionIds: () => [],
+      peekRuntimeSession: () => null,
+      subscribeRuntime: () => () => undefined,
+    };
+    const jobs = initRunningJobs(() => renderTaskCenter());
+    const renderTaskCenter = initTaskCenter(nothing, jobs, () => undefined);
+    const job = { id: "a", command: "node <b>simulate.js", progress: { current: 3, total: 40 } };
+    pushJobs([
+      { ...job, sessionId: "here" },
+      { ...job, id: "b", sessionId: "asks", progress: null },
+    ]);
+  });
+  const { page } = bench;
+  const area = page.locator("#runningJobs");
+  const lines = async () => (await area.innerText()).split("\n").filter(Boolean);
+  expect(await lines()).toEqual(["1 job running", "node <b>simulate.js", "3 of 40", "Stop"]);
+  await page.getByRole("button", { name: "2 jobs running" }).click();
+  expect(await page.locator(".task-center-item").last().innerText()).toContain("Job running");
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: "Stop node <b>simulate.js" }).click();
+  await page.getByText("The job has not ended yet.").waitFor();
+  await page.getByRole("button", { name: "Stop node <b>simulate.js" }).click();
+  await area.waitFor({ state: "hidden" });
+  expect(await page.locator("#taskCenterToggle").innerText()).toBe("1 job running");
 });
 
 test("only an end that the user would miss makes a sound and a notification", async () => {
@@ -145,6 +178,25 @@ test("only an end that the user would miss makes a sound and a notification", as
     },
     { sessionId: "here", title: "Task finished" },
     { sessionId: "asks", title: "Task did not finish" },
+  ]);
+});
+
+test("a task is over once nothing repeats its turn, and then counts from the first attempt", async () => {
+  const told = await inPage(async ({ createTaskEnds, repeats }) => {
+    const told: unknown[] = [];
+    const take = createTaskEnds((task) => told.push(task));
+    const end = (turnId: string, type: "turn.failed" | "turn.completed" | "turn.interrupted") =>
+      take({ sessionId: "s", turnId, type, ok: type === "turn.completed", durationMs: 5000, snippet: "" });
+    repeats.set("first", "second");
+    await end("first", "turn.failed");
+    await end("second", "turn.completed");
+    await end("archived", "turn.interrupted");
+    await end("alone", "turn.failed");
+    return told;
+  });
+  expect(told).toEqual([
+    { sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
+    { sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
   ]);
 });
 

@@ -11,7 +11,7 @@ import type {
 import type { RecentEvents, RuntimeEventBatch } from "../runtime-events/index.ts";
 import type { LooseRecord } from "../values/index.ts";
 import type { SentFile } from "./files.ts";
-import { callPacked, push, value } from "./member.ts";
+import { call, callPacked, inOrder, push, value } from "./member.ts";
 import type { ModelSelection } from "./models.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
@@ -181,6 +181,11 @@ export const turnMembers = {
   /** Stops the running turn and takes back all that waits. */
   interrupt: callPacked<[sessionId: string], { ok: true } | SendRefusal>("assistant:interrupt").as(
     (sessionId) => [{ sessionId }],
+  ),
+  /** Of a turn that has ended: the turn that repeats or continues it. Answers once that is decided. */
+  getTurnSuccessor: call<[sessionId: string, turnId: string], { ok: true; successorId: string | null }>(
+    "assistant:turn-successor",
+    inOrder,
   ),
   cancelQueuedMessage: callPacked<
     [sessionId: string, itemId: string],

@@ -1,3 +1,4 @@
+export type { TurnOutcome } from "./apply-event.ts";
 export {
   mergeLatestConversationPage,
   mergeOlderConversationPage,

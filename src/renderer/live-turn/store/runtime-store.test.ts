@@ -233,23 +233,28 @@ test("a broken event or listener stops nobody else", () => {
   errors.mockRestore();
 });
 
-test.each([
-  ["turn.completed", "done"],
-  ["turn.stalled", "failed"],
-  ["turn.interrupted", null],
-] as const)("%s of a conversation out of sight marks it %s, once", (type, attention) => {
+test("an end is told once and never for a replay, and marks a conversation out of sight until it works again", () => {
   const { store, push, event, snapshot } = createStoreBench("other");
   const ended = vi.fn();
   store.onTurnEnd(ended);
-  const events = [event("turn.started"), event(type, { assistant: "Ok" })];
+  const events = [event("turn.started"), event("turn.stalled", { assistant: "Ok" })];
   push(...events);
-  expect(store.peekSessionRuntimeStatus("s")).toEqual({ running: false, asking: false, attention });
   expect(ended).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ sessionId: "s", ok: type === "turn.completed", snippet: "Ok" }),
+    expect.objectContaining({ sessionId: "s", ok: false, snippet: "Ok" }),
   );
+  // Whether a failure is one is decided later.
+  expect(store.getSessionAttention("s")).toBeNull();
+  store.markTaskEnd("s", false);
+  store.markTaskEnd("other", false);
+  expect([store.getSessionAttention("s"), store.getSessionAttention("other")]).toEqual(["failed", null]);
+  push(event("turn.started", {}, "t2"));
+  store.markTaskEnd("s", true);
+  expect(store.getSessionAttention("s")).toBeNull();
   const reloaded = createStoreBench("other").store;
+  const heard = vi.fn();
+  reloaded.onTurnEnd(heard);
   reloaded.hydrateRuntimeFromState({ runtime: { sessions: { s: snapshot({}, events) } } });
-  expect(reloaded.getSessionAttention("s")).toBeNull();
+  expect(heard).not.toHaveBeenCalled();
 });
 
 test("only conversations with nothing to show are forgotten", () => {

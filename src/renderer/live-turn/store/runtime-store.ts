@@ -38,6 +38,8 @@ export interface RuntimeStore {
   markSessionStopping(sessionId: string): void;
   getSessionAttention(sessionId: string): Attention | null;
   clearSessionAttention(sessionId: string): void;
+  /** A task is over for good: its conversation is marked, unless it is on screen or at work again. */
+  markTaskEnd(sessionId: string, ok: boolean): void;
 
   /** Called at most once a frame, however much has changed. Answers how to end it. */
   subscribeRuntime(listener: () => void): () => void;
@@ -81,10 +83,6 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
   const sessionOf = (sessionId: string): RuntimeSession => cache.open(sessionId).session;
 
   const announce = (outcome: TurnOutcome): void => {
-    const { sessionId, type, ok } = outcome;
-    // A stop is the user's own doing and needs no mark.
-    if (sessionId !== activeSessionId() && type !== "turn.interrupted")
-      sessionOf(sessionId).attention = ok ? "done" : "failed";
     for (const listener of [...turnEndListeners]) {
       try {
         listener(outcome);
@@ -176,6 +174,12 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
       notify();
     },
     getSessionAttention: (sessionId) => sessionOf(sessionId).attention,
+    markTaskEnd(sessionId, ok) {
+      const session = sessionOf(sessionId);
+      if (sessionId === activeSessionId() || session.phase !== "idle") return;
+      session.attention = ok ? "done" : "failed";
+      notify();
+    },
     clearSessionAttention(sessionId) {
       const session = sessionOf(sessionId);
       if (!session.attention) return;

@@ -3,7 +3,9 @@ import { focusSession } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import {
   createCompletionAlerts,
+  createTaskEnds,
   initLiveTaskStrip,
+  initRunningJobs,
   initScheduledTasks,
   initTaskCenter,
 } from "../../tasks/index.ts";
@@ -11,7 +13,12 @@ import type { Page } from "../page.ts";
 
 export function wireTasks(page: Page): void {
   const alerts = createCompletionAlerts();
-  runtimeStore.onTurnEnd(alerts.alertTaskDone);
+  runtimeStore.onTurnEnd(
+    createTaskEnds((task) => {
+      runtimeStore.markTaskEnd(task.sessionId, task.ok);
+      alerts.alertTaskDone(task);
+    }),
+  );
 
   const renderLiveTaskStrip = initLiveTaskStrip();
   const showActivePlan = () =>
@@ -27,9 +34,11 @@ export function wireTasks(page: Page): void {
     openAccountSettings: () => page.settings?.openSettingsPage("account"),
   });
 
-  const renderTaskCenter = initTaskCenter(runtimeStore, (sessionId) => void focusSession(sessionId));
+  const jobs = initRunningJobs(() => renderTaskCenter());
+  const renderTaskCenter = initTaskCenter(runtimeStore, jobs, (sessionId) => void focusSession(sessionId));
   page.afterLanguageChange.push(
     { name: "plan", run: showActivePlan },
+    { name: "running jobs", run: jobs.render },
     { name: "task centre", run: renderTaskCenter },
   );
 }

@@ -1,6 +1,6 @@
-import { notices } from "./scripted-main.ts";
+import { notices, pushJobs, repeats } from "./scripted-main.ts";
 
 export { initI18n, store } from "../../base/index.ts";
 export { newLiveTurn } from "../../live-turn/index.ts";
 export * from "../index.ts";
-export { notices };
+export { notices, pushJobs, repeats };

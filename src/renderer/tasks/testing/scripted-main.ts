@@ -1,7 +1,19 @@
-import type { AssistantClient } from "../../../shared/channels/index.ts";
+import type { AssistantClient, RunningJob } from "../../../shared/channels/index.ts";
 
 /** The notifications that the page asked for. */
 export const notices: unknown[] = [];
+
+/** The turns that repeat others, by the id of the first. */
+export const repeats = new Map<string, string>();
+
+let jobs: RunningJob[] = [];
+let tellJobs: (jobs: RunningJob[]) => void = () => undefined;
+let stops = 0;
+export function pushJobs(running: RunningJob[]): void {
+  jobs = running;
+  tellJobs(jobs);
+}
+
 let stored = { sound: true, notify: true };
 globalThis.assistantClient = {
   getLocale: async () => ({ ok: true, locale: "en" }),
@@ -9,6 +21,22 @@ globalThis.assistantClient = {
   async setNotificationSettings(patch: object) {
     stored = { ...stored, ...patch };
     return { ok: true, ...stored };
+  },
+  getTurnSuccessor: async (_sessionId: string, turnId: string) => ({
+    ok: true,
+    successorId: repeats.get(turnId) ?? null,
+  }),
+  listRunningJobs: async () => ({ ok: true, jobs }),
+  onRunningJobs(listener: typeof tellJobs) {
+    tellJobs = listener;
+  },
+  onConnection: () => () => undefined,
+  /** The first attempt is in vain. */
+  async stopJob(jobId: string) {
+    stops += 1;
+    if (stops === 1) return { ok: false, error: "STILL_RUNNING" };
+    pushJobs(jobs.filter(({ id }) => id !== jobId));
+    return { ok: true };
   },
   listScheduledTasks: async () => ({ ok: false, error: "SESSION_ID_REQUIRED" }),
   notifyTaskDone: async (notice: unknown) => notices.push(notice),
