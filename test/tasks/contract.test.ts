@@ -46,12 +46,11 @@ test("a task's contract reaches the model, takes its commit, and is continued af
     [{ tool: commit, input: { objective } }],
     "Which file?",
   );
-  expect(task.told).toMatch(/task_type: code_change\n.*exactly: Do not rename it\n/s);
+  expect(task.told).toContain("expected_output: a file or an answer, as the request says");
   expect(task.meta?.taskContract?.intentContract).toMatchObject({ objective, revision: 1 });
 
   await app.stop();
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
   const { told } = await exchange("continue", "Which file, please?");
-  expect(told).toContain('"revision":2,"relation":"continue","taskType":"code_change"');
-  expect(told).toContain(objective);
+  expect(told).toContain(`- Wanted: ${objective}\n- The user said: Do not rename it\n`);
 });

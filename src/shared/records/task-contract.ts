@@ -1,5 +1,5 @@
 import type { ExternalFactPolicy, VerificationPlan } from "./external-facts.ts";
-import type { IntentContract, TaskRelation } from "./intent-contract.ts";
+import type { IntentContract } from "./intent-contract.ts";
 
 export type SourceKind = "image" | "pdf" | "document" | "spreadsheet" | "presentation" | "audio" | "video";
 export type ContentOperation = "extract" | "understand" | "create" | "modify" | "convert" | "unknown";
@@ -15,7 +15,8 @@ export type ContentTaskIntent = {
   readonly sourceKinds: readonly SourceKind[];
   readonly attachmentKinds: readonly SourceKind[];
   readonly targetKinds: readonly SourceKind[];
-  readonly outputMode: "artifact" | "answer";
+  /** Beside a file the words say too little: "open" means either, as the request says. */
+  readonly outputMode: "artifact" | "answer" | "open";
   readonly confidence: Confidence;
   readonly routeTaskType: "content_extraction" | "media_generation" | "document_work" | "";
   readonly reasonCodes: readonly string[];
@@ -44,7 +45,7 @@ export type SemanticIntent = {
   /** Only the turn that checks a document again names a single kind. */
   readonly sourceKind?: SourceKind;
   readonly targetKinds?: readonly string[];
-  readonly outputMode: "artifact" | "answer" | "workspace_change";
+  readonly outputMode: "artifact" | "answer" | "open" | "workspace_change";
 };
 
 /** What the answer must rest on. */
@@ -76,7 +77,6 @@ export type NegativeConstraint = {
 export type SourceCoveragePolicy = {
   readonly required: boolean;
   readonly explicitTerms: readonly string[];
-  readonly policy: string;
 };
 
 export type WorkspaceGroundingPolicy = {
@@ -84,28 +84,6 @@ export type WorkspaceGroundingPolicy = {
   readonly mode: "greenfield_allowed" | "reuse_existing_workspace";
   readonly allowNewTopLevel: boolean;
   readonly workspaceProfile: string;
-  readonly requiredEvidence: readonly string[];
-  readonly policy: string;
-};
-
-/** The task as the model is asked to draft it for itself. */
-export type ModelTaskDraft = {
-  readonly schemaVersion: number;
-  readonly taskType: string;
-  readonly operation: SemanticIntent["operation"];
-  readonly sourceKinds: readonly string[];
-  readonly outputMode: SemanticIntent["outputMode"] | "unknown";
-  readonly relation: TaskRelation;
-  readonly objective: string;
-  readonly currentInstruction: string;
-  readonly deliverables: readonly string[];
-  readonly successCriteria: readonly string[];
-  readonly impactSurface: readonly string[];
-  readonly assumptions: readonly string[];
-  readonly criticalUnknowns: readonly string[];
-  readonly neededCapabilities: readonly string[];
-  readonly risks: readonly string[];
-  readonly verificationPlan: readonly string[];
 };
 
 export type TaskClass = {
@@ -143,14 +121,8 @@ type TaskDiscipline = {
   readonly workspaceSignals: readonly string[];
   readonly registryVersion: string;
   readonly platformRules: readonly string[];
-  readonly blockedIntents: readonly string[];
   readonly checklist: readonly string[];
   readonly verificationStrategy: readonly string[];
-  readonly modelDraft: {
-    readonly requested: true;
-    readonly schema: object;
-    readonly localFallback: ModelTaskDraft;
-  };
 };
 
 /**

@@ -61,7 +61,7 @@ test.each<[string, string, object]>([
     },
   ],
   ["帮我生成一张海报", "", { targetKinds: ["image"], outputMode: "artifact", confidence: "medium" }],
-  ["截图里的报错是什么原因", "a.png", { active: false, outputMode: "answer" }],
+  ["截图里的报错是什么原因", "a.png", { active: false, outputMode: "open" }],
   ["把这份合同转成PDF", "", { operation: "convert", sourceKinds: ["pdf", "document"], targetKinds: ["pdf"] }],
   ["生成一张图", "", { active: false, outputMode: "artifact" }],
   ["add a prefix", "", { operation: "unknown" }],
@@ -84,10 +84,14 @@ test.each<[string, string, object]>([
 });
 
 test.each([
-  ["不要删除文件，只读", ["不要删除文件"]],
+  ["不要删除文件，只读", ["不要删除文件，只读"]],
+  [
+    "Fix the code (not the tests), and run the tests again. Thanks",
+    ["Fix the code (not the tests), and run the tests again"],
+  ],
   ["你别改标题", ["你别改标题"]],
   ["别人的文件，请分别看。别的 文件", []],
-  ["别的东西不要改", ["不要改", "别的东西不要改"]],
+  ["别的东西不要改", ["别的东西不要改"]],
   ["请别动配置。Don’t touch my notes", ["请别动配置", "Don’t touch my notes"]],
   ["不要创建定时任务", ["explicit scheduled-task negation in user request", "不要创建定时任务"]],
   ["No reminders, please", ["explicit scheduled-task negation in user request"]],

@@ -97,7 +97,11 @@ export function inferContentTaskIntent(request: TaskRequest): ContentTaskIntent 
     sourceKinds,
     attachmentKinds,
     targetKinds: produces ? inferTargetKinds(text) : [],
-    outputMode: produces && !isEngineeringOnly && (route || isCommand) ? "artifact" : "answer",
+    outputMode: hasAttachment
+      ? "open"
+      : produces && !isEngineeringOnly && (route || isCommand)
+        ? "artifact"
+        : "answer",
     confidence: !route ? "low" : isSure ? "high" : "medium",
     routeTaskType: route,
     reasonCodes: namesThatHold({

@@ -8,6 +8,6 @@ export {
   uniqueStrings,
 } from "./registry.ts";
 export type { TaskRequest } from "./request.ts";
-export { TASK_TYPE_SCHEMA_VERSION, TASK_TYPES, taskTypeDefinition } from "./task-types.ts";
+export { TASK_TYPE_SCHEMA_VERSION, taskTypeDefinition } from "./task-types.ts";
 export { extractExplicitUserTerms } from "./user-terms.ts";
 export { REQUEST_WORDS } from "./words/index.ts";

@@ -26,7 +26,7 @@ type Texts = readonly string[];
 /** One weak term alone says nothing; two of them match. */
 export type Category = { readonly terms: Texts; readonly weakTerms: Texts };
 /** A kind of project, known by any one of its marker files. */
-type WorkspaceProfile = { readonly id: string; readonly markerFiles: Texts; readonly hints: Texts };
+type WorkspaceProfile = { readonly id: string; readonly markerFiles: Texts };
 
 /** The classifier's keywords: the built-in ones, and what the service's configuration adds. */
 export interface TaskIntelligenceRegistry {
@@ -87,7 +87,7 @@ function mergeWorkspaceProfiles(base: readonly WorkspaceProfile[], remote: unkno
     const id = String(added.id);
     const known = profiles.get(id);
     const markerFiles = uniqueStrings(known?.markerFiles, added.markerFiles);
-    profiles.set(id, { id, markerFiles, hints: uniqueStrings(known?.hints, added.hints) });
+    profiles.set(id, { id, markerFiles });
   }
   return [...profiles.values()];
 }

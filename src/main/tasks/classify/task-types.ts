@@ -17,7 +17,7 @@ interface TaskTypeDefinition {
   readonly requiredEvidenceKinds: readonly string[];
 }
 
-export const TASK_TYPES: ReadonlyMap<string, TaskTypeDefinition> = new Map(Object.entries(TABLE));
+const TASK_TYPES: ReadonlyMap<string, TaskTypeDefinition> = new Map(Object.entries(TABLE));
 
 /** Of several types that a request's categories lead to, the first wins. */
 const TASK_TYPE_PRIORITY: readonly TaskType[] = [

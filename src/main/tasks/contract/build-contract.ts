@@ -20,7 +20,6 @@ import {
   type TaskContractSnapshot,
 } from "../intent/index.ts";
 import { buildEvidencePolicy } from "./evidence-policy.ts";
-import { localFallbackDraft, MODEL_DRAFT_SCHEMA } from "./model-draft.ts";
 import {
   buildImpactChecklist,
   buildSourceCoveragePolicy,
@@ -82,7 +81,6 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
   };
   if (!task.active || !intentContract) return policies;
 
-  const plan = { impactSurface: workspace.hints, verificationPlan: verificationStrategy };
   return {
     ...policies,
     schemaVersion: TASK_TYPE_SCHEMA_VERSION,
@@ -91,16 +89,8 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
     workspaceSignals: workspace.signals,
     registryVersion: registry.remoteVersion || "local-default",
     platformRules: SENTENCES.platformRules,
-    blockedIntents: negativeConstraints
-      .map(({ intent }) => intent)
-      .filter((intent) => intent !== "user_negative_constraint"),
     checklist: buildImpactChecklist(task, workspace, registry),
     verificationStrategy,
-    modelDraft: {
-      requested: true,
-      schema: MODEL_DRAFT_SCHEMA,
-      localFallback: localFallbackDraft(intentContract, task.semanticIntent, plan),
-    },
   };
 }
 

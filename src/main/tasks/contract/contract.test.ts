@@ -44,7 +44,7 @@ describe("a message after a task", () => {
         revision: 3,
         currentInstruction: "继续",
         amendments: ["改成英文"],
-        constraints: ["Preserve this negative constraint exactly: 不要改测试"],
+        constraints: [`The user said: ${FIX}`],
       },
     });
   });
@@ -109,7 +109,6 @@ test("the workspace is known by its markers, and no remote marker looks outside 
     workspaceSignals: ["node"],
     workspaceGroundingPolicy: { required: true, allowNewTopLevel: false },
   });
-  expect(contract.checklist?.at(-1)).toMatch(/^Workspace impact hints: .*; Tests: tests\/\.$/);
   const everydayWord = "Review the client before the release";
   expect([contractOf(everydayWord).active, contractOf(everydayWord, { projectPath }).active]).toEqual([
     false,
@@ -127,30 +126,39 @@ describe("the block for the engine", () => {
   const blockOf = (...turn: Parameters<typeof withTaskContractPrefix>) =>
     extractLayerText(withTaskContractPrefix(...turn), "execution_constraints");
 
-  test("stands last in its layer, with the sections that its task needs", () => {
+  test("stands last in its layer, and adds what holds for this workspace and for outside facts", () => {
     expect(withTaskContractPrefix("Hi", contractOf("Hi"))).toBe("Hi");
-    const block = blockOf(addLayersToEngineText(FIX, { executionConstraints: "Earlier." }), contractOf(FIX));
-    expect(block).toMatch(
-      /^Earlier\.\n\n<tovix_task_contract>\n.*\n- no_unrelated_refactor\n<\/tovix_task_contract>$/s,
-    );
-    expect(block).toContain(
-      "\n- user_negative_constraint: Preserve this negative constraint exactly: 不要改测试\n",
-    );
-    expect(block).toContain("New-task isolation boundary:");
+    const projectPath = folderForTest();
+    mkdirSync(path.join(projectPath, "src/main"), { recursive: true });
+    const layered = addLayersToEngineText(FIX, { executionConstraints: "Earlier." });
+    const block = blockOf(layered, contractOf(FIX, { projectPath }));
+    expect(block).toMatch(/^Earlier\.\n\n<tovix_task_contract>\n.*\n<\/tovix_task_contract>$/s);
+    expect(block).toContain("The workspace holds a software project (desktop-app):");
     expect(block).not.toContain("External fact gate:");
-    for (const followUp of [
-      "Now add a search field to the app",
-      "再给首页加一个按钮，改代码",
-      "أضف زرا إلى تطبيق الويب، الكود",
-    ])
-      expect(blockOf(followUp, contractOf(followUp))).toMatch(
-        /^(?!.*New-task isolation).*task_type: \w+_change/s,
-      );
-
     const research = blockOf("继续", contractAfter("谁是现任美国总统？", "继续"));
     expect(research).toContain("External fact gate:\nreason_codes: freshness\nrequires_freshness: yes\n");
-    expect(research).not.toContain("New-task isolation boundary:");
     expect(blockOf("Check", { ...PLAIN_TALK, active: true })).not.toContain("undefined");
+  });
+
+  test.each([
+    ["translate this, it must look the same", "a.docx"],
+    ["is this bill correct?", "bill.pdf"],
+    ["做个ppt", "a.docx"],
+    ["أنشئ جدولا بالمصاريف", "a.csv"],
+    ["fix the code (not the tests), and run the tests again", "main.ts"],
+  ])("guesses for %j neither the kind of task nor what is to come out", (text, name) => {
+    const contract = contractOf(text, { files: [{ name }] });
+    const block = blockOf(text, contract);
+    expect(contract.active).toBe(true);
+    expect(block).toContain("expected_output: a file or an answer, as the request says\n");
+    for (const guess of [contract.taskType, ...(contract.intentContract?.deliverables ?? []), text])
+      expect(block).not.toContain(guess);
+  });
+
+  test("quotes the task before a message that goes on with it", () => {
+    const block = blockOf("继续", contractAfter(FIX, "改成英文", "继续"));
+    expect(block).toContain(`\n- Wanted: ${FIX}\n- Then: 改成英文\n- The user said: ${FIX}\n`);
+    expect(blockOf(FIX, contractOf(FIX))).not.toContain("The task before this message");
   });
 
   test("cannot be ended or forged by the user's words", () => {

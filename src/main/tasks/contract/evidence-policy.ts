@@ -1,4 +1,9 @@
-import type { EvidencePolicy, ExternalFactPolicy, TaskClass } from "../../../shared/records/index.ts";
+import type {
+  EvidencePolicy,
+  ExternalFactPolicy,
+  TaskClass,
+  TaskIntents,
+} from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { taskTypeDefinition } from "../classify/index.ts";
 import SENTENCES from "./sentences.json" with { type: "json" };
@@ -31,7 +36,7 @@ function withExternalDemands(own: OwnDemands, external: ExternalFactPolicy) {
 }
 
 export function buildEvidencePolicy(
-  { active, taskType }: TaskClass,
+  { active, taskType, contentIntent }: TaskClass & Pick<TaskIntents, "contentIntent">,
   external: ExternalFactPolicy,
 ): EvidencePolicy {
   const { evidenceSources, requiredEvidenceKinds } = taskTypeDefinition(taskType);
@@ -41,8 +46,7 @@ export function buildEvidencePolicy(
   };
   const requirements = [
     ...SENTENCES.finalAnswer.everyTask,
-    ...(taskType === "content_extraction" ? SENTENCES.finalAnswer.sourceContent : []),
-    ...external.finalAnswerRequirements,
+    ...(contentIntent?.attachmentKinds.length ? SENTENCES.finalAnswer.sourceContent : []),
   ];
   return {
     required: active,
@@ -58,9 +62,6 @@ export function withExternalFactPolicy(policy: EvidencePolicy, external: Externa
     required: true,
     ...withExternalDemands(policy, external),
     unsupportedClaimPolicy: SENTENCES.unsupportedClaims.external,
-    finalAnswerRequirements: distinct([
-      ...policy.finalAnswerRequirements,
-      ...external.finalAnswerRequirements,
-    ]),
+    finalAnswerRequirements: policy.finalAnswerRequirements,
   };
 }

@@ -8,18 +8,12 @@ import {
   taskTypeDefinition,
   uniqueStrings,
 } from "../classify/index.ts";
-import SENTENCES from "./sentences.json" with { type: "json" };
 import type { WorkspaceDetection } from "./workspace-detection.ts";
 
 const WORKSPACE_OPERATION_CATEGORIES = [
   ...SOFTWARE_CATEGORIES.filter((id) => id !== "release"),
   "document",
   "media",
-];
-const GROUNDING_EVIDENCE = [
-  "workspace_tree_or_manifest",
-  "existing_entrypoint_or_target_directory",
-  "similar_implementation_or_call_site",
 ];
 
 /** Research that has nothing to do with the workspace. */
@@ -31,17 +25,20 @@ export function isPureExternalFactClassification({
   return externalFactIntent.active && !externalFactIntent.operationalRequest && !touchesWorkspace;
 }
 
-const worksInWorkspace = (task: TaskClassification) => task.active && !isPureExternalFactClassification(task);
+/** The words of any other request are no names of something in the workspace. */
+const concernsSoftware = (task: TaskClassification) =>
+  task.active &&
+  !isPureExternalFactClassification(task) &&
+  task.categories.some((id) => SOFTWARE_CATEGORIES.includes(id));
 
 export function buildImpactChecklist(
   task: TaskClassification,
-  { hints }: WorkspaceDetection,
+  { signals }: WorkspaceDetection,
   { checklists }: TaskIntelligenceRegistry,
 ): string[] {
   return uniqueStrings(
-    isPureExternalFactClassification(task) ? [] : checklists.base,
+    concernsSoftware(task) && signals.length > 0 ? checklists.base : [],
     ...task.categories.map((id) => checklists.byCategory.get(id)),
-    hints.length ? [`Workspace impact hints: ${hints.join("; ")}.`] : [],
   );
 }
 
@@ -55,9 +52,8 @@ export function buildVerificationStrategy(taskType: string, registry: TaskIntell
 export function buildSourceCoveragePolicy(text: string, task: TaskClassification): SourceCoveragePolicy {
   const explicitTerms = extractExplicitUserTerms(text);
   const hasTerms = explicitTerms.length > 0;
-  const required = worksInWorkspace(task) && (hasTerms || task.taskType === "architecture_audit");
-  const scope = hasTerms ? "terms" : "architecture";
-  return { required, explicitTerms, policy: SENTENCES.sourceCoverage[required ? scope : "none"] };
+  const required = concernsSoftware(task) && (hasTerms || task.taskType === "architecture_audit");
+  return { required, explicitTerms };
 }
 
 export function buildWorkspaceGroundingPolicy(
@@ -65,15 +61,8 @@ export function buildWorkspaceGroundingPolicy(
   task: TaskClassification,
   workspaceProfile: string,
 ): WorkspaceGroundingPolicy {
-  const required = worksInWorkspace(task) && task.categories.some((id) => SOFTWARE_CATEGORIES.includes(id));
+  const required = concernsSoftware(task);
   const allowNewTopLevel = REQUEST_WORDS.greenfield.occursIn(text);
   const mode = allowNewTopLevel ? "greenfield_allowed" : "reuse_existing_workspace";
-  return {
-    required,
-    mode,
-    allowNewTopLevel,
-    workspaceProfile,
-    requiredEvidence: required ? GROUNDING_EVIDENCE : [],
-    policy: SENTENCES.workspaceGrounding[required ? mode : "none"],
-  };
+  return { required, mode, allowNewTopLevel, workspaceProfile };
 }

@@ -1,12 +1,11 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { isInsideFolder } from "../../base/index.ts";
-import { type TaskIntelligenceRegistry, uniqueStrings } from "../classify/index.ts";
+import type { TaskIntelligenceRegistry } from "../classify/index.ts";
 
 export interface WorkspaceDetection {
   readonly type: string;
   readonly signals: readonly string[];
-  readonly hints: readonly string[];
 }
 
 /** The first row whose signals all matched names the workspace. */
@@ -17,14 +16,7 @@ const WORKSPACE_TYPES: readonly (readonly [type: string, ...signals: string[]])[
   ...["server", "web", "java", "python", "node"].map((signal) => [signal, signal] as const),
 ];
 
-const FOLDER_HINTS = [
-  { signal: "node", folder: "src", hint: "Source tree: src/" },
-  { signal: "node", folder: "test", hint: "Tests: test/" },
-  { signal: "node", folder: "tests", hint: "Tests: tests/" },
-  { signal: "python", folder: "tests", hint: "Python tests: tests/" },
-];
-
-export const bareWorkspace = (type: string): WorkspaceDetection => ({ type, signals: [], hints: [] });
+export const bareWorkspace = (type: string): WorkspaceDetection => ({ type, signals: [] });
 
 function workspaceTypeFromSignals(signals: readonly string[]): string {
   const known = WORKSPACE_TYPES.find(([, ...needed]) => needed.every((signal) => signals.includes(signal)));
@@ -46,9 +38,5 @@ export function detectWorkspaceProfile(
     markerFiles.some(exists),
   );
   const signals = matches.map(({ id }) => id);
-  const hints = matches.flatMap(({ id, hints }) => [
-    ...hints,
-    ...FOLDER_HINTS.filter(({ signal, folder }) => signal === id && exists(folder)).map(({ hint }) => hint),
-  ]);
-  return { type: workspaceTypeFromSignals(signals), signals, hints: uniqueStrings(hints) };
+  return { type: workspaceTypeFromSignals(signals), signals };
 }

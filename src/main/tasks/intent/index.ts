@@ -5,4 +5,4 @@ export {
   findLatestTaskContractSnapshot,
   type TaskContractSnapshot,
 } from "./previous-task.ts";
-export { isInheritedRelation, relationForText, speaksOfEarlierWork } from "./relation.ts";
+export { isInheritedRelation, relationForText } from "./relation.ts";

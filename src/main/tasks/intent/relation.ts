@@ -31,19 +31,6 @@ const RELATION_FORMS: readonly (readonly [TaskRelation, RegExp])[] = [
   ],
 ];
 
-/** Forms of speaking about work that is there already. */
-const EARLIER_WORK = [
-  /^(?:(?:ok(?:ay)?|great|good|nice|thanks|thank you|please|now|and|but|then|so|can you|could you)[\s,.!]+)*(?:add|change|rename|remove|delete|undo|revert|update|adjust|increase|reduce|replace|move|keep|make (?:it|the|them|that)|(?:what|how) about|it|they)\b/i,
-  /\b(?:again|too|as well|also|still|instead|the same|you (?:just )?(?:made|wrote|built|created|changed|added|did))\b/i,
-  /\b(?:fix|run|test|check|change|open|move|send|save|explain) (?:it|them|that|this|these|those)\b/i,
-  /^(?:(?:好的?|谢谢|那|请)[，,\s]*)*(?:把|再|还|也|又|然后|顺便|换|改|加|删|给.{1,12}[加换改])/,
-  /它|刚才|上面的|之前的|仍然|重新|你(?:刚|写|做|改|生成)|还是(?:不|没|报错|一样)|也(?:要|改|加|换)/,
-  /^(?:أضف|غيّر|احذف|ثم)|أيضا|كذلك|مرة أخرى|ما زال|لا يزال|بدلا/,
-];
-
-/** "Now add a search field" names no relation, and is no task of its own either. */
-export const speaksOfEarlierWork = (text: string): boolean => EARLIER_WORK.some((form) => form.test(text));
-
 /** How a message stands to the task before it. Only to be asked when there is one. */
 export function relationForText(text: string): TaskRelation {
   const message = cleanText(text, READ_CHARS);

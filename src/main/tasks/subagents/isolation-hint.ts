@@ -6,12 +6,6 @@ export interface IsolationInput {
   readonly text: string;
   readonly turnPolicy: {
     readonly rigor: string;
-    readonly requiresSourceCoverage: boolean;
-    readonly sourceCoverage?: { readonly explicitTerms?: readonly string[] } | null;
-  } | null;
-  readonly taskContract: {
-    readonly active?: boolean;
-    readonly verificationStrategy?: readonly unknown[];
   } | null;
 }
 
@@ -22,30 +16,21 @@ const MAIN_FIRST_DISPATCH_THRESHOLDS = {
   subagentTargetSeconds: 60,
 } as const;
 
-const MANY_VERIFICATION_STEPS = 3;
-const COVERAGE_TERMS = 8;
-
 const BREADTH = new Vocabulary(WORDS.en.breadth, WORDS.zh.breadth);
 const RESEARCH = new Vocabulary(WORDS.en.research, WORDS.zh.research);
 
 /** Tells the engine how to divide broad research between itself and sub-agents; "" for any other request. */
 export function buildSubagentIsolationHint(input: IsolationInput): string {
   if (!shouldUseSubagentIsolation(input)) return "";
-  const terms = (input.turnPolicy?.sourceCoverage?.explicitTerms ?? [])
-    .slice(0, COVERAGE_TERMS)
-    .filter(Boolean);
-  const rules = dispatchRules();
-  if (terms.length > 0) rules.push(`Coverage terms to shard first: ${terms.join(", ")}`);
   return [
     "Subagent Context Isolation:",
     "Main-First Dispatch Gate:",
-    ...rules.map((rule) => `- ${rule}`),
+    ...dispatchRules().map((rule) => `- ${rule}`),
   ].join("\n");
 }
 
-function shouldUseSubagentIsolation({ text, turnPolicy, taskContract }: IsolationInput): boolean {
-  if (turnPolicy?.rigor === "coverage" || turnPolicy?.requiresSourceCoverage) return true;
-  if ((taskContract?.verificationStrategy?.length ?? 0) >= MANY_VERIFICATION_STEPS) return true;
+function shouldUseSubagentIsolation({ text, turnPolicy }: IsolationInput): boolean {
+  if (turnPolicy?.rigor === "coverage") return true;
   const request = requestEdges(text);
   return BREADTH.occursIn(request) && RESEARCH.occursIn(request);
 }

@@ -124,21 +124,15 @@ it("sums up the sub-agents of a turn, and finds one that started another", () =>
   });
 });
 
-const coverage = {
-  rigor: "coverage",
-  requiresSourceCoverage: true,
-  sourceCoverage: { explicitTerms: ["a", ""] },
-};
+const coverage = { rigor: "coverage" };
 
 it.each<[Partial<IsolationInput>, number]>([
   [{ text: "全面分析这个项目" }, 12],
   [{ text: "Audit and review the code" }, 12],
   [{ text: "全面" }, 0],
   [{ text: "Preview the scanner's output" }, 0],
-  [{ taskContract: { verificationStrategy: [1, 2, 3] } }, 12],
-  [{ taskContract: { verificationStrategy: [1, 2] } }, 0],
-  [{ turnPolicy: coverage }, 13],
+  [{ turnPolicy: coverage }, 12],
 ])("gives the hint on dividing work for %j in %i lines", (input, lines) => {
-  const hint = buildSubagentIsolationHint({ text: "", turnPolicy: null, taskContract: null, ...input });
+  const hint = buildSubagentIsolationHint({ text: "", turnPolicy: null, ...input });
   expect(hint.split("\n").filter(Boolean)).toHaveLength(lines);
 });

@@ -82,7 +82,7 @@ async function buildEngineText(
   const platform = await buildPlatformContext(turn, { ...parts, memory });
   let text = addLayersToEngineText(continued.text, { platformContext: platform.text });
 
-  const isolation = buildSubagentIsolationHint({ text: rawText, turnPolicy, taskContract });
+  const isolation = buildSubagentIsolationHint({ text: rawText, turnPolicy });
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
   text = withTaskContractPrefix(text, taskContract);
