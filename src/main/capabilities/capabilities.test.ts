@@ -50,6 +50,8 @@ test("the context names guides that can be read, keeps its budget, and is not gi
   expect(capabilities.compactCapabilityContext({})).toMatch(
     /skills\):\n- tovix-office-intent .*\n- tovix-runtime-packs /,
   );
+  const forAnything = capabilities.compactCapabilityContext({ text: "弄一下", files: [{ name: "a.txt" }] });
+  expect(forAnything).toContain("read the guide of its kind:\n- /skills/tovix-pdf/SKILL.md\n");
   const cut = capabilities.compactCapabilityContext({ text: "read the pdf", maxChars: 100 });
   expect([cut.length, cut.split("\n").at(-1)]).toEqual([500, "[capabilities truncated]"]);
   expect(["你好", "happy"].map((text) => capabilities.shouldInjectCapabilityContext({ text }))).toEqual([

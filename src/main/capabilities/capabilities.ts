@@ -61,7 +61,7 @@ export function createCapabilities(sources: CapabilitySources): Capabilities {
     compactCapabilityContext({ maxChars = 4000, maxSkills = 16, ...request }) {
       const hasFocus = request.text?.trim() || request.files?.length;
       const lines = hasFocus
-        ? focusedLines(recommend(request, maxSkills))
+        ? focusedLines(recommend(request, maxSkills), listSkillCapabilityGraph())
         : overviewLines(listSkillCapabilityGraph(), maxSkills);
       return withinBudget(lines, maxChars);
     },

@@ -46,9 +46,21 @@ function graphLines(nodes: readonly SkillCapabilityNode[]): string[] {
   return ["Skill capability graph (catalog guides, not native skills):", ...lines];
 }
 
+/** Always there: a request for a file need not name its kind, nor in words that any list knows. */
+function officeGuideLines(graph: readonly SkillCapabilityNode[]): string[] {
+  const guides = FORMAT_SKILL_IDS.flatMap((id) => graph.find((node) => node.id === id)?.guidePath ?? []);
+  if (guides.length === 0) return [];
+  const advice = "Guides for office files. Before you make or change one, read the guide of its kind:";
+  return [advice, ...guides.map((guide) => `- ${guide}`)];
+}
+
 /** For a request: its skills come first, since the end may be cut off. */
-export const focusedLines = (recommended: readonly SkillCapabilityNode[]): string[] => [
+export const focusedLines = (
+  recommended: readonly SkillCapabilityNode[],
+  graph: readonly SkillCapabilityNode[],
+): string[] => [
   HEADING,
+  ...officeGuideLines(graph),
   ...graphLines(recommended),
   ROUTES_HEADING,
   ...BASE_CAPABILITIES.map(
