@@ -50,6 +50,12 @@ it("reminds the engine of what it doesn't remember, and only of that", async () 
   expect(again.markContextMemoryInjected).not.toHaveBeenCalled();
 });
 
+it("says from the start that plan mode is on", async () => {
+  const toldWith = async (options: TurnStartOptions) => (await send({}, options)).layer("platform_context");
+  expect(await toldWith({ permissionMode: "plan" })).toContain("Plan mode is on.");
+  expect(await toldWith({ permissionMode: "ask" })).not.toContain("Plan mode");
+});
+
 it("keeps the task before out of a task of its own", async () => {
   const buildContextMemoryAsync = vi.fn<ContextServices["buildContextMemoryAsync"]>(
     memory("").buildContextMemoryAsync,

@@ -1,4 +1,5 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
 import { currentDateTimeLine } from "./clock-line.ts";
 import type { TurnMemory } from "./context-memory.ts";
@@ -33,6 +34,11 @@ const MAX_RECOMMENDED_SKILLS = 8;
 const CAPABILITY_CONTEXT_MAX_CHARS = 1800;
 const MAX_NAMED_PACKS = 5;
 
+const PLAN_MODE =
+  "Plan mode is on. In this turn no command runs, no file is changed and nothing is sent, whatever the request asks " +
+  "for: such a call is refused. Read and search the workspace, and tell the user what you would do. To have it done, " +
+  "they choose another mode.";
+
 const NO_BROWSER =
   "Capability readiness: live browser evidence is unavailable for this turn. Continue once using static code " +
   "inspection, state the evidence limitation, and do not claim browser verification.";
@@ -46,6 +52,7 @@ export async function buildPlatformContext(
   const capabilities = describeCapabilities(turn, input);
   const parts = [
     currentDateTimeLine(),
+    isPlanning(turn) ? PLAN_MODE : "",
     memory.trace.deduped ? "" : memory.memory.text,
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,
@@ -55,6 +62,9 @@ export async function buildPlatformContext(
   ];
   return { text: parts.filter(Boolean).join("\n\n"), capabilityContext: capabilities.trace };
 }
+
+const isPlanning = ({ options, session }: StartingTurn): boolean =>
+  (options.permissionMode ?? resolveSessionPermissionMode(session)) === "plan";
 
 async function retrieveFromWorkspace(turn: StartingTurn, policy: TurnPolicy): Promise<string> {
   const { core, project, rawText: query } = turn;
