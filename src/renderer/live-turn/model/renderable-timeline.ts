@@ -12,24 +12,32 @@ import { isTodoTool, mediaPreviewLabels } from "./tool-model.ts";
 const isOneText = (one: TextEntry, other: TextEntry): boolean =>
   one.status === other.status && (one.status === "streaming" || one.ts === other.ts);
 
-/** An answer that broke off is given anew from its beginning, and what there was of it is in the way. */
-const isBegunAnew = ({ text }: TextEntry, next: TextEntry): boolean =>
-  next.text.startsWith(text) || text.startsWith(next.text);
-
 /** The timeline with each text in one piece, in the place where it began. */
 function joinTexts(timeline: readonly TimelineEntry[]): TimelineEntry[] {
   const joined: TimelineEntry[] = [];
   for (const entry of timeline) {
     const place = joined.findLastIndex(({ kind }) => kind !== "notice");
     const before = joined[place];
-    if (entry.kind !== "text" || before?.kind !== "text") joined.push(entry);
-    else if (isOneText(before, entry)) joined[place] = { ...before, text: before.text + entry.text };
-    else {
-      if (place === joined.length - 1 && isBegunAnew(before, entry)) joined.pop();
-      joined.push(entry);
-    }
+    if (entry.kind === "text" && before?.kind === "text" && isOneText(before, entry))
+      joined[place] = { ...before, text: before.text + entry.text };
+    else joined.push(entry);
   }
-  return joined;
+  return joined.filter((entry, index) => !isSaidBeside(entry, joined[index - 1], joined[index + 1]));
+}
+
+/**
+ * An answer that broke off is given anew from its beginning. Of the two, the one that says it all stands: the earlier
+ * one while the new one still grows, and both when the later one only begins alike.
+ */
+function isSaidBeside(
+  entry: TimelineEntry,
+  before: TimelineEntry | undefined,
+  next: TimelineEntry | undefined,
+): boolean {
+  if (entry.kind !== "text") return false;
+  if (next?.kind === "text" && next.text.startsWith(entry.text)) return true;
+  const isGrowing = entry.status === "streaming" && before?.kind === "text";
+  return isGrowing && before.text.startsWith(entry.text) && before.text !== entry.text;
 }
 
 /** The turn's last words make up its answer. */

@@ -17,7 +17,7 @@ function turnOf({ said = [], told, type = "turn.completed", ...more }: TurnSketc
   const turn = newLiveTurn("t", 0);
   for (const [index, part] of said.entries())
     if (typeof part === "string")
-      turn.timeline.push({ kind: "text", id: `text_${index}`, text: part, status: "done", ts: 0 });
+      turn.timeline.push({ kind: "text", id: `text_${index}`, text: part, status: "done", ts: index });
     else upsertTimelineTool(turn, { id: `tool_${index}`, name: "write", ...part }, 0);
   if (told !== undefined) turn.final = { type, payload: { assistant: told }, ts: 0 };
   return Object.assign(turn, more);
@@ -54,27 +54,22 @@ test("the answer is what was said last, whole, with the note of a check below it
   ]);
 });
 
-test("only an answer that repeats a file is left out", () => {
-  const body = `# Report\n\n${"All regions met their plan. ".repeat(12)}`;
-  const write = { input: { content: body } };
-  const edit = { name: "edit", input: { newString: "2" } };
-  const isShown = (told: string, call: typeof write | typeof edit = write) =>
-    narrativeOf({ said: [call, told], told }).visible;
-  expect([body, `Here it is:\n${body}`, body.slice(10, 260)].map((told) => isShown(told))).toEqual([
-    false,
-    false,
-    false,
-  ]);
-  expect([isShown("Report"), isShown("All 2 regions", edit), isShown(`${body}${body}`)]).toEqual([
-    true,
-    true,
-    true,
-  ]);
-  // While it grows, its beginning must not flash up.
-  expect([
-    narrativeOf({ said: [write, "# Rep"] }).visible,
-    narrativeOf({ said: [write, "Done"] }).visible,
-  ]).toEqual([false, true]);
+test("an answer that repeats a file, or that goes on after a tick on the plan, stands whole", () => {
+  const haiku = "An old silent pond\nA frog jumps into the pond";
+  const write = { input: { filePath: "haiku.txt", content: haiku } };
+  expect(narrativeOf({ said: [write, haiku], told: haiku })).toMatchObject({ text: haiku, visible: true });
+
+  const plan = { name: "todowrite", input: { todos: [] } };
+  const report = "All done. The total is 4,200 euros.";
+  // The list keeps the place of its first call.
+  const said = [plan, report, "All done."];
+  const whole = `${report}\n\nAll done.`;
+  expect([narrativeOf({ said, told: "All done." }).text, narrativeOf({ said }).text]).toEqual([whole, whole]);
+  const growing = turnOf({ said });
+  growing.timeline = growing.timeline.map((entry, index) =>
+    index === 2 && entry.kind === "text" ? { ...entry, status: "streaming" } : entry,
+  );
+  expect(buildTurnViewModel(growing).narrative.text).toBe(report);
 });
 
 test("every end but a separate result shows its words, and a failure keeps what was said before it", () => {
