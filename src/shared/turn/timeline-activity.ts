@@ -23,7 +23,8 @@ const INTERNAL_ACTIVITY_LABELS: ReadonlySet<string> = new Set([
   "thinking",
 ]);
 
-const SNAKE_CASE_NAME = /^[a-z][a-z0-9]*(?:_[a-z0-9]+)+$/;
+/** "tool_result", or the type of an engine's event: "message.part.updated". */
+const NAME_IN_CODE = /^[a-z][a-z0-9]*(?:[_.][a-z0-9]+)+$/;
 
 const GENERIC_STATUS = "requesting";
 
@@ -42,7 +43,7 @@ export function isInternalActivityLabel(text: string): boolean {
     !label ||
     INTERNAL_ACTIVITY_LABELS.has(label) ||
     INTERNAL_ACTIVITY_LABELS.has(lower) ||
-    SNAKE_CASE_NAME.test(lower)
+    NAME_IN_CODE.test(lower)
   );
 }
 

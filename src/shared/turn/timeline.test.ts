@@ -141,7 +141,14 @@ it.each([
 
 it("takes only words for a person as the activity", () => {
   const turn = newTurn();
-  for (const label of ["Reading files", "tool_result", "Requesting", " ", "some_new_event"]) {
+  for (const label of [
+    "Reading files",
+    "tool_result",
+    "Requesting",
+    " ",
+    "some_new_event",
+    "message.part.updated",
+  ]) {
     setActivityLabel(turn, label);
     expect(turn.activityLabel).toBe("Reading files");
   }

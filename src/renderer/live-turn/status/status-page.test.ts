@@ -27,7 +27,7 @@ test("memories and task outcome show once a turn is over, in the language of the
       return [chip?.title ?? null, header.childElementCount, host.hidden ? "" : host.textContent.trim()];
     };
     const live = draw(false);
-    const meta = { taskRun: { status: "failed" } };
+    const meta = { taskRun: { status: "failed", risks: [{}] } };
     turn.final = { type: "turn.failed", payload: { record: { meta } }, ts: 1 };
     const over = draw(true);
     await base.setLocale("zh-CN", { persist: false });
@@ -35,15 +35,11 @@ test("memories and task outcome show once a turn is over, in the language of the
     turn.memoryUsage = null;
     return [live, over, translated, draw(false)];
   });
-  const failed = "What came of itFailed · Evidence: 0 · Open risks: 0 · Checks: not needed";
+  const failed = "What came of itFailed · Open risks: 1";
   expect(shown).toEqual([
     [null, 0, ""],
     ["Memories used: 1 (found by meaning)\n• Taste (this conversation) · chat\n…", 1, failed],
-    [
-      "使用了 1 条记忆（按含义查找）\n• 偏好 (本对话) · chat\n…",
-      1,
-      "任务结果失败 · 依据：0 · 未解决的风险：0 · 核查：无需核查",
-    ],
+    ["使用了 1 条记忆（按含义查找）\n• 偏好 (本对话) · chat\n…", 1, "任务结果失败 · 未解决的风险：1"],
     [null, 0, ""],
   ]);
 });

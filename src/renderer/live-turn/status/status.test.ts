@@ -167,12 +167,21 @@ test("a task's summary counts open risks only, in words for people", () => {
     risks: [{ status: "resolved" }],
     verification: { status: "unverified" },
   };
-  expect(taskRunSummaryForView(run)).toBe(
-    "Done, not checked · Evidence: 2 · Open risks: 0 · Checks: not confirmed",
-  );
+  expect(taskRunSummaryForView(run)).toBe("Done, not checked · Evidence: 2 · Checks: not confirmed");
   const verification = { status: "observed", hasFailedSteps: true };
   expect(taskRunSummaryForView({ ...run, status: "completed", verification })).toMatch(
     /^Ended, but a step failed/,
   );
   expect(taskRunSummaryForView(null)).toBe("");
+  for (const status of ["completed", "interrupted"])
+    expect(taskRunSummaryForView({ status, verification: { status: "not_verified" } })).toBe("");
+  const stopped = { status: "interrupted", risks: [{}], verification: { status: "not_verified" } };
+  expect(taskRunSummaryForView(stopped)).toBe("Stopped · Open risks: 1 · Checks: not made");
+  const outcomes = ["verified_complete", "delivered_unverified", "completed_observed", "failed", "stalled"];
+  const checks = ["verified", "unverified", "observed", "not_verified"];
+  for (const [index, completionStatus] of outcomes.entries()) {
+    const status = checks[index % checks.length] ?? "";
+    const words = taskRunSummaryForView({ ...stopped, completionStatus, verification: { status } });
+    expect(words).not.toMatch(/_|: (?:un)?verified|^[a-z]/);
+  }
 });

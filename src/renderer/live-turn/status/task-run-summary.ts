@@ -3,16 +3,25 @@ import { el, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { createFold, writeFoldText } from "../process/fold.ts";
 
-/** The outcome of a task in one line; "" without a task. */
+/** Of these the steps and the end of the turn tell as much. */
+const SILENT_CHECKS: readonly string[] = ["not_required", "not_verified", "observed"];
+
+/** The outcome of a task in one line; "" when it tells the user nothing that they do not see anyway. */
 export function taskRunSummaryForView(run: TaskRunSummary | null | undefined): string {
   if (!run) return "";
-  const openRisks = (run.risks ?? []).filter(({ status }) => status !== "resolved");
-  return t("task.summary.compact", {
-    status: wordFor("task.outcome", outcomeOf(run)),
-    evidence: run.evidence?.length ?? 0,
-    risks: openRisks.length,
-    verification: wordFor("task.verification", run.verification?.status || "not_required"),
-  });
+  const evidence = run.evidence?.length ?? 0;
+  const risks = run.risks?.filter(({ status }) => status !== "resolved").length ?? 0;
+  const checks = run.verification?.status || "not_required";
+  const outcome = outcomeOf(run);
+  if (risks === 0 && SILENT_CHECKS.includes(checks) && outcome !== "failed_steps") return "";
+  return [
+    wordFor("task.outcome", outcome),
+    evidence > 0 && t("task.summary.evidence", { count: evidence }),
+    risks > 0 && t("task.summary.risks", { count: risks }),
+    checks !== "not_required" && t("task.summary.checks", { status: wordFor("task.verification", checks) }),
+  ]
+    .filter(Boolean)
+    .join(" · ");
 }
 
 function outcomeOf({ status, completionStatus, verification }: TaskRunSummary): string {
