@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { CHANGING_GUIDANCE_MARK } from "../../../shared/engine-plugins/index.ts";
+import { OWN_TOOL_SERVERS } from "../../../shared/turn/index.ts";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { type ProductEnvironment, sessionGuideDir } from "../../config/index.ts";
-import { SHORT_SERVER_KEYS } from "../../tools/index.ts";
+import { shortServerKey } from "../../tools/index.ts";
 import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
 const log = getLogger("runner-pool");
@@ -62,8 +63,8 @@ export const hasShortToolNames = (env: ProductEnvironment) => env.TOVIX_OPENCODE
 /** Names our tool servers as the engine does for this model. */
 export function withToolNames(text: string, env: ProductEnvironment): string {
   if (!hasShortToolNames(env)) return text;
-  return Object.entries(SHORT_SERVER_KEYS).reduce(
-    (named, [key, short]) => named.replaceAll(key, short),
+  return Object.keys(OWN_TOOL_SERVERS).reduce(
+    (named, key) => named.replaceAll(key, shortServerKey(key)),
     text,
   );
 }
