@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isInsideFolder } from "../base/index.ts";
 import { agentConfigDir } from "../config/index.ts";
-import { parseShellCommand } from "./shell-command.ts";
+import { parseShellCommand, type ShellCall } from "./shell-command.ts";
 
 /** Commands that change files, repositories or other people's systems. */
 export const DANGEROUS_SHELL_RE = new RegExp(
@@ -24,26 +24,27 @@ const SCRIPTS: ReadonlyMap<string, "web_search" | "web_fetch"> = new Map([
   ["webfetch.cjs", "web_fetch"],
 ]);
 
-/** These only pass on what they read, whatever their arguments are. */
-const FILTERS = new Set(["cat", "cut", "findstr", "grep", "head", "jq", "tail", "tr", "wc"]);
+/** These only print, wait, or pass on what they read, whatever their arguments are. */
+const HARMLESS = new Set("cat cd cut echo findstr grep head jq printf sleep tail tr true wc".split(" "));
 
-const DOES_MORE =
-  /&&|\|\||[;>`\r\n]|\$\(|\b(?:(?:set|add)-content|out-file|(?:remove|move|copy)-item|start-process)\b/i;
+export interface ResearchCommand {
+  /** What it brings in from the web through one of our research scripts. Empty when it runs none. */
+  readonly evidenceKind: "web_search" | "web_fetch" | "";
+  /** It runs our research scripts and can do nothing else. */
+  readonly onlyResearches: boolean;
+}
 
-/**
- * What a shell command brings in from the web: it runs one of our research scripts and can do nothing else.
- * Empty for every other command.
- */
-export function commandExternalEvidenceKind(command: string): "web_search" | "web_fetch" | "" {
-  if (DOES_MORE.test(command)) return "";
+export function researchCommandOf(command: string): ResearchCommand {
   const { pipelines, complete } = parseShellCommand(command);
-  const calls = (pipelines[0] ?? []).map((call) => call.words);
-  // The scripts take their request on standard input.
-  const [run, ...filters] = calls.slice(/^(?:echo|printf)$/.test(calls[0]?.[0] ?? "") ? 1 : 0);
-  if (!complete || pipelines.length !== 1 || !run || filters.length > 1) return "";
-  if (!filters.every(([program = ""]) => FILTERS.has(program.toLowerCase()))) return "";
+  const calls = pipelines.flat();
+  const kinds = calls.map(researchKindOf);
+  const evidenceKind = (["web_fetch", "web_search"] as const).find((kind) => kinds.includes(kind)) ?? "";
+  const isHarmless = ({ words: [program = ""], outputs }: ShellCall, index: number) =>
+    (kinds[index] || HARMLESS.has(program.toLowerCase())) && outputs.every((file) => file === "/dev/null");
+  return { evidenceKind, onlyResearches: complete && evidenceKind !== "" && calls.every(isHarmless) };
+}
 
-  const [program = "", script = "", ...rest] = run;
+function researchKindOf({ words: [program = "", script = "", ...rest] }: ShellCall) {
   if (!/(?:^|[/\\])node(?:\.exe|\.cmd)?$/i.test(program) || rest.some(isResearchScript)) return "";
   return isOurs(script) ? (SCRIPTS.get(baseName(script)) ?? "") : "";
 }

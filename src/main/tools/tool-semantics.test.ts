@@ -28,24 +28,35 @@ it.each([
 });
 
 it.each([
-  [`node ${SCRIPTS}/websearch.cjs "cats & dogs"`, "web_search", false],
-  [`"/opt/node" '${SCRIPTS}/webfetch.cjs' https://a.example/?a=1 | head -50`, "web_fetch", false],
-  [`echo '{"query":"cats"}' | "/opt/node" "${SCRIPTS}/websearch.cjs"`, "web_search", false],
-  [`touch x | node ${SCRIPTS}/websearch.cjs`, "command", false],
-  [`node ${SCRIPTS}/websearch.cjs cats > found.txt`, "command", false],
-  [`node ${SCRIPTS}/websearch.cjs cats && ls`, "command", false],
-  [`node ${SCRIPTS}/websearch.cjs cats & touch x`, "command", false],
-  [`node ${SCRIPTS}/websearch.cjs cats | sh`, "command", false],
+  [`node ${SCRIPTS}/websearch.cjs "cats & dogs; how to cp > x"`, "web_search", true],
+  [`"/opt/node" '${SCRIPTS}/webfetch.cjs' https://a.example/?a=1 2>&1 | head -50`, "web_fetch", true],
+  [
+    `cd /w && echo '{"query":"cats"}' | "/opt/node" "${SCRIPTS}/websearch.cjs" 2>/dev/null`,
+    "web_search",
+    true,
+  ],
+  [`node ${SCRIPTS}/websearch.cjs a; echo ---; node ${SCRIPTS}/webfetch.cjs b | tail`, "web_fetch", true],
+  [`touch x | node ${SCRIPTS}/websearch.cjs`, "web_search", false],
+  [`node ${SCRIPTS}/websearch.cjs cats > found.txt`, "web_search", false],
+  [`node ${SCRIPTS}/websearch.cjs cats && ls`, "web_search", false],
+  [`node ${SCRIPTS}/websearch.cjs cats & touch x`, "web_search", false],
+  [`node ${SCRIPTS}/websearch.cjs "$(touch x)"`, "web_search", false],
+  [`node ${SCRIPTS}/websearch.cjs cats | sh`, "web_search", false],
   [`node ${SCRIPTS}/websearch.cjs ${SCRIPTS}/webfetch.cjs`, "command", false],
   [`node --require ./x.cjs ${SCRIPTS}/websearch.cjs cats`, "command", false],
   ["node /folder/websearch.cjs cats", "command", false],
   [`node ${SCRIPTS}/../../../../folder/websearch.cjs cats`, "command", false],
   ["ls -la", "command", false],
-  ["rm -f a.txt", "command", true],
-  ["cd app; git push", "command", true],
-])("judges the shell command %s", (command, evidenceKind, destructive) => {
-  const replaySafe = evidenceKind !== "command";
-  expect(resolveToolSemantics(bash(command))).toMatchObject({ evidenceKind, destructive, replaySafe });
+])("judges the shell command %s", (command, evidenceKind, replaySafe) => {
+  expect(resolveToolSemantics(bash(command))).toMatchObject({
+    evidenceKind,
+    replaySafe,
+    destructive: false,
+  });
+});
+
+it.each(["rm -f a.txt", "cd app; git push"])("knows that %s destroys", (command) => {
+  expect(resolveToolSemantics(bash(command))).toMatchObject({ destructive: true, replaySafe: false });
 });
 
 it("lets a turn run again only when every call was free of side effects", () => {

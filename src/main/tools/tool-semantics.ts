@@ -3,7 +3,7 @@ import { fieldsOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { BUILT_IN_TOOLS } from "./built-in-tools.ts";
 import { READING_SERVER_TOOLS } from "./own-servers.ts";
-import { commandExternalEvidenceKind, DANGEROUS_SHELL_RE } from "./research-scripts.ts";
+import { DANGEROUS_SHELL_RE, researchCommandOf } from "./research-scripts.ts";
 import type { ToolCall, ToolDefinition, ToolSemantics, ToolSemanticsFlags } from "./types.ts";
 
 const UNKNOWN_TOOL = semanticsOf("unknown", {});
@@ -88,9 +88,9 @@ export function resolveToolSemantics(tool: ToolCall | string): ToolSemantics {
 }
 
 function shellSemantics(name: string, command: string): ToolSemantics {
-  const destructive = DANGEROUS_SHELL_RE.test(command);
-  const evidenceKind = commandExternalEvidenceKind(command);
-  const replaySafe = evidenceKind !== "" && !destructive;
+  const { evidenceKind, onlyResearches: replaySafe } = researchCommandOf(command);
+  // A query may well be about `rm -rf`.
+  const destructive = !replaySafe && DANGEROUS_SHELL_RE.test(command);
   return semanticsOf(name, {
     readOnly: replaySafe,
     destructive,
