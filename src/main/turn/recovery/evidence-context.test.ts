@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { buildLayeredEngineText, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
 import type { EvidenceServices } from "../../evidence/index.ts";
-import { createTurnState } from "../model/index.ts";
+import { contractOf } from "../../tasks/contract/contract-fixture.ts";
+import { applyToolTurnContractRefinement } from "../../tasks/contract/index.ts";
+import { createTurnState, type TurnCore } from "../model/index.ts";
+import { learnFromInheritedEvidence } from "./evidence-context.ts";
 import {
   applyInternalRecoveryLayer,
   buildEvidenceRecoveryContext,
@@ -77,6 +80,24 @@ it("takes back only what a source turn really left, and counts it as the new tur
   expect([recorded, state.inheritedEvidenceTools]).toMatchObject([[{ result: "two" }], [{ result: "two" }]]);
   initializeTurnEvidenceState(services, state);
   expect(state.inheritedEvidenceTools).toEqual([]);
+});
+
+it("holds a second pass to what the first one has looked up", () => {
+  const { services } = evidence();
+  const contract = contractOf("Tell me about Riverland");
+  const tool = search(1, "Riverland lies in the east.");
+  const state = Object.assign(createTurnState("s"), {
+    pendingTaskContract: contract,
+    inheritedEvidenceTools: [tool],
+  });
+  const tasks = {
+    applyToolTurnContractRefinement: (
+      _: string,
+      ...given: Parameters<typeof applyToolTurnContractRefinement>
+    ) => applyToolTurnContractRefinement(...given),
+  };
+  learnFromInheritedEvidence({ evidence: services, tasks } as unknown as TurnCore["services"], state);
+  expect(state.taskContract?.evidencePolicy).toMatchObject({ required: true, externalFact: true });
 });
 
 it("marks a continuation of the system's own, where no user can", () => {

@@ -3,7 +3,7 @@ import { firstUnits } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { type EvidenceServices, isResearch, toolResultText } from "../../evidence/index.ts";
 import { isReplaySafeTool } from "../../tools/index.ts";
-import type { EvidenceRecoveryContext, TurnRecovery, TurnState } from "../model/index.ts";
+import type { EvidenceRecoveryContext, TurnCore, TurnRecovery, TurnState } from "../model/index.ts";
 
 const MODE = "evidence_verify_retry";
 
@@ -89,6 +89,20 @@ export function initializeTurnEvidenceState(
   state.inheritedEvidenceTools = inherited;
   for (const tool of inherited) ledger.recordTool(tool);
   return inherited;
+}
+
+/** What the first pass found out raises what the answer has to prove, as it did there. */
+export function learnFromInheritedEvidence(services: TurnCore["services"], state: TurnState): void {
+  const { sessionId, pendingTaskContract: contract, inheritedEvidenceTools } = state;
+  if (!contract) return;
+  for (const tool of inheritedEvidenceTools) {
+    const evidenceEvent = services.evidence.normalizeToolEvidence(tool);
+    const refinement = services.tasks.applyToolTurnContractRefinement(sessionId, contract, {
+      tool,
+      evidenceEvent,
+    });
+    if (refinement.externalFactActivated) state.taskContract = contract;
+  }
 }
 
 const inheritedId = (position: number): string => `recovered_evidence_${position + 1}`;

@@ -3,6 +3,7 @@ import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { shouldBeginTaskRunAtTurnStart } from "../../tasks/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "../events/index.ts";
 import { factsOf } from "../model/index.ts";
+import { learnFromInheritedEvidence } from "../recovery/evidence-context.ts";
 import {
   buildDependencyAdvisoryForTurn,
   type CapabilityReadinessTrace,
@@ -62,6 +63,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
   const { taskContract, turnPolicy } = intelligence;
   state.pendingTaskContract = taskContract;
   state.taskContract = taskContract.active ? taskContract : null;
+  learnFromInheritedEvidence(services, state);
   state.turnPolicy = turnPolicy;
 
   state.evidenceLedger?.recordPriorSourceContent(taskContract);
