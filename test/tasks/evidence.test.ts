@@ -8,7 +8,6 @@ import { bash, type Script, type ScriptedGateway, type Step, startGateway } from
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
 const INVENTED = "https://invented.example/story";
-const NOTE = "did not pass this turn's item-level verification";
 const SUPPORTED = '{"claims":[{"claim":1,"supported":true}]}';
 
 const SOURCE = "https://news.example/bridge";
@@ -86,7 +85,7 @@ test("an invented link is caught, and the second pass takes the answer's place",
     `It is 4,120 m long (${SOURCE}).`,
   );
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain(
-    "The prior citations were inadequate",
+    "the sources do not bear out: invented.example",
   );
   expect(answers).toMatchObject([
     { content: `It is 4,120 m long (${SOURCE}).`, record: { meta: { evidenceGate: { ok: true } } } },
@@ -94,12 +93,14 @@ test("an invented link is caught, and the second pass takes the answer's place",
   await expect.poll(shown).not.toContain("It opened early");
 });
 
-test("where no second pass may run, the page shows the answer without its invented link, and marked", async () => {
+test("where no second pass may run, the page shows the answer without its invented address, and names it", async () => {
   const [answer] = await answersTo("桥的最新消息是什么？", search(), `桥长 9999 米，见 ${INVENTED}。很长。`);
-  expect(answer?.content).toMatch(/^桥长 9999 米，见。很长。\n\n本轮检索来源:\n- https:.*\n\n备注：/);
-  expect(answer?.record?.meta?.evidenceGraph?.nodes.at(-1)?.label).toBe("numeric_claim_not_in_evidence");
-  await expect.poll(shown).toContain("备注：以上回答未能通过本轮逐项核实");
-  expect(await shown()).not.toContain("invented.example");
+  expect(answer?.content).toMatch(
+    /^桥长 9999 米，见 invented\.example。很长。\n\n备注：.*`invented\.example`/,
+  );
+  expect(answer?.record?.meta?.evidenceGraph?.nodes.at(-1)?.label).toBe("source_link_not_in_evidence");
+  await expect.poll(shown).toContain("备注：来源中没有指向");
+  expect(await app.page.locator('a[href*="invented.example"]').count()).toBe(0);
 });
 
 test("a fix with failing tests is never shown as verified", async () => {
@@ -129,27 +130,25 @@ test("a document whose second check fails stays delivered, as not looked at", as
 });
 
 test("names are put to the judge, and one that hangs can be stopped, and is waited for once", async () => {
+  const judged = judgeCalls();
   const ask = async () =>
-    (await answersTo("Tell me of that bridge", search(), `It was Anna Berg. ${SOURCE}`))[0];
-  expect((await ask())?.record?.meta?.evidenceGate).toMatchObject({
-    ok: true,
-    judgeAcceptedClaims: ["Anna Berg"],
-  });
+    (await answersTo("Tell me of that bridge", search(), `It was Otto Zimmer. ${SOURCE}`))[0];
+  expect((await ask())?.record?.meta?.evidenceGate).toMatchObject({ ok: true, semanticJudged: true });
   ruling = [createGate()];
   const stopped = ask();
-  await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(2);
+  await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(judged + 2);
   await app.client("interrupt", sessionId);
   expect(await stopped).toMatchObject({
-    content: expect.stringMatching(/^It was Anna Berg/),
-    record: { meta: { evidenceGate: { ok: false, judgeUnavailable: "stopped" } } },
+    content: `It was Otto Zimmer. ${SOURCE}`,
+    record: { meta: { evidenceGate: { judgeUnavailable: "stopped" } } },
   });
   // Had the stopped question run on until its time was over, the next one would not be asked.
   for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
     const answer = await ask();
-    expect(answer?.content).toMatch(new RegExp(`^It was Anna Berg[^]*${NOTE}`));
+    expect(answer?.content).toBe(`It was Otto Zimmer. ${SOURCE}`);
     expect(answer?.record?.meta?.evidenceGate?.judgeUnavailable).toBe(reason);
   }
-  expect(judgeCalls()).toBe(3);
+  expect(judgeCalls()).toBe(judged + 3);
 });
 
 test("after a kill, an answer under its check or held back is shown as not checked", async () => {

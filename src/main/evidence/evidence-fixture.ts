@@ -29,15 +29,9 @@ export function summaryOf(tools: readonly ToolRecord[], ledger = new EvidenceLed
   return ledger.summary();
 }
 
-export const agreeingJudge: Judge = async ({ claims, urls }) => ({
+export const agreeingJudge: Judge = async ({ claims }) => ({
   ok: true,
-  verdict: {
-    supportedClaims: claims.map(({ label }) => label),
-    unsupportedClaims: [],
-    conflictingClaims: [],
-    authoritativeUrls: urls,
-    informalLabel: false,
-  },
+  rulings: claims.map(() => ({ isSupported: true, wrong: "" })),
 });
 
 export function contractOfType(

@@ -109,50 +109,13 @@ export type EvidenceSummary = {
   readonly events: readonly LedgerEvent[];
 };
 
-/** The names in an answer, by what the evidence says of them. */
-export type EntityClaimCoverage = {
-  readonly ok: boolean;
-  readonly schemaVersion: 2;
-  readonly claimCount: number;
-  /** Absent from the evidence, or ruled unsupported. */
-  readonly unsupportedClaims: readonly string[];
-  /** In the evidence, and not ruled on. */
-  readonly pendingClaims: readonly string[];
-  readonly conflictingClaims: readonly string[];
-};
-
-export type RankedLabel = { readonly rank: number; readonly label: string };
-
-export type RankedClaimCoverage = {
-  readonly ok: boolean;
-  readonly schemaVersion: 1;
-  readonly claimCount: number;
-  readonly supportedClaimCount: number;
-  readonly claims: readonly (RankedLabel & { readonly supported: boolean })[];
-  readonly unsupportedClaims: readonly RankedLabel[];
-};
-
-/** What the links of an answer about outside facts showed. */
-export type CitationFindings = {
-  readonly clarification?: boolean;
-  readonly disclosedGap?: boolean;
-  readonly documentCitation?: boolean;
-  readonly citationCount?: number;
-  readonly groundedCitationCount?: number;
-  readonly ungroundedUrls?: readonly string[];
-  readonly authorityPending?: boolean;
-  readonly authorityPinned?: boolean;
-  readonly entityCoverage?: EntityClaimCoverage | null;
-  readonly unsupportedClaims?: readonly (string | RankedLabel)[];
-  readonly pendingClaims?: readonly string[];
-  readonly conflictingClaims?: readonly string[];
-};
-
 /** Whether an answer is backed by what its turn observed, and what was done about it. */
-export type EvidenceVerdict = CitationFindings & {
+export type EvidenceVerdict = {
   readonly ok: boolean;
   readonly required: boolean;
   readonly strongClaim: boolean;
+  /** It only asks what the user means. */
+  readonly clarification?: boolean;
   /** Of an answer that passed: whether it reports work of its own as done. */
   readonly claimsWork?: boolean;
   /** It says that tests pass, which a build or a lint does not prove. */
@@ -164,24 +127,19 @@ export type EvidenceVerdict = CitationFindings & {
   readonly hasEvidence: boolean;
   /** Empty on a pass. Matched by its beginning, and never shown. */
   readonly reason: string;
-  readonly claimCoverage?: RankedClaimCoverage;
   readonly ungroundedNumbers?: readonly string[];
   /** Findings that never fail an answer. */
   readonly advisoryReasons?: readonly string[];
 
   readonly riskTier?: ExternalFactRiskTier;
-  readonly informalLabelFramed?: boolean;
   readonly documentDelivery?: DocumentDeliveryAssessment;
   readonly deliveredUnverifiedWithNote?: boolean;
-  readonly salvagedSupportedSubset?: boolean;
-  readonly removedClaims?: readonly string[];
   readonly failedOpen?: boolean;
-  readonly citationRepaired?: boolean;
-  readonly citationStrippedUrls?: readonly string[];
-  readonly citationAppendedSources?: readonly string[];
+  /** What the sources do not bear out, as the note below the answer names it. */
+  readonly unsupportedClaims?: readonly string[];
+  /** The sites of links that stand in no source, and have lost their addresses. */
+  readonly inventedSites?: readonly string[];
   readonly semanticJudged?: boolean;
-  readonly judgeAcceptedClaims?: readonly string[];
-  readonly judgeAcceptedAuthorityUrls?: readonly string[];
   readonly judgeUnavailable?: string;
 };
 

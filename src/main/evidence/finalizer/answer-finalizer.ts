@@ -4,6 +4,7 @@ import type {
   EvidenceSummary,
   EvidenceVerdict,
 } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import { EvidenceCorpus } from "../claims/evidence-corpus.ts";
@@ -16,7 +17,6 @@ import { FILE_NAME } from "../gate/file-claim.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
-import { normalizeVerificationPlan } from "../plan/verification-plan.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { noteOnAbsentFiles } from "./absent-files.ts";
@@ -33,6 +33,7 @@ import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { hasNoSourceToRead, safeSourceContentFallback } from "./unread-source.ts";
 
 const log = getLogger("evidence");
+const MAX_EARLIER_TURNS = 12;
 
 export interface AnswerCheckMeans {
   /** Asked at most once. */
@@ -126,34 +127,28 @@ function gateInputOf(
   evidencePolicy: EvidencePolicy,
   summary: EvidenceSummary,
 ): GateInput {
-  const {
-    assistant,
-    tools,
-    userText,
-    attachmentText = "",
-    turnPolicy,
-    fileChangeCount,
-    inputFiles,
-  } = request;
+  const { assistant, tools, userText, attachmentText, turnPolicy, fileChangeCount, inputFiles } = request;
+  // An answer also draws on what the conversation has found out before.
+  const earlier = request.turnsSoFar?.().slice(0, -1).slice(-MAX_EARLIER_TURNS) ?? [];
   return {
     assistant,
     userText,
     evidencePolicy,
     turnPolicy,
     summary,
-    corpus: new EvidenceCorpus(tools, `${userText}\n${attachmentText}`),
-    plan: normalizeVerificationPlan(evidencePolicy.verificationPlan),
-    rulings: null,
+    corpus: new EvidenceCorpus(
+      [...tools, ...earlier.flatMap((turn) => turn.tools ?? [])],
+      [userText, ...earlier.map((turn) => textOf(turn.user?.text))].join("\n"),
+      attachmentText,
+    ),
     toolCount: tools.length,
     fileChangeCount,
-    skipNumericGrounding: hasImageInput(inputFiles),
+    hasImageInput: inputFiles.some(isImageFile),
   };
 }
 
-const hasImageInput = (files: readonly Attachment[]): boolean =>
-  files.some(
-    ({ isImage, mime, type }) => isImage || [mime, type].some((name) => /^image\//i.test(name ?? "")),
-  );
+const isImageFile = ({ isImage, mime, type }: Attachment): boolean =>
+  isImage || [mime, type].some((name) => /^image\//i.test(name ?? ""));
 
 /** An answer that had to be checked and was not must not count as verified. */
 function afterInternalError({ taskContract }: AnswerRequest): Outcome {

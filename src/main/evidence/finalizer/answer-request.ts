@@ -27,7 +27,7 @@ export interface AnswerRequest {
   readonly workspacePath?: string;
   /** Those of the conversation, with this one: what they were given, and what they called. */
   readonly turnsSoFar?: () => readonly {
-    readonly user?: { readonly files: unknown } | null;
+    readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
     readonly tools?: readonly ToolRecord[];
   }[];
   /** The turn is itself a further pass, and gets no other. */

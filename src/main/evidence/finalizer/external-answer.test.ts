@@ -10,10 +10,7 @@ import {
   researchContract,
   summaryOf,
 } from "../evidence-fixture.ts";
-import {
-  activateExternalFactPolicyFromObservation,
-  applyModelVerificationPlanCandidate,
-} from "../external-facts/policy.ts";
+import { activateExternalFactPolicyFromObservation } from "../external-facts/policy.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
 import { EvidenceLedger } from "../ledger/evidence-ledger.ts";
 import { buildEvidenceRecoveryHint } from "../recovery/recovery-hint.ts";
@@ -26,12 +23,10 @@ const page = fetched(
   NEWS,
   "Foo, Inc. and Bar Labs opened in France. Sales: 27448, up 39 percent, in 250 ms. Louvre Museum.",
 );
-const NOTE = /did not pass this turn's item-level verification/;
-
-/** Having been to the web makes every name a claim. */
-const observed = researchContract(
-  activateExternalFactPolicyFromObservation(policyOf("Hello")) ?? policyOf(""),
-);
+const objecting =
+  (wrong = ""): Judge =>
+  async ({ claims }) => ({ ok: true, rulings: claims.map(() => ({ isSupported: false, wrong })) });
+const silent: Judge = async () => ({ ok: false, reason: "HTTP_500" });
 
 describe("a true answer is left as it is", () => {
   const deepPage = fetched(
@@ -51,6 +46,8 @@ describe("a true answer is left as it is", () => {
       "https://a.example/?a=1&b=2",
       [call("websearch", {}, "<url>https://a.example/?a=1&amp;b=2</url>")],
     ],
+    ["the home page of a source", "More on https://a.example", [page]],
+    ["an address in code", `See ${NEWS}\n\`\`\`\ncurl https://api.example/v1/users\n\`\`\``, [page]],
     [
       "numbers in another spelling",
       `As of ${new Date().getFullYear()}: 27,448, up 39%, in 250ms. ${NEWS}`,
@@ -78,23 +75,6 @@ describe("a true answer is left as it is", () => {
     });
   });
 
-  it.each([
-    [
-      "ordinary openers",
-      `## Key Findings\nHowever, it is so. Based on this, analysts agree. In France, Foo Inc opened. Experts like The Louvre.\n- **Price**: low\n- Quick to build\n\nSource: [Some Paper](${NEWS})`,
-      page,
-    ],
-    [
-      "more names than the judge is shown",
-      `It names Aa, Bb, Cc, Dd, Ee, Ff, Gg, Hh, Ii, Jj, Kk and Ll. ${NEWS}`,
-      fetched(NEWS, "Aa Bb Cc Dd Ee Ff Gg Hh Ii Jj Kk Ll"),
-    ],
-    ["Chinese from English pages", `排名：\n1. 福公司\n2. 巴尔实验室\n${NEWS}`, page],
-  ])("after research, with %s", async (_, assistant, tool) => {
-    const result = await checked({ userText: "Hello", assistant, tools: [tool], taskContract: observed });
-    expect(result).toMatchObject({ assistant, assessment: { ok: true } });
-  });
-
   it("when it rests on an attachment", async () => {
     const ledger = new EvidenceLedger();
     ledger.recordDocumentExtraction({ documents: [{ id: "d", charLength: 9 }] });
@@ -105,29 +85,62 @@ describe("a true answer is left as it is", () => {
     };
     expect((await checked({ ...turn, evidenceSummary: summaryOf([], ledger) })).assessment?.ok).toBe(true);
   });
+
+  it.each([
+    ["It is sunny. Anything else?", []],
+    ["The mayor is Jane Doe.", [bash("date", "Sat"), read("/skills/websearch/SKILL.md")]],
+    ["这个网址打不开，请把正文贴给我。", [call("webfetch", {}, "", "failed")]],
+  ])("also without research, which only keeps it from counting as verified: %s", async (assistant, tools) => {
+    const result = await checked({ userText: LATEST, assistant, tools }, { judge: objecting() });
+    expect(result).toMatchObject({ assistant, triggerVerifyRetry: false });
+  });
 });
 
-describe("an answer that the evidence does not back", () => {
+describe("what is shown to be wrong", () => {
+  const refused = call(
+    "webfetch",
+    { url: "https://fake.example/x" },
+    "Cannot open https://fake.example/x",
+    "failed",
+  );
+
   it.each([
-    ["It is sunny. Anything else?", [], "missing_required_evidence:external"],
-    ["I cannot verify it, but it costs $5.", [], "missing_required_evidence:external"],
-    [
-      "The mayor is Jane Doe.",
-      [bash("date", "Sat"), read("/skills/websearch/SKILL.md")],
-      "missing_required_evidence:external",
-    ],
-    [`Sales were 31,000. ${NEWS}`, [page], "numeric_claim_not_in_evidence"],
-    [`The ranking:\n1. Qux\n2. Quux\n${NEWS}`, [page], "external_claim_not_in_evidence"],
-  ])("%s says so at once, whatever becomes of a second pass", async (assistant, tools, reason) => {
-    const result = await checked({ userText: LATEST, assistant, tools });
-    expect(result.assessment).toMatchObject({ ok: false, reason, deliveredUnverifiedWithNote: true });
-    expect(result.assistant.startsWith(assistant)).toBe(true);
-    expect(result.assistant).toMatch(NOTE);
+    [`Call run() (https://fake.example/) as ${NEWS} says.`, `Call run() (fake.example) as ${NEWS} says.`],
+    [`See [the report](https://fake.example/r_(1) "R") and ${NEWS}`, `See the report and ${NEWS}`],
+    ["It opened.\nSource: <https://www.fake.example/x>", "It opened.\nSource: fake.example"],
+    ["It opened [1].\n\n[1]: https://fake.example/x", "It opened [1].\n\n[1] fake.example"],
+  ])("is a link that no source holds. It loses its address and no word: %s", async (assistant, left) => {
+    const result = await checked({ userText: LATEST, assistant, tools: [page, refused] });
+    expect(result).toMatchObject({
+      assistant: `${left}\n\nNote: No source holds the link to \`fake.example\`, so its address was taken out.`,
+      assessment: { ok: false, reason: "source_link_not_in_evidence" },
+      triggerVerifyRetry: true,
+    });
+    const reason = result.retryReason ?? "";
+    const hint = buildEvidenceRecoveryHint({ ...result, language: "en", reason, verificationPlan: null });
+    expect(hint).toMatch(/do not bear out: fake\.example\.[\s\S]*already made 2 lookups/);
+  });
+
+  it("is what the judge says so of, who sees the nearest passages. Without him it is a number alone", async () => {
+    const assistant = `Foo Inc and Zorblax Corp opened in France. Sales: 31,777. ${NEWS}`;
+    const turn = { userText: LATEST, assistant, tools: [call("websearch", {}, "Foo opened."), page] };
+    const judge = vi.fn(objecting());
+    const noteOf = async (judging: Judge) =>
+      (await checked(turn, { judge: judging })).assistant.slice(assistant.length).trim();
+    expect(await noteOf(judge)).toBe("Note: The sources do not bear out “Zorblax Corp”, “31,777”.");
+    expect(judge.mock.calls[0]?.[0].claims[0]).toMatchObject({
+      details: ["Zorblax Corp"],
+      windows: [expect.stringContaining(`(${NEWS}) Foo, Inc.`), "Foo opened."],
+    });
+    expect(await noteOf(objecting("France"))).toBe("Note: The sources do not bear out “France”, “31,777”.");
+    expect(await noteOf(silent)).toBe("Note: The sources do not bear out “31,777”.");
+    expect(await noteOf(agreeingJudge)).toBe("");
   });
 
   it("gets one second pass, unless the turn changed something, is one already, or may not search", async () => {
+    const assistant = "It opened, see https://fake.example/x";
     const retries = async (turn: object) =>
-      (await checked({ userText: LATEST, assistant: "Sunny.", ...turn })).triggerVerifyRetry;
+      (await checked({ userText: LATEST, assistant, ...turn })).triggerVerifyRetry;
     expect(await retries({})).toBe(true);
     expect(await retries({ tools: [call("write", { filePath: "a" })] })).toBe(false);
     expect(await retries({ recoveryAttempt: true })).toBe(false);
@@ -139,92 +152,18 @@ describe("an answer that the evidence does not back", () => {
   it.each([
     ["最新消息是什么？", "备注："],
     ["ما هي أحدث الأخبار؟", "ملاحظة:"],
-  ])("is marked in the language of %s", async (userText, note) => {
-    expect((await checked({ userText, assistant: "Sunny." })).assistant).toContain(note);
-  });
-
-  it.each([
-    [`Call run() (https://a.example/) as ${NEWS} says.`, `Call run() as ${NEWS} says.`],
-    [`See [the report](https://fake.example/r_(1)) and ${NEWS}`, `See the report and ${NEWS}`],
-    ["It opened.\nSource: https://fake.example/x", `It opened.\n\nSources consulted this turn:\n- ${NEWS}`],
-  ])("loses its invented link: %s", async (assistant, repaired) => {
-    const refused = call(
-      "webfetch",
-      { url: "https://fake.example/x" },
-      "Cannot open https://fake.example/x",
-      "failed",
-    );
-    const result = await checked({ userText: LATEST, assistant, tools: [page, refused] });
-    expect(result).toMatchObject({
-      assistant: repaired,
-      assessment: { citationRepaired: true },
-      triggerVerifyRetry: true,
-    });
-    const hint = buildEvidenceRecoveryHint({
-      ...result,
-      language: "en",
-      reason: result.retryReason ?? "",
-      verificationPlan: null,
-    });
-    expect(hint).toMatch(/3\. The prior citations were inadequate[\s\S]*already made 2 external lookups/);
-  });
-
-  it("keeps its supported items", async () => {
-    const assistant = `Only 3 opened:\n- Foo Inc: yes\n- Zorblax Corp: yes\n- Bar Labs: yes\n${NEWS}`;
-    const result = await checked({ userText: "Hello", assistant, tools: [page], taskContract: observed });
-    expect(result.assistant).toMatch(/^- Foo Inc: yes\n- Bar Labs: yes\nhttps:\S+\n\nOnly items supported/);
-    expect(result.assessment).toMatchObject({ ok: true, removedClaims: ["Zorblax Corp"] });
+  ])("is named in the language of %s", async (userText, note) => {
+    expect((await checked({ userText, assistant: "https://fake.example/x" })).assistant).toContain(note);
   });
 });
 
-describe("the judge", () => {
-  const turn = {
-    userText: "Hello",
-    assistant: `It was Foo Inc that opened. ${NEWS}`,
-    tools: [page],
-    taskContract: observed,
-  };
-
-  it("is asked once, with the passage that names the claim in another spelling", async () => {
-    const judge = vi.fn(agreeingJudge);
-    await checked(turn, { judge });
-    expect(judge.mock.calls.map(([question]) => question)).toMatchObject([
-      { claims: [{ label: "Foo Inc", windows: [expect.stringContaining("Foo, Inc.")] }] },
-    ]);
-  });
-
-  it("fails a claim that it finds contradicted, and verifies nothing when it is silent", async () => {
-    const verdict = {
-      supportedClaims: ["Foo Inc"],
-      conflictingClaims: ["Foo Inc"],
-      unsupportedClaims: [],
-      authoritativeUrls: [],
-      informalLabel: false,
-    };
-    const objecting: Judge = async () => ({ ok: true, verdict });
-    expect((await checked(turn, { judge: objecting })).assessment?.reason).toBe(
-      "entity_claim_conflicts_with_evidence",
-    );
-    expect(await checked(turn, { judge: async () => ({ ok: false, reason: "http_500" }) })).toMatchObject({
-      assistant: expect.stringContaining(turn.assistant),
-      assessment: { ok: false, reason: "semantic_support_unverified", judgeUnavailable: "http_500" },
-      triggerVerifyRetry: false,
-    });
-  });
-
-  it.each([
-    [{ sourceAuthority: "official_primary" }, true],
-    [{ authorityHosts: ["a.example"] }, true],
-    [{ authorityHosts: ["xa.example"] }, false],
-  ])("rules on publishers, but not on pinned hosts: %j", async (plan, ok) => {
-    const policy = applyModelVerificationPlanCandidate(policyOf(LATEST), plan) ?? policyOf("");
-    expect((await checked({ ...turn, taskContract: researchContract(policy) })).assessment?.ok).toBe(ok);
-  });
-
-  it("costs nothing but the verdict when the check itself breaks", async () => {
-    expect(await checked(turn, { judge: () => Promise.reject(new Error("broken")) })).toMatchObject({
-      assistant: turn.assistant,
-      assessment: { ok: false, failedOpen: true },
-    });
+it("costs nothing but the verdict when the check itself breaks", async () => {
+  const taskContract = researchContract(
+    activateExternalFactPolicyFromObservation(policyOf("Hello")) ?? policyOf(""),
+  );
+  const turn = { userText: "Hello", assistant: `It was Zorblax Corp. ${NEWS}`, tools: [page], taskContract };
+  expect(await checked(turn, { judge: () => Promise.reject(new Error("broken")) })).toMatchObject({
+    assistant: turn.assistant,
+    assessment: { ok: false, failedOpen: true },
   });
 });

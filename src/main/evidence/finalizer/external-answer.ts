@@ -1,38 +1,24 @@
 import type { EvidenceVerdict, ExternalFactPolicy } from "../../../shared/records/index.ts";
+import { distinct, shorten } from "../../../shared/values/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
+import { type OpenStatement, openStatementsOf } from "../claims/open-statements.ts";
 import { externalFactRiskTier } from "../external-facts/policy.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
-import { repairAnswerCitations } from "../recovery/citation-repair.ts";
-import { salvageSupportedExternalAnswer } from "../recovery/salvage.ts";
 import { isSwitchedOff } from "../switches.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
-import { judgeQuestionFor } from "./judge-question.ts";
+import { withoutInventedAddresses } from "./invented-links.ts";
 
-const MAX_LISTED_LINKS = 5;
+const MAX_NAMED = 8;
+const MAX_NAMED_CHARS = 80;
 const MAX_REASON_CHARS = 120;
 
-/** Gaps that one more pass of research can close. */
-const RETRYABLE_RESEARCH_GAP_RE =
-  /^(?:missing_required_evidence:external|authoritative_source_required|entity_claim_|external_claim_not_in_evidence|numeric_claim_not_in_evidence|external_fact_without_source_link|source_link_not_in_evidence)/;
-
-/** An answer on its way through repair and judge. */
-interface Review {
-  readonly input: GateInput;
-  readonly verdict: EvidenceVerdict;
-  /** What was done so far, for the stored verdict. */
-  readonly marks: Partial<EvidenceVerdict>;
-}
-
-const reviewOf = (input: GateInput, marks: Review["marks"]): Review => ({
-  input,
-  verdict: assessFinalAnswerEvidence(input),
-  marks,
-});
-
-/** Keeps as much of an answer about outside facts as the evidence supports, and says so where it does not. */
+/**
+ * Looks in an answer about outside facts for what is shown to be wrong, and names it in one note below the answer.
+ * Whatever is only open stays as it is.
+ */
 export async function reviewExternalAnswer(
   request: AnswerRequest,
   gateInput: GateInput,
@@ -42,87 +28,97 @@ export async function reviewExternalAnswer(
     judge,
   }: { readonly policy: ExternalFactPolicy; readonly texts: AnswerTexts; readonly judge: Judge },
 ): Promise<Outcome> {
-  const first = reviewOf(gateInput, { riskTier: externalFactRiskTier(policy) });
-  const isSettled = first.verdict.ok || isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE");
-  const { input, verdict, marks } = isSettled
-    ? first
-    : await withRulings(withRepairedCitations(first, texts), judge);
-  const { assistant } = input;
+  const { corpus, summary } = gateInput;
+  const { assistant, inventedSites } = isSwitchedOff("TOVIX_EVIDENCE_CITATION_REPAIR")
+    ? { assistant: request.assistant, inventedSites: [] }
+    : withoutInventedAddresses(request.assistant, corpus, { hasResearched: summary.hasFreshEvidence });
+  const verdict = { ...assessFinalAnswerEvidence(gateInput), riskTier: externalFactRiskTier(policy) };
+  const claims = await reviewClaims(assistant, gateInput, judge);
+  const { unsupportedClaims } = claims.marks;
+  if (inventedSites.length + unsupportedClaims.length === 0)
+    return { assistant, assessment: { ...verdict, ...claims.marks } };
 
-  // What an invented link was meant to back has not been looked up yet, however well the rest passes.
-  const gap = marks.citationStrippedUrls?.length ? first.verdict : verdict;
-  const retry = shouldAutoVerifyExternalFact(request, policy, gap) && {
-    triggerVerifyRetry: true,
-    retryReason: gap.reason,
+  const assessment: EvidenceVerdict = {
+    ...verdict,
+    ...claims.marks,
+    ok: false,
+    reason: inventedSites.length > 0 ? "source_link_not_in_evidence" : "claim_not_in_evidence",
+    inventedSites,
   };
-  if (verdict.ok) return { assistant, assessment: { ...verdict, ...marks }, ...retry };
-
-  const salvaged = salvageSupportedExternalAnswer(
-    { assistant, assessment: verdict },
-    texts.supportedSubset,
-    (candidate) => assessFinalAnswerEvidence({ ...input, assistant: candidate }),
-  );
   return {
-    assistant: salvaged?.assistant ?? `${assistant}\n\n${texts.unverified}`,
-    assessment: { ...(salvaged?.assessment ?? { ...verdict, deliveredUnverifiedWithNote: true }), ...marks },
-    ...retry,
+    assistant: `${assistant}\n\n${noteOn(unsupportedClaims, inventedSites, texts)}`,
+    assessment,
+    triggerVerifyRetry: mayLookAgain(request, policy),
+    retryReason: [...unsupportedClaims, ...inventedSites].join("; "),
   };
 }
 
-function withRepairedCitations(review: Review, texts: AnswerTexts): Review {
-  if (isSwitchedOff("TOVIX_EVIDENCE_CITATION_REPAIR")) return review;
-  const { input, verdict, marks } = review;
-  const answer = { assistant: input.assistant, assessment: verdict };
-  const repair = repairAnswerCitations(answer, input.corpus, texts.sourcesHeading);
-  if (!repair) return review;
-  return reviewOf(
-    { ...input, assistant: repair.assistant },
-    {
-      ...marks,
-      citationRepaired: true,
-      citationStrippedUrls: repair.strippedUrls.slice(0, MAX_LISTED_LINKS),
-      citationAppendedSources: repair.appendedSources,
-    },
-  );
+interface ClaimsReview {
+  readonly marks: Pick<EvidenceVerdict, "semanticJudged" | "judgeUnavailable" | "isPartlyChecked"> & {
+    readonly unsupportedClaims: readonly string[];
+  };
 }
 
-/** The judge's rulings only enter the gate, which then runs all its checks again. */
-async function withRulings(review: Review, judge: Judge): Promise<Review> {
-  const { input, verdict, marks } = review;
-  const question = judgeQuestionFor(verdict, input);
-  if (!question) return review;
-  const judgement = await judge(question);
-  if (!judgement.ok)
-    return { ...review, marks: { ...marks, judgeUnavailable: judgement.reason.slice(0, MAX_REASON_CHARS) } };
-  const { supportedClaims, authoritativeUrls, informalLabel } = judgement.verdict;
-  return reviewOf(
-    { ...input, rulings: judgement.verdict },
-    {
-      ...marks,
+async function reviewClaims(assistant: string, input: GateInput, judge: Judge): Promise<ClaimsReview> {
+  // Nothing that was looked up could show an answer to be wrong; and what the model saw in images no text holds.
+  if (!input.summary.hasFreshEvidence || input.hasImageInput) return { marks: { unsupportedClaims: [] } };
+  const { open, isAllCovered } = await openStatementsOf(assistant, input.userText, input.corpus);
+  if (open.length === 0)
+    return { marks: { unsupportedClaims: [], ...(!isAllCovered && { isPartlyChecked: true }) } };
+  const judgement = isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE")
+    ? ({ ok: false, reason: "switched_off" } as const)
+    : await judge({
+        userText: input.userText,
+        answer: assistant,
+        claims: open.map(({ text, details, passages }) => ({
+          sentence: text,
+          details,
+          windows: passages.map(({ page, text: words }) => `${page.address && `(${page.address}) `}${words}`),
+        })),
+      });
+  if (!judgement.ok) {
+    const judgeUnavailable = judgement.reason.slice(0, MAX_REASON_CHARS);
+    const unsupportedClaims = named(open.flatMap(({ unfounded }) => unfounded));
+    return { marks: { unsupportedClaims, judgeUnavailable, isPartlyChecked: true } };
+  }
+  const wrong = open.flatMap((statement, index) => {
+    const ruling = judgement.rulings[index];
+    return ruling?.isSupported === false ? whatIsWrong(statement, ruling.wrong) : [];
+  });
+  const isPartlyChecked = !isAllCovered || judgement.rulings.includes(null);
+  return {
+    marks: {
+      unsupportedClaims: named(wrong),
       semanticJudged: true,
-      judgeAcceptedClaims: supportedClaims,
-      ...(authoritativeUrls.length > 0 && { judgeAcceptedAuthorityUrls: authoritativeUrls }),
-      ...(informalLabel && { informalLabelFramed: true }),
+      ...(isPartlyChecked && { isPartlyChecked }),
     },
-  );
+  };
 }
 
-/** Whether one more pass is worth its cost, and can do no harm. */
-function shouldAutoVerifyExternalFact(
-  request: AnswerRequest,
-  policy: ExternalFactPolicy,
-  verdict: EvidenceVerdict,
-): boolean {
-  if (
-    verdict.ok ||
-    request.recoveryAttempt ||
-    policy.researchProhibited ||
-    policy.scopeClarificationRecommended
-  )
+function whatIsWrong({ text, details }: OpenStatement, words: string): readonly string[] {
+  if (words && text.includes(words)) return [words];
+  return details.length > 0 ? details : [text];
+}
+
+const named = (claims: readonly string[]): string[] =>
+  distinct(claims.map((claim) => shorten(claim, MAX_NAMED_CHARS))).slice(0, MAX_NAMED);
+
+function noteOn(claims: readonly string[], sites: readonly string[], texts: AnswerTexts): string {
+  const listed = (items: readonly string[], open: string, close: string) =>
+    items.map((item) => `${open}${item}${close}`).join(texts.listSeparator);
+  const [openQuote = "", closeQuote = ""] = texts.quotes;
+  const parts = [
+    claims.length > 0 && texts.notInSources.replace("{claims}", () => listed(claims, openQuote, closeQuote)),
+    sites.length > 0 && texts.linkRemoved.replace("{sites}", () => listed(sites, "`", "`")),
+  ];
+  return `${texts.note}${parts.filter(Boolean).join(texts.sentenceSeparator)}`;
+}
+
+/** Whether one more pass is allowed, and can do no harm. */
+function mayLookAgain(request: AnswerRequest, policy: ExternalFactPolicy): boolean {
+  if (request.recoveryAttempt || policy.researchProhibited || policy.scopeClarificationRecommended)
     return false;
   if (isSwitchedOff("TOVIX_EXTERNAL_FACT_VERIFY_RETRY") || isSwitchedOff("TOVIX_EVIDENCE_VERIFY_RETRY"))
     return false;
-  const canImprove =
-    !request.evidenceSummary.hasFreshEvidence || RETRYABLE_RESEARCH_GAP_RE.test(verdict.reason);
-  return canImprove && isSideEffectFreeToolRun(request.tools);
+  return isSideEffectFreeToolRun(request.tools);
 }

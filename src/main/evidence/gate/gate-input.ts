@@ -1,5 +1,5 @@
 import type { EvidencePolicy, EvidenceSummary, TurnPolicySummary } from "../../../shared/records/index.ts";
-import type { ClaimsCheck } from "../claims/entity-coverage.ts";
+import type { EvidenceCorpus } from "../claims/evidence-corpus.ts";
 
 export type GateTurnPolicy = Pick<
   TurnPolicySummary,
@@ -7,13 +7,15 @@ export type GateTurnPolicy = Pick<
 >;
 
 /** An answer, and all that it is held against. */
-export interface GateInput extends ClaimsCheck {
+export interface GateInput {
+  readonly assistant: string;
+  readonly corpus: EvidenceCorpus;
   readonly evidencePolicy: EvidencePolicy;
   readonly turnPolicy: GateTurnPolicy | null;
   readonly summary: EvidenceSummary;
   readonly userText: string;
   readonly toolCount: number;
   readonly fileChangeCount: number;
-  /** The model saw images, whose numbers no text holds. */
-  readonly skipNumericGrounding: boolean;
+  /** The model saw images, and what it read in them stands in no text. */
+  readonly hasImageInput: boolean;
 }

@@ -1,5 +1,6 @@
 import type { LedgerEvent } from "../../../shared/records/index.ts";
-import { extractEntityClaims } from "../claims/entity-claims.ts";
+import { isInOtherScript } from "../claims/languages.ts";
+import { namesIn } from "../claims/names.ts";
 import type { GateInput } from "./gate-input.ts";
 
 /** Reasons that a question about the workspace has as well: "the current version", "rank these files". */
@@ -21,18 +22,11 @@ export function restsOnUserMaterial({ summary, evidencePolicy }: GateInput): boo
 }
 
 /** The same for what a command or a file search showed. Any command would do for that, so the names must be there too. */
-export function restsOnCommandOutput({
-  assistant,
-  corpus,
-  plan,
-  summary,
-  evidencePolicy,
-}: GateInput): boolean {
+export function restsOnCommandOutput({ assistant, corpus, summary, evidencePolicy }: GateInput): boolean {
   const hasLooked = summary.hasCommandEvidence || summary.counts.fileSearches > 0;
   if (!hasLooked || !mayBeLocal(summary, evidencePolicy)) return false;
   if (evidencePolicy.externalFactReasonCodes.includes("high_stakes")) return false;
-  const names = extractEntityClaims(assistant, { ...plan, entityEvidenceRequired: true });
-  return names.every((name) => corpus.holdsName(name) || corpus.lacksScriptOf(name));
+  return namesIn(assistant).every((name) => corpus.holdsText(name) || isInOtherScript(name, corpus.observed));
 }
 
 /** A turn that tried the web knew that the question leads there. */

@@ -1,10 +1,14 @@
 import { expect, it, vi } from "vitest";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
 
-const claims = ["Foo", "Bar"].map((label) => ({ label, sentence: "", windows: [`about ${label}`] }));
-const question = { userText: "Who?", claims, urls: ["https://a.example/"] };
+const claims = ["Foo", "Bar"].map((name) => ({
+  details: [name],
+  sentence: name,
+  windows: [`about ${name}`],
+}));
+const question = { userText: "Who?", answer: "Foo and Bar.", claims };
 const ruling = (claim: number) =>
-  `{"claims":[{"claim":${claim},"supported":true},{"claim":9,"supported":true}]}`;
+  `{"claims":[{"claim":${claim},"supported":false,"wrong":"Foo"},{"claim":9,"supported":true}]}`;
 
 function judgeOver(answer: Awaited<ReturnType<JudgeGateway["ask"]>>) {
   const asked = vi.fn(async () => answer);
@@ -19,7 +23,7 @@ it.each([
 ])("finds the verdict %s", async (_where, texts) => {
   expect(await judgeOver({ ok: true, texts }).ask()).toMatchObject({
     ok: true,
-    verdict: { supportedClaims: ["Foo"], unsupportedClaims: ["Bar"] },
+    rulings: [{ isSupported: false, wrong: "Foo" }, null],
   });
 });
 

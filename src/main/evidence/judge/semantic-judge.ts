@@ -1,7 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { buildSemanticJudgePrompt, type JudgeQuestion } from "./prompt.ts";
-import { parseSemanticVerdict, type SemanticJudgeVerdict } from "./verdict.ts";
+import { parseRulings, type Rulings } from "./verdict.ts";
 
 const log = getLogger("evidence-judge");
 
@@ -11,8 +11,7 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 const PAUSE_AFTER_TIMEOUT_MS = 10 * 60_000;
 
 export type Judgement =
-  | { readonly ok: true; readonly verdict: SemanticJudgeVerdict }
-  | { readonly ok: false; readonly reason: string };
+  { readonly ok: true; readonly rulings: Rulings } | { readonly ok: false; readonly reason: string };
 
 /** Rules on what comparing texts cannot decide, unless it is stopped. Never rejects. */
 export type Judge = (question: JudgeQuestion, stop?: AbortSignal) => Promise<Judgement>;
@@ -23,7 +22,7 @@ export interface JudgeGateway {
   ask(sessionId: string, question: ModelQuestion): Promise<ModelAnswer>;
 }
 
-/** Puts a turn's open claims and links to a model, in one call. */
+/** Puts a turn's open claims to a model, in one call. */
 export class SemanticJudge {
   readonly #gateway: JudgeGateway;
   /** By gateway address. */
@@ -60,8 +59,8 @@ export class SemanticJudge {
     }
     if (!answer.ok) return unavailable(answer.error);
     if (answer.texts.length === 0) return unavailable("transport_empty");
-    const verdict = answer.texts.map((text) => parseSemanticVerdict(text, question)).find(Boolean);
-    return verdict ? { ok: true, verdict } : unavailable("verdict_unparseable");
+    const rulings = answer.texts.map((text) => parseRulings(text, question.claims.length)).find(Boolean);
+    return rulings ? { ok: true, rulings } : unavailable("verdict_unparseable");
   }
 }
 

@@ -17,9 +17,3 @@ export function normalizeEvidenceAnchorGroups(groups: unknown): string[][] {
   }
   return [...byIdentity.values()];
 }
-
-/** Such a label is a wording that the plan asks for, not the name of something. */
-export function isEvidenceAnchorLabel(label: string, groups: readonly (readonly string[])[]): boolean {
-  const form = comparable(label);
-  return form !== "" && groups.flat().some((wording) => comparable(wording) === form);
-}

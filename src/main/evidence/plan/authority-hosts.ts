@@ -16,13 +16,3 @@ function normalizeAuthorityHost(value: unknown): string {
 function bareHostOf(url: string): string {
   return URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/^www\.|\.$/g, "") : "";
 }
-
-/** Whether one of the links lies on one of the hosts or below it. True when no host is pinned. */
-export function satisfiesAuthorityHosts(urls: readonly string[], hosts: readonly string[]): boolean {
-  return hosts.length === 0 || urls.some((url) => isAuthorityHostUrl(url, hosts));
-}
-
-function isAuthorityHostUrl(url: string, hosts: readonly string[]): boolean {
-  const host = bareHostOf(url);
-  return hosts.some((pinned) => host === pinned || host.endsWith(`.${pinned}`));
-}

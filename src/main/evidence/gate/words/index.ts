@@ -77,7 +77,6 @@ export const SAYS = {
   fresh: vocabulary("fresh"),
   gapDisclosure: vocabulary("gapDisclosure"),
   partialDisclosure: vocabulary("partialDisclosure"),
-  scopeQuestion: vocabulary("scopeQuestion"),
   /** A rank, an office, a price or a version: no admission of doubt excuses stating one from memory. */
   assertion: vocabulary(
     "assertion",

@@ -2,13 +2,14 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
 import { folderForFile } from "../../../../shared/testing/folders.ts";
-import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
 import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, reportedFiles } from "../../../evidence/index.ts";
+import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
 import { buildTaskToolEvidence } from "../../../tasks/run/tool-evidence.ts";
 import { assessTaskVerification } from "../../../tasks/run/verification.ts";
 import { buildTurnPolicy } from "../../model/index.ts";
+import { readingJudge } from "./reading-judge-fixture.ts";
 
 /** What a turn had and did between the request and the answer. */
 export interface Work {
@@ -48,7 +49,7 @@ function workspaceWith({ tools = [], onDisk = [] }: Work): string {
 }
 
 /** Takes an exchange through classifier, gates and the task's verdict, and answers what the user is left with. */
-export async function play([userText, assistant, work = {}]: Exchange) {
+export async function play([userText, assistant, work = {}]: Exchange, judge: Judge = readingJudge) {
   const { tools = [] } = work;
   const files = [work.attached, work.unreadable].flatMap((name) => (name ? [{ name }] : []));
   const earlier: ConversationMessage = {
@@ -73,7 +74,7 @@ export async function play([userText, assistant, work = {}]: Exchange) {
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },
-        { judge: agreeingJudge },
+        { judge },
       )
     : null;
   const { status, reason } = assessTaskVerification({

@@ -1,0 +1,26 @@
+import { withWesternDigits } from "./number-values.ts";
+
+const GROUPED_DIGITS = /(?<=\d)[,'\u00a0\u202f](?=\d{3}(?!\d))/g;
+const TERM = /\d+(?:\.\d+)?|\p{Script=Han}+|(?:(?!\p{Script=Han})\p{L})+/gu;
+/** The article and the particles that Arabic writes as one word with what follows. */
+const ARABIC_PREFIX = /^[وف]?(?:[بك]?ال|لل)(?=..)|^و(?=\p{Script=Arabic}{3})/u;
+const LATIN_ENDING = /(?<=...)(?:ing|ed|es|s)$/;
+
+/**
+ * The words of a text in the form in which letter case, accents and common endings decide no comparison. Chinese sets
+ * no blanks, so it counts in pairs of characters. A number is one term, however its digits are grouped.
+ */
+export function termsOf(text: string): string[] {
+  const plain = withWesternDigits(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
+  return (plain.replace(GROUPED_DIGITS, "").match(TERM) ?? []).flatMap((term) => {
+    if (/^\d/.test(term)) return term.replace(/\.0+$|(?<=\.\d*[1-9])0+$/, "");
+    if (/^\p{Script=Han}/u.test(term)) return pairsOf(term);
+    return term.replace(ARABIC_PREFIX, "").replace(LATIN_ENDING, "").replace(/ł/g, "l");
+  });
+}
+
+function pairsOf(run: string): string[] {
+  const characters = [...run];
+  if (characters.length === 1) return characters;
+  return characters.slice(1).map((character, index) => `${characters[index]}${character}`);
+}
