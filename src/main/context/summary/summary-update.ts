@@ -76,11 +76,12 @@ function evidenceGapFromRecord(
   const gate = meta.evidenceGate;
   const reason = (gate?.ok === false && gate.reason) || gate?.advisoryReasons?.filter(Boolean).join(", ");
   if (!reason) return null;
+  const wrong = [...(gate?.unsupportedClaims ?? []), ...(gate?.inventedSites ?? [])].join("; ");
   return {
     reason: shorten(reason, GAP_REASON_CHARS),
     turnId,
     userIntent: shorten(user?.text ?? "", GAP_TEXT_CHARS),
-    assistantPreview: shorten(assistantText, GAP_TEXT_CHARS),
+    assistantPreview: shorten(wrong || assistantText, GAP_TEXT_CHARS),
     at,
   };
 }
