@@ -1,6 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import path from "node:path";
+import { burn } from "@kenjiuno/msgreader/lib/Burner.js";
+import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
 import sharp from "sharp";
 import { expect, test } from "vitest";
@@ -8,14 +11,20 @@ import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { extractFileText } from "../../src/main/documents/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
 import { folderForFile } from "../../src/shared/testing/folders.ts";
+import { lacksPrograms } from "../bench/programs.ts";
 import { pdfFile, slidesFile, wordFile, workbookFile, zipFile } from "./samples.ts";
 
 const folder = folderForFile();
 
-async function extract(name: string, content: Uint8Array | string | Promise<Uint8Array>): Promise<string> {
+async function extract(
+  name: string,
+  content: Uint8Array | string | Promise<Uint8Array>,
+  env = {},
+): Promise<string> {
   writeFileSync(path.join(folder, name), await content);
-  const read = await extractFileText(path.join(folder, name));
-  return read.ok ? read.text : `failed: ${read.error}`;
+  const read = await extractFileText(path.join(folder, name), { env });
+  if (!read.ok) return `failed: ${read.error}`;
+  return read.unread ? `${read.text}\n\nunread: ${read.unread}` : read.text;
 }
 
 test("Word: clauses have the numbers that the reader sees", async () => {
@@ -35,7 +44,7 @@ test("Word: clauses have the numbers that the reader sees", async () => {
   );
 });
 
-test("Word: headings, tables in place, tracked changes as accepted, and comments with their anchors", async () => {
+test("Word: headings, tables in place, tracked changes with their author, and comments with their anchors", async () => {
   const cell = (text: string, columnSpan = 1) =>
     new docx.TableCell({ columnSpan, children: text.split("\n").map((line) => new docx.Paragraph(line)) });
   const change = { id: 7, author: "Li", date: "2024-03-01T00:00:00Z" };
@@ -43,7 +52,8 @@ test("Word: headings, tables in place, tracked changes as accepted, and comments
     new docx.TextRun("Pay within "),
     new docx.CommentRangeStart(0),
     new docx.DeletedTextRun({ text: "60", ...change }),
-    new docx.InsertedTextRun({ text: "30", ...change }),
+    new docx.InsertedTextRun({ text: "3", ...change }),
+    new docx.InsertedTextRun({ text: "0", bold: true, ...change }),
     new docx.TextRun(" days"),
     new docx.CommentRangeEnd(0),
   ];
@@ -61,9 +71,10 @@ test("Word: headings, tables in place, tracked changes as accepted, and comments
     await extract("a.DOCX", wordFile({ comments: { children: [comment] }, sections: [{ children }] })),
   ).toBe(
     [
+      "[Tracked changes that nobody has accepted or rejected: 2 by Li. Each is marked at its place.]",
       "## 合同条款",
       "| Both |  | Sum |\n| --- | --- | --- |\n| 甲 | two lines | 3 |",
-      "Pay within 30 days",
+      "Pay within [deleted by Li: 60][inserted by Li: 30] days",
       "## Comments\n- Comment 0; author: Amal; date: 1970-01-01T00:00:00.000Z\n  - Anchor: 30 days\n  - Text: Too short?",
     ].join("\n\n"),
   );
@@ -127,6 +138,19 @@ test("PowerPoint: slides in their order and with their numbers", async () => {
   );
 });
 
+test("PowerPoint: slides that are nothing but pictures count as not read", async () => {
+  const Presentation = createRequire(import.meta.url)("pptxgenjs");
+  const presentation = new Presentation();
+  const picture = await sharp({ create: { width: 9, height: 9, channels: 3, background: "green" } })
+    .png()
+    .toBuffer();
+  const data = `image/png;base64,${picture.toString("base64")}`;
+  presentation.addSlide().addImage({ data, altText: "Our team", x: 0, y: 0, w: 5, h: 5 });
+  expect(await extract("team.pptx", presentation.write({ outputType: "nodebuffer" }))).toBe(
+    "## Slide 1\n\n[Picture: Our team]\n\nunread: its pictures",
+  );
+});
+
 test("PowerPoint: the values of a chart, and the speaker's notes", async () => {
   const sales = { name: "Sales", labels: ["May", "June"], values: [3, 4] };
   expect(await extract("chart.pptx", slidesFile([{ series: sales, notes: "Speak slowly" }]))).toBe(
@@ -167,7 +191,9 @@ test("PDF: the text of each page, and what stands in columns as a table", async 
     pdf.text("Two columns of running text are no table at all. ".repeat(80), { columns: 2, height: 500 });
   });
   const text = await extract("a.pdf", file);
-  expect(text).toMatch(/^Sales in the third quarter\n.*Two columns of running text/s);
+  expect(text).toMatch(
+    /^## Page 1\n\nSales in the third quarter\n.*## Page 3\n\nTwo columns of running text/s,
+  );
   expect(text.split("\n").filter((line) => line.startsWith("|"))).toEqual([
     "| Region | Units | Note |",
     "| --- | --- | --- |",
@@ -177,45 +203,171 @@ test("PDF: the text of each page, and what stands in columns as a table", async 
   ]);
 });
 
+test("PDF: entries of a form stand beside their labels, and comments say what they are about", async () => {
+  const form = pdfFile((pdf) => {
+    pdf.initForm();
+    const label = (text: string, left: number, top: number) =>
+      pdf.text(text, left, top, { lineBreak: false });
+    label("Name:", 72, 100).formText("name", 120, 97, 200, 16, { value: "Anna" });
+    label("City:", 72, 130).formText("city", 120, 127, 200, 16);
+    label("Single          Married", 92, 160);
+    pdf.formCheckbox("single", 76, 158, 12, 12).formCheckbox("married", 132, 158, 12, 12, { value: "Yes" });
+    label("Signed in Rome", 72, 190).note(72, 188, 20, 12, "Why Rome?");
+  });
+  const lines = (await extract("form.pdf", form)).split("\n");
+  expect(lines).toEqual(
+    expect.arrayContaining(["Name: [Anna]", "City: [___]", "[ ] Single [x] Married", "  - Text: Why Rome?"]),
+  );
+  expect(lines[0]).toContain("[x] is a ticked box");
+});
+
+async function pictureOf(lines: readonly string[], more = ""): Promise<Buffer> {
+  const texts = lines.map((line, position) => `<text x="60" y="${100 + 80 * position}">${line}</text>`);
+  const drawing = `<svg width="1000" height="900" font-size="34" font-family="Noto Sans CJK SC, Noto Sans Arabic">${texts.join("")}${more}</svg>`;
+  return await sharp(Buffer.from(drawing)).flatten({ background: "white" }).png().toBuffer();
+}
+
+const RECOGNISED =
+  "[Recognised from a picture: letters and digits may be misread. Check figures and names against the picture.]";
+
 test.skipIf(!resolveCjkFontPath())(
-  "scans are read in English and Chinese, also under a stamp of text (needs fonts-noto-cjk)",
+  "scans are read in English, Chinese and German, and what resists is named (needs fonts-noto-cjk)",
   async () => {
-    const lines = ["The invoice total is 4821 dollars", "本合同自双方签字之日起生效"].map(
-      (line, position) => `<text x="60" y="${100 + 80 * position}">${line}</text>`,
-    );
-    const drawing = `<svg width="1000" height="900" font-size="36" font-family="Noto Sans CJK SC">${lines.join("")}</svg>`;
-    const scan = await sharp(Buffer.from(drawing)).flatten({ background: "white" }).png().toBuffer();
-    const file = pdfFile((pdf) =>
-      pdf
-        .text("Before")
-        .addPage()
-        .image(scan, 40, 40, { width: 520 })
-        .text("Archived", 40, 700)
-        .addPage()
-        .text("After"),
-    );
-    const recognized = "The invoice total is 4821 dollars\n本合同自双方签字之日起生效";
-    expect(await extract("scan.pdf", file)).toBe(`Before\n\n${recognized}\nArchived\n\nAfter`);
-    expect(await extract("scan.png", scan)).toBe(recognized);
+    const scan = await pictureOf([
+      "The invoice total is 4821 dollars",
+      "Die Gebühr beträgt fünf Euro",
+      "本合同自双方签字之日起生效",
+    ]);
+    const russian = await pictureOf(["Договор аренды квартиры", "Стороны согласились о нижеследующем"]);
+    const file = pdfFile((pdf) => {
+      pdf.text("Before").addPage().image(scan, 0, 0, { width: 600 }).text("Archived", 400, 20);
+      pdf.addPage().image(russian, 0, 0, { width: 600 });
+    });
+    const recognized =
+      "The invoice total is 4821 dollars\nDie Gebühr beträgt fünf Euro\n本合同自双方签字之日起生效";
+    const text = await extract("scan.pdf", file);
+    expect(text).toContain(`Before\n\n## Page 2\n\n${RECOGNISED}\n\nArchived\n${recognized}`);
+    expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
+    expect(await extract("scan.png", scan)).toBe(`${RECOGNISED}\n\n${recognized}`);
+    expect(await extract("russian.png", russian)).toBe("failed: RECOGNITION_UNSURE");
   },
 );
 
+test.skipIf(!resolveCjkFontPath())(
+  "a ruled table on a photo keeps its columns (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      ["品名", "数量", "单价", "金额"],
+      ["苹果", "10", "85.00", "850.00"],
+      ["合计", "10", "", "850.00"],
+    ];
+    const cells = rows.flatMap((row, y) =>
+      row.map((cell, x) => {
+        const [left, top] = [60 + 200 * x, 100 + 60 * y];
+        return `<rect x="${left}" y="${top}" width="200" height="60" fill="none" stroke="black"/><text x="${left + 20}" y="${top + 42}">${cell}</text>`;
+      }),
+    );
+    expect(await extract("note.png", pictureOf([], cells.join("")))).toContain("| 合计 | 10 |  | 850.00 |");
+  },
+);
+
+const boundary = (parts: readonly string[]) =>
+  [
+    "MIME-Version: 1.0",
+    'Content-Type: multipart/mixed; boundary="b"',
+    "",
+    ...parts.map((part) => `--b\n${part}`),
+    "--b--",
+  ].join("\n");
+
+test("a mail gives its head, its words and its attachments, also of one inside another", async () => {
+  const invoice = (await wordFile({ sections: [{ children: [new docx.Paragraph("Due in May")] }] })).toString(
+    "base64",
+  );
+  const inner = `From: li@example.test\n${boundary([
+    `Content-Disposition: attachment; filename="invoice.docx"\nContent-Transfer-Encoding: base64\n\n${invoice}\n`,
+  ])}`;
+  const mail = `From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: =?utf-8?B?5oql5Lu3?=\n${boundary(
+    [
+      "Content-Type: text/html; charset=utf-8\n\n<p>Dear Anna,</p><p>see <b>below</b>.</p>",
+      `Content-Type: message/rfc822\nContent-Disposition: attachment; filename="forwarded.eml"\n\n${inner}`,
+    ],
+  )}`;
+  expect(await extract("offer.eml", mail)).toMatch(
+    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below\.\n\n## Attachment: forwarded\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
+  );
+});
+
+/** The container of Outlook's messages and of encrypted files. */
+function compoundFile(streams: Readonly<Record<string, Buffer>>): Uint8Array {
+  const names = Object.keys(streams);
+  const root = {
+    name: "Root Entry",
+    type: TypeEnum.ROOT,
+    length: 0,
+    children: names.map((_, index) => index + 1),
+  };
+  return burn([
+    root,
+    ...Object.entries(streams).map(([name, content]) => ({
+      name,
+      type: TypeEnum.DOCUMENT,
+      length: content.length,
+      // A small buffer is a part of a larger one, which the writer would take from its start.
+      binaryProvider: () => new Uint8Array(content),
+    })),
+  ]);
+}
+
+test("an Outlook message is read under any name", async () => {
+  const message = compoundFile({
+    "__properties_version1.0": Buffer.alloc(32),
+    "__substg1.0_0037001F": Buffer.from("Delivery", "utf16le"),
+    "__substg1.0_0C1A001F": Buffer.from("Ben", "utf16le"),
+    "__substg1.0_1000001F": Buffer.from("It comes on Monday.", "utf16le"),
+  });
+  expect(await extract("saved.dat", message)).toBe("From: Ben\nSubject: Delivery\n\nIt comes on Monday.");
+});
+
+/** As LibreOffice writes it, with the least that it needs. */
+const openText = () =>
+  zipFile({
+    mimetype: "application/vnd.oasis.opendocument.text",
+    "META-INF/manifest.xml":
+      '<manifest:manifest xmlns:manifest="urn:oasis:names:tc:opendocument:xmlns:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.text"/><manifest:file-entry manifest:full-path="content.xml" manifest:media-type="text/xml"/></manifest:manifest>',
+    "content.xml":
+      '<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" office:version="1.2"><office:body><office:text><text:p>Minutes of May</text:p></office:text></office:body></office:document-content>',
+  });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a format of another program is converted first (needs LibreOffice)",
+  async () => {
+    expect(await extract("minutes.odt", openText())).toBe("Minutes of May");
+  },
+);
+
+test("without LibreOffice the error names the next step", async () => {
+  expect(await extract("minutes.odt", openText(), { PATH: folder })).toMatch(
+    /LIBREOFFICE_MISSING: .*Install the runtime pack "libreoffice"/,
+  );
+});
+
 /** Its one part says that it unpacks to 1 GiB. */
 async function inflatingFile(): Promise<Buffer> {
-  const zip = await zipFile({ "_rels/.rels": " ".repeat(5000) });
+  const zip = await zipFile({ "[Content_Types].xml": "", "_rels/.rels": " ".repeat(5000) });
   zip.writeUInt32LE(2 ** 30, zip.lastIndexOf("PK\x01\x02") + 24);
   return zip;
 }
 
 test.each([
   ["locked.pdf", () => pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }), "PasswordException"],
-  ["locked.docx", () => Buffer.from("d0cf11e0a1b11ae1", "hex"), "protected by a password"],
+  ["locked.docx", () => compoundFile({ EncryptedPackage: Buffer.from("x") }), "protected by a password"],
   ["damaged.pdf", () => "%PDF-1.7 and no more", "InvalidPDFException"],
-  ["damaged.xlsx", () => "PK and no more", "EXTRACT_FAILED:Error: End of central directory"],
-  ["other.pptx", () => zipFile({ "a.txt": "a" }), "holds no document"],
+  ["damaged.xlsx", () => "PK\x03\x04 [Content_Types].xml", "EXTRACT_FAILED:Error: End of central directory"],
+  ["other.pptx", () => zipFile({ "a.txt": "a" }), "neither plain text nor a document"],
   ["inflating.docx", inflatingFile, "unpacks to more than"],
   ["blank.docx", () => wordFile({ sections: [{ children: [] }] }), "EMPTY_CONTENT"],
-  ["workbook.csv", () => workbookFile(() => undefined), "no plain text"],
+  ["workbook.csv", () => workbookFile((workbook) => workbook.addWorksheet("Empty")), "EMPTY_CONTENT"],
   ["empty.pdf", () => "", "EMPTY_CONTENT"],
 ])("%s fails with its reason", async (name, make, reason) => {
   expect(await extract(name, make())).toMatch(new RegExp(`^failed: .*${reason}`));
@@ -238,7 +390,7 @@ test("a letter in rich text gives its words, without its fonts and pictures", as
 
 test.each([
   [[], "USAGE"],
-  [["notes"], "UNSUPPORTED:"],
+  [[process.execPath], "UNSUPPORTED:"],
 ])("the script answers %j with one record and the status 1", (args, error) => {
   const { stdout, status } = spawnSync(process.execPath, [extractorScriptPath(), ...args], {
     encoding: "utf8",

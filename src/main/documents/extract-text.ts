@@ -1,20 +1,28 @@
 import { type ExecFileException, execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import path from "node:path";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { decodeText, errorMessage, isPlainText } from "../base/index.ts";
+import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
-import { IMAGE_EXTENSIONS, OFFICE_EXTENSIONS } from "./extensions.ts";
+import { documentFormatOf } from "./document-format.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
-const INHERITED = ["PATH", "HOME", "TMPDIR", "TEMP", "TMP", "SystemRoot", "TOVIX_PDF_ENGINE"];
+const INHERITED = [
+  ...["PATH", "HOME", "TMPDIR", "TEMP", "TMP", "SystemRoot"],
+  ...["TOVIX_PDF_ENGINE", "TOVIX_LIBREOFFICE_PROGRAM"],
+];
 
 export type ExtractedText =
-  { readonly ok: true; readonly text: string } | { readonly ok: false; readonly error: string };
+  | {
+      readonly ok: true;
+      readonly text: string;
+      /** Parts that are pictures whose characters could not be recognised with certainty. */
+      readonly unread?: string;
+    }
+  | { readonly ok: false; readonly error: string };
 
 export interface ExtractOptions {
   /** Ends the extraction script. */
@@ -23,21 +31,19 @@ export interface ExtractOptions {
   readonly env?: Readonly<Record<string, string>>;
 }
 
-/** The whole text of a file. What is no PDF, Office file or picture is read as plain text. Never rejects. */
+/** The whole text of a file, which is read by what it holds, whatever its name. Never rejects. */
 export async function extractFileText(
   filePath: string,
   options: ExtractOptions = {},
 ): Promise<ExtractedText> {
-  const extension = path.extname(filePath).toLowerCase();
-  const needsScript = OFFICE_EXTENSIONS.has(extension) || IMAGE_EXTENSIONS.has(extension);
+  const isPlain = documentFormatOf(filePath) === null;
   try {
     const { size } = await stat(filePath);
     if (size === 0) return { ok: false, error: "EMPTY_CONTENT" };
-    if (!needsScript && size > MAX_FILE_BYTES) return { ok: false, error: "FILE_TOO_LARGE" };
-    const read: ExtractedText = needsScript
-      ? await extractOfficeText(filePath, options)
-      : plainText(await readFile(filePath));
-    return read.ok && !read.text.trim() ? { ok: false, error: "EMPTY_CONTENT" } : read;
+    if (isPlain && size > MAX_FILE_BYTES) return { ok: false, error: "FILE_TOO_LARGE" };
+    const read = isPlain ? plainText(await readFile(filePath)) : await runScript(filePath, options);
+    if (!read.ok || read.text.trim()) return read;
+    return { ok: false, error: read.unread ? "RECOGNITION_UNSURE" : "EMPTY_CONTENT" };
   } catch (error) {
     return { ok: false, error: `EXTRACT_FAILED:${errorMessage(error)}` };
   }
@@ -47,34 +53,41 @@ function plainText(bytes: Buffer): ExtractedText {
   const text = decodeText(bytes);
   return isPlainText(text)
     ? { ok: true, text }
-    : { ok: false, error: "EXTRACT_FAILED:The file holds no plain text." };
+    : {
+        ok: false,
+        error: "EXTRACT_FAILED:The file holds neither plain text nor a document that can be read.",
+      };
 }
 
-async function extractOfficeText(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {
+async function runScript(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {
   const script = extractorScriptPath();
   if (!existsSync(script)) return { ok: false, error: "EXTRACTOR_MISSING" };
   const options = {
     env: { ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])), ...env },
-    signal,
-    timeout: EXTRACT_TIMEOUT_MS,
-    killSignal: "SIGKILL",
     maxBuffer: MAX_EXTRACT_OUTPUT_BYTES,
     windowsHide: true,
   } as const;
   const args = [`--max-old-space-size=${MAX_HEAP_MEGABYTES}`, script, filePath];
+  // Converters that the script has started would work on without it.
+  const ended = AbortSignal.any([AbortSignal.timeout(EXTRACT_TIMEOUT_MS), ...(signal ? [signal] : [])]);
   return await new Promise((resolve) => {
-    execFile(process.execPath, args, options, (failure, output, complaint) => {
+    const end = () => void killProcessTree(child.pid ?? 0, { graceMs: 0 });
+    const child = execFile(process.execPath, args, options, (failure, output, complaint) => {
+      ended.removeEventListener("abort", end);
       const answer = parseAnswer(output);
       if (failure) {
-        const reason = textOf(answer?.error) || whyItEnded(failure, complaint);
+        const reason = textOf(answer?.error) || whyItEnded(failure, complaint, ended.aborted);
         resolve({ ok: false, error: `EXTRACT_FAILED:${reason}` });
-      } else if (answer?.ok === true) resolve({ ok: true, text: textOf(answer.text) });
+      } else if (answer?.ok === true)
+        resolve({ ok: true, text: textOf(answer.text), unread: textOf(answer.unread) });
       else
         resolve({
           ok: false,
           error: answer ? textOf(answer.error) || "EXTRACT_FAILED" : "EXTRACT_BAD_OUTPUT",
         });
     });
+    ended.addEventListener("abort", end);
+    if (ended.aborted) end();
   });
 }
 
@@ -87,9 +100,13 @@ function parseAnswer(output: string): LooseRecord | null {
 }
 
 /** Of a script that gave no answer. The failure's own message is the command line and a stack. */
-function whyItEnded({ code, killed, signal, message }: ExecFileException, complaint: string): string {
+function whyItEnded(
+  { code, signal, message }: ExecFileException,
+  complaint: string,
+  wasStopped: boolean,
+): string {
   if (typeof code === "string") return message;
-  if (killed) return `Reading took more than ${EXTRACT_TIMEOUT_MS / 1000} s.`;
+  if (wasStopped) return `Reading took more than ${EXTRACT_TIMEOUT_MS / 1000} s.`;
   if (complaint.includes("out of memory")) return "Reading took too much memory.";
   return `The reader ended with ${signal ?? `status ${code}`}.`;
 }

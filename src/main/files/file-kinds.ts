@@ -10,7 +10,8 @@ import type { FileFilter } from "../../shell/index.ts";
 export const IMAGE_EXTENSIONS = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg", ".bmp"];
 
 const DOCUMENT_EXTENSIONS = [
-  ...[".pdf", ".doc", ".docx", ".xls", ".xlsx", ".ppt", ".pptx", ".rtf"],
+  ...[".pdf", ".doc", ".docx", ".xls", ".xlsx", ".ppt", ".pptx", ".rtf", ".odt", ".ods", ".odp"],
+  ...[".wps", ".et", ".dps", ".eml", ".msg", ".tif", ".tiff"],
   ...PLAIN_TEXT_EXTENSIONS,
 ];
 

@@ -8,6 +8,7 @@ export interface Comment {
   readonly id?: string;
   readonly author?: string | undefined;
   readonly date?: string;
+  readonly page?: number;
   /** What it is about: the marked words, or a cell's address. */
   readonly anchor?: string | undefined;
   readonly text: string;
@@ -15,9 +16,14 @@ export interface Comment {
 
 /** Empty when no comment has a text. */
 export function commentList(heading: string, comments: readonly Comment[]): string {
-  const lines = comments.flatMap(({ id, author, date, anchor = "", text }, position) => {
+  const lines = comments.flatMap(({ id, author, date, page, anchor = "", text }, position) => {
     if (!text.trim()) return [];
-    const facts = [`Comment ${id || position + 1}`, author && `author: ${author}`, date && `date: ${date}`];
+    const facts = [
+      `Comment ${id || position + 1}`,
+      author && `author: ${author}`,
+      date && `date: ${date}`,
+      page && `page: ${page}`,
+    ];
     return [
       `- ${facts.filter(Boolean).join("; ")}`,
       ...(anchor.trim() ? [`  - Anchor: ${shorten(anchor, MAX_ANCHOR_CHARS)}`] : []),

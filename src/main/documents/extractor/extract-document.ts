@@ -1,26 +1,19 @@
 /* The extraction script: one path in, one JSON object out. It runs as a child, since a stranger's file may hang or crash a reader. */
 
 import path from "node:path";
-import { IMAGE_EXTENSIONS, OFFICE_EXTENSIONS } from "../extensions.ts";
+import { readDocument, UnsupportedFile } from "./read-document.ts";
 
-type Answer = { ok: true; text: string } | { ok: false; error: string };
-
-/** Each format loads its own libraries only. */
-async function readerFor(extension: string): Promise<((filePath: string) => Promise<string>) | null> {
-  if (extension === ".pdf") return (await import("./pdf.ts")).readPdf;
-  if (extension === ".rtf") return (await import("./rich-text.ts")).readRichText;
-  if (OFFICE_EXTENSIONS.has(extension)) return (await import("./office.ts")).readOfficeFile;
-  return IMAGE_EXTENSIONS.has(extension) ? (await import("./recognition.ts")).readImage : null;
-}
+/** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
+type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: string };
 
 async function extract([filePath, ...more]: readonly string[]): Promise<Answer> {
   if (filePath === undefined || more.length > 0) return { ok: false, error: "USAGE" };
-  const extension = path.extname(filePath).toLowerCase();
   try {
-    const read = await readerFor(extension);
-    if (!read) return { ok: false, error: `UNSUPPORTED:${extension}` };
-    return { ok: true, text: (await read(filePath)).trim() };
+    const { text, unread } = await readDocument(filePath);
+    return { ok: true, text: text.trim(), ...(unread && { unread }) };
   } catch (error) {
+    if (error instanceof UnsupportedFile)
+      return { ok: false, error: `UNSUPPORTED:${path.extname(filePath).toLowerCase()}` };
     return {
       ok: false,
       error: error instanceof Error ? `${error.name}: ${error.message}` : `Error: ${error}`,

@@ -1,9 +1,10 @@
-import { execFile } from "node:child_process";
 import path from "node:path";
+import { runProgram } from "./child-program.ts";
 
 const ENGINE_NAMES = ["pro", "pro-pdf", "docling"];
 const NOT_INSTALLED = 3;
-const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
+/** Leaves the reader that takes over enough of the script's 180 s. */
+const LIMIT_MS = 120_000;
 
 const PROGRAM = `
 import importlib.util, sys
@@ -17,12 +18,9 @@ export async function convertWithLayoutEngine(filePath: string): Promise<string>
   if (!ENGINE_NAMES.includes(process.env.TOVIX_PDF_ENGINE?.toLowerCase() ?? "")) return "";
   const python = process.platform === "win32" ? "python" : "python3";
   // Python imports from its working folder first, which must not be a stranger's.
-  const options = { cwd: path.dirname(process.execPath), maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
-  return await new Promise((resolve) => {
-    execFile(python, ["-c", PROGRAM, path.resolve(filePath)], options, (error, markdown, complaint) => {
-      if (error && error.code !== NOT_INSTALLED && error.code !== "ENOENT")
-        console.error(`The layout converter failed: ${complaint.trim() || error.message}`);
-      resolve(error ? "" : markdown.trim());
-    });
-  });
+  const options = { cwd: path.dirname(process.execPath), limitMs: LIMIT_MS };
+  const run = await runProgram(python, ["-c", PROGRAM, path.resolve(filePath)], options);
+  if (run.status === 0) return run.output.trim();
+  if (run.status !== NOT_INSTALLED) console.error(`The layout converter failed: ${run.complaint}`);
+  return "";
 }

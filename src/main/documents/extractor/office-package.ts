@@ -1,15 +1,11 @@
-import { open } from "node:fs/promises";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { withZipArchive, type ZipArchive, type ZipEntry } from "../../base/zip-archive.ts";
 import { attribute, streamElements, type XmlElement } from "./xml.ts";
 
 /** For all that is read of one file. The zip reader holds each entry to the size that it declares. */
-const MAX_INFLATED_BYTES = 256 * 1024 * 1024;
-const MAX_PARTS = 100_000;
-
-/** How the container begins that Office uses for encrypted files, and used for all files before 2007. */
-const COMPOUND_FILE = "d0cf11e0";
+export const MAX_INFLATED_BYTES = 256 * 1024 * 1024;
+export const MAX_PARTS = 100_000;
 
 export interface Relation {
   readonly id: string;
@@ -33,8 +29,6 @@ export class OfficePackage {
     filePath: string,
     read: (office: OfficePackage, mainPart: string) => Promise<string>,
   ): Promise<string> {
-    if (await isCompoundFile(filePath))
-      throw new Error("The file is protected by a password, or is of an old binary format.");
     return withZipArchive(filePath, MAX_PARTS, async (archive) => {
       const office = new OfficePackage(archive);
       const mainPart = await office.related("", "officeDocument");
@@ -82,15 +76,5 @@ export class OfficePackage {
   /** The first part of that type which `part` refers to; empty without one. */
   async related(part: string, type: string): Promise<string> {
     return (await this.relations(part)).find((relation) => relation.type === type)?.part ?? "";
-  }
-}
-
-async function isCompoundFile(filePath: string): Promise<boolean> {
-  const file = await open(filePath);
-  try {
-    const { buffer } = await file.read(Buffer.alloc(4));
-    return buffer.toString("hex") === COMPOUND_FILE;
-  } finally {
-    await file.close();
   }
 }

@@ -12,7 +12,7 @@ const folder = folderForFile();
 const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال" };
 
 /** Each cell names its glyphs from left to right. */
-function read(rows: readonly (readonly string[])[]): Promise<string> {
+async function read(rows: readonly (readonly string[])[]): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
   const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
   const cells = rows.flatMap((cellsOfRow, row) =>
@@ -31,7 +31,7 @@ function read(rows: readonly (readonly string[])[]): Promise<string> {
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join("");
   writeFileSync(path.join(folder, "a.pdf"), `%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`);
-  return readPdf(path.join(folder, "a.pdf"));
+  return (await readPdf(path.join(folder, "a.pdf"))).text;
 }
 
 test("lam-alef keeps its order, and so does the article", async () => {

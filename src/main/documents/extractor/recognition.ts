@@ -2,22 +2,39 @@ import { copyFile, mkdtemp, readFile, rm } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { Line, Page, PSM, Worker } from "tesseract.js";
+import { joinParts, markdownTable } from "./markdown.ts";
+import { findTables } from "./pdf-tables.ts";
+import { gapBetween, type PlacedText } from "./placed-text.ts";
+import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, RECOGNISED_NOTE, type Reading } from "./reading.ts";
 
-/** In the other order, English is lost. */
-const LANGUAGES = ["eng", "chi_sim"];
+const LATIN_FIRST = ["eng", "deu", "chi_sim"];
+/** Reads Chinese better and loses English. */
+const CHINESE_FIRST = ["chi_sim", "eng"];
+const ARABIC = ["ara", "eng"];
+const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
+
+/** In percent. Scripts that the data does not know come out as nonsense at up to 61, and clean print at 82 and more. */
+const LEAST_CONFIDENCE = 70;
+/** In line heights. Words of one cell stand nearer. */
+const CELL_GAP = 0.9;
+/** Of a screen, which is what a picture without a resolution usually shows. */
+const SCREEN_DPI = 96;
 
 /** The recogniser sets blanks between Chinese words. */
 const BLANK_IN_CHINESE = /(?<=[\p{sc=Han}，。、：；！？（）]) +(?=[\p{sc=Han}，。、：；！？（）])/gu;
 
 export interface Recognizer {
-  read(picture: Buffer): Promise<string>;
+  /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
+  read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   close(): Promise<unknown>;
 }
 
 export async function startRecognizer(): Promise<Recognizer> {
   const { default: tesseract } = await import("tesseract.js");
-  // It takes the data of all its languages from one folder.
+  // It takes the data of all its languages from one folder, and reads it again when they change.
   const langPath = await mkdtemp(path.join(tmpdir(), "tovix-ocr-"));
+  const removeData = () => rm(langPath, { recursive: true, force: true });
   try {
     for (const language of LANGUAGES) {
       const name = `${language}.traineddata.gz`;
@@ -28,29 +45,114 @@ export async function startRecognizer(): Promise<Recognizer> {
     }
     // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
     const options = { langPath, cacheMethod: "none", errorHandler: console.error };
-    const worker = await tesseract.createWorker(LANGUAGES, tesseract.OEM.LSTM_ONLY, options);
-    await worker.setParameters({ tessedit_pageseg_mode: tesseract.PSM.AUTO });
+    const worker = await tesseract.createWorker(LATIN_FIRST, tesseract.OEM.LSTM_ONLY, options);
     return {
-      async read(picture) {
-        const { text } = (await worker.recognize(picture)).data;
-        return text
-          .replace(BLANK_IN_CHINESE, "")
-          .replace(/\n\s*\n/g, "\n")
-          .trim();
-      },
-      close: () => worker.terminate(),
+      read: readerWith(worker, tesseract.PSM.AUTO),
+      close: () => worker.terminate().finally(removeData),
     };
-  } finally {
-    await rm(langPath, { recursive: true, force: true });
+  } catch (error) {
+    await removeData();
+    throw error;
   }
 }
 
-export async function readImage(filePath: string): Promise<string> {
+/** The languages that served a page come first for the next one: a scan rarely changes them. */
+function readerWith(worker: Worker, pageMode: PSM): Recognizer["read"] {
+  let loaded = LATIN_FIRST;
+  let preferred = LATIN_FIRST;
+  return async (picture, dotsPerInch) => {
+    const readAs = async (languages: string[]): Promise<Page> => {
+      if (languages !== loaded) await worker.reinitialize(languages.join("+"));
+      loaded = languages;
+      // Told nothing, it guesses, and takes ruled tables and chats for drawings.
+      await worker.setParameters({ tessedit_pageseg_mode: pageMode, user_defined_dpi: `${dotsPerInch}` });
+      return (await worker.recognize(picture, {}, { text: true, blocks: true })).data;
+    };
+    let best = await readAs(preferred);
+    for (const languages of [LATIN_FIRST, ARABIC].filter((one) => one !== preferred)) {
+      if (best.confidence >= LEAST_CONFIDENCE) break;
+      const page = await readAs(languages);
+      if (page.confidence <= best.confidence) continue;
+      best = page;
+      preferred = languages;
+    }
+    if (preferred === LATIN_FIRST && isMostlyChinese(best.text)) {
+      const page = await readAs(CHINESE_FIRST);
+      if (page.confidence >= LEAST_CONFIDENCE) {
+        best = page;
+        preferred = CHINESE_FIRST;
+      }
+    }
+    return best.text.trim() && best.confidence < LEAST_CONFIDENCE ? null : textOf(best);
+  };
+}
+
+function isMostlyChinese(text: string): boolean {
+  const letters = text.match(/\p{L}/gu) ?? [];
+  return (text.match(/\p{sc=Han}/gu)?.length ?? 0) > letters.length / 2;
+}
+
+const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, "").trim();
+
+/** The lines, and what stands in columns once more as a table: a line alone does not show which cell is empty. */
+function textOf({ text, blocks }: Page): string {
+  const lines = (blocks ?? []).flatMap(({ paragraphs }) =>
+    paragraphs.flatMap((paragraph) => paragraph.lines),
+  );
+  const tables = findTables(lines.flatMap(cellsOfLine));
+  return joinParts([cleaned(text).replace(/\n\s*\n/g, "\n"), ...tables.map(markdownTable)]);
+}
+
+function cellsOfLine({ words, bbox }: Line): PlacedText[] {
+  const cells: PlacedText[] = [];
+  for (const word of words) {
+    const cell: PlacedText = {
+      text: word.text,
+      left: word.bbox.x0,
+      right: word.bbox.x1,
+      y: bbox.y1,
+      lastY: bbox.y1,
+      lineCount: 1,
+      fontSize: bbox.y1 - bbox.y0,
+    };
+    const last = cells.at(-1);
+    if (!last || gapBetween(cell, last) > CELL_GAP) cells.push(cell);
+    else cells[cells.length - 1] = { ...last, text: cleaned(`${last.text} ${word.text}`), right: cell.right };
+  }
+  return cells;
+}
+
+/** A fax or a scan that was saved as TIFF may have many pages. */
+export async function readImage(filePath: string): Promise<Reading> {
   const { default: sharp } = await import("sharp");
+  const bytes = await readFile(filePath);
   // The decoder does not know bitmaps, and the recogniser does.
-  const picture = /\.bmp$/i.test(filePath)
-    ? await readFile(filePath)
-    : await sharp(filePath).rotate().flatten({ background: "#ffffff" }).png().toBuffer();
+  const isBitmap = bytes.toString("latin1", 0, 2) === "BM";
+  const { pages = 1, format } = isBitmap ? {} : await sharp(bytes).metadata();
+  const count = format === "tiff" ? pages : 1;
+  const limits = {
+    width: MAX_EDGE_PIXELS,
+    height: MAX_EDGE_PIXELS,
+    fit: "inside",
+    withoutEnlargement: true,
+  } as const;
   const recognizer = await startRecognizer();
-  return await recognizer.read(picture).finally(recognizer.close);
+  const texts: string[] = [];
+  const unread: number[] = [];
+  try {
+    for (let page = 0; page < count; page++) {
+      const drawn = () =>
+        sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
+      const isLate = process.uptime() > LAST_START_SECONDS;
+      const text = isLate ? null : await recognizer.read(isBitmap ? bytes : await drawn(), SCREEN_DPI);
+      if (text === null) unread.push(page + 1);
+      if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
+    }
+  } finally {
+    await recognizer.close();
+  }
+  return {
+    text: texts.length > 0 ? joinParts([RECOGNISED_NOTE, ...texts]) : "",
+    unread: unread.length === 0 ? "" : count > 1 ? pagesText(unread) : "picture",
+  };
 }

@@ -1,5 +1,4 @@
 import { readFile } from "node:fs/promises";
-import { decodeText, isPlainText } from "../../base/decode-text.ts";
 
 /** Groups that hold no words of the text: tables of fonts and styles, facts about the file, pictures. */
 const WORDLESS = new Set(
@@ -49,14 +48,9 @@ function decoderOf(codePage: number) {
   }
 }
 
-/** The words of a rich text file, as word processors save letters. A plain text that only has the name is read as it is. */
+/** The words of a rich text file, as word processors save letters. */
 export async function readRichText(filePath: string): Promise<string> {
   const source = await readFile(filePath);
-  if (!source.toString("latin1", 0, 5).startsWith("{\\rtf")) {
-    const text = decodeText(source);
-    if (!isPlainText(text)) throw new Error("The file holds no rich text.");
-    return text;
-  }
   let text = "";
   let bytes: number[] = [];
   let decoder = new TextDecoder("windows-1252");

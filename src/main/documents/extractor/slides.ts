@@ -14,7 +14,7 @@ export async function readSlides(office: OfficePackage, presentation: string): P
     const shapes = await office.elements(part, "spTree");
     const comments = await office.relatedElements(part, "comments", "cm");
     const content = joinParts([
-      ...shapes.flatMap((tree) => outermost(tree, "tbl", "txBody")).map(shapeText),
+      ...shapes.flatMap((tree) => outermost(tree, "tbl", "txBody", "pic")).map(shapeText),
       ...(await office.relatedElements(part, "diagramData", "ptLst")).map(diagramText),
       ...(await office.relatedElements(part, "chart", "chart")).map(chartText),
       titledPart("### Notes", (await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes)),
@@ -29,7 +29,7 @@ export async function readSlides(office: OfficePackage, presentation: string): P
 }
 
 function shapeText(shape: XmlElement): string {
-  if (shape.name === "txBody") return textIn(shape).trim();
+  if (shape.name !== "tbl") return textIn(shape).trim();
   return markdownTable(outermost(shape, "tr").map((row) => outermost(row, "tc").map(textIn)));
 }
 

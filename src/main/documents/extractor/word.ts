@@ -3,14 +3,25 @@ import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
-import { attribute, child, noteMark, outermost, seenChildren, textIn, type XmlElement } from "./xml.ts";
+import {
+  attribute,
+  child,
+  isChange,
+  isRemoved,
+  noteMark,
+  outermost,
+  seenChildren,
+  textIn,
+  type XmlElement,
+} from "./xml.ts";
 
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
 
 export async function readWord(office: OfficePackage, document: string): Promise<string> {
-  const [body] = await office.elements(document, "body");
-  if (!body) throw new Error("The file holds no Word document.");
+  const [stored] = await office.elements(document, "body");
+  if (!stored) throw new Error("The file holds no Word document.");
+  const body = withChangesJoined(stored);
   const styles = await office.relatedElements(document, "styles", "style");
   const levels = headingLevels(styles);
   const numberOf = await readNumbering(office, document, styles);
@@ -22,6 +33,7 @@ export async function readWord(office: OfficePackage, document: string): Promise
     block.name === "p" ? paragraph(block, textOf(block), levels) : table(block, textOf),
   );
   return joinParts([
+    changesNote(body),
     ...blocks,
     titledPart("## Notes", await notesOf(office, document)),
     titledPart("## Headers and footers", await marginsOf(office, document)),
@@ -31,6 +43,34 @@ export async function readWord(office: OfficePackage, document: string): Promise
     ),
   ]);
 }
+
+/** Word parts a change wherever the typeface changes. */
+function withChangesJoined(element: XmlElement): XmlElement {
+  const children: XmlElement[] = [];
+  for (const child of element.children.map(withChangesJoined)) {
+    const last = children.at(-1);
+    const goesOn =
+      last &&
+      isChange(child) &&
+      last.name === child.name &&
+      attribute(last, "author") === attribute(child, "author");
+    if (goesOn) children[children.length - 1] = { ...last, children: [...last.children, ...child.children] };
+    else children.push(child);
+  }
+  return { ...element, children };
+}
+
+/** Empty without tracked changes. */
+function changesNote(body: XmlElement): string {
+  const changes = changesIn(body);
+  if (changes.length === 0) return "";
+  const authors = [...new Set(changes.map((change) => attribute(change, "author")).filter(Boolean))];
+  const by = authors.length > 0 ? ` by ${authors.join(", ")}` : "";
+  return `[Tracked changes that nobody has accepted or rejected: ${changes.length}${by}. Each is marked at its place.]`;
+}
+
+const changesIn = (element: XmlElement): XmlElement[] =>
+  seenChildren(element).flatMap((one) => (isChange(one) && textIn(one) ? one : changesIn(one)));
 
 /** By the style's id, which differs by language; its name does not. */
 function headingLevels(styles: readonly XmlElement[]): Map<string, number> {
@@ -103,7 +143,7 @@ function commentedTexts(body: XmlElement): Map<string, string> {
     if (element.name === "commentRangeEnd") open.delete(attribute(element, "id"));
     const text = element.name === "p" ? " " : element.name === "r" ? textIn(element) : "";
     for (const id of open) texts.set(id, (texts.get(id) ?? "") + text);
-    if (element.name !== "r") seenChildren(element).forEach(walk);
+    if (element.name !== "r") for (const one of seenChildren(element)) if (!isRemoved(one)) walk(one);
   };
   walk(body);
   return texts;

@@ -1,4 +1,5 @@
 import { SaxesParser } from "saxes";
+import { oneLine } from "../../../shared/values/index.ts";
 
 /** Named without its prefix, since writers choose their own. */
 export interface XmlElement {
@@ -59,10 +60,20 @@ export const child = (element: XmlElement, ...names: string[]): XmlElement | und
   );
 
 /**
- * What a reader of the document does not see: the second drawing of a shape for older programs, text that a
- * tracked change has removed, phonetic guides, and the tab stops of a paragraph.
+ * What a reader of the document does not see: the second drawing of a shape for older programs, phonetic guides, and
+ * the tab stops of a paragraph.
  */
-const UNSEEN = new Set(["Fallback", "del", "moveFrom", "rPh", "pPr"]);
+const UNSEEN = new Set(["Fallback", "rPh", "pPr"]);
+
+/** Tracked changes of Word, which nobody has accepted or rejected. */
+const CHANGES = new Map([
+  ["del", "deleted"],
+  ["moveFrom", "moved away"],
+  ["ins", "inserted"],
+  ["moveTo", "moved here"],
+]);
+export const isChange = ({ name }: XmlElement): boolean => CHANGES.has(name);
+export const isRemoved = ({ name }: XmlElement): boolean => name === "del" || name === "moveFrom";
 
 export const seenChildren = (element: XmlElement): XmlElement[] =>
   element.children.filter(({ name }) => !UNSEEN.has(name));
@@ -84,9 +95,31 @@ export const noteMark = (element: XmlElement): string =>
 
 /** The text in an element of any of the three Office formats, with a line break after each paragraph. */
 export function textIn(element: XmlElement): string {
-  if (element.name === "t") return element.text;
+  if (element.name === "t" || element.name === "delText") return element.text;
   if (element.name === "footnoteReference" || element.name === "endnoteReference") return noteMark(element);
   const text = CHARACTERS.get(element.name) ?? seenChildren(element).map(textIn).join("");
+  if (PICTURES.has(element.name)) return pictureMark(element, text);
   if (element.name === "txbxContent") return `\n${text}`;
+  if (isChange(element) && text) return changeMark(element, text);
   return element.name === "p" ? `${text}\n` : text;
+}
+
+/** The frames of pictures in Word and of those in slides. A drawing may also be a text box, a chart or a line. */
+const PICTURES = new Set(["drawing", "pict", "pic"]);
+
+/** Without it nobody would know that something of the document is not in its text. */
+function pictureMark(frame: XmlElement, text: string): string {
+  if (text || !holdsPicture(frame)) return text;
+  const properties =
+    child(frame, "nvPicPr", "cNvPr") ?? child(frame, "inline", "docPr") ?? child(frame, "anchor", "docPr");
+  const description = oneLine(attribute(properties, "descr"));
+  return `[Picture${description && `: ${description}`}]`;
+}
+
+const holdsPicture = (element: XmlElement): boolean =>
+  element.name === "blip" || element.name === "imagedata" || element.children.some(holdsPicture);
+
+function changeMark(element: XmlElement, text: string): string {
+  const author = attribute(element, "author");
+  return `[${CHANGES.get(element.name)}${author && ` by ${author}`}: ${text}]`;
 }

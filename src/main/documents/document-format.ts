@@ -1,0 +1,55 @@
+/* What a file is by what it holds. Its ending may be missing or wrong, and many programs export tables of text as ".xls". */
+
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+
+/** "compound": the container of Office files before 2007, of Outlook messages and of encrypted files. */
+export type DocumentFormat =
+  "pdf" | "office" | "openDocument" | "compound" | "richText" | "mail" | "fax" | "picture";
+
+const HEAD_BYTES = 8192;
+/** The names of a zip's files stand at its end. */
+const TAIL_BYTES = 64 * 1024;
+const PICTURES = /^(?:\x89PNG\r\n|\xff\xd8\xff|GIF8[79]a|RIFF.{4}WEBP|BM.{4}\0{4})/s;
+
+/** Null for a plain text, for anything else, and for what cannot be read. */
+export function documentFormatOf(filePath: string): DocumentFormat | null {
+  const [head, tail] = edgesOf(filePath);
+  // Some writers put a line before the mark, and a text may speak of it.
+  const hasLateMark = head.slice(0, 1024).includes("%PDF-") && tail.includes("startxref");
+  if (head.startsWith("%PDF-") || hasLateMark) return "pdf";
+  if (head.startsWith("PK\x03\x04")) {
+    const holds = (...names: string[]) => names.every((name) => head.includes(name) || tail.includes(name));
+    if (holds("[Content_Types].xml")) return "office";
+    return holds("mimetype", "content.xml", "META-INF/manifest.xml") ? "openDocument" : null;
+  }
+  if (head.startsWith("\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1")) return "compound";
+  if (head.startsWith("{\\rtf")) return "richText";
+  if (head.startsWith("II*\0") || head.startsWith("MM\0*")) return "fax";
+  if (PICTURES.test(head)) return "picture";
+  return startsAsMail(head) ? "mail" : null;
+}
+
+function edgesOf(filePath: string): [head: string, tail: string] {
+  let file: number | undefined;
+  try {
+    file = openSync(filePath, "r");
+    const { size } = fstatSync(file);
+    const read = (length: number, position: number) => {
+      const bytes = Buffer.alloc(Math.min(length, size));
+      return bytes.toString("latin1", 0, readSync(file ?? 0, bytes, 0, bytes.length, position));
+    };
+    return [read(HEAD_BYTES, 0), read(TAIL_BYTES, Math.max(0, size - TAIL_BYTES))];
+  } catch {
+    return ["", ""];
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
+function startsAsMail(head: string): boolean {
+  const [header = ""] = head.replace(/^From .*\r?\n/, "").split(/\r?\n\r?\n/);
+  const lines = header.split(/\r?\n/);
+  // The last line may be cut.
+  const areFields = lines.slice(0, -1).every((line) => /^(?:[!-9;-~]+:|[ \t])/.test(line));
+  return areFields && /^From:/im.test(header) && /^(?:MIME-Version|Message-ID|Received):/im.test(header);
+}

@@ -1,0 +1,65 @@
+/* Brings documents of older and other programs into the form that the readers know. */
+
+import { existsSync } from "node:fs";
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { runProgram } from "./child-program.ts";
+
+const LIMIT_MS = 110_000;
+const LAST_RETRY_SECONDS = 60;
+
+const MISSING =
+  'LIBREOFFICE_MISSING: This format is read with LibreOffice, which is not installed. Install the runtime pack "libreoffice" and extract the file again, or ask the user for it as .docx, .xlsx, .pptx or PDF.';
+
+/** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
+const PROFILE_SETTINGS = `<?xml version="1.0"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>999.0</value></prop></item>
+</oor:items>`;
+
+function findProgram(): string {
+  const { TOVIX_LIBREOFFICE_PROGRAM: given = "", PATH = "" } = process.env;
+  const name = process.platform === "win32" ? "soffice.exe" : "soffice";
+  const folders = [given, ...PATH.split(path.delimiter)].filter(Boolean);
+  const program = folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
+  if (!program) throw new Error(MISSING);
+  return program;
+}
+
+/** Hands `read` a copy in another format, which is gone afterwards. */
+export async function withConverted<Result>(
+  filePath: string,
+  to: "docx" | "xlsx" | "pptx",
+  read: (converted: string) => Promise<Result>,
+): Promise<Result> {
+  const program = findProgram();
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-convert-"));
+  try {
+    // A name could be taken for an option, and the source's folder may not be written to.
+    const source = path.join(folder, `document${path.extname(filePath)}`);
+    await copyFile(filePath, source);
+    // An open LibreOffice would take over a run that shares its profile.
+    const profile = path.join(folder, "profile");
+    await mkdir(path.join(profile, "user"), { recursive: true });
+    await writeFile(path.join(profile, "user", "registrymodifications.xcu"), PROFILE_SETTINGS);
+    const results = path.join(folder, "results");
+    const args = ["--headless", `-env:UserInstallation=${pathToFileURL(profile)}`, "--convert-to", to];
+    const env = { ...process.env, SAL_USE_VCLPLUGIN: "svp" };
+    const convert = () =>
+      runProgram(program, [...args, "--outdir", results, source], { env, limitMs: LIMIT_MS });
+    // It ends with status 0 also when it could not read the file.
+    const converted = path.join(results, `document.${to}`);
+    let { complaint } = await convert();
+    // Now and then its first start with a new profile ends without a word.
+    if (!existsSync(converted) && process.uptime() < LAST_RETRY_SECONDS) ({ complaint } = await convert());
+    if (!existsSync(converted))
+      throw new Error(
+        `LibreOffice could not read the file. It may be protected by a password, or damaged. ${complaint.slice(-300)}`.trim(),
+      );
+    return await read(converted);
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+}

@@ -1,0 +1,135 @@
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { decodeText } from "../../base/decode-text.ts";
+import { joinParts } from "./markdown.ts";
+import type { Reading } from "./reading.ts";
+
+const MAX_ATTACHMENTS = 50;
+/** A mail may hold a mail that holds a mail. */
+const MAX_DEPTH = 3;
+
+interface Attached {
+  readonly name: string;
+  readonly content: Uint8Array;
+}
+
+interface Mail {
+  readonly fields: Readonly<Record<string, string | undefined>>;
+  readonly body: string;
+  readonly attachments: readonly Attached[];
+}
+
+type ReadFile = (filePath: string, depth: number) => Promise<Reading>;
+
+/** With the text of its attachments. */
+export async function readMail(filePath: string, depth: number, read: ReadFile): Promise<Reading> {
+  return await mailText(await parseMail(await readFile(filePath)), depth, read);
+}
+
+/** As Outlook saves a mail. */
+export async function readOutlookMessage(filePath: string, depth: number, read: ReadFile): Promise<Reading> {
+  const { default: library } = await import("@kenjiuno/msgreader");
+  const bytes = await readFile(filePath);
+  const MsgReader = "default" in library ? (library.default as typeof library) : library;
+  const reader = new MsgReader(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+  const found = reader.getFileData();
+  const people = (kind: string) =>
+    found.recipients
+      ?.filter(({ recipType = "to" }) => recipType === kind)
+      .map(({ name, smtpAddress, email }) => addressText(name, smtpAddress ?? email))
+      .join(", ");
+  const html = found.html ? decodeText(Buffer.from(found.html)) : (found.bodyHtml ?? "");
+  const fields = {
+    From: addressText(found.senderName, found.senderSmtpAddress ?? found.senderEmail),
+    To: people("to"),
+    Cc: people("cc"),
+    Date: found.messageDeliveryTime ?? found.clientSubmitTime,
+    Subject: found.subject,
+  };
+  const body = found.body?.trim() || (await textOfHtml(html));
+  const attachments = (found.attachments ?? [])
+    .filter(({ attachmentHidden }) => !attachmentHidden)
+    .map((attachment) => {
+      const { fileName, content } = reader.getAttachment(attachment);
+      return { name: fileName, content };
+    });
+  return await mailText({ fields, body, attachments }, depth, read);
+}
+
+const addressText = (name = "", address = ""): string =>
+  name && address && name !== address ? `${name} <${address}>` : name || address;
+
+/** The converter gives up on markup that is nested too deeply. */
+async function textOfHtml(html: string): Promise<string> {
+  const { convert } = await import("html-to-text");
+  const selectors = [
+    { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
+    { selector: "img", format: "skip" },
+    { selector: "table", format: "dataTable" },
+  ];
+  try {
+    return convert(html, { wordwrap: false, selectors });
+  } catch {
+    return html.replace(/<[^<>]*>/g, "");
+  }
+}
+
+async function parseMail(source: Buffer): Promise<Mail> {
+  const { simpleParser } = await import("mailparser");
+  const mail = await simpleParser(source, { skipTextToHtml: true, skipHtmlToText: true });
+  const people = (given: typeof mail.to) =>
+    [given ?? []]
+      .flat()
+      .map(({ text }) => text)
+      .join(", ");
+  return {
+    fields: {
+      From: mail.from?.text,
+      To: people(mail.to),
+      Cc: people(mail.cc),
+      Date: mail.date?.toISOString(),
+      Subject: mail.subject,
+    },
+    body: mail.text?.trim() || (await textOfHtml(mail.html || "")),
+    // Pictures that the text shows, as logos, belong to its look.
+    attachments: mail.attachments
+      .filter(({ related }) => !related)
+      .map(({ filename, contentType, content }) => ({ name: filename ?? contentType, content })),
+  };
+}
+
+async function mailText(
+  { fields, body, attachments }: Mail,
+  depth: number,
+  read: ReadFile,
+): Promise<Reading> {
+  const head = Object.entries(fields).flatMap(([name, value]) => (value?.trim() ? `${name}: ${value}` : []));
+  const unread: string[] = [];
+  const sections: string[] = [];
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-mail-"));
+  try {
+    for (const [position, { name, content }] of attachments.slice(0, MAX_ATTACHMENTS).entries()) {
+      const file = path.join(folder, `${position + 1}`);
+      await writeFile(file, content);
+      const reading = await readAttachment(file, depth, read);
+      if (reading.unread) unread.push(`attachment ${name}: ${reading.unread}`);
+      const text = reading.text || `[Not read: ${reading.unread || "it holds no text"}]`;
+      sections.push(`## Attachment: ${name} (${content.length} bytes)\n\n${text}`);
+    }
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+  const left = attachments.length - MAX_ATTACHMENTS;
+  if (left > 0) unread.push(`${left} more attachments`);
+  return { text: joinParts([head.join("\n"), body.trim(), ...sections]), unread: unread.join("; ") };
+}
+
+async function readAttachment(file: string, depth: number, read: ReadFile): Promise<Reading> {
+  if (depth >= MAX_DEPTH) return { text: "", unread: "it lies too deep" };
+  try {
+    return await read(file, depth + 1);
+  } catch (error) {
+    return { text: "", unread: error instanceof Error ? error.message : String(error) };
+  }
+}

@@ -1,0 +1,168 @@
+/* What people have added to a PDF: entries in its form, typed notes, and comments. None of it is in the page's text. */
+
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import type { Comment } from "./comments.ts";
+import type { PlacedText } from "./placed-text.ts";
+
+export const FORM_NOTE =
+  "[A form. What stands in its fields is given in square brackets at its place: [x] is a ticked box, [ ] one that is not ticked, [___] an empty field.]";
+
+/** A piece of a page's text in reading order. */
+export interface Piece {
+  readonly placed: PlacedText;
+  readonly endsLine: boolean;
+  /** Added by a person, so that it needs a blank on both sides. */
+  readonly isEntry?: boolean;
+}
+
+interface Box {
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly bottom: number;
+}
+
+interface Entry extends Box {
+  readonly text: string;
+}
+
+export interface Additions {
+  readonly entries: readonly Entry[];
+  readonly comments: readonly Comment[];
+  readonly isForm: boolean;
+}
+
+const EMPTY_FIELD = "[___]";
+
+export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]): Promise<Additions> {
+  const viewport = page.getViewport({ scale: 1 });
+  const seen = (await page.getAnnotations())
+    .map(fieldsOf)
+    .filter((annotation) => annotation.hidden !== true && annotation.noView !== true);
+  const boxOf = ({ rect }: LooseRecord): Box => {
+    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = listOf(rect).map(Number);
+    const [one = 0, two = 0] = viewport.convertToViewportPoint(x1, y1);
+    const [three = 0, four = 0] = viewport.convertToViewportPoint(x2, y2);
+    return {
+      left: Math.min(one, three),
+      right: Math.max(one, three),
+      top: Math.min(two, four),
+      bottom: Math.max(two, four),
+    };
+  };
+  const fields = seen.filter(({ subtype }) => subtype === "Widget");
+  const typed = seen.filter(({ subtype }) => subtype === "FreeText");
+  const entries = [
+    ...fields.map((field) => ({ ...boxOf(field), text: entryOf(field) })),
+    ...typed.map((note) => ({ ...boxOf(note), text: contentOf(note) && `[${contentOf(note)}]` })),
+  ];
+  const comments = seen
+    .filter(({ subtype }) => subtype !== "Widget" && subtype !== "FreeText" && subtype !== "Popup")
+    .map((annotation) => ({
+      author: textOf(fieldsOf(annotation.titleObj).str),
+      date: dateText(textOf(annotation.modificationDate)),
+      anchor: annotation.quadPoints ? textWithin(boxOf(annotation), pieces) : "",
+      text: contentOf(annotation),
+    }));
+  return { entries: entries.filter(({ text }) => text), comments, isForm: fields.length > 0 };
+}
+
+const contentOf = (annotation: LooseRecord): string => textOf(fieldsOf(annotation.contentsObj).str).trim();
+
+/** "D:20240301093000Z" as "2024-03-01". */
+const dateText = (stored: string): string => stored.replace(/^D:(\d{4})(\d\d)(\d\d).*$/s, "$1-$2-$3");
+
+/** Empty for what takes no entry. */
+function entryOf(field: LooseRecord): string {
+  const { fieldValue, options } = field;
+  if (field.checkBox === true) return tick(isTicked(fieldValue, field.exportValue));
+  if (field.radioButton === true) return tick(fieldValue !== null && fieldValue === field.buttonValue);
+  if (field.fieldType === "Sig") return "[signature field]";
+  if (field.fieldType !== "Tx" && field.fieldType !== "Ch") return "";
+  const shown = [fieldValue].flat().map((value) => {
+    const option = listOf(options)
+      .map(fieldsOf)
+      .find(({ exportValue }) => exportValue === value);
+    return textOf(option?.displayValue) || textOf(value);
+  });
+  const text = shown.join("; ").replace(/\r\n?/g, "\n").trim();
+  return text ? `[${text}]` : EMPTY_FIELD;
+}
+
+const tick = (isTicked: boolean): string => (isTicked ? "[x]" : "[ ]");
+
+/** Boxes of one name share their value, and each has its own word for "ticked", unless its writer left that out. */
+const isTicked = (value: unknown, ownValue: unknown): boolean =>
+  Boolean(value) && value !== "Off" && (ownValue === undefined || value === ownValue);
+
+/** The words of the page that lie in a marked area. */
+function textWithin({ left, right, top, bottom }: Box, pieces: readonly Piece[]): string {
+  return pieces
+    .filter(
+      ({ placed }) => placed.y > top && placed.y <= bottom + 1 && placed.left < right && placed.right > left,
+    )
+    .map(({ placed }) => placed.text.slice(indexAt(placed, left), indexAt(placed, right)).trim())
+    .join(" ");
+}
+
+/** The nearest word boundary, since all letters are taken to be equally wide. */
+function indexAt({ text, left, right }: PlacedText, x: number): number {
+  if (x <= left) return 0;
+  if (x >= right) return text.length;
+  const guess = Math.round(((x - left) / (right - left)) * text.length);
+  const boundaries = [...text.matchAll(/\s+|$/g)].map(({ index }) => index);
+  const distance = (index: number) => Math.abs(index - guess);
+  return boundaries.reduce((nearest, index) => (distance(index) < distance(nearest) ? index : nearest), 0);
+}
+
+/** Each entry goes behind the words that stand left of it, else above the line that follows below. */
+export function withEntries(pieces: readonly Piece[], entries: readonly Entry[]): Piece[] {
+  const result = [...pieces];
+  for (const entry of [...entries].sort((one, other) => one.top - other.top || one.left - other.left))
+    place(entry, result);
+  return result;
+}
+
+function place({ text, left, right, top, bottom }: Entry, pieces: Piece[]): void {
+  const isBeside = ({ placed }: Piece) =>
+    placed.text.trim() !== "" && placed.y > top && placed.y <= bottom + placed.fontSize / 4;
+  const own = (piece: Piece | undefined): PlacedText => {
+    const y = piece?.placed.y ?? bottom;
+    return { text, left, right, y, lastY: y, lineCount: 1, fontSize: piece?.placed.fontSize ?? bottom - top };
+  };
+  const beside = pieces.filter(isBeside);
+  const before = beside
+    .filter(({ placed }) => placed.left < left)
+    .sort((a, b) => b.placed.left - a.placed.left)[0];
+  if (before) {
+    const at = pieces.indexOf(before);
+    const cut = indexAt(before.placed, left);
+    const [head, tail] = [before.placed.text.slice(0, cut).trimEnd(), before.placed.text.slice(cut)];
+    if (!tail.trim()) {
+      pieces.splice(
+        at,
+        1,
+        { ...before, endsLine: false },
+        { placed: own(before), endsLine: before.endsLine, isEntry: true },
+      );
+      return;
+    }
+    // The labels on both sides of the field were drawn as one text.
+    pieces.splice(
+      at,
+      1,
+      { placed: { ...before.placed, text: head, right: left }, endsLine: false },
+      { placed: own(before), endsLine: false, isEntry: true },
+      { placed: { ...before.placed, text: tail.trimStart(), left: right }, endsLine: before.endsLine },
+    );
+    return;
+  }
+  const [after] = beside.sort((a, b) => a.placed.left - b.placed.left);
+  if (after) {
+    pieces.splice(pieces.indexOf(after), 0, { placed: own(after), endsLine: false, isEntry: true });
+    return;
+  }
+  const below = pieces.findIndex(({ placed }) => placed.text.trim() && placed.y > bottom);
+  pieces.splice(below < 0 ? pieces.length : below, 0, { placed: own(undefined), endsLine: true });
+}

@@ -1,0 +1,30 @@
+/** What the extraction script has found in a file. */
+export interface Reading {
+  readonly text: string;
+  /** Parts whose characters could not be recognised with certainty: "pages 3, 7". Empty when all was read. */
+  readonly unread: string;
+}
+
+export const wholly = (text: string): Reading => ({ text, unread: "" });
+
+/** Stands above what was recognised, so that a wrong digit is not taken for the document's own. */
+export const RECOGNISED_NOTE =
+  "[Recognised from a picture: letters and digits may be misread. Check figures and names against the picture.]";
+
+/** Of a picture whose characters are recognised. */
+export const MAX_EDGE_PIXELS = 4000;
+
+/** The script is ended after 180 s, and the pages read by then would be lost with it. */
+export const LAST_START_SECONDS = 140;
+
+/** "pages 3, 7-12" */
+export function pagesText(numbers: readonly number[]): string {
+  const ranges: [first: number, last: number][] = [];
+  for (const number of numbers) {
+    const range = ranges.at(-1);
+    if (range && range[1] === number - 1) range[1] = number;
+    else ranges.push([number, number]);
+  }
+  const named = ranges.map(([first, last]) => (first === last ? `${first}` : `${first}-${last}`)).join(", ");
+  return `${numbers.length > 1 ? "pages" : "page"} ${named}`;
+}
