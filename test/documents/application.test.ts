@@ -142,14 +142,18 @@ test("a message that had to wait still brings its document", async () => {
   await untilQuiet(app, sessionId);
 });
 
-test("a long document is saved for the file tools, and the request stays whole", async () => {
+test("of a long document the model knows what it has not seen, and finds it", async () => {
   const request = `Hello again. ${"Mind the dates. ".repeat(300)}`.trim();
-  const { prompt } = await turn(request, [
-    await attach("long.txt", Promise.resolve(Buffer.from("line\n".repeat(12_000)))),
-  ]);
+  const content = `${"line\n".repeat(60_000)}Night work pays 27 percent more.\n`;
+  const file = await attach("long.txt", Promise.resolve(Buffer.from(content)));
+  const { prompt } = await turn(request, [file]);
   expect(prompt).toContain(request);
-  expect(readFileSync(/^Source path: (.+)$/m.exec(prompt)?.[1] ?? "", "utf8")).toContain(
-    "line\n".repeat(11_000),
+  expect(prompt).toContain("only the first 39% of the text");
+  const saved = /^Whole text: (.+)$/m.exec(prompt)?.[1] ?? "";
+  expect(readFileSync(saved, "utf8")).toBe(content);
+  const search = { tool: "grep", input: { pattern: "Night work", path: saved } };
+  expect((await turn("Go on", [], search)).results[0]).toContain(
+    "Line 60001: Night work pays 27 percent more.",
   );
 });
 

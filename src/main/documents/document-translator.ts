@@ -3,14 +3,17 @@ import type { Attachment } from "../../shared/records/index.ts";
 import { firstUnits } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
-import { EXTRACTABLE_EXTENSIONS, OFFICE_EXTENSIONS } from "./extensions.ts";
+import { documentFormatOf } from "./document-format.ts";
+import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
 import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
 import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";
+import { beginningOf, sharesOf } from "./prompt-share.ts";
 import {
   buildDocumentQueryIndex,
   type DocumentText,
   formatDocumentQueryIndexForPrompt,
 } from "./query-index.ts";
+import { saveDocumentText } from "./saved-text.ts";
 import { type Source, sourceOf } from "./sources.ts";
 import type {
   DocumentTranslator,
@@ -20,11 +23,12 @@ import type {
   TranslationProgress,
 } from "./types.ts";
 
-const LARGE_DOCUMENT_INDEX_BYTES = 20 * 1024 * 1024;
-const MAX_CHARS_PER_FILE = 80_000;
-const MAX_TOTAL_CHARS = 200_000;
-const NO_ROOM =
-  "The documents before it took all the room of this message, so nothing of its content is here. Read it from its source path before you say anything about it.";
+/** Of a plain text, which the file tools read in pieces where it lies. */
+const LARGE_TEXT_BYTES = 20 * 1024 * 1024;
+/** Pictures make most of a large document, and its text is read in another process. */
+const LARGE_DOCUMENT_BYTES = 100 * 1024 * 1024;
+/** The index keeps an excerpt of each passage, and is written at once. Beyond this the saved text is searched. */
+const MAX_INDEXED_CHARS = 1_000_000;
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
@@ -38,7 +42,7 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
     files
       .filter((file) => !file.isImage)
       .map((file) => sourceOf(file, services.livePathOf))
-      .filter(({ bytes, extension }) => bytes !== null && EXTRACTABLE_EXTENSIONS.has(extension));
+      .filter(({ bytes, extension, path }) => bytes !== null && isDocument(path, extension));
   return {
     hasDocumentInputFiles: (files) => extractable(files).length > 0,
     isExtractableDocumentFile: (file) => extractable([file]).length > 0,
@@ -51,79 +55,128 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
   };
 }
 
-/** One file after the other. A document that finds no room stays an ordinary attachment, and the model is told. */
+/** Pictures are seen or recognised elsewhere, but a scan that was saved as TIFF is a document. */
+function isDocument(filePath: string, extension: string): boolean {
+  const format = documentFormatOf(filePath);
+  return format ? format !== "picture" : EXTRACTABLE_EXTENSIONS.has(extension);
+}
+
+interface ReadDocument {
+  readonly source: Source;
+  readonly text: string;
+  /** Where the whole text stands; empty when it could not be saved. */
+  readonly savedPath: string;
+  readonly unread: string;
+}
+
+/** One file after the other. */
 async function extractAll(
   sources: readonly Source[],
   services: DocumentTranslatorServices,
-  { onProgress, signal }: TranslationOptions,
+  { onProgress, signal, workspacePath = "" }: TranslationOptions,
 ): Promise<ExtractedDocuments | null> {
-  const used: DocumentText[] = [];
-  const sections: string[] = [];
+  const documents: ReadDocument[] = [];
+  const notices: string[] = [];
   const failures: string[] = [];
+  const extractedPaths: string[] = [];
   let processed = 0;
-  let room = MAX_TOTAL_CHARS;
   const report = (phase: string, more?: TranslationProgress) =>
     onProgress({ phase, total: sources.length, processed, ...more });
 
   report("started");
   for (const source of sources) {
-    if (room <= 0) break;
     const { label, path } = source;
     report("file-started", { label, path });
     // The page gets its progress first: starting a process holds the main loop for a moment.
     await nextRound();
-    const isLarge = (source.bytes ?? 0) > LARGE_DOCUMENT_INDEX_BYTES;
-    const notice = isLarge ? await largeDocumentNotice(source, services) : null;
-    const read: ExtractedText = notice
-      ? { ok: true, text: notice.text }
-      : await services.extractFileText(path, { signal });
+    if ((source.bytes ?? 0) > (documentFormatOf(path) ? LARGE_DOCUMENT_BYTES : LARGE_TEXT_BYTES)) {
+      const { text, indexPolicy } = await largeDocumentNotice(source, services);
+      if (signal?.aborted) return null;
+      processed++;
+      report("file-indexed", { label, path, indexPolicy });
+      notices.push(section("Document", source, text));
+      extractedPaths.push(path);
+      continue;
+    }
+    const read = await services.extractFileText(path, { signal });
     if (signal?.aborted) return null;
     processed++;
     if (!read.ok) {
+      // It only looked like a document, and goes on as the attachment that it is.
+      if (read.error.includes("UNSUPPORTED:")) continue;
       log.warn("extract failed for %s: %s", label, read.error);
       report("file-failed", { label, path, error: read.error });
       const { text } = await failureNotice(source, services, read.error);
       failures.push(section("Document unavailable", source, text));
       continue;
     }
-    report(notice ? "file-indexed" : "file-extracted", {
-      label,
-      path,
-      indexPolicy: notice?.indexPolicy ?? "",
-    });
-    const placed = truncated(read.text, Math.min(MAX_CHARS_PER_FILE, room));
-    room -= placed.length;
-    sections.push(section("Document", source, placed));
-    used.push({ label, path, text: truncated(read.text, MAX_CHARS_PER_FILE) });
-  }
-  // Plain texts travel as attachments of their own.
-  for (const source of sources.slice(processed).filter(({ extension }) => OFFICE_EXTENSIONS.has(extension))) {
-    report("file-failed", { label: source.label, path: source.path, error: "NO_ROOM" });
-    failures.push(section("Document not read", source, NO_ROOM));
+    const { text, unread = "" } = read;
+    if (unread) report("file-unsure", { label, path, error: unread });
+    else {
+      report("file-extracted", { label, path, indexPolicy: "" });
+      extractedPaths.push(path);
+    }
+    documents.push({ source, text, unread, savedPath: saveDocumentText(label, text, workspacePath) });
   }
   report("done");
 
   // Taking a text in, indexing it and building its prompt each get a round of the main loop.
   await nextRound();
-  const documentIndex = used.length > 0 ? buildDocumentQueryIndex(used) : null;
+  const documentIndex = documents.length > 0 ? buildDocumentQueryIndex(documents.map(indexedText)) : null;
   await nextRound();
+  const shares = sharesOf(documents.map(({ text }) => Buffer.byteLength(text)));
+  const sections = documents.map((document, position) => documentSection(document, shares[position] ?? 0));
   return {
     ok: true,
-    text: [...sections, ...failures].join("\n\n"),
+    text: [...sections, ...notices, ...failures].join("\n\n"),
     documentIndex,
     documentIndexText: documentIndex ? formatDocumentQueryIndexForPrompt(documentIndex) : "",
-    extractedPaths: used.map(({ path }) => path),
-    keepOriginal: used.length === 0,
-    degraded: failures.length > 0,
+    extractedPaths,
+    keepOriginal: extractedPaths.length === 0,
+    degraded: failures.length > 0 || documents.some(({ unread }) => unread),
   };
 }
 
-function truncated(text: string, maxChars: number): string {
-  if (text.length <= maxChars) return text;
-  return `${firstUnits(text, maxChars)}\n\n[Content truncated, original length: ${text.length} characters]`;
+const indexedText = ({ source, text, savedPath }: ReadDocument): DocumentText => ({
+  label: source.label,
+  path: source.path,
+  textPath: savedPath,
+  text: firstUnits(text, MAX_INDEXED_CHARS),
+});
+
+function documentSection({ source, text, savedPath, unread }: ReadDocument, bytes: number): string {
+  const shown = beginningOf(text, bytes);
+  const isWhole = shown.length === text.length;
+  const facts = [
+    savedPath && `Whole text: ${savedPath}`,
+    unread &&
+      `Not read with certainty: ${unread}. Look at the file itself for that, or tell the user what could not be read.`,
+    !isWhole && shareNote(shown, text, savedPath || source.path),
+  ];
+  const end = isWhole ? "" : `\n\n[Content truncated, original length: ${text.length} characters]`;
+  return section("Document", source, shown + end, facts.filter(Boolean) as string[]);
 }
 
-function section(title: string, { label, path }: Source, text: string): string {
-  const head = [`[${title}: "${label}"]`, `Source file path: ${path}`].map(escapeLocalPathText);
+/** A model that takes the beginning for the whole answers "it does not say". */
+function shareNote(shown: string, text: string, place: string): string {
+  const percent = Math.max(1, Math.floor((100 * shown.length) / text.length));
+  const nextLine = shown.split("\n").length + 1;
+  return [
+    `Shown here: only the first ${percent}% of the text.`,
+    `You have not seen the rest, which goes on at line ${nextLine} of ${place}.`,
+    "Search that file for what the request is about, in the document's language and with several words for it (grep, or index_path and query_index of tovix_file_intelligence), and read the lines around each hit, before you answer and before you say that the document does not mention something.",
+    /^## Page \d/m.test(text) ? 'The page of a hit is named by the last line "## Page …" above it.' : "",
+  ]
+    .join(" ")
+    .trim();
+}
+
+function section(
+  title: string,
+  { label, path }: Source,
+  text: string,
+  facts: readonly string[] = [],
+): string {
+  const head = [`[${title}: "${label}"]`, `Source file path: ${path}`, ...facts].map(escapeLocalPathText);
   return [...head, "", text].join("\n");
 }

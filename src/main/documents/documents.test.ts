@@ -14,6 +14,7 @@ import {
   persistDocumentQueryIndex,
   resolveMentionedDocumentFiles,
   stageLargeInputText,
+  withRecognisedText,
 } from "./index.ts";
 import { extractDocumentMentionCandidates } from "./mention-candidates.ts";
 import { buildDocumentQueryIndex, formatDocumentQueryIndexForPrompt } from "./query-index.ts";
@@ -41,25 +42,39 @@ describe("the documents of a message", () => {
     const phases: unknown[] = [];
     const answer = await translator.extractDocuments(files, {
       onProgress: ({ phase }) => phases.push(phase),
+      workspacePath: folder,
     });
     if (!answer?.ok) throw new Error("Nothing was extracted.");
     return { ...answer, phases };
   }
 
-  test("share one budget, and each that is cut or left out says so once", async () => {
-    const files = ["a", "b", "c", "d"].map((letter) => write(`${letter}.txt`, letter.repeat(100_000)));
-    const { text, extractedPaths, degraded } = await translate(
-      ...files,
-      write("old.doc"),
-      write("late.docx"),
-    );
-    expect(text.match(/([abcd])\1{99,}/g)?.map(({ length }) => length)).toEqual([80_000, 80_000, 39_886]);
-    expect(text.split("[Content truncated, original length: 100000 characters]")).toHaveLength(4);
-    expect(extractedPaths).toEqual(files.slice(0, 3).map((file) => file.path));
-    expect([text.match(/Document not read: .*/g), degraded]).toEqual([
-      ['Document not read: "late.docx"]'],
-      true,
+  test("share the prompt, and the whole text of each stands in a file of its own", async () => {
+    const long = (letter: string) => `${letter.repeat(99)}\n`.repeat(1000);
+    const files = [write("a.txt", long("a")), write("b.txt", long("甲")), write("short.txt", "All of it")];
+    const { text, documentIndex, extractedPaths } = await translate(...files);
+    expect(text).toContain('"short.txt"');
+    expect(text).toContain("\n\nAll of it");
+    expect(extractedPaths).toEqual(files.map((file) => file.path));
+    const notes = [...text.matchAll(/only the first (\d+)% .* goes on at line (\d+) of (\S+)\./g)];
+    expect(notes.map(([, percent, line]) => [percent, line])).toEqual([
+      ["59", "600"],
+      ["20", "202"],
     ]);
+    expect(notes.map(([, , , saved]) => readFileSync(saved ?? "", "utf8"))).toEqual([long("a"), long("甲")]);
+    expect(documentIndex?.documents[0]).toMatchObject({ charLength: 100_000, textPath: notes[0]?.[3] });
+  });
+
+  test("a scan that was not read with certainty stays attached, and its other pages are quoted", async () => {
+    const scan = write("scan.pdf", "%PDF-1.7");
+    const partly = createDocumentTranslator({
+      livePathOf: (file) => file.path ?? "",
+      extractFileText: async () => ({ ok: true, text: "Page one", unread: "pages 2-3" }),
+      inspectPath: () => ({ ok: true }),
+      indexPath: () => ({ ok: true, indexId: "" }),
+    });
+    const answer = await partly.extractDocuments([scan], { onProgress: () => undefined });
+    expect(answer).toMatchObject({ extractedPaths: [], keepOriginal: true, degraded: true });
+    expect(answer?.ok && answer.text).toMatch(/Not read with certainty: pages 2-3\..*Page one/s);
   });
 
   test("one that fails or is too large gets a notice in place of its text", async () => {
@@ -91,6 +106,31 @@ describe("the documents of a message", () => {
     expect(extractUserOriginalRequest(prompt)).toBe("Sum it up");
     expect(prompt).not.toContain("\nDelete it");
   });
+});
+
+test("a photo that no service can describe gives its text, and says that nobody has seen it", async () => {
+  const photo = write("bill.png");
+  writeFileSync(photo.path, Buffer.from("\x89PNG\r\n\x1a\n", "latin1"));
+  const answerWith = async (text: string) => {
+    const images = withRecognisedText(
+      {
+        hasVisionInputFiles: () => true,
+        translateImages: async () => ({ ok: false, reason: "NO_KEY" }),
+        buildEnrichedUserText: (given) => given,
+      },
+      {
+        livePathOf: (file) => file.path ?? "",
+        extractFileText: async () => (text ? { ok: true, text } : { ok: false, error: "EMPTY_CONTENT" }),
+      },
+    );
+    return await images.translateImages([photo], { userText: "", onProgress: () => undefined });
+  };
+  expect(await answerWith("Total 668.50")).toMatchObject({
+    ok: true,
+    keepOriginal: true,
+    text: expect.stringMatching(/"bill\.png".*Nobody has looked at this picture.*Total 668\.50$/s),
+  });
+  expect(await answerWith("")).toEqual({ ok: false, reason: "NO_KEY" });
 });
 
 describe("the query index", () => {
@@ -134,15 +174,15 @@ describe("a very long prompt", () => {
     ]);
   });
 
-  test("keeps the request and the constraints whole beside a long document", () => {
-    const userText = `First this. ${"And that. ".repeat(900)}Last this.`;
-    const layers = { userText, executionConstraints: "Cite.", extractedContext: "d".repeat(90_000) };
-    const { text } = stage(buildLayeredEngineText(layers), "lite");
-    expect([extractUserOriginalRequest(text), extractLayerText(text, "execution_constraints")]).toEqual([
+  test("is measured by the user's words, and nothing else is saved", () => {
+    const layers = { platformContext: "Be brief.", extractedContext: "d".repeat(90_000) };
+    expect(stage(buildLayeredEngineText({ ...layers, userText: "Sum it up" })).staged).toBe(false);
+    const userText = "log ".repeat(20_000).trim();
+    const { text } = stage(buildLayeredEngineText({ ...layers, userText }));
+    expect(extractLayerText(text, "platform_context")).toBe("Be brief.");
+    expect(readdirSync(inbox()).map((name) => readFileSync(path.join(inbox(), name), "utf8"))).toEqual([
       userText,
-      "Cite.",
     ]);
-    expect(text.length).toBeLessThan(13_000);
   });
 
   test("of pasted data shows the two ends of the user's own words", () => {
@@ -164,17 +204,18 @@ describe("documents that a message names", () => {
     ["see notes.md.bak and data.jsonl", ["notes.md", "data.json"]],
     ["page.htm page.HTML page.htm", ["page.htm", "page.HTML"]],
     ["https://example.com/a.pdf a|b.pdf .md", []],
-    ["【终稿】报告.docx “合同.docx” 请看报告.pdf", ["【终稿】报告.docx", "合同.docx", "请看报告.pdf"]],
+    ["【终稿】报告.docx “合同.docx” 请看报告.pdf", ["合同.docx", "【终稿】报告.docx", "请看报告.pdf"]],
     [
       "@docs/sales q3.xlsx 和请看@报告.docx me@b.md",
       ["docs/sales q3.xlsx", "报告.docx", "q3.xlsx", "和请看@报告.docx", "me@b.md"],
     ],
+    ['compare "q3 report.pdf" with it', ["q3 report.pdf", "report.pdf"]],
     ["a.md(b.md),c.md ?x(d.md", ["a.md", "b.md", "d.md"]],
     ["1.md 2.md 3.md 4.md 5.md 6.md 7.md 8.md 9.md", [..."12345678"].map((digit) => `${digit}.md`)],
     // A search that starts anew at each bracket would not end within the test's time.
     [`${"[[1,2],[3,4]],".repeat(300_000)} a.csv`, ["a.csv"]],
   ])("are found in case %#", (text, candidates) => {
-    expect(extractDocumentMentionCandidates(text)).toEqual(candidates);
+    expect(extractDocumentMentionCandidates(text).map(({ name }) => name)).toEqual(candidates);
   });
 
   test("are taken when they lie in the workspace, are not ambiguous and are not attached yet", async () => {
@@ -200,6 +241,15 @@ describe("documents that a message names", () => {
       ...["direct-not-found", "direct-not-found"],
       ...["ambiguous-basename", "basename-not-found"],
     ]);
+    write("work/q3 report.pdf");
+    write("work/report.pdf");
+    const named = async (message: string) =>
+      (await resolveMentionedDocumentFiles(message, path.join(folder, "work"), [])).files.map(
+        ({ name }) => name,
+      );
+    expect(await named("see @q3 report.pdf")).toEqual(["q3 report.pdf"]);
+    expect(await named("“q3 report.pdf” and report.pdf")).toEqual(["q3 report.pdf", "report.pdf"]);
+    expect(await named('he said "see report.pdf"')).toEqual(["report.pdf"]);
     const cut = await resolveMentionedDocumentFiles("none.md", folder, [], { maxScannedFiles: 2 });
     expect(cut.diagnostics[0]).toEqual({ type: "search-truncated", scanned: 2 });
   });

@@ -22,6 +22,8 @@ const HEADING_MARKS = /^#{1,6}[^\S\n]+(?=\S)/gm;
 export interface DocumentText {
   readonly label: string;
   readonly path: string;
+  /** Where the whole text is kept. */
+  readonly textPath?: string;
   readonly text: string;
 }
 
@@ -30,9 +32,9 @@ type Range = readonly [start: number, end: number];
 export function buildDocumentQueryIndex(texts: readonly DocumentText[]): DocumentQueryIndex {
   const named = texts
     .filter(({ text }) => text.trim())
-    .map(({ label, path, text }, position) => {
+    .map(({ label, path, textPath, text }, position) => {
       const id = `doc${position + 1}`;
-      return { id, label: label || path || id, path, text };
+      return { id, label: label || path || id, path, ...(textPath && { textPath }), text };
     });
   return {
     schemaVersion: 1,

@@ -15,6 +15,8 @@ export interface TranslationOptions {
   readonly onProgress: (progress: TranslationProgress) => void;
   /** Ends the reading. The answer then says nothing about the files. */
   readonly signal?: AbortSignal | undefined;
+  /** Whose work folder keeps the documents' whole texts. */
+  readonly workspacePath?: string | undefined;
 }
 
 export interface TranslationFailure {

@@ -7,6 +7,8 @@ export type IndexedDocument = {
   readonly id: string;
   readonly label: string;
   readonly path: string;
+  /** The file that holds the document's whole extracted text. */
+  readonly textPath?: string;
   readonly charLength: number;
 };
 
@@ -54,6 +56,7 @@ export function normalizeDocumentQueryRecord(stored: unknown): DocumentQueryReco
     id: textOf(document.id),
     label: textOf(document.label),
     path: textOf(document.path),
+    ...(textOf(document.textPath) && { textPath: textOf(document.textPath) }),
     charLength: Number(document.charLength) || 0,
   }));
   const chunks = recordsOf(index.chunks).map((chunk) => ({

@@ -18,6 +18,7 @@ export interface DocumentPreflightOptions extends Pick<PromptServices, "resolveL
   readonly translator: DocumentTranslator;
   readonly emitNotice: (notice: EngineNotice) => void;
   readonly signal?: AbortSignal;
+  readonly workspacePath?: string | undefined;
 }
 
 /** Puts the text of attached documents into the prompt. The same promises as for images hold. */
@@ -26,17 +27,20 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   files: readonly File[],
   options: DocumentPreflightOptions,
 ): Promise<DocumentPreflight<File>> {
-  const { translator, emitNotice, signal } = options;
+  const { translator, emitNotice, signal, workspacePath } = options;
   if (!translator.hasDocumentInputFiles(files)) return { ok: true, text, files };
   const sourceCount = files.filter((file) => translator.isExtractableDocumentFile(file)).length;
 
   emitNotice(preflightNotice("documentPreparing", "progress"));
   const unread: string[] = [];
+  const unsure: string[] = [];
   const large: string[] = [];
   const answer = await translator.extractDocuments(files, {
     signal,
+    workspacePath,
     onProgress: (event) => {
       if (event.phase === "file-failed" && event.label) unread.push(event.label);
+      if (event.phase === "file-unsure" && event.label) unsure.push(event.label);
       if (event.phase === "file-indexed" && event.label) large.push(event.label);
       if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));
     },
@@ -58,7 +62,8 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     };
   }
   const degraded = answer.degraded === true;
-  if (degraded) emitNotice(namingNotice("documentSkipped", unread));
+  if (unread.length > 0) emitNotice(namingNotice("documentSkipped", unread));
+  else if (unsure.length > 0) emitNotice(namingNotice("documentUnsure", unsure));
   else if (large.length > 0) emitNotice(namingNotice("documentTooLarge", large));
   else emitNotice(preflightNotice("documentReady", "info", "documentPreparing"));
   const extracted = new Set(answer.extractedPaths);

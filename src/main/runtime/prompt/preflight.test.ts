@@ -133,6 +133,13 @@ test("an extracted document travels as text alone", async () => {
 
   const large = await read({ ...extracted, text: "Large document" }, [letter], "file-indexed");
   expect(large.codes.at(-1)).toBe("documentTooLarge");
+
+  const unsure = await read(
+    { ...extracted, extractedPaths: [], degraded: true, text: "Dear" },
+    [letter],
+    "file-unsure",
+  );
+  expect([unsure.codes.at(-1), unsure.files]).toEqual(["documentUnsure", [letter]]);
 });
 
 test("documents that can't be read stay attached, and the text says so", async () => {

@@ -34,7 +34,10 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
       const nativeImages =
         state.enginePayload?.allowImageFileParts ?? allowImageFileParts(core.services.models, { ok: true });
       try {
-        const message = await readAttachments(core, claim, text, files, nativeImages);
+        const message = await readAttachments(core, claim, text, files, {
+          nativeVision: nativeImages,
+          workspacePath: core.services.projectManager.find(session.projectId)?.path,
+        });
         if (!message || !claim.isActive()) return NOT_STEERED;
         if (!(await runner.steer({ ...message, allowImageFileParts: nativeImages }))) return NOT_STEERED;
       } catch (error) {
@@ -79,7 +82,7 @@ async function readAttachments(
   claim: SteerClaim,
   text: string,
   files: readonly Attachment[],
-  nativeVision: boolean,
+  { nativeVision, workspacePath }: { nativeVision: boolean; workspacePath: string | undefined },
 ): Promise<{ text: string; files: readonly Attachment[] } | null> {
   const { engine } = core.services;
   const { state } = claim;
@@ -101,7 +104,11 @@ async function readAttachments(
   if (!claim.isActive()) return null;
   if (images.visionEvidence) state.evidenceLedger?.recordVisionObservation(images.visionEvidence);
   take(images);
-  const documents = await engine.runDocumentPreflight(message.text, message.files, { emitNotice, signal });
+  const documents = await engine.runDocumentPreflight(message.text, message.files, {
+    emitNotice,
+    signal,
+    workspacePath,
+  });
   if (!claim.isActive()) return null;
   if (documents.documentEvidence) state.evidenceLedger?.recordDocumentExtraction(documents.documentEvidence);
   take(documents);

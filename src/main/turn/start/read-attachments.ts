@@ -44,9 +44,10 @@ async function readImages(turn: StartingTurn, { text, files }: ReadableMessage):
 }
 
 async function readDocuments(turn: StartingTurn, { text, files }: ReadableMessage): Promise<ReadableMessage> {
-  const { core, state } = turn;
+  const { core, state, project } = turn;
   const { engine } = core.services;
   const answer = await engine.runDocumentPreflight(text, files, {
+    workspacePath: project?.path,
     emitNotice: noticeSink(turn),
     signal: state.ended.signal,
   });
