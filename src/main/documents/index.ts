@@ -7,5 +7,6 @@ export {
   resolveMentionedDocumentFiles,
 } from "./mentions.ts";
 export { persistDocumentQueryIndex } from "./query-index.ts";
+export { withRecognisedText } from "./recognised-pictures.ts";
 export type * from "./types.ts";
 export { createVisionTranslator } from "./vision/vision-translator.ts";

@@ -1,5 +1,10 @@
 import { resolveSettingsEnvValue } from "../../config/index.ts";
-import { createDocumentTranslator, createVisionTranslator, extractFileText } from "../../documents/index.ts";
+import {
+  createDocumentTranslator,
+  createVisionTranslator,
+  extractFileText,
+  withRecognisedText,
+} from "../../documents/index.ts";
 import { resolveLiveFilePath } from "../../files/index.ts";
 import { runDocumentPreflight, runVisionPreflight } from "../../runtime/index.ts";
 import { getBundledPythonEnv } from "../../runtime-packs/index.ts";
@@ -21,22 +26,26 @@ export function wireDocuments(
   const { lifeCycle, models, service, workspaceIndex } = app;
   const stopping = new AbortController();
   lifeCycle.onStop("document readers", () => stopping.abort());
-  const documents = createDocumentTranslator({
+  const readers = {
     livePathOf: resolveLiveFilePath,
-    extractFileText: (path, { signal = stopping.signal }) =>
+    extractFileText: (path: string, { signal = stopping.signal }: { signal?: AbortSignal | undefined }) =>
       extractFileText(path, {
         signal: AbortSignal.any([signal, stopping.signal]),
         env: getBundledPythonEnv(),
       }),
+  };
+  const documents = createDocumentTranslator({
+    ...readers,
     inspectPath: (path) => inspectPath({ path }),
     indexPath: (path) => workspaceIndex.indexPath({ path }),
   });
-  const images = createVisionTranslator({
+  const vision = createVisionTranslator({
     livePathOf: resolveLiveFilePath,
     settingOf: (keys) => resolveSettingsEnvValue(keys, service.getRemoteRuntimeEnvSync),
     mediaKey: () => models.getMediaProviderSpawnEnv().DASHSCOPE_API_KEY ?? "",
     fetch: service.proxyAwareFetch,
   });
+  const images = withRecognisedText(vision, readers);
   return {
     preflights: {
       runVisionPreflight: (text, files, options) =>
