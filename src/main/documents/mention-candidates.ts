@@ -14,30 +14,58 @@ const CHOSEN = /(?<![\w.+\-/\\])@/g;
 const LONGEST_PATH = 300;
 const MOST_CHOSEN = 100;
 const END_OF_CHOSEN = new RegExp(`^[^\\n"<>|?*]+?(?:${EXTENSION.source})(?=\\s|$)`, "i");
+const QUOTED = new RegExp(
+  `["“‘\`'](?<name>[^\\s"“”‘’\`'<>|?*][^\\n"“”‘’\`'<>|?*]{0,${LONGEST_PATH}}(?:${EXTENSION.source}))["”’\`']`,
+  "gi",
+);
 const ADDRESS = /^[a-z][a-z\d+.-]*:\/\//i;
 
-/** What may be the names or paths of documents in a message: those that were chosen, then all in the order of the text. */
-export function extractDocumentMentionCandidates(text: string): string[] {
-  const candidates = new Map<string, string>();
-  for (const candidate of allCandidates(text)) {
-    const key = candidate.normalize("NFC");
-    if (!ADDRESS.test(candidate) && !candidates.has(key)) candidates.set(key, candidate);
-    if (candidates.size === MAX_MENTIONS) break;
-  }
-  return [...candidates.values()];
+export interface Mention {
+  /** A name or a path, as it stands in the text. */
+  readonly name: string;
+  /** The longer name that it is a piece of, when that was chosen or stands in quotes. The longer one is meant if it exists. */
+  readonly within?: string;
 }
 
-function* allCandidates(text: string): Generator<string> {
+/** What may be documents in a message: those that were chosen or stand in quotes, then all in the order of the text. */
+export function extractDocumentMentionCandidates(text: string): Mention[] {
+  const mentions = new Map<string, Mention>();
+  for (const mention of allMentions(text)) {
+    const key = mention.name.normalize("NFC");
+    const known = mentions.get(key);
+    if (known?.within && !mention.within) mentions.set(key, mention);
+    if (!ADDRESS.test(mention.name) && !known) mentions.set(key, mention);
+    if (mentions.size === MAX_MENTIONS) break;
+  }
+  return [...mentions.values()];
+}
+
+function* allMentions(text: string): Generator<Mention> {
+  const wholes = wholeNames(text);
+  for (const { name } of wholes) yield { name };
+  for (const { 0: run, index } of text.matchAll(NAME_RUN)) {
+    const within = wholes.find(({ start, name }) => index >= start && index < start + name.length)?.name;
+    for (const candidate of candidatesIn(run, index === 0 || OPENER.test(text.charAt(index - 1)))) {
+      const name = candidate.replace(/^@/, "");
+      yield { name, ...(within && within !== name && { within }) };
+    }
+  }
+}
+
+function wholeNames(text: string): { readonly name: string; readonly start: number }[] {
+  const names: { name: string; start: number }[] = [];
   let left = MOST_CHOSEN;
   for (const { index } of text.matchAll(CHOSEN)) {
     // Pasted data may be full of them.
     if (left-- === 0) break;
     const chosen = END_OF_CHOSEN.exec(text.slice(index + 1, index + 1 + LONGEST_PATH));
-    if (chosen) yield chosen[0];
+    if (chosen) names.push({ name: chosen[0], start: index + 1 });
   }
-  for (const { 0: run, index } of text.matchAll(NAME_RUN))
-    for (const candidate of candidatesIn(run, index === 0 || OPENER.test(text.charAt(index - 1))))
-      yield candidate.replace(/^@/, "");
+  for (const { index, groups } of text.matchAll(QUOTED)) {
+    if (left-- <= 0) break;
+    if (groups?.name) names.push({ name: groups.name, start: index + 1 });
+  }
+  return names;
 }
 
 /**

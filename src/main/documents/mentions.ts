@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { Attachment } from "../../shared/records/index.ts";
 import { isInsideFolder, WORK_FOLDER } from "../base/index.ts";
-import { extractDocumentMentionCandidates } from "./mention-candidates.ts";
+import { extractDocumentMentionCandidates, type Mention } from "./mention-candidates.ts";
 import { sizeOfFile } from "./sources.ts";
 
 const DEFAULT_MAX_SCANNED_FILES = 10_000;
@@ -35,25 +35,27 @@ export async function resolveMentionedDocumentFiles(
 ): Promise<MentionedFiles> {
   const root = realPathOf(projectPath);
   if (!root) return { files: [], diagnostics: [{ type: "no-root" }] };
-  const candidates = extractDocumentMentionCandidates(text);
-  const found: Attachment[] = [];
+  const mentions = extractDocumentMentionCandidates(text);
+  const found = new Map<string, Attachment>();
   const diagnostics: MentionDiagnostic[] = [];
 
-  for (const candidate of candidates.filter((one) => SEPARATORS.test(one))) {
-    const file = documentAt(path.resolve(root, candidate.split(SEPARATORS).join(path.sep)), root);
-    if (file) found.push(file);
-    else diagnostics.push({ type: "direct-not-found", candidate });
+  const isPath = ({ name }: Mention) => SEPARATORS.test(name);
+  for (const { name } of mentions.filter(isPath)) {
+    const file = documentAt(path.resolve(root, name.split(SEPARATORS).join(path.sep)), root);
+    if (file) found.set(name, file);
+    else diagnostics.push({ type: "direct-not-found", candidate: name });
   }
-  const names = candidates.filter((one) => !SEPARATORS.test(one));
+  const names = mentions.filter((mention) => !isPath(mention)).map(({ name }) => name);
   const search = await findBasenameMatches(root, names, maxScannedFiles);
   if (search.isTruncated) diagnostics.push({ type: "search-truncated", scanned: maxScannedFiles });
   for (const [basename, paths] of search.matches) {
-    const files = paths.flatMap((match) => documentAt(match, root) ?? []);
-    if (files.length === 1) found.push(...files);
-    else if (files.length === 0) diagnostics.push({ type: "basename-not-found", basename });
-    else diagnostics.push({ type: "ambiguous-basename", basename, count: files.length });
+    const [file, ...more] = paths.flatMap((match) => documentAt(match, root) ?? []);
+    if (file && more.length === 0) found.set(basename, file);
+    else if (!file) diagnostics.push({ type: "basename-not-found", basename });
+    else diagnostics.push({ type: "ambiguous-basename", basename, count: more.length + 1 });
   }
-  return { files: newAmong(found, existingFiles), diagnostics };
+  for (const { name, within } of mentions) if (within && found.has(within)) found.delete(name);
+  return { files: newAmong([...found.values()], existingFiles), diagnostics };
 }
 
 export const mergeMentionedDocumentFiles = (
