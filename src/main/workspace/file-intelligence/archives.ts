@@ -12,7 +12,7 @@ import {
   parseSevenZipList,
   unsafeArchiveEntryPath,
 } from "./archive-manifest.ts";
-import { holdsZeroByte } from "./bounded-reads.ts";
+import { isBinary } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
 import { isCompressedTar, isSevenZipInstalled, runSevenZip } from "./seven-zip.ts";
 
@@ -138,9 +138,9 @@ async function findEntry(
 }
 
 function looksBinary(bytes: Buffer): boolean {
-  if (holdsZeroByte(bytes)) return true;
-  const controls = bytes.filter((byte) => byte < 0x20 && byte !== 0x09 && byte !== 0x0a && byte !== 0x0d);
+  if (isBinary(bytes)) return true;
   const text = decodeText(bytes);
+  const controls = [...text.matchAll(/(?![\t\n\r])\p{Cc}/gu)].length;
   const undecoded = text.length - text.replaceAll("\ufffd", "").length;
-  return controls.length > bytes.length * 0.05 || undecoded > text.length * 0.01;
+  return controls > text.length * 0.05 || undecoded > text.length * 0.01;
 }

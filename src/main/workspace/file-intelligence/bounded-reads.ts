@@ -8,11 +8,28 @@ import { decodeText, errorMessage } from "../../base/index.ts";
 /** What is read in one piece at most, and what one answer holds. */
 export const MAX_READ_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
+const UTF16_MARKS = new Map([
+  ["fffe", "utf-16le"],
+  ["feff", "utf-16be"],
+]);
 
 export const readPrefix = (filePath: string, limit: number): Promise<Buffer> =>
   buffer(createReadStream(filePath, { end: limit - 1 }));
 
-export const holdsZeroByte = (bytes: Buffer): boolean => bytes.includes(0);
+/** Half the bytes of a text in UTF-16 are zero, so its characters decide. Without a byte order mark it cannot be told. */
+export const isBinary = (bytes: Buffer): boolean => decodeText(bytes).includes("\0");
+
+/** A file's bytes, of one in UTF-16 those of the same text in UTF-8: only there is a line feed always one byte. */
+async function* blocksOf(filePath: string): AsyncGenerator<Buffer> {
+  let decoder: InstanceType<typeof TextDecoder> | null | undefined;
+  for await (const block of createReadStream(filePath) as AsyncIterable<Buffer>) {
+    if (decoder === undefined) {
+      const encoding = UTF16_MARKS.get(block.toString("hex", 0, 2));
+      decoder = encoding ? new TextDecoder(encoding) : null;
+    }
+    yield decoder ? Buffer.from(decoder.decode(block, { stream: true })) : block;
+  }
+}
 
 /** An empty text is one empty line; a final line break begins no further one. */
 export function splitTextLines(text: string): string[] {
@@ -34,7 +51,7 @@ export async function extractLineRange(filePath: string, start: number, end: num
   let size = 0;
   let linesEnded = 0;
   let isLineOpen = true;
-  for await (const block of createReadStream(filePath) as AsyncIterable<Buffer>) {
+  for await (const block of blocksOf(filePath)) {
     let from = linesEnded + 1 >= start ? 0 : block.length;
     let next = 0;
     while (linesEnded < end) {

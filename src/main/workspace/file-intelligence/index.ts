@@ -1,5 +1,5 @@
 export { listArchive, readArchiveEntry } from "./archives.ts";
-export { holdsZeroByte, readDirectoryEntriesBounded, splitTextLines } from "./bounded-reads.ts";
+export { isBinary, readDirectoryEntriesBounded, splitTextLines } from "./bounded-reads.ts";
 export { failure } from "./failure.ts";
 export { type FileInspection, inspectPath } from "./inspect.ts";
 export { extractPath, samplePath } from "./read-text.ts";

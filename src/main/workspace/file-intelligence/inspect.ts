@@ -1,9 +1,10 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { decodeText } from "../../base/index.ts";
 import { extensionOf } from "../../files/index.ts";
 import type { ArchiveManifest } from "./archive-manifest.ts";
 import { readManifest } from "./archives.ts";
-import { holdsZeroByte, readDirectoryEntriesBounded, readPrefix, splitTextLines } from "./bounded-reads.ts";
+import { isBinary, readDirectoryEntriesBounded, readPrefix, splitTextLines } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
 import { IMAGE_HEADER_BYTES, type ImageMetadata, inspectImageMetadata } from "./image-header.ts";
 import { type FileKind, kindOfFile, type ReadingRoute, routeOf } from "./kinds.ts";
@@ -82,13 +83,13 @@ async function inspectContent({ sourcePath, stats }: FoundPath, timeoutMs?: numb
   if (kind !== "text" && kind !== "binary") return { kind };
   const limit = kind === "text" ? DEFAULT_MAX_TEXT_BYTES : PROBE_BYTES;
   const prefix = await readPrefix(sourcePath, limit);
-  if (holdsZeroByte(prefix) || (kind === "binary" && !prefix.toString().trim())) return { kind: "binary" };
+  if (isBinary(prefix) || (kind === "binary" && !prefix.toString().trim())) return { kind: "binary" };
   return { kind: "text", ...countLinesFromPrefix(prefix, stats.size) };
 }
 
 /** Compares bytes with bytes: by characters a Chinese text would seem to have three times its lines. */
 function countLinesFromPrefix(prefix: Buffer, byteSize: number) {
-  const lines = prefix.length > 0 ? splitTextLines(prefix.toString()).length : 0;
+  const lines = prefix.length > 0 ? splitTextLines(decodeText(prefix)).length : 0;
   if (byteSize <= prefix.length || lines === 0) return { lineCount: lines, estimated: false };
   return { lineCount: Math.ceil((byteSize * lines) / prefix.length), estimated: true };
 }

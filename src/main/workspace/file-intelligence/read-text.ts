@@ -1,7 +1,7 @@
 /* Pieces of a text file, each labelled with how much of the file it covers. */
 
 import { decodeText } from "../../base/index.ts";
-import { countLines, extractLineRange, holdsZeroByte, MAX_READ_BYTES, readPrefix } from "./bounded-reads.ts";
+import { countLines, extractLineRange, isBinary, MAX_READ_BYTES, readPrefix } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, failure } from "./failure.ts";
 import { DEFAULT_MAX_TEXT_BYTES, type FileInspection, inspectPath } from "./inspect.ts";
 
@@ -84,7 +84,7 @@ async function extractLines(file: FileInspection, start: number, end: number) {
 async function refuseNonText(file: FileInspection): Promise<FileIntelligenceFailure | null> {
   const { sourcePath, kind, byteSize } = file;
   if (kind !== "text") return failure("UNSUPPORTED_BINARY", { sourcePath, kind, byteSize });
-  if (byteSize > MAX_READ_BYTES || !holdsZeroByte(await readPrefix(sourcePath, MAX_READ_BYTES))) return null;
+  if (byteSize > MAX_READ_BYTES || !isBinary(await readPrefix(sourcePath, MAX_READ_BYTES))) return null;
   return failure("UNSUPPORTED_BINARY", { sourcePath, kind: "binary" });
 }
 

@@ -60,6 +60,19 @@ test.each([
   });
 });
 
+test.each(["utf16le", "big-endian"])(
+  "a text in UTF-16 (%s) is read like any other, line by line",
+  async (order) => {
+    const little = Buffer.from(`\ufeff${numberedLines(300, "上海")}`, "utf16le");
+    const path = aWorkspace().write("Unicode text.txt", order === "utf16le" ? little : little.swap16());
+    expect(await inspectPath({ path })).toMatchObject({ kind: "text", lineCount: 300 });
+    expect(await extractPath({ path, range: { start: 299, end: 300 } })).toMatchObject({
+      text: numberedLines(300, "上海").split("\n").slice(298, 300).join("\n"),
+      totalLines: 300,
+    });
+  },
+);
+
 test("a large file is read by range only, with its characters whole, and no range gives more than 1 MiB", async () => {
   const { write } = aWorkspace();
   const content = numberedLines(20_000, CHINESE);

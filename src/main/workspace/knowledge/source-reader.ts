@@ -2,7 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { decodeText, errorMessage } from "../../base/index.ts";
 import { isArchiveFilePath } from "../../files/index.ts";
 import type { SourceStamp } from "../../store/index.ts";
-import { holdsZeroByte, inspectPath } from "../file-intelligence/index.ts";
+import { inspectPath, isBinary } from "../file-intelligence/index.ts";
 import { chunksForMetadata, chunksForText, type EvidenceChunk } from "./chunks.ts";
 import { stampOf } from "./freshness.ts";
 import { contentHash } from "./names.ts";
@@ -53,7 +53,7 @@ async function readSource(
     return { chunks: chunksForMetadata(file), stamp: stampOf(stats) };
   if (file.kind !== "text") return { reason: `unsupported kind ${file.kind}` };
   const bytes = stats.size > DEFAULT_MAX_FILE_BYTES ? null : await readFile(filePath);
-  if (!bytes || holdsZeroByte(bytes)) return { reason: "too large or binary for Phase 2 text index" };
+  if (!bytes || isBinary(bytes)) return { reason: "too large or binary for Phase 2 text index" };
   return {
     chunks: chunksForText(filePath, decodeText(bytes), chunkLineCount),
     stamp: stampOf(stats, contentHash(bytes)),
