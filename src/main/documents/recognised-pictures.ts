@@ -24,7 +24,7 @@ export function withRecognisedText(vision: VisionTranslator, services: Services)
       if (sections.length === 0 || options.signal?.aborted) return answer;
       // The pictures stay, for tools and models that can look at them.
       const counts = { sourceCount: sections.length, recognizedCount: sections.length, failedCount: 0 };
-      return { ok: true, text: sections.join("\n\n"), keepOriginal: true, ...counts };
+      return { ok: true, isTextOnly: true, text: sections.join("\n\n"), keepOriginal: true, ...counts };
     },
   };
 }
