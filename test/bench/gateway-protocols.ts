@@ -21,6 +21,10 @@ export function writeJson(response: ServerResponse, status: number, body: object
   response.end(JSON.stringify(body));
 }
 
+/** About as many as a tokenizer makes of it: the application judges an answer by them, too. */
+const tokensIn = (said: string): number =>
+  Math.ceil([...said].reduce((sum, letter) => sum + (letter > "\u2e80" ? 1 : 0.25), 0));
+
 const functionCall = (name: string, input: unknown, index: number) => ({
   index,
   id: `call_${Date.now()}_${index}`,
@@ -39,13 +43,24 @@ export function streamedChat(response: ServerResponse, model: string): AnswerWri
   const chunk = (delta: object, finish: string | null = null) =>
     writeEvent(response, { ...head, choices: [{ index: 0, delta, finish_reason: finish }] });
   let toolCalls = 0;
+  let said = "";
+  const say = (piece: string, delta: object) => {
+    said += piece;
+    chunk(delta);
+  };
   return {
-    text: (content) => chunk({ role: "assistant", content }),
-    thinking: (text) => chunk({ reasoning_content: text }),
-    tool: (name, input) => chunk({ tool_calls: [functionCall(name, input, toolCalls++)] }),
+    text: (content) => say(content, { role: "assistant", content }),
+    thinking: (text) => say(text, { reasoning_content: text }),
+    tool: (name, input) =>
+      say(JSON.stringify(input), { tool_calls: [functionCall(name, input, toolCalls++)] }),
     end(promptTokens = 100) {
       chunk({}, toolCalls ? "tool_calls" : "stop");
-      const usage = { prompt_tokens: promptTokens, completion_tokens: 20, total_tokens: promptTokens + 20 };
+      const written = tokensIn(said);
+      const usage = {
+        prompt_tokens: promptTokens,
+        completion_tokens: written,
+        total_tokens: promptTokens + written,
+      };
       writeEvent(response, { ...head, choices: [], usage });
       writeEvent(response, "[DONE]");
       response.end();
@@ -85,6 +100,7 @@ export function streamedMessages(response: ServerResponse, model: string): Answe
   let index = -1;
   let openType = "";
   let calledTool = false;
+  let said = "";
   function event(type: string, fields: object = {}): void {
     if (!response.headersSent)
       writeEvent(response, { type: "message_start", message: emptyMessage(model) }, "message_start");
@@ -96,6 +112,7 @@ export function streamedMessages(response: ServerResponse, model: string): Answe
       event("content_block_start", { index: ++index, content_block: block });
       openType = block.type;
     }
+    said += Object.values(delta).slice(1).join("");
     event("content_block_delta", { index, delta });
   }
   return {
@@ -109,7 +126,7 @@ export function streamedMessages(response: ServerResponse, model: string): Answe
     end() {
       if (openType) event("content_block_stop", { index });
       const delta = { stop_reason: calledTool ? "tool_use" : "end_turn", stop_sequence: null };
-      event("message_delta", { delta, usage: { output_tokens: 20 } });
+      event("message_delta", { delta, usage: { output_tokens: tokensIn(said) } });
       event("message_stop");
       response.end();
     },

@@ -25,3 +25,4 @@ export * from "./prompt-envelope.ts";
 export * from "./role-activation.ts";
 export * from "./status-scaffold.ts";
 export { truncateSystemGuidance } from "./system-guide.ts";
+export { withoutCode } from "./without-code.ts";

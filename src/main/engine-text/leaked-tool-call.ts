@@ -1,31 +1,24 @@
-import { oneLine } from "../../shared/values/index.ts";
+import { withoutCode } from "./without-code.ts";
 
 /** Models write their calls with one of these between the brackets. */
 const BAR = "[｜|▁]";
 
-const DSML_MARKER = new RegExp(`${BAR}{1,3}\\s*DSML\\s*${BAR}{1,3}`, "i");
-const BARRED_TAG = new RegExp(
-  `<\\s*${BAR}{1,3}[^<>]{0,48}\\b(?:tool_calls?|invoke|parameter|function)\\b`,
-  "i",
-);
+const NAME = "(?:[a-z]+:)?(?:tool_calls?|function_calls?|invoke|function)";
+/** "List<Function>" is a type and "<function name" a word: a call names its tool, or stands between tags of its own. */
+const OPENING =
+  "<(?:tool_calls?|(?:[a-z]+:)?function_calls?|(?:[a-z]+:)?invoke +name=[^<>\\n]*|function=[^<>\\n]*)(?:>|$)";
 
-const MARKERS: readonly RegExp[] = [
-  /<\/?tool_calls?\b/i,
-  /<\/?(?:[a-z]+:)?invoke\b/i,
-  /<\/?function(?:=|\b)/i,
-  /<\/?parameter(?:=|\b)/i,
+const CALLS: readonly RegExp[] = [
+  new RegExp(`${BAR}{1,3}\\s*DSML\\s*${BAR}{1,3}`, "i"),
+  new RegExp(`<\\s*${BAR}{1,3}[^<>]{0,48}\\b(?:tool_calls?|invoke|parameter|function)\\b`, "i"),
+  // Where a sentence only speaks of such a tag, the sentence goes on behind it.
+  new RegExp(`(?:^|>)[ \\t]*${OPENING}|${OPENING}\\s*(?:[<{[]|$)`, "im"),
+  new RegExp(`^[ \\t]*</${NAME}>|</${NAME}>\\s*(?![\\s\\S])`, "im"),
 ];
 
-/** An answer may speak of one such tag; a text that is little more than one is a call that went astray. */
-const MOST_RESIDUE = 80;
-
-/** Whether a model wrote its tool call as text in place of making it. */
+/** Whether a model wrote its tool call as text in place of making it. Code that a text shows is no call. */
 export function looksLikeLeakedToolCallText(text: string): boolean {
-  if (!text.trim()) return false;
-  if (DSML_MARKER.test(text) || BARRED_TAG.test(text)) return true;
-  const line = oneLine(text);
-  const kinds = MARKERS.filter((marker) => marker.test(line)).length;
-  return kinds > 1 || (kinds === 1 && residueOf(line).length <= MOST_RESIDUE);
+  if (!text.includes("<") && !/DSML/i.test(text)) return false;
+  const said = withoutCode(text);
+  return CALLS.some((call) => call.test(said));
 }
-
-const residueOf = (line: string): string => oneLine(line.replace(/>\s*/g, " ").replace(/[<>{}/=_-]+/g, " "));

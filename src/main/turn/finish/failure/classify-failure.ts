@@ -70,7 +70,7 @@ export function classifyTurnFailure(
   if (payload.failureCode === CHARACTER_NOT_SAVED) return characterNotSaved(payload, finalOutput);
   const known = classifyAssistantError(raw);
   if (known) return known;
-  if (hasLeakedToolCall(finalOutput, state)) return MALFORMED_TOOL_CALL;
+  if (hasLeakedToolCall(ending.answer, state)) return MALFORMED_TOOL_CALL;
   if (process.env.TOVIX_TRUNCATED_END_GUARD !== "0" && wasCutOff(ending)) return TRUNCATED_END;
   if (process.env.TOVIX_MICRO_COMPLETION_GUARD !== "0" && isMicroCompletion(ending)) return MICRO_COMPLETION;
   if (isEmptyAssistantCompletion(payload, finalOutput, state)) return EMPTY_COMPLETION;
@@ -110,10 +110,10 @@ function engineFailed({ source }: RunnerDone, raw: string): TurnFailure {
   };
 }
 
-/** Answer and stream mostly hold the same fragment, which joined may pass for a longer text: so each alone, too. */
-function hasLeakedToolCall(finalOutput: string, { assistantText, thinkingText }: TurnState): boolean {
-  const texts = [joinLines(finalOutput, assistantText), finalOutput, assistantText, thinkingText];
-  return texts.some(looksLikeLeakedToolCallText);
+/** A call ends the thoughts that it was written into. What a model only considered is followed by more. */
+function hasLeakedToolCall(answer: string, { thinkingText }: TurnState): boolean {
+  const [lastThought = ""] = thinkingText.trimEnd().split("\n").slice(-1);
+  return [answer, lastThought].some(looksLikeLeakedToolCallText);
 }
 
 const wasInterrupted = (payload: RunnerDone): boolean =>
@@ -140,8 +140,12 @@ const VERY_SHORT_TOKENS = 12;
 const REQUEST_CHARS = 8;
 const SENTENCE_END = /[。．.!?！？…"”』」)）\]】:：]$/;
 
-/** What is left of an answer when a gateway swallows its beginning. */
+/**
+ * What is left of an answer when a gateway swallows its beginning. Where the model says itself that it has finished,
+ * its answer is complete, however short.
+ */
 function isMicroCompletion({ payload, answer, state }: Ending): boolean {
+  if (state.lastStopReason === "stop") return false;
   const tokens = state.usage?.output_tokens;
   if (typeof tokens !== "number" || !(tokens > 0 && tokens <= MICRO_TOKENS)) return false;
   if (!answer || state.tools.size > 0 || SENTENCE_END.test(answer) || wasInterrupted(payload)) return false;

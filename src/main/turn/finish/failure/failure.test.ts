@@ -71,9 +71,11 @@ describe("why a turn failed", () => {
     expect(codeOf(payload, output)).toBe(code);
   });
 
-  it("finds a leaked call in the thoughts alone", () => {
-    state.thinkingText = '<invoke name="a"><parameter name="b">';
+  it("finds a call that was written into the thoughts, but not what they only consider", () => {
+    state.thinkingText = 'So I call\n<invoke name="a"><parameter name="b">';
     expect(codeOf(clean, "All is well.")).toBe("MALFORMED_TOOL_CALL_TEXT");
+    state.thinkingText += "\nis how the user's log shows it. Optional<Function> fits better.";
+    expect(codeOf(clean, "All is well.")).toBeUndefined();
   });
 
   it("knows a stream that broke off between two steps", () => {
@@ -99,7 +101,8 @@ describe("why a turn failed", () => {
   ])("judges the short answer %j to %j", (answer, request, tokens, isFragment) => {
     ask(request, tokens);
     expect(codeOf(clean, answer)).toBe(isFragment ? "MICRO_COMPLETION" : undefined);
-    state.usage = null;
+    // The model says itself that it has finished.
+    state.lastStopReason = "stop";
     expect(codeOf(clean, answer)).toBeUndefined();
   });
 });
@@ -108,8 +111,14 @@ it.each([
   ["<｜DSML｜function_calls>", true],
   ["<|tool_call begin|>", true],
   ["<tool_call>read</tool_call>", true],
-  [`An <invoke tag and a <parameter tag. ${"word ".repeat(40)}`, true],
-  [`The element <function is explained here. ${"word ".repeat(40)}`, false],
+  [`Let me look.<tool_call>{"name":"read"}</tool_call>\n\nThe file says ${"word ".repeat(40)}`, true],
+  ["I read it.\n<function=read>\n<parameter=path>a.txt", true],
+  ["a.txt</parameter>\n</invoke>", true],
+  ["An <invoke tag, a <parameter tag and <function", false],
+  ["List<Parameter> holds them, and Optional<Function> may be empty", false],
+  ['A call starts with <invoke name="x"> and ends with </invoke>, which you can see here.', false],
+  ['```xml\n<invoke name="x">\n<parameter name="y">1</parameter>\n</invoke>\n```', false],
+  ["It begins with `<tool_call>`", false],
   ["a | b | c", false],
   ["", false],
 ])("takes %j for a leaked call: %s", (text, isLeak) => {
