@@ -6,6 +6,7 @@ import { detectIncompleteDeliverable } from "./deliverable-gate.ts";
 import { toOpencodeAnswers } from "./replies.ts";
 import { makeRunner, type ScriptedView } from "./runner-fixture.ts";
 import { buildTodoContinuationPrompt, nativeTodoSnapshot } from "./todos.ts";
+import type { RunnerDonePayload } from "./types.ts";
 
 const folder = folderForFile();
 const file = (name: string, content = "") => {
@@ -20,7 +21,9 @@ describe("deliverables that an answer names", () => {
     [`It is at ${empty}.`, { path: empty, reason: "is empty" }],
     [`See "${full}" and (${folder}/gone.csv).`, { path: `${folder}/gone.csv`, reason: "does not exist" }],
     [`${folder}/gone.pdf.bak`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
-    ["C:\\out\\report.XLSX", { path: "C:\\out\\report.XLSX", reason: "does not exist" }],
+    [`It is at \`${folder}/gone.pdf\`.`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
+    [`\`\`\`py\nopen("${folder}/gone.csv")\n\`\`\` reads it, as \`cat ${folder}/gone.csv\` does.`, null],
+    ['Put <img src="/images/logo.png"> there, and link to /reports/2026.pdf or /2026.pdf', null],
     [`Done: ${full}`, null],
     [`Done: [it](${file("two words.csv", "x").replace(" ", "%20")})`, null],
     ["https://host/gone.pdf, ~/gone.pdf, C:/gone.pdf and notes/gone.pdf", null],
@@ -39,7 +42,7 @@ describe("the engine's to-do list", () => {
     expect(snapshot).toMatchObject({ total: 15, completed: 1 });
     const lines = buildTodoContinuationPrompt(snapshot, 2).split("\n");
     expect(lines.slice(1, 2)).toEqual([expect.stringMatching(/^Progress: 1\/15 completed\. /)]);
-    expect(lines.slice(3, 6)).toEqual([
+    expect(lines.slice(4, 7)).toEqual([
       "Continuation attempt: 2/3.",
       "Unfinished todo items:",
       "1. [in_progress] Step 0",
@@ -47,7 +50,7 @@ describe("the engine's to-do list", () => {
     expect(lines.at(-1)).toBe("...and 2 more");
   });
 
-  it("sends the engine on three times while it stays the same, then the turn ends as stalled", async () => {
+  it("sends the engine on three times while it stays the same, and costs the turn none of its answers", async () => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Do it all");
     const todos = (status: string) =>
@@ -61,7 +64,8 @@ describe("the engine's to-do list", () => {
       await expect.poll(() => view.prompts.length).toBe(sent);
     }
     view.answer("Part 6");
-    expect(await nextEnd()).toMatchObject({ stalled: true, output: "Part 6" });
+    const { stalled, output } = (await nextEnd()) as RunnerDonePayload;
+    expect([stalled, output]).toEqual([undefined, "Part 1\n\nPart 3\n\nPart 4\n\nPart 5\n\nPart 6"]);
   });
 
   it("sends nobody on who is about to be stopped", async () => {
@@ -93,11 +97,12 @@ describe("a missing deliverable", () => {
   it("is asked for once", async () => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Write it");
-    view.answer("It is at /gone/report.pdf");
+    const gone = path.join(folder, "report.pdf");
+    view.answer(`It is at ${gone}`);
     await expect.poll(() => view.prompts.length).toBe(2);
-    expect(view.prompts[1]).toContain('the deliverable "/gone/report.pdf" but it does not exist.');
-    view.answer("It really is at /gone/report.pdf");
-    expect(await nextEnd()).toMatchObject({ code: 0, output: "It really is at /gone/report.pdf" });
+    expect(view.prompts[1]).toContain(`the deliverable "${gone}" but it does not exist.`);
+    view.answer("I could not make it.");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: `It is at ${gone}\n\nI could not make it.` });
   });
 });
 

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { withoutPercentCodes } from "../../base/index.ts";
-import { CONTINUATION_STARTS } from "../../engine-text/index.ts";
+import { CONTINUATION_STARTS, withoutCode } from "../../engine-text/index.ts";
 import { continueTurn } from "./continuation.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { RunnerDonePayload } from "./types.ts";
@@ -8,11 +8,11 @@ import { isCleanEnd } from "./user-input-gate.ts";
 
 const MAX_PATHS = 12;
 const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|html|csv|zip";
+const PATH = `(?:/|[a-z]:\\\\)[^\\s"'\`)<>|]*\\.(?:${EXTENSIONS})`;
 /** An absolute path up to its last such extension. */
-const DELIVERABLE_PATH = new RegExp(
-  `(?<=^|[\\s"'\`(>])(?:/|[a-z]:\\\\)[^\\s"'\`)<>|]*\\.(?:${EXTENSIONS})`,
-  "gi",
-);
+const DELIVERABLE_PATH = new RegExp(`(?<=^|[\\s"'(>])${PATH}`, "gi");
+/** Between these marks a path alone is a name, and anything more is code. */
+const MARKED_PATH = new RegExp(`(?<!\`)\`(${PATH})\`(?!\`)`, "gi");
 
 export interface MissingDeliverable {
   /** As the answer writes it. */
@@ -20,20 +20,25 @@ export interface MissingDeliverable {
   readonly reason: "does not exist" | "is empty";
 }
 
-/** The first file that an answer names as delivered and that isn't there. */
+/**
+ * The first file that an answer names as delivered and that isn't there. A path whose folder this computer does not have
+ * is one of a web site, or of another computer.
+ */
 export function detectIncompleteDeliverable(answer: string | undefined): MissingDeliverable | null {
-  const paths = new Set<string>();
-  for (const [path] of (answer ?? "").matchAll(DELIVERABLE_PATH)) {
-    if (paths.size === MAX_PATHS) break;
-    paths.add(path);
-  }
-  for (const path of paths) {
+  const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
+  const named = new Set([...said.matchAll(DELIVERABLE_PATH)].map(([path]) => path));
+  for (const path of [...named].filter(isOnThisComputer).slice(0, MAX_PATHS)) {
     const decoded = withoutPercentCodes(path);
     if (decoded && existsSync(decoded)) continue;
     if (!existsSync(path)) return { path, reason: "does not exist" };
     if (isEmptyFile(path)) return { path, reason: "is empty" };
   }
   return null;
+}
+
+function isOnThisComputer(path: string): boolean {
+  const folder = path.replace(/[/\\][^/\\]*$/, "");
+  return /[/\\]/.test(folder) && existsSync(withoutPercentCodes(folder) ?? folder);
 }
 
 function isEmptyFile(path: string): boolean {

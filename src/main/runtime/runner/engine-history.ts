@@ -69,7 +69,7 @@ export async function isEmptyEngineSession(view: EngineSessionView): Promise<boo
   return page.data.length === 0;
 }
 
-function nextCursor(page: unknown): string | null {
+export function nextCursor(page: unknown): string | null {
   if (!isPlainRecord(page)) return null;
   const header = page.response instanceof Response ? page.response.headers.get("x-next-cursor") : null;
   const cursor = header || page.cursor || page.next;

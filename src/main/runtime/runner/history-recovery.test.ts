@@ -24,6 +24,11 @@ const assistant = (
   parts: [{ type: "text", text }],
 });
 
+const used = (tool: string, { info, parts }: ReturnType<typeof assistant>) => ({
+  info: { ...info, finish: "tool-calls" },
+  parts: [...parts, { type: "tool", tool }],
+});
+
 function recoveryOver(messages: readonly unknown[], status: SessionStatus = "busy", turnStart = TURN_START) {
   const read = vi.fn(async () => ({ data: messages, response: undefined }));
   const onSupplementalOutput = vi.fn();
@@ -108,6 +113,40 @@ describe("the answer in the engine's history", () => {
     });
     const calls = missing === null ? [] : [[{ official: "It is a report.", missing }]];
     expect(onSupplementalOutput.mock.calls).toEqual(calls);
+  });
+
+  it("holds what was answered to each prompt of a long turn, and nothing that was said on the way", async () => {
+    const steps = Array.from({ length: 50 }, (_, index) =>
+      used("bash", assistant(`s${index}`, 100 + index, 101 + index, `Looking at part ${index}.`)),
+    );
+    const history = [
+      user("u0", -90, "Count"),
+      assistant("a0", -80, -70, "7", { finish: "stop" }),
+      user("u1", 10, "Report"),
+      ...steps.slice(0, 25),
+      assistant("a1", 200, 240, "The report.", { finish: "stop" }),
+      // Added while that was being written.
+      user("u2", 220, "And a table"),
+      ...steps.slice(25).map((step, index) => ({
+        ...step,
+        info: {
+          ...step.info,
+          time: { created: TURN_START + 250 + index, completed: TURN_START + 251 + index },
+        },
+      })),
+      used("todowrite", assistant("t1", 290, 295, "| a table |")),
+      assistant("a2", 300, 310, "All done.", { finish: "stop" }),
+      user("u3", 320, "Sum it up"),
+      assistant("a3", 330, 340, "", { finish: "stop" }),
+    ];
+    const { recovery, read } = recoveryOver([]);
+    read.mockImplementation((async ({ limit, before }: { limit: number; before?: string }) => {
+      const end = before ? Number(before) : history.length;
+      const begin = Math.max(0, end - limit);
+      return { data: history.slice(begin, end), cursor: begin > 0 ? String(begin) : null };
+    }) as never);
+    const ended = await recovery.syncFinalOutput({ code: 0, output: "Looking at part 0. Looking" });
+    expect(ended.output).toBe("The report.\n\n| a table |\n\nAll done.");
   });
 
   it("keeps the completion as it is when the history can't be read", async () => {

@@ -1,34 +1,43 @@
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLogger, isPlainRecord } from "../../base/index.ts";
 import { assistantTextFromOpenCodeMessageItem } from "../events/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
 import { failureText } from "./background.ts";
+import { nextCursor } from "./engine-history.ts";
 import type { HistoryAnswer, HistoryRecovery, HistoryRecoveryOptions, RunnerDonePayload } from "./types.ts";
 
 const log = getLogger("opencode-history-recovery");
 
-const HISTORY_LIMIT = 16;
+const PAGE_SIZE = 16;
+const TODO_TOOL = "todowrite";
 /** The engine's clock and ours may differ a little, and the prompt is sent some time after the turn began. */
 const START_TOLERANCE_MS = 10_000;
 
+/** What the model has answered in one turn. */
+interface TurnAnswers {
+  /** To the prompts before the last, since a message may be added to the turn, and before a tick on the to-do list. */
+  readonly earlier: readonly HistoryAnswer[];
+  /** To the last prompt. */
+  readonly last: HistoryAnswer | null;
+}
+
 /**
  * Finds the answer of the running turn in the engine's own message history. The event stream can lose events;
- * the history can't.
+ * the history can't. All that the model has answered in the turn belongs to it.
  */
 export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): HistoryRecovery {
-  async function latestAssistant({
-    requireCurrentPrompt,
-  }: {
-    readonly requireCurrentPrompt: boolean;
-  }): Promise<HistoryAnswer | null> {
+  async function readAnswers(requireCurrentPrompt: boolean): Promise<TurnAnswers> {
+    const none = { earlier: [], last: null };
     const server = options.getServer();
     const turnStart = options.getTurnStartedAt();
-    if (!server || turnStart === 0) return null;
-    const messages = readMessages(await server.messages({ limit: HISTORY_LIMIT }));
-    if (!requireCurrentPrompt) return latestAnswer(messages, turnStart - START_TOLERANCE_MS, 0);
+    if (!server || turnStart === 0) return none;
+    const messages = await readSince(server, turnStart);
+    if (!requireCurrentPrompt)
+      return { ...none, last: latestAnswer(messages, turnStart - START_TOLERANCE_MS, 0) };
 
     const expected = server.lastPromptText;
-    if (!expected.trim()) return null;
+    if (!expected.trim()) return none;
     const prompt = latestBy(
       messages.filter(
         (message) =>
@@ -36,7 +45,19 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
       ),
       (message) => message.createdAt,
     );
-    return prompt ? latestAnswer(messages, prompt.createdAt, prompt.createdAt) : null;
+    if (!prompt) return none;
+    const last = latestAnswer(messages, prompt.createdAt, prompt.createdAt);
+    const answers = answersIn(messages.filter(({ createdAt }) => createdAt >= turnStart));
+    return { last, earlier: answers.filter((answer) => answer.engineMessageId !== last?.engineMessageId) };
+  }
+
+  async function latestAssistant({
+    requireCurrentPrompt,
+  }: {
+    readonly requireCurrentPrompt: boolean;
+  }): Promise<HistoryAnswer | null> {
+    const { earlier, last } = await readAnswers(requireCurrentPrompt);
+    return last && joined([...earlier, last], last);
   }
 
   return {
@@ -51,14 +72,15 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
     },
 
     async syncFinalOutput(payload) {
-      let answer: HistoryAnswer | null;
       try {
-        answer = await latestAssistant({ requireCurrentPrompt: true });
+        const { earlier, last } = await readAnswers(true);
+        // To a prompt of ours the model need not say anything more.
+        const latest = last ?? earlier.at(-1);
+        return latest ? reconcile(payload, joined(last ? [...earlier, last] : earlier, latest)) : payload;
       } catch (error) {
         log.warn("opencode final history sync failed: %s", failureText(error));
         return payload;
       }
-      return answer ? reconcile(payload, answer) : payload;
     },
   };
 
@@ -74,6 +96,25 @@ export function createOpencodeHistoryRecovery(options: HistoryRecoveryOptions): 
       resultFromOfficialHistory: official !== current,
     };
   }
+}
+
+/** An answer that a later one repeats whole is not given twice. */
+function joined(answers: readonly HistoryAnswer[], latest: HistoryAnswer): HistoryAnswer {
+  const texts = answers.map(({ output }) => output);
+  const kept = texts.filter((text, index) => !texts.slice(index + 1).some((later) => later.includes(text)));
+  return { ...latest, output: kept.join("\n\n") };
+}
+
+/** The newest messages, at least back to the start of the turn. */
+async function readSince(server: EngineSessionView, turnStart: number): Promise<HistoryMessage[]> {
+  const messages: HistoryMessage[] = [];
+  let before: string | null = null;
+  do {
+    const page: unknown = await server.messages({ limit: PAGE_SIZE, ...(before && { before }) });
+    messages.unshift(...readMessages(page));
+    before = nextCursor(page);
+  } while (before && !messages.some(({ createdAt }) => createdAt > 0 && createdAt < turnStart));
+  return messages;
 }
 
 interface HistoryMessage {
@@ -132,14 +173,43 @@ function latestAnswer(
     (message) => !isSummary(message) && rank(message) >= earliestRank && answerText(message),
   );
   const latest = latestBy(answers, rank);
-  if (!latest) return null;
+  return latest && { ...answerOf(latest), completed: latest === newest && isWholeAnswer(latest) };
+}
+
+/** What the model says before it works on is no answer. A tick on its to-do list is no work. */
+function answersIn(messages: readonly HistoryMessage[]): HistoryAnswer[] {
+  const answers: HistoryMessage[] = [];
+  let beforeTick: HistoryMessage[] = [];
+  for (const message of messages) {
+    const tools = toolsOf(message);
+    if (tools.some((tool) => tool !== TODO_TOOL)) beforeTick = [];
+    else if (isWholeAnswer(message)) {
+      answers.push(...beforeTick, message);
+      beforeTick = [];
+    } else if (tools.length > 0 && answerText(message)) beforeTick.push(message);
+  }
+  return answers.map(answerOf);
+}
+
+const toolsOf = ({ item }: HistoryMessage): string[] =>
+  recordsOf(item.parts)
+    .filter(({ type }) => type === "tool")
+    .map(({ tool }) => textOf(tool).toLowerCase());
+
+function answerOf(message: HistoryMessage): HistoryAnswer {
   return {
-    output: answerText(latest),
-    engineMessageId: typeof latest.info.id === "string" ? latest.info.id : null,
-    completed: latest === newest && latest.completedAt > 0 && latest.info.finish !== "tool-calls",
-    completedAt: latest.completedAt || null,
-    createdAt: latest.createdAt || null,
+    output: answerText(message),
+    engineMessageId: typeof message.info.id === "string" ? message.info.id : null,
+    completed: true,
+    completedAt: message.completedAt || null,
+    createdAt: message.createdAt || null,
   };
+}
+
+function isWholeAnswer(message: HistoryMessage): boolean {
+  const { role, completedAt, info } = message;
+  const isAtEnd = completedAt > 0 && info.finish !== "tool-calls" && !info.error;
+  return role === "assistant" && isAtEnd && !isSummary(message) && answerText(message) !== "";
 }
 
 function answerText(message: HistoryMessage): string {

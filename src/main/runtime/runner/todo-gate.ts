@@ -27,7 +27,10 @@ export function rememberLatestTodos(turn: Turn, todos: unknown): void {
   turn.todoCompletionGateAttempts = 0;
 }
 
-/** Sends the engine on while its own to-do list has open items; gives up after three tries. */
+/**
+ * Sends the engine on while its own to-do list has open items, three times at most. A forgotten tick does not make an
+ * answer worse: the turn ends then as it would have without the list.
+ */
 export function continueUnfinishedTodosBeforeCompletion(
   run: RunningTurn,
   payload: RunnerDonePayload,
@@ -45,7 +48,9 @@ export function continueUnfinishedTodosBeforeCompletion(
       total: snapshot.total,
       attempts: turn.todoCompletionGateAttempts,
     });
-    run.settle({ ...payload, stalled: true, output: (payload.output || turn.collectedOutput).trim() });
+    const output = (payload.output || turn.collectedOutput).trim();
+    if (output) return false;
+    run.settle({ ...payload, stalled: true, output });
     return true;
   }
   turn.todoCompletionGateAttempts += 1;

@@ -46,6 +46,7 @@ export function buildTodoContinuationPrompt(
     CONTINUATION_STARTS.todos,
     `Progress: ${completed}/${total} completed. Continue from the current unfinished item and do not stop after a partial todo update.`,
     "Use tools as needed. When the requested work is genuinely complete, update every todo item to completed, then provide the final answer.",
+    "The user keeps every answer that you have given in this turn, so add only what is new.",
     `Continuation attempt: ${attempt}/${maxAttempts}.`,
     "Unfinished todo items:",
     ...unfinished

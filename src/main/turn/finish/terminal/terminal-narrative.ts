@@ -27,7 +27,8 @@ export function promoteTerminalNarrative(timeline: TimelineEntry[], finalText: s
   const tools = between.filter((entry) => entry.kind === "tool");
   if (tools.length === 0 || !tools.every(isTodoToolEntry) || !looksLikeSubstantiveDelivery(delivery.text))
     return unchanged;
-  const assistant = joinMarkdownBlocks(delivery.text, closing.text);
+  const said = finalText.includes(delivery.text.trim());
+  const assistant = said ? finalText.trim() : joinMarkdownBlocks(delivery.text, finalText);
   return {
     assistant,
     timeline: timeline
