@@ -1,15 +1,7 @@
-import {
-  checked,
-  fetched,
-  policyOf,
-  researchContract,
-  summaryOf,
-} from "../src/main/evidence/evidence-fixture.ts";
-import { shouldBufferAssistantAnswer } from "../src/main/evidence/finalizer/hold-back.ts";
+import { checked, fetched, summaryOf } from "../src/main/evidence/evidence-fixture.ts";
 import { type Figure, median, rounded } from "./figures.ts";
 
 const ROUNDS = 15;
-const PIECES = 100_000;
 const RANKING = "What are the top 10 companies?";
 
 const pages = (count: number, size: number) =>
@@ -37,13 +29,6 @@ async function usually(assistant: string, tools: ReturnType<typeof pages>): Prom
   return median(times);
 }
 
-function askForEachPiece(): number {
-  const contract = researchContract(policyOf(RANKING));
-  const start = performance.now();
-  for (let piece = 0; piece < PIECES; piece += 1) shouldBufferAssistantAnswer(contract);
-  return ((performance.now() - start) / PIECES) * 1000;
-}
-
 /** What the evidence gates add to an answer that needs no judge. */
 export async function run(): Promise<Figure[]> {
   const hostile: Figure[] = [];
@@ -67,7 +52,6 @@ export async function run(): Promise<Figure[]> {
         value: await usually(`${answer}\nSee also https://site0.example/made-up`, pages(20, 100_000)),
       },
       ...hostile,
-      { name: "asking whether to hold a streamed piece back, µs", value: askForEachPiece() },
     ],
     2,
   );

@@ -24,7 +24,6 @@ function newCore(members: Partial<TurnCore> = {}) {
   return turnCoreFixture({
     services: {
       sessionManager: { tasks: { listTaskLifecycles: () => [] } } as never,
-      evidence: { shouldBufferAssistantAnswer: () => false },
     },
     core: members,
   });

@@ -201,7 +201,7 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
     "resume.invalid": { message: string };
     "assistant.delta": { text: string };
     "assistant.thinking.delta": { text: string };
-    /** The answer waits for its check. `text` is a piece that is held back: stored in case of a crash, not shown. */
+    /** The answer is complete and waits for its check. A stored event may hold a piece of the answer, which then came in no other. */
     "assistant.unchecked": { text: string };
     "assistant.supersedes": { supersedes: string };
     "assistant.final": { assistant: string; failed: boolean; scheduledDraft?: ScheduledDraftCard };

@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
-import { policyOf, researchContract } from "../evidence-fixture.ts";
-import { shouldBufferAssistantAnswer } from "../finalizer/hold-back.ts";
+import { policyOf } from "../evidence-fixture.ts";
 import { mergeModelVerificationPlan, normalizeVerificationPlan } from "../plan/verification-plan.ts";
 import {
   classifyExternalFactIntent,
@@ -107,12 +106,4 @@ it("lets the model add demands to a plan, and neither settle nor weaken one", ()
     entityEvidenceRequired: true,
     evidenceAnchorGroups: [["Grade A", "甲等"]],
   });
-});
-
-it.each([
-  ["What is the dosage of aspirin?", true],
-  ["Top 5 phones, without searching", true],
-  ["Top 5 phones", false],
-])("the answer to %s is held back: %s", (text, held) => {
-  expect(shouldBufferAssistantAnswer(researchContract(policyOf(text)))).toBe(held);
 });

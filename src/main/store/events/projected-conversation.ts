@@ -109,7 +109,7 @@ function assistantItem(
 ): ProjectedConversationItem | null {
   const payload: Stored<TurnTerminalPayload> = parseRecord(event?.payload_json);
   const content = assistantTextOf(turn, payload);
-  if (turn.status === "running" && !turn.terminalType && (!content || turn.payload.awaitsCheck)) return null;
+  if (turn.status === "running" && !turn.terminalType && !content) return null;
 
   const terminalAt = turn.terminalAt ?? event?.ts ?? turn.updatedAt;
   const terminal = terminalOf(db, turn);

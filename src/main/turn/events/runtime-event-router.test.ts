@@ -10,16 +10,14 @@ beforeEach(() => {
 afterEach(() => vi.restoreAllMocks());
 
 interface Given {
-  buffered?: boolean;
   running?: boolean;
   core?: Partial<TurnCore>;
   workspace?: Partial<TurnServices["workspace"]>;
 }
 
-function newTurn({ buffered = false, running = true, core: members, workspace }: Given = {}) {
+function newTurn({ running = true, core: members, workspace }: Given = {}) {
   const { core, events } = turnCoreFixture({
     services: {
-      evidence: { shouldBufferAssistantAnswer: () => buffered },
       tasks: {
         applyToolTurnContractRefinement: () => ({ refinedIntent: null, externalFactActivated: false }),
       },
@@ -61,16 +59,6 @@ it("after a compaction brings all that was held with the piece that opens the ga
   expect(shown()).toEqual([
     ["assistant.delta", { text: `## Goal\n${"words ".repeat(800)}` }],
     ["assistant.delta", { text: "end" }],
-  ]);
-});
-
-it("keeps an answer back that has to be judged first", () => {
-  const { state, apply, shown } = newTurn({ buffered: true });
-  apply("assistant.delta", { text: "42" });
-  expect([state.assistantText, state.timeline.length, shown()]).toEqual([
-    "42",
-    0,
-    [["assistant.unchecked", { text: "42" }]],
   ]);
 });
 

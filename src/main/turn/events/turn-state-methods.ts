@@ -84,7 +84,7 @@ export function createTurnStateMethods(
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
         liveTurn: turnId
-          ? { ...liveTurnOf(core, state, turnId, taskRun), subagents: tasks.subagentsOf(sessionId) }
+          ? { ...liveTurnOf(state, turnId, taskRun), subagents: tasks.subagentsOf(sessionId) }
           : null,
         taskRun,
         taskLifecycles: storedLifecycles(core, sessionId),
@@ -104,7 +104,6 @@ function storedLifecycles({ services }: Pick<TurnCore, "services">, sessionId: s
 }
 
 function liveTurnOf(
-  { services }: Pick<TurnCore, "services">,
   state: TurnState,
   turnId: string,
   taskRun: TaskRunSummary | null,
@@ -115,7 +114,7 @@ function liveTurnOf(
     turnId,
     phase,
     startedAt,
-    assistantText: services.evidence.shouldBufferAssistantAnswer(state.taskContract) ? "" : assistantText,
+    assistantText,
     thinkingText,
     contentBlocks,
     timeline,

@@ -118,7 +118,6 @@ function neighbours(workspacePath: string): Overrides {
     },
     evidence: {
       createEvidenceLedger: () => new EvidenceLedger(),
-      shouldBufferAssistantAnswer: () => false,
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
     },

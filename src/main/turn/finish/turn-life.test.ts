@@ -23,7 +23,6 @@ function conversation(): StartFixture & { report(text: string): void } {
       markTerminalTaskResultDelivered: nothing,
     },
     evidence: {
-      shouldBufferAssistantAnswer: () => false,
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
     },

@@ -10,10 +10,6 @@ const CLI_ASSISTANT_TERMINALS: ReadonlySet<string> = new Set([
   "turn.dispatch_blocked",
 ]);
 
-/** How the notes begin that a check of the answer puts below it. */
-const EVIDENCE_GATE_NOTICE_RE =
-  /^(?:证据门槛：|备注：以上回答未能通过本轮逐项核实|备注：文件已生成|Note: this answer did not pass|Note: the file (?:was created|is ready)|ملاحظة: لم تُجتز|ملاحظة: (?:تم إنشاء|الملف جاهز))/;
-
 /** The text that stands as the turn's answer. What the agent said earlier belongs to its work. */
 export const resolveAssistantStreamText = (turn: LiveTurn): string =>
   withLeadingTexts(turn, lastWordsOf(turn));
@@ -27,8 +23,8 @@ function lastWordsOf(turn: LiveTurn): string {
   if (!final && lines.length > 0) return turn.final?.type === "turn.failed" ? "" : (said ?? "");
   if (!said || final.endsWith(said)) return said || final;
   const start = final.lastIndexOf(said);
-  const rest = start < 0 ? "" : final.slice(start + said.length).trim();
-  return EVIDENCE_GATE_NOTICE_RE.test(rest) ? `${said}\n\n${rest}` : final;
+  // Behind the last words stand the notes of the checks. Before them stands what has its own place among the steps.
+  return start < 0 ? final : `${said}\n\n${final.slice(start + said.length).trim()}`;
 }
 
 /** The engine reports a result of its own, apart from what was said. */

@@ -22,11 +22,6 @@ export const ANSWER_HANDLERS: DraftHandlers = {
   "assistant.delta": ({ text }, { core, state, now, emit }) => {
     enterPhase(state, "streaming");
     state.assistantText += text;
-    // Such an answer is shown once it was held against what the turn found out.
-    if (core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) {
-      emit("assistant.unchecked", { text });
-      return;
-    }
     state.scaffoldStreamGate ??= core.contextCompactionRuntime.isFreshlyCompacted(state.sessionId)
       ? "pending"
       : "open";

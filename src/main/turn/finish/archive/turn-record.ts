@@ -15,7 +15,7 @@ import { workspaceFolderOf } from "./workspace-folder.ts";
 const MAX_BLOCKS = 20;
 const MAX_NOTICES = 20;
 const MAX_PROCESS_EVENTS = 100;
-export const MAX_TIMELINE = 100;
+const MAX_TIMELINE = 100;
 
 /** Everything that a finished turn leaves behind. */
 export function buildTurnRecord(

@@ -1,18 +1,8 @@
 import type { TurnRecord } from "../../../../shared/records/index.ts";
-import { appendTimelineText, closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
 import { compactTaskRun } from "../../../tasks/index.ts";
 import { factsOf } from "../../model/index.ts";
-import { MAX_TIMELINE } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
-
-/** An answer that was held back until it was checked is not in the timeline yet. */
-export function showBufferedAnswer({ core, state }: Ending, text: string, record: TurnRecord): void {
-  if (!text || !core.services.evidence.shouldBufferAssistantAnswer(state.taskContract)) return;
-  appendTimelineText(state, text);
-  closeStreamingBlocks(state);
-  record.timeline = state.timeline.slice(-MAX_TIMELINE);
-}
 
 /** Says how the task of the turn ended. True when its result was stored. */
 export function completeTask(
