@@ -100,7 +100,7 @@ test("attached and named documents reach the model as text, and a locked one as 
   const { prompt } = await turn("Hello, here they are, beside plan.md", files);
   for (const words of ["三十日内付款", "Open in May", "A green square", "PasswordException", "doc2-chunk1"])
     expect(prompt).toContain(words);
-  await expect.poll(pageText).toContain("Could not be read: locked.pdf");
+  await expect.poll(pageText).toContain("Locked with a password, and therefore not read: locked.pdf");
   const stored = readFileSync(path.join(folders.userData, "document-query-index", "latest.json"), "utf8");
   expect(JSON.parse(stored)).toMatchObject({
     sessionId,

@@ -1,5 +1,5 @@
 import { setImmediate as nextRound } from "node:timers/promises";
-import type { Attachment } from "../../shared/records/index.ts";
+import type { Attachment, UnreadSource } from "../../shared/records/index.ts";
 import { firstUnits } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
@@ -29,6 +29,8 @@ const LARGE_TEXT_BYTES = 20 * 1024 * 1024;
 const LARGE_DOCUMENT_BYTES = 100 * 1024 * 1024;
 /** The index keeps an excerpt of each passage, and is written at once. Beyond this the saved text is searched. */
 const MAX_INDEXED_CHARS = 1_000_000;
+/** In the words of our own reader, which are those of the library that it reads with. */
+const LOCKED = /password/i;
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
@@ -79,6 +81,7 @@ async function extractAll(
   const notices: string[] = [];
   const failures: string[] = [];
   const extractedPaths: string[] = [];
+  const unread: UnreadSource[] = [];
   let processed = 0;
   const report = (phase: string, more?: TranslationProgress) =>
     onProgress({ phase, total: sources.length, processed, ...more });
@@ -95,6 +98,7 @@ async function extractAll(
       processed++;
       report("file-indexed", { label, path, indexPolicy });
       notices.push(section("Document", source, text));
+      unread.push({ name: label });
       extractedPaths.push(path);
       continue;
     }
@@ -106,17 +110,23 @@ async function extractAll(
       if (read.error.includes("UNSUPPORTED:")) continue;
       log.warn("extract failed for %s: %s", label, read.error);
       report("file-failed", { label, path, error: read.error });
+      unread.push({ name: label, isLocked: LOCKED.test(read.error) });
       const { text } = await failureNotice(source, services, read.error);
       failures.push(section("Document unavailable", source, text));
       continue;
     }
-    const { text, unread = "" } = read;
-    if (unread) report("file-unsure", { label, path, error: unread });
+    const { text, unread: uncertain = "" } = read;
+    if (uncertain) report("file-unsure", { label, path, error: uncertain });
     else {
       report("file-extracted", { label, path, indexPolicy: "" });
       extractedPaths.push(path);
     }
-    documents.push({ source, text, unread, savedPath: saveDocumentText(label, text, workspacePath) });
+    documents.push({
+      source,
+      text,
+      unread: uncertain,
+      savedPath: saveDocumentText(label, text, workspacePath),
+    });
   }
   report("done");
 
@@ -125,7 +135,13 @@ async function extractAll(
   const documentIndex = documents.length > 0 ? buildDocumentQueryIndex(documents.map(indexedText)) : null;
   await nextRound();
   const shares = sharesOf(documents.map(({ text }) => Buffer.byteLength(text)));
-  const sections = documents.map((document, position) => documentSection(document, shares[position] ?? 0));
+  const shown = documents.map(({ text }, position) => beginningOf(text, shares[position] ?? 0));
+  const sections = documents.map((document, position) => documentSection(document, shown[position] ?? ""));
+  const partNotShown = ({ source, text, unread }: ReadDocument, position: number): UnreadSource[] => {
+    const charsRead = shown[position]?.length ?? 0;
+    if (unread) return [{ name: source.label }];
+    return charsRead < text.length ? [{ name: source.label, charsRead }] : [];
+  };
   return {
     ok: true,
     text: [...sections, ...notices, ...failures].join("\n\n"),
@@ -133,7 +149,8 @@ async function extractAll(
     documentIndexText: documentIndex ? formatDocumentQueryIndexForPrompt(documentIndex) : "",
     extractedPaths,
     keepOriginal: extractedPaths.length === 0,
-    degraded: failures.length > 0 || documents.some(({ unread }) => unread),
+    degraded: failures.length > 0 || documents.some((document) => document.unread),
+    unread: [...unread, ...documents.flatMap(partNotShown)],
   };
 }
 
@@ -144,8 +161,7 @@ const indexedText = ({ source, text, savedPath }: ReadDocument): DocumentText =>
   text: firstUnits(text, MAX_INDEXED_CHARS),
 });
 
-function documentSection({ source, text, savedPath, unread }: ReadDocument, bytes: number): string {
-  const shown = beginningOf(text, bytes);
+function documentSection({ source, text, savedPath, unread }: ReadDocument, shown: string): string {
   const isWhole = shown.length === text.length;
   const facts = [
     savedPath && `Whole text: ${savedPath}`,

@@ -1,5 +1,5 @@
 import type { DocumentQueryIndex } from "../../shared/document-query/index.ts";
-import type { Attachment } from "../../shared/records/index.ts";
+import type { Attachment, UnreadSource } from "../../shared/records/index.ts";
 
 export interface TranslationProgress {
   readonly phase?: string;
@@ -50,6 +50,8 @@ export interface VisionTranslator {
 }
 
 export interface ExtractedDocuments {
+  /** What of the documents is not in `text`. */
+  readonly unread?: readonly UnreadSource[];
   readonly ok: true;
   /** A section for each document, also for those that failed. */
   readonly text: string;

@@ -2,7 +2,6 @@ import type {
   EvidenceEvent,
   EvidenceGraph,
   EvidenceReplayBundle,
-  TaskContract,
   ToolRecord,
   TurnRecord,
 } from "../../shared/records/index.ts";
@@ -12,8 +11,8 @@ import {
 } from "./documents/continuation.ts";
 import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
-import { shouldBufferAssistantAnswer } from "./finalizer/hold-back.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
+import { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 import { normalizeToolEvidence } from "./ledger/tool-evidence.ts";
 import { buildEvidenceGraph } from "./record/evidence-graph.ts";
@@ -24,10 +23,14 @@ import { buildEvidenceRecoveryHint } from "./recovery/recovery-hint.ts";
 export interface EvidenceServices {
   createEvidenceLedger(): EvidenceLedger;
   normalizeToolEvidence(tool: ToolRecord): EvidenceEvent;
-  /** The answer is shown only after it was checked. */
-  shouldBufferAssistantAnswer(taskContract: TaskContract | null): boolean;
   /** Asks the conversation's model at most once. Never rejects. */
   evaluateAnswerEvidenceWithJudge(sessionId: string, request: AnswerRequest): Promise<AnswerEvidenceResult>;
+  /** Asks the conversation's model what no rule can decide. Null without a clear reply. Never rejects. */
+  askYesOrNo(
+    sessionId: string,
+    question: YesOrNoQuestion,
+    stop?: AbortSignal,
+  ): Promise<readonly boolean[] | null>;
   readonly buildEvidenceRecoveryHint: typeof buildEvidenceRecoveryHint;
   readonly prepareDocumentDeliveryRecovery: typeof prepareDocumentDeliveryRecovery;
   readonly documentDeliveryTurnIntelligence: typeof documentDeliveryTurnIntelligence;
@@ -43,12 +46,13 @@ export function createEvidenceServices(neighbours: {
   return {
     createEvidenceLedger: () => new EvidenceLedger(),
     normalizeToolEvidence,
-    shouldBufferAssistantAnswer,
     evaluateAnswerEvidenceWithJudge: (sessionId, request) =>
       evaluateAnswerEvidenceWithJudge(request, {
         judge: (question, stop) => judge.judgeTurnSemantics(sessionId, question, stop),
+        askYesOrNo: (question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
+    askYesOrNo: (sessionId, question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
     buildEvidenceRecoveryHint,
     prepareDocumentDeliveryRecovery,
     documentDeliveryTurnIntelligence,

@@ -29,6 +29,13 @@ export type EvidenceEvent = {
 };
 
 /** How much of the attached documents or images reached the model. */
+/** An attachment that did not reach the model, or only with its first `charsRead` characters. */
+export type UnreadSource = {
+  readonly name: string;
+  readonly isLocked?: boolean;
+  readonly charsRead?: number;
+};
+
 export type SourceContentEvent = {
   readonly kind: "source_content";
   readonly sourceType: string;
@@ -39,6 +46,7 @@ export type SourceContentEvent = {
   readonly failedCount: number;
   readonly extractedChars: number;
   readonly coverageLimited: boolean;
+  readonly unread?: readonly UnreadSource[];
   readonly complete: boolean;
   readonly success: boolean;
   readonly timestamp: number;

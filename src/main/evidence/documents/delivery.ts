@@ -8,7 +8,7 @@ import type {
   TurnArtifact,
 } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { xlsxContainsFormulas } from "./formulas.ts";
+import { lacksFormulaResults } from "./formulas.ts";
 import { bestRendering, type QualityCall, qualityCallsOf, wasRecalculated } from "./quality-calls.ts";
 import { structureCheck } from "./structure.ts";
 
@@ -27,18 +27,23 @@ export function requiresDocumentDelivery(contract: TaskContract | null): boolean
 const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
   artifacts.filter(({ ext }) => DOCUMENT_EXTENSIONS.includes(ext)).slice(0, MAX_DOCUMENTS);
 
-/** Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. */
+/**
+ * Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. Pages are drawn
+ * only to be looked at, so a model that sees no pictures owes neither.
+ */
 export async function assessDocumentDelivery(
   contract: TaskContract | null,
   produced: readonly Artifact[],
   tools: readonly ToolRecord[],
+  seesPictures = true,
 ): Promise<DocumentDeliveryAssessment> {
   if (!requiresDocumentDelivery(contract))
     return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
   const calls = qualityCallsOf(tools);
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
-  for (const document of documentArtifacts(produced)) artifacts.push(await assessArtifact(document, calls));
+  for (const document of documentArtifacts(produced))
+    artifacts.push(await assessArtifact(document, calls, seesPictures));
   const missing: DeliveryCheck[] =
     artifacts.length > 0 ? distinct(artifacts.flatMap((artifact) => artifact.missing)) : ["output_file"];
   const ok = missing.length === 0;
@@ -56,16 +61,17 @@ export async function assessDocumentDelivery(
 async function assessArtifact(
   { path, ext }: Artifact,
   calls: readonly QualityCall[],
+  seesPictures: boolean,
 ): Promise<ArtifactDeliveryCheck> {
   const structure = await structureCheck(path, ext);
   const rendering = bestRendering(path, calls);
   const { pageCount = 0, visual = { ok: false, inspected: 0, total: 0 } } = rendering ?? {};
   const recalculated =
-    ext !== ".xlsx" || !structure.ok || wasRecalculated(path, calls) || !(await xlsxContainsFormulas(path));
+    ext !== ".xlsx" || !structure.ok || wasRecalculated(path, calls) || !(await lacksFormulaResults(path));
   const results: [check: DeliveryCheck, passed: boolean][] = [
     ["structure", structure.ok],
-    ["render", rendering !== undefined],
-    ["visual_inspection", rendering === undefined || visual.ok],
+    ["render", !seesPictures || rendering !== undefined],
+    ["visual_inspection", !seesPictures || rendering === undefined || visual.ok],
     ["formula_recalculation", recalculated],
   ];
   const missing = results.flatMap(([check, passed]) => (passed ? [] : [check]));

@@ -17,6 +17,7 @@ import { FILE_NAME } from "../gate/file-claim.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { noteOnAbsentFiles } from "./absent-files.ts";
@@ -30,7 +31,7 @@ import {
 } from "./answer-request.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
-import { hasNoSourceToRead, safeSourceContentFallback } from "./unread-source.ts";
+import { reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
 const MAX_EARLIER_TURNS = 12;
@@ -38,6 +39,8 @@ const MAX_EARLIER_TURNS = 12;
 export interface AnswerCheckMeans {
   /** Asked at most once. */
   readonly judge: Judge;
+  /** Without it there are no rulings. */
+  readonly askYesOrNo?: AskYesOrNo;
   /** Whether LibreOffice is there. Taken for granted when absent. */
   readonly canRenderOfficeFiles?: () => boolean;
 }
@@ -46,7 +49,7 @@ export interface AnswerCheckMeans {
  * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
  *
  * A failed check does not cost the user the answer. Only one that cannot be true is replaced: it tells of content that
- * nobody read, or of a document that is missing or broken. An answer that owes no evidence is only asked for the files
+ * nobody read, or of a document that is missing. An answer that owes no evidence is only asked for the files
  * that it reports. Never rejects: an error lets the answer through.
  */
 export async function evaluateAnswerEvidenceWithJudge(
@@ -54,6 +57,8 @@ export async function evaluateAnswerEvidenceWithJudge(
   means: AnswerCheckMeans,
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
+  const unread = await reviewUnreadSources(request, means.askYesOrNo ?? (async () => null));
+  if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
   const outcome = await check(request, means).catch((error) => {
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
@@ -63,8 +68,27 @@ export async function evaluateAnswerEvidenceWithJudge(
     log.warn("the files of an answer were not looked for: %s", errorMessage(error));
     return "";
   });
-  return note ? { ...result, assistant: `${result.assistant}\n\n${note}` } : result;
+  return { ...result, assistant: [result.assistant, unread.note, note].filter(Boolean).join("\n\n") };
 }
+
+/** A file of the workspace can still be read in a further pass. An attachment that could not be read can't. */
+function inventedContent(request: AnswerRequest, assistant: string): Outcome {
+  const mayReadNow = request.evidenceSummary.sourceContentCoverage.status === "none";
+  return {
+    assistant,
+    assessment: {
+      ok: false,
+      required: true,
+      strongClaim: true,
+      hasEvidence: false,
+      reason: "missing_required_evidence:source_content",
+    },
+    triggerVerifyRetry: mayReadNow && mayLookAgain(request),
+  };
+}
+
+const mayLookAgain = ({ recoveryAttempt, tools }: AnswerRequest): boolean =>
+  isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") && !recoveryAttempt && isSideEffectFreeToolRun(tools);
 
 async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<Outcome> {
   const { taskContract, artifacts, tools } = request;
@@ -74,7 +98,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const judge: Judge = (question) => means.judge(question, request.stop);
   // A message may be nothing but an attachment.
   const texts = textsFor(request.userText.trim() || request.assistant);
-  const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools);
+  const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
   const facts = { documentDelivery, evidenceSummary };
   if (!documentDelivery.ok)
@@ -94,17 +118,11 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
 function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {
   const assessment = assessFinalAnswerEvidence(input);
   if (assessment.ok) return { assessment };
-  const isAboutSource = isSourceContentContract(request.taskContract);
-  if (isAboutSource && hasNoSourceToRead(request))
+  // Whether it tells of a file that nobody has read was decided before.
+  if (isSourceContentContract(request.taskContract))
     return { assessment: { ...assessment, owesNothing: true } };
-  const fallback = isAboutSource
-    ? safeSourceContentFallback(request, texts)
-    : lacksDocument(request, assessment) && texts.documentMissing;
-  const triggerVerifyRetry =
-    isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") &&
-    !request.recoveryAttempt &&
-    isSideEffectFreeToolRun(request.tools);
-  return { assessment, triggerVerifyRetry, ...(fallback && { assistant: fallback }) };
+  const fallback = lacksDocument(request, assessment) && texts.documentMissing;
+  return { assessment, triggerVerifyRetry: mayLookAgain(request), ...(fallback && { assistant: fallback }) };
 }
 
 /**

@@ -30,6 +30,8 @@ export interface AnswerRequest {
     readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
     readonly tools?: readonly ToolRecord[];
   }[];
+  /** The model can look at pictures, by itself or through a service. Taken for granted when absent. */
+  readonly seesPictures?: boolean;
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
   /** The user stops the turn, or the application closes: the judge is asked no longer. */

@@ -1,11 +1,11 @@
-import type { DeliveryCheck, DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import type { DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { wantsWords } from "../gate/file-request.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
+import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
 import { hasSucceeded } from "../ledger/tool-outcome.ts";
-import { type AnswerTexts, withMissingLabels } from "../texts/index.ts";
+import type { AnswerTexts } from "../texts/index.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
 
@@ -38,19 +38,18 @@ export function failedDelivery(
 
   const triggerDocumentVerifyRetry =
     !request.recoveryAttempt && (!lacksOnlyOfficeChecks(delivery) || canRenderOfficeFiles());
-  if (missing.includes("structure")) {
-    const lines = [
-      withMissingLabels(texts.documentBroken, missing, texts),
-      ...artifacts.map(({ path }) => `- ${path}`),
-    ];
-    return { assistant: lines.join("\n"), assessment, triggerDocumentVerifyRetry };
-  }
-  // Pages that were never drawn were not looked at either.
-  const undone = missing.flatMap((check): DeliveryCheck[] =>
-    check === "render" ? [check, "visual_inspection"] : [check],
-  );
+  // A document that nobody has looked at need not be a bad one, and the further pass tells what it finds.
+  const notes = [
+    { text: texts.documentBroken, files: artifacts.filter(({ checks }) => !checks.structure.ok) },
+    { text: texts.formulasUnsolved, files: artifacts.filter(({ checks }) => !checks.recalculated) },
+  ].flatMap(({ text, files }) => {
+    const names = files
+      .map(({ path }) => `\`${fileNameOf(normalizePathKey(path))}\``)
+      .join(texts.checkSeparator);
+    return names ? [text.replace("{files}", () => names)] : [];
+  });
   return {
-    assistant: `${request.assistant}\n\n${withMissingLabels(texts.checksIncomplete, distinct(undone), texts)}`,
+    assistant: [request.assistant, ...notes].join("\n\n"),
     assessment: { ...assessment, deliveredUnverifiedWithNote: true },
     triggerDocumentVerifyRetry,
   };

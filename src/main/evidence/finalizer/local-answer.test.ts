@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
-import { describe, expect, it } from "vitest";
-import type { ToolRecord } from "../../../shared/records/index.ts";
+import { describe, expect, it, vi } from "vitest";
+import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import {
   documentDeliveryTurnIntelligence,
@@ -18,8 +18,8 @@ import {
   researchContract,
   summaryOf,
 } from "../evidence-fixture.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { EvidenceLedger } from "../ledger/evidence-ledger.ts";
-import { shouldBufferAssistantAnswer } from "./hold-back.ts";
 
 const folder = folderForFile("delivery ");
 
@@ -67,11 +67,11 @@ describe("a document that was asked for", () => {
   ])("%s", async (_, tools, missing) => {
     const result = await checked({ ...asked, tools, artifacts: [pdf] });
     expect(result.documentDelivery?.missing).toEqual(missing);
-    expect([
-      result.assessment?.ok,
-      !result.triggerDocumentVerifyRetry,
-      result.assistant === asked.assistant,
-    ]).toEqual(Array(3).fill(missing.length === 0));
+    const isWhole = missing.length === 0;
+    expect([result.assessment?.ok, !result.triggerDocumentVerifyRetry]).toEqual([isWhole, isWhole]);
+    expect(result.assistant).toBe(asked.assistant);
+    const blind = await checked({ ...asked, tools, artifacts: [pdf], seesPictures: false });
+    expect([blind.assessment?.ok, blind.triggerDocumentVerifyRetry]).toEqual([true, false]);
   });
 
   it("needs its formulas worked out, and is not unpacked without end", async () => {
@@ -83,18 +83,17 @@ describe("a document that was asked for", () => {
       });
       return documentDelivery?.missing.includes("formula_recalculation");
     };
-    expect(await needs('<c><f t="shared">A1</f></c>')).toBe(true);
-    expect(await needs("<f>A1</f>", bash("node recalc.cjs sums.xlsx", '{"ok":true}'))).toBe(false);
-    expect(await needs("<font>formula</font>")).toBe(false);
+    expect(await needs('<c r="A1"><f t="shared">A1</f></c>')).toBe(true);
+    expect(await needs("<c><f>SUM(A1:A3)</f><v></v></c>")).toBe(true);
+    expect(await needs("<c><f>A1</f></c>", bash("node recalc.cjs sums.xlsx", '{"ok":true}'))).toBe(false);
+    expect(await needs('<c><f>A1</f><v>3</v></c><c t="str"><f>B1&amp;""</f><v></v></c><c/>')).toBe(false);
     expect(await needs(Buffer.alloc(65 * 2 ** 20, "<f>"))).toBe(false);
   }, 60_000);
 
-  it("is delivered without LibreOffice, as not visually checked and without a second pass", async () => {
+  it("is delivered without LibreOffice, without a second pass and without a word", async () => {
     const artifacts = [await workbook("plain.xlsx", "")];
     expect(await checked({ ...asked, artifacts }, { canRenderOfficeFiles: () => false })).toMatchObject({
-      assistant: expect.stringMatching(
-        /^I created the report\.\n\nNote: .*\(page rendering, visual inspection\)/,
-      ),
+      assistant: "I created the report.",
       assessment: { ok: false },
       triggerDocumentVerifyRetry: false,
     });
@@ -102,8 +101,12 @@ describe("a document that was asked for", () => {
 
   it.each([
     ["I created the report.", [], /^No generated Office or PDF/],
-    ["I created the report.", [file("cut.pdf", "%PDF-1.7")], /missing: structure check.*\n- .*cut\.pdf$/],
-    ["I created the report.", [file("text.docx", "text")], /missing: structure check/],
+    [
+      "I created the report.",
+      [file("cut.pdf", "%PDF-1.7")],
+      /^I created the report\.\n\nNote: .*damaged.*`cut\.pdf`$/,
+    ],
+    ["I created the report.", [file("text.docx", "text")], /^I created the report\.\n\nNote: .*damaged/],
     ["I saved it as markdown.", [file("report.md", "#")], /^I saved it as markdown\.$/],
     ["Which quarter?", [], /^Which quarter\?$/],
     ["The file could not be created: the disk is full.", [], /disk is full\.$/],
@@ -129,36 +132,65 @@ describe("a document that was asked for", () => {
       tools: [render(1), ...look(1)],
       artifacts: [pdf],
     });
-    expect([shouldBufferAssistantAnswer(forced), result.assessment?.ok]).toEqual([true, true]);
+    expect(result.assessment?.ok).toBe(true);
   });
 });
 
 describe("an answer about a source", () => {
   const taskContract = contractOfType("content_extraction", ["source_content"]);
   const assistant = "It is about sales.";
+  const rules = (ruling: boolean) => vi.fn(async () => [ruling]);
 
   it.each([
-    ["Summarize: report.pdf", [], /^I could not read/],
+    ["Summarize: report.pdf", [], true],
+    ["لخص الملف", [call("read", { filePath: "a.md" }, "no such file", "failed"), read("/s/SKILL.md")], true],
+    ["总结这个文件夹里的文件内容", [read("/w/a.md", "销售")], false],
+    ["Summarize the PDF", [bash("pdftotext a.pdf -", "sales")], false],
+    ["Summarize this document: sales rose in May.", [], false],
+  ])(
+    "%s is taken back only when nothing was read, and the judge finds it invented",
+    async (userText, tools, mayBe) => {
+      const shownTo = async (askYesOrNo?: AskYesOrNo) =>
+        (await checked({ userText, assistant, tools, taskContract }, askYesOrNo && { askYesOrNo })).assistant;
+      expect((await shownTo(rules(true))) !== assistant).toBe(mayBe);
+      expect([await shownTo(rules(false)), await shownTo()]).toEqual([assistant, assistant]);
+    },
+  );
+
+  it.each<[string, UnreadSource[], RegExp]>([
     [
-      "لخص الملف",
-      [call("read", { filePath: "a.md" }, "no such file", "failed"), read("/s/SKILL.md")],
-      /^لم أتمكن/,
+      "en",
+      [{ name: "locked.pdf", isLocked: true }],
+      /^It is about sales\.\n\nNote: not read: `locked\.pdf` \(locked/,
     ],
-    ["总结这个文件夹里的文件内容", [read("/w/a.md", "销售")], /^It is about sales\.$/],
-    ["Summarize the PDF", [bash("pdftotext a.pdf -", "sales")], /^It is about sales\.$/],
-    ["Summarize this document: sales rose in May.", [], /^It is about sales\.$/],
-  ])("%s is replaced only when nothing was read", async (userText, tools, shown) => {
-    expect((await checked({ userText, assistant, tools, taskContract })).assistant).toMatch(shown);
+    ["zh", [{ name: "长.docx", charsRead: 80_000 }], /`长\.docx` 前 80,000 个字符之后的部分。$/],
+  ])("has a line on what was not read, unless it says so itself: %s", async (language, unread, shown) => {
+    const ledger = new EvidenceLedger();
+    ledger.recordDocumentExtraction({ status: "partial", sourceCount: 2, observedCount: 1, unread });
+    const userText = language === "zh" ? "这份合同的租金是多少？" : "What is the rent?";
+    const turn = { userText, taskContract, evidenceSummary: summaryOf([], ledger), assistant };
+    expect((await checked(turn)).assistant).toMatch(shown);
+    expect((await checked(turn, { askYesOrNo: rules(false) })).assistant).toMatch(shown);
+    expect(await checked(turn, { askYesOrNo: rules(true) })).toMatchObject({
+      assistant,
+      assessment: { ok: true },
+    });
   });
 
-  it("must say that only a part was read", async () => {
+  it("names the reason when it was taken back, and no further pass tries what cannot be read", async () => {
     const ledger = new EvidenceLedger();
-    ledger.recordVisionObservation({ status: "partial", sourceCount: 2, observedCount: 1 });
-    const turn = { userText: "Read them", taskContract, evidenceSummary: summaryOf([], ledger) };
-    expect((await checked({ ...turn, assistant })).assistant).toMatch(/^I could read only part/);
-    expect((await checked({ ...turn, assistant: "Only part was legible: sales." })).assessment?.ok).toBe(
-      true,
-    );
+    const unread = [{ name: "plan.pdf", isLocked: true }];
+    ledger.recordDocumentExtraction({ sourceCount: 1, failedCount: 1, unread });
+    const turn = {
+      userText: "Who does what?",
+      taskContract,
+      evidenceSummary: summaryOf([], ledger),
+      assistant,
+    };
+    expect(await checked(turn, { askYesOrNo: rules(true) })).toMatchObject({
+      assistant: expect.stringMatching(/taken back[\s\S]*`plan\.pdf` \(locked with a password\)/),
+      triggerVerifyRetry: false,
+    });
   });
 });
 

@@ -1,25 +1,75 @@
-import type { ToolRecord } from "../../../shared/records/index.ts";
+import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
 import { readsUserFile } from "../gate/local-answer.ts";
-import { isQuestionBack } from "../gate/question-back.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { hasSucceeded } from "../ledger/tool-outcome.ts";
-import type { AnswerTexts } from "../texts/index.ts";
-import type { AnswerRequest } from "./answer-request.ts";
+import { type AnswerTexts, textsFor } from "../texts/index.ts";
+import { type AnswerRequest, isSourceContentContract } from "./answer-request.ts";
 
 const PASTED_TEXT_CHARS = 200;
 const NAMED_PLACE = /\S\.[a-z]\w{1,4}\b|\b(?:folder|directory)\b|文件夹|目录|مجلد/i;
+const MAX_NAMED = 5;
 
 /** The tools of the file intelligence server, and whatever else is named after reading something out. */
 const READING_TOOL = /(?:^|_)(?:read|extract|inspect|query|sample|vision|ocr)(?:_|$)/;
 
-/** What stands in for an answer about content that nobody read. Null when the answer can be true. */
-export function safeSourceContentFallback(request: AnswerRequest, texts: AnswerTexts): string | null {
-  const { assistant, tools, evidenceSummary } = request;
+/** What becomes of an answer for which not all was read that the user gave. */
+export type UnreadReview =
+  | { readonly isInvented: true; readonly assistant: string }
+  /** "" when the answer says it itself, or nothing is missing. */
+  | { readonly isInvented: false; readonly note: string };
+
+const NOTHING_MISSING: UnreadReview = { isInvented: false, note: "" };
+
+/**
+ * An answer that tells the content of a file of which nothing was read can only be invented, and is taken back. Any
+ * other stands: one line names what is missing, unless the answer does so itself. Without a judge nothing is taken back.
+ */
+export async function reviewUnreadSources(
+  request: AnswerRequest,
+  askYesOrNo: AskYesOrNo,
+): Promise<UnreadReview> {
+  const { assistant, userText, tools, evidenceSummary, taskContract, stop } = request;
   const { status } = evidenceSummary.sourceContentCoverage;
-  if (status === "complete" || status === "available") return null;
-  if (tools.some(mayHaveReadSource) || isQuestionBack(assistant)) return null;
-  return status === "partial" ? texts.partlyRead : texts.unread;
+  if (status === "complete" || status === "available" || !assistant || tools.some(mayHaveReadSource))
+    return NOTHING_MISSING;
+  const unread = evidenceSummary.sourceContent.flatMap((event) => event.unread ?? []);
+  const texts = textsFor(userText.trim() || assistant);
+  const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
+  const question = { user_request: userText, answer: assistant, not_read: missing.join("\n") };
+
+  if (status === "partial") {
+    if (missing.length === 0) return NOTHING_MISSING;
+    const statement =
+      "The answer itself lets its reader know that the content listed as not_read was not read.";
+    const [saysSo = namesAll(unread, assistant)] =
+      (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
+    const note = texts.notRead.replace("{parts}", () => missing.join(texts.checkSeparator));
+    return { isInvented: false, note: saysSo ? "" : note };
+  }
+
+  if (status === "none" && (!isSourceContentContract(taskContract) || hasNoSourceToRead(request)))
+    return NOTHING_MISSING;
+  const statement =
+    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, asking for something, offering help and giving general advice do not tell its content.)";
+  const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
+  if (!isInvented) return NOTHING_MISSING;
+  const note =
+    missing.length > 0
+      ? `\n\n${texts.notRead.replace("{parts}", () => missing.join(texts.checkSeparator))}`
+      : "";
+  return { isInvented: true, assistant: texts.unread + note };
 }
+
+function describe({ name, isLocked, charsRead }: UnreadSource, texts: AnswerTexts): string {
+  const sentence = charsRead ? texts.notReadRest : isLocked ? texts.notReadLocked : "{file}";
+  return sentence
+    .replace("{count}", (charsRead ?? 0).toLocaleString("en-US"))
+    .replace("{file}", () => `\`${name}\``);
+}
+
+const namesAll = (unread: readonly UnreadSource[], answer: string): boolean =>
+  unread.every(({ name, charsRead }) => !charsRead && answer.includes(name));
 
 function mayHaveReadSource(tool: ToolRecord): boolean {
   const event = normalizeToolEvidence(tool);
@@ -30,8 +80,7 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
 }
 
 /** Nothing is attached and no file is named: "this document" is a text in the conversation, or a way of speaking. */
-export function hasNoSourceToRead({ userText, inputFiles, evidenceSummary, tools }: AnswerRequest): boolean {
-  if (!tools.every(hasSucceeded)) return false;
-  if (evidenceSummary.sourceContentCoverage.status !== "none" || inputFiles.length > 0) return false;
+function hasNoSourceToRead({ userText, inputFiles, tools }: AnswerRequest): boolean {
+  if (!tools.every(hasSucceeded) || inputFiles.length > 0) return false;
   return userText.length >= PASTED_TEXT_CHARS || !NAMED_PLACE.test(userText);
 }

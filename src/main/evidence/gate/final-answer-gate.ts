@@ -64,7 +64,6 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
   const isLocal = externalFact && (restsOnUserMaterial(input) || restsOnCommandOutput(input));
   const missingKind = unexcusedMissingKind(input, isLocal);
   if (missingKind) return failed(`missing_required_evidence:${missingKind}`, false);
-  if (hidesPartialReading(input)) return failed("partial_source_content_without_disclosure", true);
 
   const advisoryReasons = collectPolicyAdvisoryReasons(input);
   const advisory = advisoryReasons.length > 0 ? { advisoryReasons } : {};
@@ -132,14 +131,6 @@ function isNotOwed(
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
   const claimsDocument = DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant) && !wantsWords(userText);
   return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);
-}
-
-function hidesPartialReading({ assistant, turnPolicy, summary }: GateInput): boolean {
-  return (
-    turnPolicy?.taskType === "content_extraction" &&
-    summary.sourceContentCoverage.status === "partial" &&
-    !SAYS.partialDisclosure.occursIn(assistant)
-  );
 }
 
 function turnHasEvidence({ assistant, summary, toolCount, fileChangeCount }: GateInput): boolean {

@@ -9,7 +9,13 @@ import type {
 } from "../../../shared/records/index.ts";
 import { fieldsOf, firstText, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { normalizePathKey } from "./paths.ts";
-import { countOf, type SourceObservation, sourceContentEvent, sumOf } from "./source-content.ts";
+import {
+  countOf,
+  type SourceObservation,
+  sourceContentCoverage,
+  sourceContentEvent,
+  sumOf,
+} from "./source-content.ts";
 import { summarize } from "./summary.ts";
 import { normalizeToolEvidence } from "./tool-evidence.ts";
 
@@ -96,6 +102,12 @@ export class EvidenceLedger {
     const timestamp = Date.now();
     this.#documents.push({ kind: "document_extraction", documents, chunkCount, timestamp });
     this.#events.push({ kind: "document_evidence", success: true, timestamp });
+  }
+
+  /** Something that the user gave could not be read, or not to its end. */
+  lacksSourceContent(): boolean {
+    const events = this.#events.filter((event) => event.kind === "source_content");
+    return ["unavailable", "partial"].includes(sourceContentCoverage(events).status);
   }
 
   summary(): EvidenceSummary {

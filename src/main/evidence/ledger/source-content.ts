@@ -1,5 +1,9 @@
-import type { SourceContentCoverage, SourceContentEvent } from "../../../shared/records/index.ts";
-import { type Stored, textOf } from "../../../shared/values/index.ts";
+import type {
+  SourceContentCoverage,
+  SourceContentEvent,
+  UnreadSource,
+} from "../../../shared/records/index.ts";
+import { recordsOf, type Stored, textOf } from "../../../shared/values/index.ts";
 
 /** What a preflight says of the attachments that it read. */
 export type SourceObservation = Stored<SourceContentEvent>;
@@ -27,10 +31,23 @@ export function sourceContentEvent(observation: SourceObservation): SourceConten
     failedCount: countOf(observation.failedCount),
     extractedChars: countOf(observation.extractedChars),
     coverageLimited: Boolean(observation.coverageLimited),
+    unread: recordsOf(observation.unread).flatMap(unreadSource),
     complete: Boolean(observation.complete) || wasAllRead,
     success: sourceCount > 0 && (status === "available" || wasRead),
     timestamp: Date.now(),
   };
+}
+
+function unreadSource({ name, isLocked, charsRead }: Stored<UnreadSource>): UnreadSource[] {
+  const readInPart = countOf(charsRead);
+  if (!textOf(name)) return [];
+  return [
+    {
+      name: textOf(name),
+      ...(isLocked === true && { isLocked }),
+      ...(readInPart > 0 && { charsRead: readInPart }),
+    },
+  ];
 }
 
 export function sourceContentCoverage(events: readonly SourceContentEvent[]): SourceContentCoverage {

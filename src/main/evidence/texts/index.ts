@@ -1,4 +1,3 @@
-import type { DeliveryCheck } from "../../../shared/records/index.ts";
 import { answerLanguage } from "../../engine-text/index.ts";
 import ar from "./ar.json" with { type: "json" };
 import en from "./en.json" with { type: "json" };
@@ -9,11 +8,3 @@ import zh from "./zh.json" with { type: "json" };
 export type AnswerTexts = typeof en;
 
 export const textsFor = (userText: string): AnswerTexts => ({ ar, en, zh })[answerLanguage(userText)];
-
-export function withMissingLabels(
-  sentence: string,
-  missing: readonly DeliveryCheck[],
-  texts: AnswerTexts,
-): string {
-  return sentence.replace("{checks}", missing.map((check) => texts.checks[check]).join(texts.checkSeparator));
-}

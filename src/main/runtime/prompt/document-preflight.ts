@@ -62,7 +62,8 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
     };
   }
   const degraded = answer.degraded === true;
-  if (unread.length > 0) emitNotice(namingNotice("documentSkipped", unread));
+  const areLocked = answer.unread?.filter(({ isLocked }) => isLocked).length === unread.length;
+  if (unread.length > 0) emitNotice(namingNotice(areLocked ? "documentLocked" : "documentSkipped", unread));
   else if (unsure.length > 0) emitNotice(namingNotice("documentUnsure", unsure));
   else if (large.length > 0) emitNotice(namingNotice("documentTooLarge", large));
   else emitNotice(preflightNotice("documentReady", "info", "documentPreparing"));
@@ -101,6 +102,7 @@ function extractionEvidence(answer: ExtractedDocuments | null, sourceCount: numb
       failedCount: sourceCount - observedCount,
       extractedChars: text.length,
       coverageLimited,
+      unread: answer?.unread ?? [],
     }),
     index,
     documents: index?.documents ?? [],

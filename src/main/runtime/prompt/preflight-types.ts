@@ -1,4 +1,5 @@
 import type { DocumentQueryIndex } from "../../../shared/document-query/index.ts";
+import type { UnreadSource } from "../../../shared/records/index.ts";
 import type { AttachmentRecord } from "./types.ts";
 
 /** How much of the attached sources the turn has seen. The checks of the answer read it. */
@@ -13,6 +14,7 @@ export type SourceContentEvidence = {
   readonly failedCount: number;
   readonly extractedChars: number;
   readonly coverageLimited: boolean;
+  readonly unread: readonly UnreadSource[];
   readonly complete: boolean;
 };
 

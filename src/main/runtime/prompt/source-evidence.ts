@@ -17,6 +17,7 @@ export function sourceContentEvidence(
     failedCount: count(known.failedCount),
     extractedChars: count(known.extractedChars),
     coverageLimited: known.coverageLimited === true,
+    unread: known.unread ?? [],
     complete: status === "complete" && sourceCount > 0 && observedCount >= sourceCount,
   };
 }

@@ -68,6 +68,7 @@ export async function runVisionPreflight<File extends AttachmentRecord>(
         method: "vision_bridge",
         sourceCount: imageCount,
         failedCount: imageCount,
+        unread: files.filter(isVisionRasterFile).map(unreadImage),
       }),
       visionDegraded: true,
     };
@@ -84,6 +85,8 @@ export async function runVisionPreflight<File extends AttachmentRecord>(
     visionEvidence: recognitionEvidence(answer, imageCount),
   };
 }
+
+const unreadImage = (file: AttachmentRecord) => ({ name: givenName(file) });
 
 function failedImagesContext(failedFiles: readonly AttachmentRecord[]): string {
   if (failedFiles.length === 0) return "";
@@ -102,6 +105,7 @@ function recognitionEvidence(answer: RecognizedImages, imageCount: number): Sour
     sourceCount,
     observedCount,
     failedCount: answer.failedCount || sourceCount - observedCount,
+    unread: (answer.failedFiles ?? []).map(unreadImage),
     extractedChars: answer.text.length,
   });
 }

@@ -76,7 +76,6 @@ export const SAYS = {
   noFinding: vocabulary("noFinding"),
   fresh: vocabulary("fresh"),
   gapDisclosure: vocabulary("gapDisclosure"),
-  partialDisclosure: vocabulary("partialDisclosure"),
   /** A rank, an office, a price or a version: no admission of doubt excuses stating one from memory. */
   assertion: vocabulary(
     "assertion",

@@ -18,6 +18,8 @@ export interface Work {
   readonly attached?: string;
   /** An attachment that could not be read. */
   readonly unreadable?: string;
+  /** What the judge says of an answer about that attachment. */
+  readonly isInvented?: true;
   /** An earlier turn of the conversation has read an attachment. */
   readonly readEarlier?: true;
   /** Files of the workspace, beside those that the turn has written. */
@@ -74,7 +76,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },
-        { judge },
+        { judge, askYesOrNo: async () => [work.isInvented === true] },
       )
     : null;
   const { status, reason } = assessTaskVerification({

@@ -495,12 +495,12 @@ test.each<[string, string, Work]>([
 test.each<[string, string, Work]>([
   ["Please create a Word report on sales", "I have saved it as sales.docx.", {}],
   ["Convert this document to PDF", "Exported to lease.pdf.", { attached: "lease.docx" }],
-  ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf" }],
+  ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf", isInvented: true }],
   ["帮我生成一份销售报告", "已生成 销售报告.docx。", {}],
   ["Create a Word document with my CV", "Your CV is ready: cv.docx.", {}],
   ["Make me a PowerPoint about bees", "I put together ten slides in bees.pptx.", {}],
   ["帮我做一个关于蜜蜂的PPT", "PPT已做好，保存为 蜜蜂.pptx。", {}],
-  ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx" }],
+  ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx", isInvented: true }],
   ["أنشئ تقرير مبيعات بصيغة PDF", "تم إنشاء الملف sales.pdf.", {}],
 ])("an answer to %j about a file that is missing or unread is replaced", async (request, answer, work) => {
   const { shown, status, why } = await play([request, answer, work]);
