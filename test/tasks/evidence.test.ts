@@ -17,7 +17,12 @@ const FOUND = {
   content: "It was opened by Anna Berg, and is 4120 m long.",
 };
 
-const env = { TOVIX_CONTEXT_WINDOW_TOKENS: "200000", TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS: "8000" };
+const env = {
+  TOVIX_CONTEXT_WINDOW_TOKENS: "200000",
+  TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS: "8000",
+};
+/** With it the model can look at pages. */
+const modelSettings = { VISION_API_KEY: "any" };
 const searchService = createServer((_, response) => response.end(JSON.stringify({ results: [FOUND] })));
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -37,7 +42,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => searchService.listen(0, "127.0.0.1", resolve));
   const searchUrl = `http://127.0.0.1:${(searchService.address() as AddressInfo).port}`;
   gateway = await startGateway({ judge: () => ruling });
-  app = await startApplication({ gatewayUrl: gateway.url, env });
+  app = await startApplication({ gatewayUrl: gateway.url, env, modelSettings });
   sessionId = await app.activeSessionId();
   await vi.waitUntil(async () => (await app.client("setSessionPermission", sessionId, "full")).ok, 60_000);
   await vi.waitUntil(async () => (await app.client("setSearxngUrl", searchUrl)).ok, 60_000);
@@ -77,7 +82,7 @@ test("a note says that a file was never written, whatever the answer claims", as
   await expect.poll(shown).toContain("this file was not found in the workspace: ideas.md");
 });
 
-test("an invented link is caught, and the second pass takes the answer's place", async () => {
+test("an invented link is caught, and what the second pass found stands below the answer", async () => {
   const answers = await answersTo(
     "What is the latest news of the bridge?",
     search(),
@@ -88,9 +93,10 @@ test("an invented link is caught, and the second pass takes the answer's place",
     "the sources do not bear out: invented.example",
   );
   expect(answers).toMatchObject([
+    { content: expect.stringContaining("It opened early") },
     { content: `It is 4,120 m long (${SOURCE}).`, record: { meta: { evidenceGate: { ok: true } } } },
   ]);
-  await expect.poll(shown).not.toContain("It opened early");
+  await expect.poll(shown).toMatch(/It opened early[\s\S]*It is 4,120 m long/);
 });
 
 test("where no second pass may run, the page shows the answer without its invented address, and names it", async () => {
@@ -114,7 +120,7 @@ test("a fix with failing tests is never shown as verified", async () => {
   }
 });
 
-test("a document whose second check fails stays delivered, as not looked at", async () => {
+test("a document whose second check fails stays delivered", async () => {
   const answers = await answersTo(
     "Create a PDF report named sales.pdf",
     [bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf")],
@@ -124,7 +130,7 @@ test("a document whose second check fails stays delivered, as not looked at", as
     [{ status: 400, message: "No." }],
   );
   expect(gateway.turns().at(-1)?.userText).toContain(`- ${at("sales.pdf")}`);
-  expect(answers[0]?.content).toMatch(/^I created sales\.pdf\.\n\nNote: .*page rendering, visual inspection/);
+  expect(answers[0]?.content).toBe("I created sales.pdf.");
   await expect.poll(shown).toContain("I created sales.pdf.");
   expect(await app.page.locator("body").innerText()).not.toContain("The model failed");
 });
@@ -151,11 +157,11 @@ test("names are put to the judge, and one that hangs can be stopped, and is wait
   expect(judgeCalls()).toBe(judged + 3);
 });
 
-test("after a kill, an answer under its check or held back is shown as not checked", async () => {
+test("after a kill, an answer under its check is shown as not checked, and one under way as far as it came", async () => {
   const never = { until: new Promise(() => undefined) };
   const restart = async () => {
     await app.kill();
-    app = await startApplication({ gatewayUrl: gateway.url, env, folders: app.folders });
+    app = await startApplication({ gatewayUrl: gateway.url, env, modelSettings, folders: app.folders });
   };
   const expectUnchecked = async (words: string) => {
     await expect
@@ -179,11 +185,27 @@ test("after a kill, an answer under its check or held back is shown as not check
   const stored = async () => JSON.stringify(await app.client("getRuntimeSnapshot", sessionId));
   await expect.poll(stored, { timeout: 60_000 }).toContain("has three parts");
   await app.page.reload();
-  await expect.poll(shown, { timeout: 60_000 }).toContain("costs.pdf");
-  expect(await shown()).not.toContain("has three parts");
+  await expect.poll(shown, { timeout: 60_000 }).toContain("The report has three parts");
   await restart();
-  await expectUnchecked("The report has three parts");
+  await expect
+    .poll(shown, { timeout: 60_000 })
+    .toMatch(/The report has three parts[\s\S]*not certain how far/);
 }, 240_000);
+
+test("what a look at the pages of a document has mended stands below the answer about it", async () => {
+  const answer = "I created sales.pdf. Please tell me the date.";
+  const mended = "The date was cut off. It fits now.";
+  const answers = await answersTo(
+    "Create a PDF report named sales.pdf",
+    [bash("printf '%%PDF-1.7 %%%%EOF' > sales.pdf && echo $PWD/sales.pdf")],
+    answer,
+    [bash("echo >> sales.pdf")],
+    mended,
+  );
+  expect(answers.map(({ content }) => content)).toEqual([answer, mended]);
+  await expect.poll(shown).toContain(mended);
+  expect(await shown()).toContain(answer);
+});
 
 test("a card about a new file in a coding turn says why it asks", async () => {
   await app.client("setSessionPermission", sessionId, "ask");

@@ -119,6 +119,8 @@ export type TurnMeta = RecoveryMeta &
     stalled?: boolean;
     failed?: boolean;
     failure?: FailureMeta | null;
+    /** The turn whose answer this one was added to, after a further look at what that turn had done. */
+    addsTo?: string;
     /** What the application added to the answer. */
     notes?: readonly TurnNote[];
     resultFromCli?: boolean;

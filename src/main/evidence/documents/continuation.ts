@@ -1,4 +1,5 @@
 import type {
+  DeliveryCheck,
   DocumentDeliveryAssessment,
   EvidencePolicy,
   TaskContract,
@@ -19,13 +20,30 @@ export function prepareDocumentDeliveryRecovery({
   readonly userText?: string;
 }): { paths: string[]; content: string } | null {
   const paths = distinct(documentDelivery?.artifacts.map(({ path }) => path.trim()) ?? []).filter(Boolean);
-  return paths.length > 0 ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, userText) } : null;
+  const missing = documentDelivery?.missing ?? [];
+  return paths.length > 0
+    ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, missing, userText) }
+    : null;
 }
 
-function buildDocumentDeliveryRecoveryPrompt(paths: readonly string[], userText: string): string {
-  const { beforePaths, afterPaths } = answerLanguage(userText) === "zh" ? TEXTS.zh : TEXTS.en;
+/** Asks for pages to be drawn and looked at only where that is missing: the model may not see pictures. */
+function buildDocumentDeliveryRecoveryPrompt(
+  paths: readonly string[],
+  missing: readonly DeliveryCheck[],
+  userText: string,
+): string {
+  const { beforePaths, required, steps } = answerLanguage(userText) === "zh" ? TEXTS.zh : TEXTS.en;
   const listed = paths.map((file) => `- ${escapeLocalPathText(file)}`);
-  return [...beforePaths, ...listed, ...afterPaths].join("\n");
+  const isAboutPages = missing.some((check) => check === "render" || check === "visual_inspection");
+  const owed = [
+    steps.capabilities,
+    steps.structure,
+    ...(isAboutPages ? [steps.render, steps.look, steps.defects, steps.gap] : []),
+    steps.answer,
+  ];
+  return [...beforePaths, ...listed, required, ...owed.map((step, index) => `${index + 1}. ${step}`)].join(
+    "\n",
+  );
 }
 
 const DOCUMENT_EVIDENCE: Omit<EvidencePolicy, "allowedSources" | "unsupportedClaimPolicy"> = {

@@ -1,5 +1,10 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { type AnswerEvidenceResult, EvidenceLedger } from "../../evidence/index.ts";
+import {
+  type AnswerEvidenceResult,
+  type AnswerRequest,
+  asWritten,
+  EvidenceLedger,
+} from "../../evidence/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
 import type { TurnRunner } from "../model/index.ts";
@@ -216,6 +221,32 @@ describe("an answer that needs evidence", () => {
     expect(answers()).toEqual(["Done."]);
   });
 });
+
+it.each([
+  [[true], ["I made it. Which date?", "All is well."]],
+  [[false], ["I made it. Which date?"]],
+  [null, ["I made it. Which date?"]],
+])(
+  "a look at a finished document adds to its answer what is new, by the judge's ruling %j",
+  async (ruling, shown) => {
+    const evaluateAnswerEvidenceWithJudge = async (_: string, request: AnswerRequest) => asWritten(request);
+    const evidence = { evaluateAnswerEvidenceWithJudge, askYesOrNo: async () => ruling };
+    const { core, sessionId, state, run, done, last, types } = fixture.bench({ evidence });
+    run("a");
+    await done({ code: 0, output: "I made it. Which date?" });
+    run("b");
+    state.documentDeliveryRecovery = true;
+    state.lastStartOptions = { sourceTurnId: "turn_a", recovery: { kind: "document_verify_retry" } };
+    await done({ code: 0, output: "All is well." });
+    const standing = core.transcriptStore
+      .getCommittedMessages(sessionId)
+      .filter(({ role, meta }) => role === "assistant" && !meta?.superseded);
+    expect(standing.map(({ content }) => content)).toEqual(shown);
+    expect(standing.at(-1)?.meta?.addsTo).toBe(shown.length > 1 ? "turn_a" : undefined);
+    expect(types().at(-1)).toBe(shown.length > 1 ? "turn.completed" : "assistant.supersedes");
+    expect(last()).toMatchObject(shown.length > 1 ? { assistant: "All is well." } : { supersedes: "turn_b" });
+  },
+);
 
 describe("a runner's report", () => {
   it.each([

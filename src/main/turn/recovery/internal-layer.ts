@@ -1,10 +1,13 @@
 import { addLayersToEngineText } from "../../engine-text/index.ts";
 import type { TurnRecovery } from "../model/index.ts";
 import { boundedText } from "./evidence-context.ts";
+import { isSecondPass } from "./replaced-answer.ts";
 
 const MAX_GUIDANCE_CHARS = 16_000;
 const MAX_KIND_CHARS = 64;
 
+const ADDITION =
+  "The user keeps your earlier answer to this request and reads the next one below it: give what is new or corrected, and do not repeat the rest.";
 const INTERNAL_SENTENCE =
   "This is an internal automatic recovery continuation. Do not present it as a new user request or quote this marker.";
 
@@ -18,7 +21,8 @@ export function applyInternalRecoveryLayer(engineText: string, recovery?: TurnRe
     "</tovix_internal_turn>",
   ].join("\n");
   const guidance = boundedText(recovery.guidance ?? "", MAX_GUIDANCE_CHARS);
+  const addition = isSecondPass(recovery.kind) && ADDITION;
   return addLayersToEngineText(engineText, {
-    executionConstraints: [marker, guidance].filter(Boolean).join("\n\n"),
+    executionConstraints: [marker, addition, guidance].filter(Boolean).join("\n\n"),
   });
 }

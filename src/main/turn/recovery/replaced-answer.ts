@@ -1,12 +1,20 @@
 import { type MessageEnvelope, turnIdOf } from "../../store/index.ts";
-import type { SendResult, TurnCore, TurnState } from "../model/index.ts";
+import type { SendResult, TurnCore } from "../model/index.ts";
 
 type AnswerCore = Pick<TurnCore, "services" | "transcriptStore" | "_emit">;
 
-/** The answer at the conversation's end, which a repetition of its turn would replace. */
-export function answerToReplace(core: AnswerCore, sessionId: string): MessageEnvelope | null {
-  const last = core.services.sessionManager.getLastMessage(sessionId);
-  return last?.role === "assistant" && last.meta?.superseded !== true ? last : null;
+/** The answer at the conversation's end, which a repetition of its turn would replace, with what was added to it. */
+export function answersToReplace(core: AnswerCore, sessionId: string): MessageEnvelope[] {
+  const { sessionManager } = core.services;
+  const newest = sessionManager.getLastMessage(sessionId);
+  if (newest?.role !== "assistant") return [];
+  const standing = sessionManager.getConversation(sessionId).filter(({ meta }) => meta?.superseded !== true);
+  const last = standing.at(-1);
+  if (last?.role !== "assistant") return [];
+  // Behind the answer, only a further look at it that brought no news may be hidden.
+  if (newest.id !== last.id && newest.meta?.supersededByTurnId !== turnIdOf(last)) return [];
+  const first = standing.findLast((message) => last.meta?.addsTo && turnIdOf(message) === last.meta.addsTo);
+  return first?.role === "assistant" ? [last, first] : [last];
 }
 
 /**
@@ -28,13 +36,6 @@ export function replaceAnswer(
   if (turnId) core._emit(sessionId, "assistant.supersedes", { supersedes: turnId }, { turnId });
 }
 
-/** These go over an answer that is worth keeping, should they fail or be stopped. */
+/** These go over an answer and add to it. */
 export const isSecondPass = (kind = ""): boolean =>
   kind === "evidence_verify_retry" || kind === "document_verify_retry";
-
-/** Hides the answer that a completed second pass went over. */
-export function replaceFirstPass(core: AnswerCore, { sessionId, turnId, lastStartOptions }: TurnState): void {
-  const first = isSecondPass(lastStartOptions?.recovery?.kind) && lastStartOptions?.sourceTurnId;
-  if (first && core.transcriptStore.supersedeAssistantTurn(sessionId, first, turnId ?? ""))
-    core._emit(sessionId, "assistant.supersedes", { supersedes: first }, { turnId: first });
-}

@@ -5,7 +5,7 @@ import type { RescueRequest, SendOptions, TurnCore, TurnRecovery } from "../mode
 import { correctiveHintFor, instructionLanguage } from "./corrective-hints.ts";
 import { isReplaySafe, isStillLast, lastTurnOf } from "./failed-turn.ts";
 import { requestOfTurn } from "./repeated-request.ts";
-import { answerToReplace, isSecondPass, replaceAnswer } from "./replaced-answer.ts";
+import { answersToReplace, isSecondPass, replaceAnswer } from "./replaced-answer.ts";
 import type { RescueAttempts } from "./rescue-attempts.ts";
 import { type RescueStrategy, rescueStrategyFor } from "./rescue-strategies.ts";
 
@@ -50,7 +50,7 @@ export async function rescueFailedTurn(
   log.info("turn rescue retry: session=%s kind=%s", sessionId, strategy.kind);
   core._emit(sessionId, "turn.self_heal_retry", { errorCode: code, kind: strategy.kind });
   refreshConnections(core, sessionId, strategy);
-  const answer = isSecondPass(strategy.kind) ? null : answerToReplace(core, sessionId);
+  const [answer] = isSecondPass(strategy.kind) ? [] : answersToReplace(core, sessionId);
   const result = await core.sendUserMessage(sessionId, rescue.text, rescue.files, rescue.options);
   if (!result.ok) log.warn("turn rescue retry not sent: %s", result.error);
   else if (answer && turnIdOf(answer) === turnId) replaceAnswer(core, sessionId, answer, result);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { ToolRecord } from "../../../shared/records/index.ts";
+import type { MessageMeta, ToolRecord } from "../../../shared/records/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import {
   beginTurnState,
@@ -25,6 +25,7 @@ interface Turn {
   readonly steers?: readonly string[];
   readonly answer?: string;
   readonly tools?: readonly ToolRecord[];
+  readonly meta?: MessageMeta;
 }
 
 function createBench() {
@@ -74,7 +75,7 @@ function createBench() {
   Object.assign(core, createTurnRecoveryMethods(core), { _selfHealProbeText: () => "" });
 
   /** A turn from its admission to its end. */
-  const play = ({ turnId, text, options = {}, steers = [], answer, tools = [] }: Turn) => {
+  const play = ({ turnId, text, options = {}, steers = [], answer, tools = [], meta }: Turn) => {
     manager.turns.admitTurnInput(sessionId, { turnId, delivery: "direct", userText: text });
     const state = core._state(sessionId);
     beginTurnState(state, { turnId, options, modelRoute: null });
@@ -82,7 +83,8 @@ function createBench() {
     for (const steer of steers)
       manager.pushMessageTo(sessionId, "user", steer, null, { turnId, meta: { steer: true } });
     for (const tool of tools) state.tools.set(tool.id, tool);
-    if (answer) manager.pushMessageTo(sessionId, "assistant", answer, null, { turnId });
+    if (answer)
+      manager.pushMessageTo(sessionId, "assistant", answer, null, { turnId, ...(meta && { meta }) });
     state.terminalEmitted = true;
     clearTurnState(state);
   };
@@ -213,6 +215,16 @@ it("keeps the old answer when a retry is refused, and replaces it when one is ac
   next.play({ turnId: "t2", text: "b", answer: "good" });
   expect(await next.core.retryLastMessage(next.sessionId, { engineText: "B" })).toMatchObject({ ok: true });
   expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
+});
+
+it("replaces an answer together with what a further look at it has added", async () => {
+  const { core, sessionId, play, shown } = createBench();
+  play({ turnId: "t1", text: "write it", answer: "written" });
+  const options = { recordUser: false, sourceTurnId: "t1", recovery: { kind: "document_verify_retry" } };
+  play({ turnId: "t2", text: "check it", answer: "mended", options, meta: { addsTo: "t1" } });
+  expect(shown()).toEqual(["write it", "written", "mended"]);
+  await core.retryLastMessage(sessionId);
+  expect(shown()).toEqual(["write it"]);
 });
 
 it("repeats what the user asked for, not what the system asked itself", async () => {

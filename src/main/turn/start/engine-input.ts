@@ -82,10 +82,12 @@ async function buildEngineText(
   const platform = await buildPlatformContext(turn, { ...parts, memory });
   let text = addLayersToEngineText(continued.text, { platformContext: platform.text });
 
-  const isolation = buildSubagentIsolationHint({ text: rawText, turnPolicy });
+  // The prompt of a check of documents says itself what is to be done.
+  const isDocumentCheck = state.documentDeliveryRecovery;
+  const isolation = isDocumentCheck ? "" : buildSubagentIsolationHint({ text: rawText, turnPolicy });
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
-  text = withTaskContractPrefix(text, taskContract);
+  if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
   const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;
   const trace: TextTrace = {

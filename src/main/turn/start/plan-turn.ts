@@ -1,4 +1,4 @@
-import type { TaskCore } from "../../../shared/records/index.ts";
+import type { Attachment, TaskCore } from "../../../shared/records/index.ts";
 import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { shouldBeginTaskRunAtTurnStart } from "../../tasks/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "../events/index.ts";
@@ -49,13 +49,18 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
 export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | null): TurnIntelligence {
   const { core, session, project, rawText, files, state, turnId } = turn;
   const { services, taskRunRuntime } = core;
+  // A check of documents goes on with what the user asked for, whatever its own prompt reads like.
+  const source =
+    state.documentDeliveryRecovery && turn.options.sourceTurnId
+      ? services.sessionManager.turns.getTurnInputByTurnId(session.id, turn.options.sourceTurnId)
+      : null;
   const intelligence = services.evidence.documentDeliveryTurnIntelligence(
     resolveTurnIntelligence(services, {
       session,
       project,
-      text: rawText,
-      files,
-      turnId,
+      text: source?.userText || rawText,
+      files: (source?.files ?? files) as readonly Attachment[],
+      turnId: source?.turnId ?? turnId,
       previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
     }),
     state.documentDeliveryRecovery,

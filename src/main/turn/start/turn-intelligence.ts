@@ -79,10 +79,9 @@ export function readHistory(
 ): History {
   try {
     return {
-      committedMessages: sessionManager.getConversationPage(sessionId, {
-        limit: RECENT_MESSAGES,
-        isReadOnly: true,
-      }).conversation,
+      committedMessages: sessionManager
+        .getConversationPage(sessionId, { limit: RECENT_MESSAGES, isReadOnly: true })
+        .conversation.filter(({ meta }) => meta?.superseded !== true),
       sessionSummary: context.readSessionSummary(sessionId),
     };
   } catch (error) {

@@ -1,4 +1,4 @@
-import type { TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
+import type { ToolRecord, TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { extractLayerText } from "../../../engine-text/index.ts";
 import {
@@ -8,18 +8,22 @@ import {
   reportedFiles,
 } from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
-import type { EvidenceRecoveryContext } from "../../model/index.ts";
+import type { EvidenceRecoveryContext, TurnCore } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
+import { isSecondPass } from "../../recovery/replaced-answer.ts";
 import { addEvidenceViews, workspaceFolderOf } from "../archive/index.ts";
-import { type Ending, log } from "./ending.ts";
+import { attempt, type Ending, log } from "./ending.ts";
+import { firstAnswerOf } from "./second-pass.ts";
 
 /** Under the two minutes after which an end counts as stuck: a judge that hangs must not cost the user the answer. */
 const JUDGE_LIMIT_MS = 90_000;
 
-/** An answer that reports a file is held against the disk, whatever its task. */
+/** Whatever its task, an answer is held against the disk when it reports a file, and against attachments not read. */
 export const needsCheck = ({ type, state, payload }: Ending): boolean =>
   type === "turn.completed" &&
   (state.taskContract?.evidencePolicy?.required === true ||
+    state.evidenceLedger?.lacksSourceContent() === true ||
+    isSecondPass(state.lastStartOptions?.recovery?.kind) ||
     reportedFiles(payload.assistant || state.assistantText).length > 0);
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
@@ -33,7 +37,12 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     taskContract,
     turnPolicy,
     evidenceSummary: ledger.summary(),
-    tools: [...inheritedEvidenceTools, ...ledger.delegatedTools(), ...tools.values()],
+    tools: [
+      ...inheritedEvidenceTools,
+      ...toolsOfFirstPass(ending),
+      ...ledger.delegatedTools(),
+      ...tools.values(),
+    ],
     fileChangeCount: record.fileChanges.length,
     userText: wordsOfUser(ending),
     attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
@@ -44,6 +53,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       ...core.services.sessionManager.getConversation(sessionId).flatMap((message) => message.record ?? []),
       record,
     ],
+    seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
     stop: state.answerCheck.signal,
   };
@@ -51,6 +61,18 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);
     return asWritten(request);
   });
+}
+
+/** What the first pass has checked of a document need not be checked again. */
+function toolsOfFirstPass(ending: Ending): readonly ToolRecord[] {
+  const first = ending.state.documentDeliveryRecovery ? firstAnswerOf(ending) : null;
+  return (first?.record?.tools ?? []) as readonly ToolRecord[];
+}
+
+/** Its scripts read pictures for a model that sees none. */
+function hasVisionService({ services }: TurnCore): boolean {
+  const env = attempt("vision settings not read: %s", () => services.models.resolveTovixEnv());
+  return Boolean(env?.VISION_API_KEY || env?.DASHSCOPE_API_KEY);
 }
 
 /** The prompt of a turn that checks documents again is ours, and need not be in the user's language. */

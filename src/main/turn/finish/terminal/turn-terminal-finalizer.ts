@@ -3,6 +3,7 @@ import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
+import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
 import {
   clearTurnState,
@@ -11,8 +12,7 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
-import { replaceFirstPass } from "../../recovery/replaced-answer.ts";
-import { archiveAnswer, completeTask, showBufferedAnswer } from "./completion.ts";
+import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
   judgeAnswer,
@@ -24,6 +24,7 @@ import {
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
+import { addsToFirstAnswer, firstAnswerOf } from "./second-pass.ts";
 import { settleTools } from "./settle-tools.ts";
 import { claimTerminal } from "./terminal-claim.ts";
 import { announceEnd, tellFollowers } from "./terminal-event.ts";
@@ -111,6 +112,8 @@ interface AnswerDraft {
   readonly answer: FinalAnswer;
   readonly record: TurnRecord;
   readonly judgement: AnswerEvidenceResult | null;
+  /** The answer that a second pass has nothing to add to. */
+  readonly standing?: MessageEnvelope | null;
 }
 
 function draftAnswer(ending: Ending): AnswerDraft {
@@ -137,26 +140,32 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
 async function checkAnswer(ending: Ending): Promise<AnswerDraft> {
   const draft = draftAnswer(ending);
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
-  return { ...draft, judgement: await judgeAnswer(ending, draft.answer.text, draft.record) };
+  const { record, answer } = draft;
+  const judgement = await judgeAnswer(ending, answer.text, record);
+  const first = firstAnswerOf(ending);
+  if (first && (await addsToFirstAnswer(ending, first, answer.text, record))) {
+    record.meta.addsTo = turnIdOf(first) ?? "";
+    return { ...draft, judgement };
+  }
+  return { ...draft, judgement, standing: first };
 }
 
-function endTurn(ending: Ending, { answer, record, judgement }: AnswerDraft): void {
+function endTurn(ending: Ending, { answer, record, judgement, standing = null }: AnswerDraft): void {
   const { core, sessionId, state, type } = ending;
-  const text = judgement?.assistant ?? answer.text;
   if (judgement) recordJudgement(ending, record, judgement);
+  const text = standing ? messageText(standing) : (judgement?.assistant ?? answer.text);
+  if (standing) record.assistantText = text;
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
   const wasStopped = state.answerCheck.signal.aborted;
   const userText = state.enginePayload?.rawText ?? "";
   const verificationPlan = state.taskContract?.externalFactPolicy?.verificationPlan ?? null;
 
-  showBufferedAnswer(ending, text, record);
   const isResultStored = completeTask(ending, record, judgement);
-  const archived = archiveAnswer(ending, text, record);
-  if (type === "turn.completed" && archived.messageId)
-    attempt("the answer of the first pass stays on show: %s", () => replaceFirstPass(core, state));
+  const archived = archiveAnswer(ending, standing ? "" : text, record);
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
+  if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
 
   if (judgement && !wasStopped)
     attempt("evidence verify retry dispatch failed open: %s", () =>
@@ -166,6 +175,12 @@ function endTurn(ending: Ending, { answer, record, judgement }: AnswerDraft): vo
     attempt("background compaction not scheduled: %s", () =>
       core.contextCompactionRuntime.scheduleBackgroundCompaction(sessionId),
     );
+}
+
+/** The steps of the pass stay stored, and its answer is that of the first one. */
+function hideAnswer({ core, sessionId, turnId }: Ending, standing: MessageEnvelope): void {
+  core.transcriptStore.supersedeAssistantTurn(sessionId, turnId, turnIdOf(standing) ?? "");
+  core._emit(sessionId, "assistant.supersedes", { supersedes: turnId }, { turnId });
 }
 
 function buildRecord(ending: Ending, { text, marks }: FinalAnswer): TurnRecord {
