@@ -142,3 +142,28 @@ test("a change that would destroy the file around it is refused before it begins
   await change("write", table, { content: "张三,200" });
   await change("edit", note, edit);
 });
+
+test("a patch moves no file over one that was not read, and a refused call keeps its text", async () => {
+  const folder = folderForTest();
+  for (const name of ["draft.md", "plan.md"]) writeFileSync(path.join(folder, name), name);
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const read = (filePath: string) =>
+    call("tool.execute.after", { tool: "read", sessionID: "move", args: { filePath } }, { output: "" });
+  const patchText = "*** Begin Patch\n*** Update File: draft.md\n*** Move to: plan.md\n@@\n*** End Patch";
+  const patch = () =>
+    call("tool.execute.before", { tool: "apply_patch", sessionID: "move" }, { args: { patchText } });
+  await read("draft.md");
+  await expect(patch()).rejects.toThrow("plan.md exists");
+
+  const state = (status: string) => ({ status, input: { patchText } });
+  const calls = ["error", "completed"].map((status) => ({
+    type: "tool",
+    tool: "apply_patch",
+    state: state(status),
+  }));
+  const info = { role: "assistant", sessionID: "move" };
+  await call("experimental.chat.messages.transform", {}, { messages: [{ info, parts: calls }] });
+  expect(calls.map(({ state: { input } }) => input.patchText === patchText)).toEqual([true, false]);
+  await read("plan.md");
+  await patch();
+});

@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFile, statfs } from "node:fs/promises";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
-import { WRITE_TOOLS } from "../file-tools.ts";
+import { BODY_KEYS } from "../file-tools.ts";
 
 /** Told with what the engine has read of a file that is no UTF-8 text. */
 export const ENCODING_NOTE =
@@ -17,7 +17,7 @@ export async function whyDestructive(
   size: number,
 ): Promise<Error | null> {
   const given = fieldsOf(args);
-  const bodies = (WRITE_TOOLS.get(tool) ?? []).map((key) => textOf(given[key]));
+  const bodies = BODY_KEYS.map((key) => textOf(given[key]));
   const isWhole = tool === "write";
   // The engine reads every file as UTF-8, and writes back what it could not read as "\ufffd".
   if ((!isWhole || bodies.some((text) => text.includes("\ufffd"))) && !(await isUtf8File(file)))

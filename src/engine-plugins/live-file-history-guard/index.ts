@@ -1,7 +1,8 @@
 import type { Plugin } from "@opencode-ai/plugin";
+import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
-import { targetPaths, WRITE_TOOLS } from "../file-tools.ts";
+import { BODY_KEYS, targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
@@ -39,7 +40,7 @@ function refusal(file: string): Error {
  */
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID }, { args }) {
-    if (isOff(SWITCH) || !WRITE_TOOLS.has(tool.toLowerCase())) return;
+    if (isOff(SWITCH) || !isFileWritingTool(tool)) return;
     const { freshReads, beingWritten } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
     for (const file of files.filter((target) => !beingWritten.has(target))) {
@@ -53,7 +54,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
 
   "tool.execute.after": failOpen(async ({ tool, sessionID, args }, result) => {
     const name = tool.toLowerCase();
-    if (isOff(SWITCH) || hasFailed(result) || !(WRITE_TOOLS.has(name) || READ_TOOLS.includes(name))) return;
+    if (isOff(SWITCH) || hasFailed(result) || !(isFileWritingTool(name) || READ_TOOLS.includes(name))) return;
     const { freshReads, beingWritten } = sessionState.use(sessionID);
     for (const file of targetPaths(args, directory)) {
       const live = await liveFile(file);
@@ -73,14 +74,13 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
     for (const { tool, state } of calls) {
-      const name = tool.toLowerCase();
-      const bodyKeys = WRITE_TOOLS.get(name);
-      if (!bodyKeys) continue;
-      const written = name === "write" ? fieldsOf(state.input).content : undefined;
+      // A call that failed has left no state of a file, and the model may want to repeat it with the same text.
+      if (!isFileWritingTool(tool) || state.status === "error") continue;
+      const written = tool.toLowerCase() === "write" ? fieldsOf(state.input).content : undefined;
       for (const file of targetPaths(state.input, directory)) {
         const live = await look(file);
         if (!live || !historicalMutationIsStale(written, live, session.freshReads.get(file))) continue;
-        state.input = sanitizeMutationInput(state.input, bodyKeys, file);
+        state.input = sanitizeMutationInput(state.input, file);
         break;
       }
     }
@@ -94,7 +94,7 @@ function historicalMutationIsStale(written: unknown, live: LiveFile, lastSeen: s
     : lastSeen !== live.fingerprint;
 }
 
-function sanitizeMutationInput(input: LooseRecord, bodyKeys: readonly string[], file: string): LooseRecord {
-  const bodies = bodyKeys.filter((key) => textOf(input[key]));
+function sanitizeMutationInput(input: LooseRecord, file: string): LooseRecord {
+  const bodies = BODY_KEYS.filter((key) => textOf(input[key]));
   return { ...input, ...Object.fromEntries(bodies.map((key) => [key, historicalMarker(file)])) };
 }

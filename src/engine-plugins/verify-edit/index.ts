@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
-import { targetPaths, WRITE_TOOLS } from "../file-tools.ts";
+import { targetPaths } from "../file-tools.ts";
 import { livePermissionMode } from "../live-identity.ts";
 import { PLUGIN_WORDING } from "./findings.ts";
 import { checkLint } from "./lint.ts";
@@ -33,7 +34,7 @@ export const VerifyEditPlugin: Plugin = async ({ directory }) => {
         path.resolve(directory, textOf(fieldsOf(args).workdir)),
         PLUGIN_WORDING,
       );
-    if (!WRITE_TOOLS.has(tool)) return [];
+    if (!isFileWritingTool(tool)) return [];
     return (await Promise.all(targetPaths(args, directory).map((file) => checkFile(file, sessionID)))).flat();
   }
 

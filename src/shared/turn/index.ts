@@ -24,3 +24,8 @@ export * from "./token-usage.ts";
 export * from "./tool-input.ts";
 export * from "./tool-result-display.ts";
 export type * from "./turn-facts.ts";
+export {
+  isFileWritingTool,
+  writtenFiles,
+  writtenPaths,
+} from "./written-files.ts";

@@ -12,12 +12,16 @@ import { isCharacterDraftTool } from "./character-draft-tool.ts";
 import { isLearnedSystemTool, learnedToolWords } from "./learned-tool.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 import { readToolInput } from "./tool-input.ts";
+import { writtenFiles } from "./written-files.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "send_mail";
 
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
-  Record<"image" | "video" | "speech" | "character" | "browser" | "largeFile" | MailTool | JobTool, string>
+  Record<
+    "image" | "video" | "speech" | "character" | "browser" | "largeFile" | "files" | MailTool | JobTool,
+    string
+  >
 >;
 
 export const MEDIA_PREVIEW_LABELS = {
@@ -28,6 +32,7 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "保存角色草稿",
     browser: "浏览器",
     largeFile: "查看文件",
+    files: "{count} 个文件",
     list_mail_accounts: "列出邮箱账户",
     search_mail: "搜索邮件",
     read_mail: "阅读邮件",
@@ -45,6 +50,7 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "Save character draft",
     browser: "Browser",
     largeFile: "Look into file",
+    files: "{count} files",
     list_mail_accounts: "List mail accounts",
     search_mail: "Search mail",
     read_mail: "Read mail",
@@ -62,6 +68,7 @@ export const MEDIA_PREVIEW_LABELS = {
     character: "حفظ مسودة شخصية",
     browser: "المتصفح",
     largeFile: "فحص الملف",
+    files: "الملفات: {count}",
     list_mail_accounts: "عرض حسابات البريد",
     search_mail: "البحث في البريد",
     read_mail: "قراءة رسالة",
@@ -109,6 +116,8 @@ const WRITING_VERBS: Readonly<Record<string, string>> = {
   edit: "Edit",
   multiedit: "MultiEdit",
   notebookedit: "NotebookEdit",
+  apply_patch: "Edit",
+  patch: "Edit",
 };
 
 /** The label of a command that runs a media skill; "" for any other. */
@@ -169,8 +178,15 @@ function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPrev
   // Its arguments are the fields of a record, whose "title" or "description" says nothing about the call.
   if (isLearnedSystemTool(lower)) return learnedToolWords(lower);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
-  const verb = lower === "read" ? "Read" : WRITING_VERBS[lower];
-  return verb ? withSubject(verb, readToolInput(input, "filePath")) : "";
+  if (lower === "read") return withSubject("Read", readToolInput(input, "filePath"));
+  const verb = WRITING_VERBS[lower];
+  return verb ? withSubject(verb, changedFiles(input, mediaLabels)) : "";
+}
+
+/** The path of one file, how many of several. */
+function changedFiles(input: LooseRecord, { files }: MediaPreviewLabels): string {
+  const [first, ...others] = writtenFiles(input);
+  return others.length > 0 ? files.replace("{count}", String(others.length + 1)) : (first?.path ?? "");
 }
 
 function ownToolLabel(

@@ -126,6 +126,8 @@ it.each([
   ["shell", { script: "make" }, "Bash make"],
   ["grep", { pattern: "a  b" }, "grep a b"],
   ["multiedit", { file_path: "/f" }, "MultiEdit /f"],
+  ["apply_patch", { patchText: "*** Begin Patch\n*** Delete File: old.md\n*** End Patch" }, "Edit old.md"],
+  ["apply_patch", { patchText: "*** Add File: a\n+x\n*** Update File: b\n*** Move to: c\n" }, "Edit 2 files"],
   ["Task", { description: "Look it up", prompt: "p" }, "Look it up"],
   ["x", { preview: '{"a":1}', query: "q" }, "q"],
   ["x", { preview: "{curly", query: "q" }, "{curly"],

@@ -1,5 +1,6 @@
 import type { ToolEntry } from "../../../shared/records/index.ts";
 import {
+  isFileWritingTool,
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   normalizeTodoStatus,
@@ -13,10 +14,6 @@ export type ToolCategory = "read" | "write" | "search" | "command" | "web" | "ag
 
 const CATEGORIES: Readonly<Record<string, ToolCategory>> = {
   read: "read",
-  write: "write",
-  edit: "write",
-  multiedit: "write",
-  notebookedit: "write",
   grep: "search",
   glob: "search",
   bash: "command",
@@ -27,6 +24,7 @@ const CATEGORIES: Readonly<Record<string, ToolCategory>> = {
 
 export function classifyToolCategory(name = ""): ToolCategory {
   const key = name.toLowerCase();
+  if (isFileWritingTool(key)) return "write";
   return (Object.hasOwn(CATEGORIES, key) && CATEGORIES[key]) || "other";
 }
 

@@ -60,6 +60,11 @@ const editLayout: Layout = (root, payload) => {
   renderGenericObject(root, payload, SHOWN_BY_EDIT);
 };
 
+const patchLayout: Layout = (root, payload) => {
+  appendPlainText(root, "content", textOf(payload.patchText));
+  renderGenericObject(root, payload, ["patchText"]);
+};
+
 const readLayout: Layout = (root, payload) => {
   appendPath(root, payload);
   renderGenericObject(root, payload, PATH_KEYS);
@@ -75,6 +80,7 @@ const LAYOUTS: ReadonlyMap<string, Layout> = new Map([
   ["edit", editLayout],
   ["notebookedit", editLayout],
   ["multiedit", editLayout],
+  ["apply_patch", patchLayout],
   ["read", readLayout],
   ["bash", commandLayout],
 ]);

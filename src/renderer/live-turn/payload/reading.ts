@@ -1,4 +1,4 @@
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { isFileWritingTool, writtenFiles } from "../../../shared/turn/index.ts";
 import {
   fieldsOf,
   isPlainRecord,
@@ -36,8 +36,6 @@ const GENERATED_MEDIA_TEXT_KEYS = ["content", "stdout", "output", "result", "tex
 
 const GENERATED_FILE_EXTS =
   /\.(?:docx|xlsx|pptx|pdf|csv|md|txt|rtf|png|jpe?g|webp|gif|svg|mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|html?|json|zip)$/i;
-
-const WRITING_TOOLS = new Set(["write", "edit", "multiedit"]);
 
 const isObject = (value: unknown): value is ToolPayload => typeof value === "object" && value !== null;
 
@@ -109,7 +107,7 @@ export function generatedFilesFromPayload(payload: unknown): { path: string }[] 
   return [...new Set(paths.filter(looksLikeGeneratedFilePath))].map((path) => ({ path }));
 }
 
-/** The file that a call writes, by which its row is found; "" for a call that writes none. */
+/** The first file that a call writes, by which its row is found; "" for a call that writes none. */
 export function toolFilePath({ name = "", input }: ToolCallRecord): string {
-  return WRITING_TOOLS.has(name.toLowerCase()) ? readToolInput(input, "filePath") : "";
+  return isFileWritingTool(name) ? (writtenFiles(input)[0]?.path ?? "") : "";
 }

@@ -61,6 +61,8 @@ describe("the files of a turn", () => {
     const call = (status: string) => ({ name: "edit", status, input: { filePath: write("plan.md") } });
     expect(found({ tools: [call("failed")] })).toEqual([]);
     expect(found({ tools: [call("failed"), call("done")] })).toEqual(["plan.md tool_write"]);
+    const patchText = "*** Update File: draft.md\n*** Move to: plan.md\n@@\n";
+    expect(found({ tools: [{ name: "apply_patch", input: { patchText } }] })).toEqual(["plan.md tool_write"]);
   });
 
   it("count for a command only when they changed since it began", () => {

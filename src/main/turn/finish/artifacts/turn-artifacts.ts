@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { type Stats, statSync } from "node:fs";
 import path from "node:path";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
-import { TOOL_INPUT_KEYS } from "../../../../shared/turn/index.ts";
+import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
 import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } from "../../../base/index.ts";
 import { extensionOf } from "../../../files/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
@@ -33,7 +33,8 @@ interface CandidateRules {
 /** File systems keep times less exactly than clocks. */
 const MTIME_TOLERANCE_MS = 2000;
 
-const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set(["write", "edit", "multiedit", "notebookedit"]);
+/** An unpacked archive or a renamed collection is no list of results: then only the files count that are named. */
+const MOST_CHANGED_FILES = 30;
 const PRODUCES_FILES = /^bash$|write|edit|generate|render|export/;
 
 const NEVER_ARTIFACT_BASENAMES: ReadonlySet<string> = new Set(["agents.md", "agent.md", "claude.md"]);
@@ -72,7 +73,7 @@ class ArtifactSearch {
     const { expectedArtifactPaths = [], fileChanges = [], tools = [], assistantText = "" } = this.#turn;
     const since = timeFloor(this.#turn.startedAt);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
-    for (const change of fileChanges)
+    for (const change of fileChanges.length <= MOST_CHANGED_FILES ? fileChanges : [])
       if (isPlainRecord(change) && typeof change.filePath === "string")
         this.#addProduced("file_change", change.filePath);
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
@@ -98,10 +99,10 @@ class ArtifactSearch {
   #addTool(tool: Record<string, unknown>, turnSince: number): void {
     const { readOnly } = resolveToolSemantics(tool);
     const name = String(tool.name ?? "").toLowerCase();
-    const writes = FILE_WRITE_TOOLS.has(name);
+    const writes = isFileWritingTool(name);
     // The file that it was to write may well exist, and is no result of this turn.
     if (writes && tool.status === "failed") return;
-    for (const named of pathsInInput(tool.input)) {
+    for (const named of writtenPaths(tool.input)) {
       if (writes) this.#addProduced("tool_write", named);
       else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));
     }
@@ -161,13 +162,6 @@ class ArtifactSearch {
     const registered = this.#register(filePath, { workspacePath: this.#workspacePath, ...facts });
     return registered.ok ? registered.artifactId : "";
   }
-}
-
-function pathsInInput(input: unknown): string[] {
-  if (!isPlainRecord(input)) return [];
-  return TOOL_INPUT_KEYS.filePath
-    .map((key) => input[key])
-    .filter((value): value is string => typeof value === "string" && value.trim() !== "");
 }
 
 function timeFloor(startedAt: unknown): number {

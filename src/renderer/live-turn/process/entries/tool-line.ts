@@ -75,7 +75,7 @@ function markOf(status: string): Element[] {
 function commandPieces({ name, preview, status }: ToolLine): (Element | string)[] {
   const end = preview.indexOf(" ");
   const verb = preview.slice(0, end);
-  if (end < 0 || verb.toLowerCase() !== name.toLowerCase()) {
+  if (end < 0 || workOf(verb) !== workOf(name)) {
     const textContent = preview === name ? nameInWords(name) : preview;
     return [el("span", "assistant-tool-words", { dir: "auto", textContent })];
   }
@@ -91,7 +91,14 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
 }
 
 /** Whatever edits, edits. */
-const SAME_WORK: Readonly<Record<string, string>> = { multiedit: "edit", notebookedit: "edit" };
+const SAME_WORK: Readonly<Record<string, string>> = {
+  multiedit: "edit",
+  notebookedit: "edit",
+  apply_patch: "edit",
+  patch: "edit",
+};
+
+const workOf = (name: string): string => SAME_WORK[name.toLowerCase()] ?? name.toLowerCase();
 
 /** Nothing more is known of a call than its tool, mostly since its input is still on its way. */
 function nameInWords(name: string): string {
@@ -106,8 +113,7 @@ function tenseOf(status: string): string {
 }
 
 function wordFor(name: string, group: string, hasFailed = false): string {
-  const named = name.toLowerCase();
-  const tool = SAME_WORK[named] ?? named;
+  const tool = workOf(name);
   // A command that failed did run; a file that could not be changed was not.
   const key = hasFailed && hasText(`tool.failed.${tool}`) ? `tool.failed.${tool}` : `${group}.${tool}`;
   const word = t(key);
