@@ -37,24 +37,30 @@ test("a turn's files become a version; the user goes back, and a message sent me
 
   const gate = createGate();
   gateway.reply(
-    [{ until: gate.until }, { tool: "write", input: { filePath: "plan.md", content: "# Plan" } }],
+    [
+      { until: gate.until },
+      { tool: "bash", input: { command: "echo '# Plan' > plan.md", description: "Plan" } },
+    ],
     "Here it is.",
   );
   await app.say("Put down a plan");
   await gateway.nextTurn(60_000);
   expect(await app.client("saveProjectVersion", projectId)).toMatchObject({ error: "WORKSPACE_BUSY" });
-  // Is answered after the turn's baseline.
-  await history();
   gate.open();
   await expect
     .poll(async () => (await history())[0]?.subject, { timeout: 60_000 })
     .toBe("Task completed snapshot");
   await untilQuiet(app, sessionId);
   const [afterTurn] = await history();
+  expect(afterTurn?.request).toBe("Put down a plan");
+  await page.getByText("1 file changed").waitFor();
 
   writeFileSync(path.join(folder, "notes.md"), "spoilt");
   await page.locator(".workspace-version-entry").click();
-  await page.locator(".workspace-version-row", { hasText: "Saved by you" }).getByRole("button").click();
+  await page
+    .locator(".workspace-version-row", { hasText: "Saved by you" })
+    .locator(".workspace-version-restore")
+    .click();
   await page.getByText("changed: 1 · removed: 1").waitFor();
   await page.locator(".confirm-dialog-confirm").click();
   await page.getByText("After a restore").waitFor();

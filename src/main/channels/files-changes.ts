@@ -1,12 +1,15 @@
-import { realpathSync } from "node:fs";
-import { assistantMembers } from "../../shared/channels/index.ts";
-import { errorCode, errorMessage, resolveContainedPath } from "../base/index.ts";
-import type { TurnFileChanges } from "../workspace/index.ts";
+import path from "node:path";
+import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
+import { errorMessage, getLogger, holdsSystem, isInsideFolder, realPathOf } from "../base/index.ts";
+import type { FileVerdicts, TurnFileChanges, WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, serve, text, unread } from "./serve.ts";
 
 export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
+  readonly fileVerdicts: FileVerdicts;
+  /** Null where no versions can be kept. */
+  readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject"> | null;
 }
 
 /**
@@ -14,7 +17,7 @@ export interface FileChangeChannelContext extends ChannelContext {
  * from the page, and only below the conversation's workspace folder.
  */
 export function registerFileChangeChannels(context: FileChangeChannelContext): void {
-  const { shell, fileChanges } = context;
+  const { shell, fileChanges, fileVerdicts } = context;
   const { channels } = shell;
   const members = assistantMembers;
   const oneFile = [fields({ sessionId: text, filePath: text })] as const;
@@ -25,25 +28,49 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     return { ok: true };
   });
   const rejected = fields({ sessionId: text, filePath: text, content: unread, status: unread });
-  serve(channels, members.rejectChange, [rejected]).with(({ sessionId, filePath }) => {
+  serve(channels, members.rejectChange, [rejected]).with(async ({ sessionId, filePath }) => {
     try {
-      fileChanges.rejectChange(sessionId, filePath, withinWorkspace(context, sessionId));
+      const folder = await keepPresentFiles(context, sessionId);
+      await fileChanges.rejectChange(sessionId, filePath, withinWorkspace(context, sessionId));
+      fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: [filePath] });
       return { ok: true };
     } catch (error) {
       return { ok: false, error: errorMessage(error) };
     }
   });
-  serve(channels, members.revertTurn, oneTurn).with(({ sessionId, turnId }) => {
-    const results = fileChanges.revertTurnChanges(sessionId, turnId, {
+  serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
+    const folder = await keepPresentFiles(context, sessionId);
+    const results = await fileChanges.revertTurnChanges(sessionId, turnId, {
       ...withinWorkspace(context, sessionId),
       recorded: () => recordedChanges(context, sessionId, turnId),
     });
+    fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
     const failed = results.filter(({ ok }) => !ok);
+    if (results.length === 0) return { ok: false, error: "NOTHING_TO_REVERT", results, failed };
     return { ok: failed.length === 0, results, failed };
   });
-  serve(channels, members.unrevertTurn, oneTurn).with(({ sessionId, turnId }) =>
-    fileChanges.undoRevertTurn(sessionId, turnId, withinWorkspace(context, sessionId)),
-  );
+  serve(channels, members.unrevertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
+    const answer = await fileChanges.undoRevertTurn(sessionId, turnId, withinWorkspace(context, sessionId));
+    const folder = workspaceOf(context, sessionId) ?? "";
+    fileVerdicts.add({ kind: "brought_again", sessionId, folder, files: doneOf(answer.results) });
+    return answer;
+  });
+}
+
+const doneOf = (results: readonly RevertedFile[]): string[] =>
+  results.filter(({ ok }) => ok).map(({ filePath }) => filePath);
+
+const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
+  projects.find(sessions.findById(sessionId)?.projectId)?.path;
+
+/** What the user takes back stays in a version. Without one the user's word counts all the same. */
+async function keepPresentFiles(context: FileChangeChannelContext, sessionId: string): Promise<string> {
+  const folder = workspaceOf(context, sessionId) ?? "";
+  if (folder)
+    await context.workspaceVersionService
+      ?.keepBeforeReject(folder)
+      .catch((error) => getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error)));
+  return folder;
 }
 
 function recordedChanges({ sessions }: ChannelContext, sessionId: string, turnId: string) {
@@ -53,18 +80,16 @@ function recordedChanges({ sessions }: ChannelContext, sessionId: string, turnId
   return answer?.record?.persistenceCompact ? [] : (answer?.record?.fileChanges ?? []);
 }
 
-function withinWorkspace({ sessions, projects }: ChannelContext, sessionId: string) {
-  const root = projects.find(sessions.findById(sessionId)?.projectId)?.path;
+function withinWorkspace(context: ChannelContext, sessionId: string) {
+  const root = workspaceOf(context, sessionId);
   return { resolvePath: (filePath: string) => containedTarget(root, filePath) };
 }
 
 /** Where a write to the path ends, or null when that is outside: a link in the workspace may lead anywhere. */
 export function containedTarget(root: string | undefined, filePath: string): string | null {
-  const target = resolveContainedPath(root, filePath);
-  if (!target) return null;
-  try {
-    return resolveContainedPath(root, realpathSync.native(target));
-  } catch (error) {
-    return errorCode(error) === "ENOENT" ? target : null;
-  }
+  if (!root || !filePath) return null;
+  const folder = realPathOf(root);
+  // The file's own folder may have been removed with it.
+  const target = realPathOf(path.resolve(folder, filePath));
+  return isInsideFolder(folder, target) && !holdsSystem(folder) ? target : null;
 }

@@ -6,7 +6,7 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { FileStagingManager } from "../files/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { SessionManager } from "../sessions/index.ts";
-import { TurnFileChanges } from "../workspace/index.ts";
+import { FileVerdicts, TurnFileChanges } from "../workspace/index.ts";
 import type { FileChannelContext } from "./files.ts";
 import type { WorkspaceChannelContext } from "./workspaces.ts";
 
@@ -108,7 +108,13 @@ export class ChannelBench {
       fileChanges: new TurnFileChanges({
         workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
         push: () => undefined,
+        versions: {
+          whenUnchanging: async () => undefined,
+          touchedSince: async () => [],
+          readFiles: async () => new Map(),
+        },
       }),
+      fileVerdicts: new FileVerdicts(),
       inspectLocalMediaPath: () => ({ ok: false, error: "NOT_FOUND" }),
       workspaceVersionService: null,
     };

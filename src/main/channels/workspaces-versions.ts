@@ -1,17 +1,26 @@
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger } from "../base/index.ts";
-import { VersionFailure, type WorkspaceVersionService } from "../workspace/index.ts";
+import { type FileVerdicts, VersionFailure, type WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { optionalInteger, serve, text } from "./serve.ts";
+import { optionalInteger, optionalText, serve, text } from "./serve.ts";
 
 export type WorkspaceVersions = Pick<
   WorkspaceVersionService,
-  "isMutating" | "status" | "history" | "save" | "previewRestore" | "restore"
+  | "isMutating"
+  | "holdsTurnsBack"
+  | "status"
+  | "history"
+  | "save"
+  | "previewRestore"
+  | "compareFile"
+  | "restore"
+  | "keepBeforeReject"
 >;
 
 export interface VersionChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: WorkspaceVersions | null;
+  readonly fileVerdicts: Pick<FileVerdicts, "add">;
 }
 
 const ERROR_CODE_MAX = 80;
@@ -37,10 +46,25 @@ export function registerVersionChannels(context: VersionChannelContext): void {
         )
       : INVALID_VERSION,
   );
-  serve(channels, members.restoreProjectVersion, [text, text]).with((projectId, revision) =>
+  serve(channels, members.compareProjectVersionFile, [text, text, text]).with((projectId, revision, file) =>
     isVersionId(revision.trim())
-      ? versionChange(context, projectId, (versions, folder) => versions.restore(folder, revision.trim()))
+      ? versionCall(context, projectId, (versions, folder) =>
+          versions.compareFile(folder, revision.trim(), file),
+        )
       : INVALID_VERSION,
+  );
+  serve(channels, members.restoreProjectVersion, [text, text, optionalText]).with(
+    (projectId, revision, file) =>
+      isVersionId(revision.trim())
+        ? versionChange(context, projectId, async (versions, folder) => {
+            const answer = await versions.restore(folder, revision.trim(), file ?? "");
+            if (answer.ok) {
+              const { savedAt } = answer;
+              context.fileVerdicts.add({ kind: "restored", folder, files: file ? [file] : [], savedAt });
+            }
+            return answer;
+          })
+        : INVALID_VERSION,
   );
 }
 

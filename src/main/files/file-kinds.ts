@@ -1,10 +1,6 @@
 import path from "node:path";
 import { mediaTypeOf, UNKNOWN_MEDIA_TYPE } from "../../shared/media-types/index.ts";
-import {
-  PLAIN_TEXT_EXTENSIONS,
-  SOURCE_CODE_EXTENSIONS,
-  TEXT_FILE_EXTENSIONS,
-} from "../../shared/text-files/index.ts";
+import { PLAIN_TEXT_EXTENSIONS, SOURCE_CODE_EXTENSIONS } from "../../shared/text-files/index.ts";
 import type { FileFilter } from "../../shell/index.ts";
 
 export const IMAGE_EXTENSIONS = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg", ".bmp"];
@@ -25,10 +21,6 @@ export const ALL_SUPPORTED: ReadonlySet<string> = new Set([
 /** In lower case, with its dot; empty for names like ".gitignore". */
 export function extensionOf(filePath: string): string {
   return path.extname(filePath).toLowerCase();
-}
-
-export function isTextFile(filePath: string): boolean {
-  return TEXT_FILE_EXTENSIONS.has(extensionOf(filePath));
 }
 
 export function isImageExtension(extension: string): boolean {

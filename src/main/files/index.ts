@@ -1,6 +1,6 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
-export { extensionOf, getFileFilters, isTextFile } from "./file-kinds.ts";
+export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
 export {

@@ -1,16 +1,26 @@
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, statSync } from "node:fs";
 import { errorCode, writeFileAtomic } from "../base/index.ts";
+import { MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** The bytes of a file; null where there is none. */
 export type FileContent = Buffer | null;
 
-/** Throws when a file is there but cannot be read: it must never pass for a missing one. */
-export function readContent(filePath: string): FileContent {
+/** A file as it was. */
+export interface EarlierFile {
+  readonly content: FileContent;
+  /** For one that has to be made anew. */
+  readonly mode?: number | undefined;
+}
+
+/** Throws when a file is there but cannot be read, or is too large to be kept: it must never pass for a missing one. */
+export function readFileAsItIs(filePath: string): EarlierFile {
   try {
-    return readFileSync(filePath);
+    const { size, mode } = statSync(filePath);
+    if (size > MAX_FILE_BYTES) throw new Error("FILE_TOO_LARGE");
+    return { content: readFileSync(filePath), mode: mode & 0o777 };
   } catch (error) {
-    if (errorCode(error) === "ENOENT") return null;
+    if (["ENOENT", "ENOTDIR"].includes(errorCode(error))) return { content: null };
     throw error;
   }
 }
@@ -25,14 +35,18 @@ export function digestOf(content: FileContent): string | null {
 }
 
 /**
- * Brings earlier content back, unless somebody has written to the file since `expected` was noted: then it throws
- * and leaves the file alone. Gives what was there before.
+ * Brings an earlier file back, unless somebody has written to it since `expected` was noted: then it throws and leaves
+ * the file alone. Gives what was there before.
  */
-export function bringBack(filePath: string, wanted: FileContent, expected: string | null): FileContent {
-  const current = readContent(filePath);
-  if (isSameContent(current, wanted)) return current;
-  if (digestOf(current) !== expected) throw new Error("FILE_CHANGED_SINCE");
-  if (wanted) writeFileAtomic(filePath, wanted);
+export function bringBack(
+  filePath: string,
+  { content, mode }: EarlierFile,
+  expected: string | null | undefined,
+): EarlierFile {
+  const current = readFileAsItIs(filePath);
+  if (isSameContent(current.content, content)) return current;
+  if (digestOf(current.content) !== expected) throw new Error("FILE_CHANGED_SINCE");
+  if (content) writeFileAtomic(filePath, content, { mode: current.mode ?? mode });
   else rmSync(filePath, { force: true });
   return current;
 }

@@ -6,6 +6,7 @@ export {
   readArchiveEntry,
   samplePath,
 } from "./file-intelligence/index.ts";
+export { FileVerdicts } from "./file-verdicts.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";

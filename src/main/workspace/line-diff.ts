@@ -1,5 +1,6 @@
 import { diffArrays } from "diff";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { decodeText, isPlainText } from "../base/index.ts";
 
 export type DiffLine = FileDiff["diff"][number];
 
@@ -22,6 +23,12 @@ export function diffLines(before: string, after: string): DiffLine[] {
     if (added) return linesOf("add", value);
     return linesOf(removed ? "del" : "ctx", value);
   });
+}
+
+/** The lines of two contents, where null is a missing file; none for what is no text. */
+export function compareContents(before: Buffer | null, after: Buffer | null): DiffLine[] {
+  const [earlier = "", later = ""] = [before, after].map((content) => (content ? decodeText(content) : ""));
+  return isPlainText(earlier) && isPlainText(later) ? diffLines(earlier, later) : [];
 }
 
 export function countChangedLines(diff: readonly DiffLine[]): FileDiff["stats"] {

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
-import { TurnFileChanges } from "./index.ts";
+import { TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
 const LATIN1 = Buffer.from("Gr\xfc\xdfe\n", "latin1");
@@ -20,8 +21,9 @@ beforeEach(() => {
   changes = start();
 });
 
+const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
 const start = () =>
-  new TurnFileChanges({ workspaceFolder: () => folder, push: (change) => pushed.push(change) });
+  new TurnFileChanges({ workspaceFolder: () => folder, push: (change) => pushed.push(change), versions });
 
 const at = (name: string) => path.join(folder, name);
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
@@ -36,7 +38,7 @@ function write(turnId: string | null, name: string, content: string, input: obje
 }
 
 describe("recording", () => {
-  it("keeps one change for each turn and file: the latest diff, the earliest content", () => {
+  it("keeps one change for each turn and file: the latest diff, the earliest content", async () => {
     put("a.md", "one\ntwo\n");
     write("t1", "a.md", "one\n2\n");
     write("t1", "a.md", "one\n3\n", { file_path: "a.md" });
@@ -63,10 +65,11 @@ describe("recording", () => {
     expect(pushed.at(-1)).toMatchObject({ sessionId: "s1", turnId: "_orphan" });
   });
 
-  it("leaves out what is no change, no text, or could not be read before", () => {
+  it("leaves out what is no change, is scratch, or could not be read before", async () => {
     put("same.txt", "same");
     write("t1", "same.txt", "same");
-    write("t1", "report.pdf", "new");
+    mkdirSync(at(".tovix-work"));
+    write("t1", ".tovix-work/sums.cjs", "1 + 1");
     mkdirSync(at("locked.txt"));
     changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("locked.txt") });
     rmSync(at("locked.txt"), { recursive: true });
@@ -75,7 +78,7 @@ describe("recording", () => {
     expect(changes.getDiffsForTurn("s1", "t1")).toEqual([]);
   });
 
-  it("keeps what it read first when a call is reported again after its writing", () => {
+  it("keeps what it read first when a call is reported again after its writing", async () => {
     put("a.txt", "old");
     changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("a.txt") });
     put("a.txt", "new");
@@ -84,7 +87,7 @@ describe("recording", () => {
     expect(changes.findDiffEntry("s1", "a.txt")?.originalContent).toBe("old");
   });
 
-  it("bounds the comparison of long files", () => {
+  it("bounds the comparison of long files", async () => {
     const lines = (count: number, word: (line: number) => string) =>
       Array.from({ length: count }, (_, line) => word(line)).join("\n");
     put(
@@ -110,70 +113,72 @@ describe("recording", () => {
 });
 
 describe("taking back", () => {
-  it("rejects the latest turn of a file first, byte for byte", () => {
+  it("rejects the latest turn of a file first, byte for byte", async () => {
     put("a.txt", LATIN1);
     write("t1", "a.txt", "first");
     write("t2", "a.txt", "second");
-    changes.rejectChange("s1", at("a.txt"), anywhere);
+    await changes.rejectChange("s1", at("a.txt"), anywhere);
     expect(read("a.txt")).toBe("first");
-    changes.rejectChange("s1", "a.txt", anywhere);
+    await changes.rejectChange("s1", "a.txt", anywhere);
     expect(readFileSync(at("a.txt"))).toEqual(LATIN1);
-    expect(() => changes.rejectChange("s1", at("a.txt"), anywhere)).toThrow("NO_DIFF_RECORD");
+    await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("NO_DIFF_RECORD");
   });
 
-  it("keeps an accepted change for the turn's record and its revert, but not for a reject", () => {
+  it("keeps an accepted change for the turn's record and its revert, but not for a reject", async () => {
     put("a.txt", "old");
     write("t1", "a.txt", "new");
     expect(changes.removeAcceptedDiff("s1", at("a.txt"))).toBe(true);
     expect(changes.removeAcceptedDiff("s1", at("a.txt"))).toBe(false);
-    expect(() => changes.rejectChange("s1", at("a.txt"), anywhere)).toThrow("NO_DIFF_RECORD");
+    await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("NO_DIFF_RECORD");
     expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(1);
-    expect(changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([{ filePath: at("a.txt"), ok: true }]);
+    expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([
+      { filePath: at("a.txt"), ok: true },
+    ]);
     expect(read("a.txt")).toBe("old");
   });
 
-  it("never writes over what somebody else wrote since", () => {
+  it("never writes over what somebody else wrote since", async () => {
     put("a.txt", "old");
     write("t1", "a.txt", "new");
     write("t1", "b.txt", "new");
     put("a.txt", "edited by hand");
     const refused = { filePath: at("a.txt"), ok: false, error: "FILE_CHANGED_SINCE" };
-    expect(() => changes.rejectChange("s1", at("a.txt"), anywhere)).toThrow("FILE_CHANGED_SINCE");
-    expect(changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([
+    await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("FILE_CHANGED_SINCE");
+    expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([
       refused,
       { filePath: at("b.txt"), ok: true },
     ]);
     expect([read("a.txt"), read("b.txt")]).toEqual(["edited by hand", null]);
 
     put("b.txt", "mine now");
-    expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: false });
+    expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: false });
     expect(read("b.txt")).toBe("mine now");
   });
 
-  it("undoes a revert once, and keeps what could not be written for another try", () => {
+  it("undoes a revert once, and keeps what could not be written for another try", async () => {
     put("a.txt", "old");
     write("t1", "a.txt", "new");
     write("t1", "b.txt", "new");
-    changes.revertTurnChanges("s1", "t1", anywhere);
+    await changes.revertTurnChanges("s1", "t1", anywhere);
     const onlyB = {
       resolvePath: (filePath: string) => (filePath.endsWith("b.txt") ? filePath : null),
     };
-    expect(changes.undoRevertTurn("s1", "t1", onlyB)).toEqual({
+    expect(await changes.undoRevertTurn("s1", "t1", onlyB)).toEqual({
       ok: false,
       results: [
         { filePath: at("a.txt"), ok: false, error: "PATH_OUTSIDE_PROJECT" },
         { filePath: at("b.txt"), ok: true },
       ],
     });
-    expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
+    expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
     expect([read("a.txt"), read("b.txt")]).toEqual(["new", "new"]);
-    expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ error: "NOTHING_TO_UNDO" });
+    expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ error: "NOTHING_TO_UNDO" });
 
-    expect(changes.revertTurnChanges("s1", "t1", anywhere)).toMatchObject([{ ok: true }, { ok: true }]);
+    expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toMatchObject([{ ok: true }, { ok: true }]);
     expect([read("a.txt"), read("b.txt")]).toEqual(["old", null]);
   });
 
-  it("takes a turn from before a restart back by its record, where that holds the whole file", () => {
+  it("takes a turn from before a restart back by its record, where that holds the whole file", async () => {
     const long = "line\n".repeat(5001);
     const before = {
       "a.txt": "one\ntwo\n",
@@ -193,12 +198,12 @@ describe("taking back", () => {
 
     changes = start();
     const options = { ...anywhere, recorded: () => record };
-    const results = changes.revertTurnChanges("s1", "t1", options);
+    const results = await changes.revertTurnChanges("s1", "t1", options);
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
       ["a.txt", undefined],
       ["latin1.txt", "EARLIER_CONTENT_UNKNOWN"],
       ["marked.txt", "EARLIER_CONTENT_UNKNOWN"],
-      ["long.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["long.txt", undefined],
       ["edited.txt", "FILE_CHANGED_SINCE"],
       ["new.txt", undefined],
     ]);
@@ -207,7 +212,95 @@ describe("taking back", () => {
       "edited by hand",
       null,
     ]);
-    expect(changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
+    expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
     expect([read("a.txt"), read("new.txt")]).toEqual(["one\n2\nthree", ""]);
   });
 });
+
+it("follows a patch with its moves and deletions, and takes all of it back", async () => {
+  for (const name of ["draft.md", "old.md"]) put(name, name);
+  const patchText =
+    "*** Begin Patch\n*** Update File: draft.md\n*** Move to: plan.md\n@@\n*** Delete File: old.md\n*** End Patch";
+  changes.captureBeforeSnapshot("s1", "patch", "apply_patch", { patchText });
+  for (const name of ["draft.md", "old.md"]) rmSync(at(name));
+  put("plan.md", "plan");
+  changes.emitDiffForTool("s1", "patch", "t1");
+  const statuses = changes.getDiffsForTurn("s1", "t1").map(({ fileName, status }) => `${fileName} ${status}`);
+  expect(statuses).toEqual(["draft.md deleted", "plan.md added", "old.md deleted"]);
+  await changes.revertTurnChanges("s1", "t1", anywhere);
+  expect(["draft.md", "plan.md", "old.md"].map(read)).toEqual(["draft.md", null, "old.md"]);
+});
+
+it("rejects back to what was accepted last, and reverts the turn to its start", async () => {
+  put("a.txt", "old");
+  write("t1", "a.txt", "accepted");
+  changes.removeAcceptedDiff("s1", at("a.txt"));
+  write("t1", "a.txt", "too much");
+  await changes.rejectChange("s1", at("a.txt"), anywhere);
+  expect(read("a.txt")).toBe("accepted");
+  await changes.revertTurnChanges("s1", "t1", anywhere);
+  expect(read("a.txt")).toBe("old");
+});
+
+it("does not take for the agent's work what the user saves while a card is open", () => {
+  put("a.txt", "old");
+  changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("a.txt") });
+  put("a.txt", "saved by the user");
+  changes.captureAgain("s1", "tool");
+  changes.emitDiffForTool("s1", "tool", "t1");
+  expect(changes.getDiffsForTurn("s1", "t1")).toEqual([]);
+});
+
+it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
+  const picture = Buffer.from([0, 1, 2, 255]);
+  put("prices.txt", "lamp 10\n");
+  put("picture.png", picture);
+  mkdirSync(at("docs"));
+  put("docs/rules.md", "rule\n");
+  const baseline = await versions.captureBaseline(folder);
+  put("mine.txt", "by hand");
+  await pause(1200);
+
+  const startedAt = Date.now();
+  write("t1", "main.js", "1");
+  write("t1", "passing.txt", "");
+  for (const name of ["docs", "picture.png", "passing.txt"]) rmSync(at(name), { recursive: true });
+  put("prices.txt", "lamp 15\n");
+  put("main.js", "formatted");
+  put("report.docx", picture);
+  put("same.txt", "");
+  rmSync(at("same.txt"));
+  const work = {
+    turnId: "t1",
+    baseline: () => baseline,
+    calls: [{ id: "bash", startedAt, endedAt: Date.now() }],
+  };
+  await changes.takeFolderChanges("s1", work);
+
+  const record = changes.getDiffsForTurn("s1", "t1");
+  expect(Object.fromEntries(record.map(({ fileName, status }) => [fileName, status]))).toEqual({
+    "main.js": "added",
+    "picture.png": "deleted",
+    "prices.txt": "modified",
+    "report.docx": "added",
+    "rules.md": "deleted",
+  });
+  expect(record.find(({ fileName }) => fileName === "prices.txt")).toMatchObject({
+    toolId: "bash",
+    stats: { adds: 1, dels: 1 },
+  });
+  expect(pushed.at(-1)).toMatchObject({ fileName: "report.docx" });
+  expect(pushed.some(({ fileName, isUndone }) => fileName === "passing.txt" && isUndone)).toBe(true);
+
+  changes = start();
+  const results = await changes.revertTurnChanges("s1", "t1", { ...anywhere, recorded: () => record });
+  expect(results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(["prices.txt", "docs/rules.md", "main.js", "report.docx", "mine.txt"].map(read)).toEqual([
+    "lamp 10\n",
+    "rule\n",
+    null,
+    null,
+    "by hand",
+  ]);
+  expect(readFileSync(at("picture.png"))).toEqual(picture);
+}, 60_000);

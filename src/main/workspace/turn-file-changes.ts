@@ -1,18 +1,23 @@
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
-import { decodeText, errorMessage, getLogger } from "../base/index.ts";
-import { isTextFile } from "../files/index.ts";
-import { bringBack, digestOf, type FileContent, isSameContent, readContent } from "./file-content.ts";
-import { countChangedLines, diffLines, textAfter } from "./line-diff.ts";
-import { extractFilePath } from "./write-tools.ts";
-
-/** What a turn did to one file. */
-export type FileDiffEntry = Omit<FileDiff, "sessionId">;
+import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
+import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
+import { type ChangingCall, callThatChanged } from "./changing-call.ts";
+import {
+  type Change,
+  type ChangeFacts,
+  createChange,
+  type FileDiffEntry,
+  recordedChange,
+} from "./file-change.ts";
+import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
+import { type EndedWork, findChangedFiles, type VersionFiles } from "./found-files.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
+  readonly versions: VersionFiles;
 }
 
 export interface RevertOptions {
@@ -28,51 +33,41 @@ export interface TurnRevertOptions extends RevertOptions {
 export type UndoAnswer =
   { ok: boolean; results: RevertedFile[] } | { ok: false; error: "NOTHING_TO_UNDO"; results: [] };
 
-interface ToolCall {
+interface NamedFile extends EarlierFile {
   readonly filePath: string;
-  /** One file has one place, however tools name it. */
   readonly location: string;
-  readonly before: FileContent;
-}
-
-interface Change {
-  readonly location: string;
-  readonly entry: Omit<FileDiffEntry, "originalContent">;
-  /**
-   * The file before the turn's first change to it. Kept as bytes, since not every text is UTF-8. Undefined when only
-   * the turn's record is left and does not hold it in full.
-   */
-  readonly original: FileContent | undefined;
-  /** The digest of what the turn left, which tells whether somebody has written to the file since. */
-  readonly left: string | null;
-  /** An accepted change is no longer up for review, but still belongs to its turn. */
-  isAccepted: boolean;
 }
 
 interface RevertedChange {
   readonly change: Change;
   /** What the revert took away. */
-  readonly content: FileContent;
+  readonly removed: EarlierFile;
   /** The digest of what it left in its place. */
   readonly left: string | null;
 }
 
 interface ConversationChanges {
   /** By tool call, from its start to its end. */
-  readonly running: Map<string, ToolCall>;
+  readonly running: Map<string, NamedFile[]>;
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
   /** Turns of which all is known here. Of others only their stored record tells. */
   readonly knownTurns: Set<string>;
+  /** Turns whose folder was looked at after their end. */
+  readonly comparedTurns: Set<string>;
 }
 
 const NO_TURN = "_orphan";
+const NO_FILE: EarlierFile = { content: null };
+/** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
+const NAMED_FILES = 1000;
 const log = getLogger("file-changes");
 
 /**
- * What the agent's writing tools do to text files, turn by turn, so that the user can review it and take it back.
- * Lives in memory; after a restart a turn is taken back by its stored record. Never fails the turn that it watches.
+ * What turns do to files, so that the user can review it and take it back: what the writing tools do as they run, and
+ * at the turn's end whatever else differs in its folder. Lives in memory; after a restart a turn is taken back by its
+ * stored record. Never fails the turn that it watches.
  */
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
@@ -84,101 +79,246 @@ export class TurnFileChanges {
 
   /** Before a tool runs. What was read first for a call stays: a repeated report may come after the writing. */
   captureBeforeSnapshot(sessionId: string, toolId: string, toolName: string, input: unknown): void {
-    const filePath = extractFilePath(toolName, input);
-    const location = isTextFile(filePath) ? this.#locate(sessionId, filePath) : null;
+    if (!isFileWritingTool(toolName)) return;
     const { running } = this.#of(sessionId);
-    if (!location || running.get(toolId)?.location === location) return;
-    try {
-      running.set(toolId, { filePath, location, before: readContent(location) });
-    } catch (error) {
-      log.warn("%s is not followed, it could not be read: %s", location, errorMessage(error));
-    }
+    const known = running.get(toolId) ?? [];
+    const named = writtenPaths(input).flatMap((filePath) => {
+      const location = this.#locate(sessionId, filePath);
+      if (!location || this.#isScratch(sessionId, location)) return [];
+      return known.find((file) => file.location === location) ?? readNamed(filePath, location);
+    });
+    if (named.length > 0) running.set(toolId, named);
+  }
+
+  /** When a call's card is answered: what the user has saved while it was open is not the call's work. */
+  captureAgain(sessionId: string, toolId: string): void {
+    const { running } = this.#of(sessionId);
+    const named = running.get(toolId);
+    if (named)
+      running.set(
+        toolId,
+        named.flatMap(({ filePath, location }) => readNamed(filePath, location)),
+      );
   }
 
   /** After a tool has run: records what it changed and shows it to the page. */
   emitDiffForTool(sessionId: string, toolId: string, turnId: string | null = null): void {
-    const { running, changes, knownTurns } = this.#of(sessionId);
-    const call = running.get(toolId);
-    if (!call) return;
+    const { running } = this.#of(sessionId);
+    const named = running.get(toolId) ?? [];
     running.delete(toolId);
-    try {
-      const after = readContent(call.location);
-      if (isSameContent(call.before, after)) return;
-      const turn = turnId || NO_TURN;
-      const index = changes.findIndex(
-        ({ location, entry }) => location === call.location && entry.turnId === turn,
-      );
-      const change = createChange({ ...call, toolId, turnId: turn, after }, changes[index]);
-      changes.splice(index < 0 ? changes.length : index, 1, change);
-      knownTurns.add(turn);
-      this.#options.push({ sessionId, ...describe(change) });
-    } catch (error) {
-      log.warn("the change of %s is not recorded: %s", call.location, errorMessage(error));
+    for (const { filePath, location, ...before } of named) {
+      try {
+        const { content: after } = readFileAsItIs(location);
+        const digest = digestOf(before.content);
+        if (digestOf(after) === digest) continue;
+        const earlier = this.#changesOf(sessionId, turnId || NO_TURN).find(
+          (change) => change.location === location,
+        );
+        this.#record(sessionId, {
+          location,
+          turnId: turnId || NO_TURN,
+          toolId,
+          filePath: earlier?.entry.filePath ?? filePath,
+          before: before.content,
+          after,
+          accepted: earlier?.isAccepted ? before : earlier?.accepted,
+          ...(earlier
+            ? originOf(earlier)
+            : {
+                original: async () => before,
+                originalDigest: digest,
+                // Not decoded for reading, as the diff is: its bytes may be written back.
+                originalContent: before.content?.toString("utf8") ?? null,
+              }),
+        });
+      } catch (error) {
+        log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
+      }
     }
   }
 
+  /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
+  async takeFolderChanges(sessionId: string, work: EndedWork): Promise<void> {
+    const folder = this.#options.workspaceFolder(sessionId);
+    const { comparedTurns } = this.#of(sessionId);
+    const { turnId, calls } = work;
+    if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
+    comparedTurns.add(turnId);
+    const isUnknown = (location: string) =>
+      !this.#changesOf(sessionId, turnId).some((change) => change.location === location) &&
+      !this.#isOfOther(sessionId, location, calls);
+    const found = await findChangedFiles(this.#options.versions, folder, work, isUnknown);
+    for (const change of this.#changesOf(sessionId, turnId)) await this.#lookAgain(sessionId, change, calls);
+    for (const { location, wasThere, ...file } of found.slice(0, NAMED_FILES))
+      this.#record(sessionId, {
+        ...file,
+        turnId,
+        location,
+        filePath: location,
+        originalContent: null,
+        originalDigest: wasThere ? file.before && digestOf(file.before) : null,
+        original: () => this.#readVersion(location, folder, wasThere ? file.revision : null),
+      });
+    if (found.length > NAMED_FILES) this.#recordRest(sessionId, turnId, folder, found.length - NAMED_FILES);
+  }
+
   getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
-    return this.#changesOf(sessionId, turnId).map(describe);
+    return this.#changesOf(sessionId, turnId).map(({ entry }) => entry);
   }
 
   /** The latest change of the file that is still up for review. */
   findDiffEntry(sessionId: string, filePath: string): FileDiffEntry | null {
-    const change = this.#findOpen(sessionId, filePath);
-    return change ? describe(change) : null;
+    return this.#findOpen(sessionId, filePath)?.entry ?? null;
   }
 
   /** Ends the review of the file's latest change. False when there was none. */
   removeAcceptedDiff(sessionId: string, filePath: string): boolean {
     const change = this.#findOpen(sessionId, filePath);
-    if (change) change.isAccepted = true;
-    return change !== undefined;
+    if (!change) return false;
+    change.isAccepted = true;
+    try {
+      change.accepted = readFileAsItIs(change.location);
+    } catch (error) {
+      log.warn("%s is accepted, but not kept: %s", change.location, errorMessage(error));
+    }
+    return true;
   }
 
-  /** Brings the file back to before the latest turn that changed it. Throws what kept it from that. */
-  rejectChange(sessionId: string, filePath: string, options: RevertOptions): void {
+  /**
+   * Brings the file back to what the user has accepted last of this turn, else to before the latest turn that changed
+   * it. Throws what kept it from that.
+   */
+  async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
     const change = this.#findOpen(sessionId, filePath);
     if (!change) throw new Error("NO_DIFF_RECORD");
-    bringBack(targetOf(change.entry.filePath, options), originalOf(change), change.left);
+    const { accepted, entry, location } = change;
+    const original = await change.original().catch((error: unknown) => {
+      if (!accepted) throw error;
+      return undefined;
+    });
+    bringBack(targetOf(entry.filePath, options), accepted ?? original ?? NO_FILE, entry.digest);
     this.#drop(sessionId, change);
+    if (!accepted) return;
+    const { turnId, toolId } = entry;
+    const before = original?.content;
+    const facts = { turnId, toolId, filePath: entry.filePath, location, before, after: accepted.content };
+    const kept = createChange({ ...facts, ...originOf(change), accepted });
+    this.#of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
   }
 
   /** Brings every file of a turn back to before it. One file that fails does not stop the others. */
-  revertTurnChanges(sessionId: string, turnId: string, options: TurnRevertOptions): RevertedFile[] {
+  async revertTurnChanges(
+    sessionId: string,
+    turnId: string,
+    options: TurnRevertOptions,
+  ): Promise<RevertedFile[]> {
     this.#recall(sessionId, turnId, options);
-    return this.#changesOf(sessionId, turnId).map((change) => {
-      const { filePath } = change.entry;
-      return attempt(filePath, () => {
-        const original = originalOf(change);
-        const content = bringBack(targetOf(filePath, options), original, change.left);
-        this.#of(sessionId).reverted.push({ change, content, left: digestOf(original) });
+    const results: RevertedFile[] = [];
+    for (const change of this.#changesOf(sessionId, turnId)) {
+      const { filePath, digest } = change.entry;
+      const result = await attempt(filePath, async () => {
+        const original = await change.original();
+        const removed = bringBack(targetOf(filePath, options), original, digest);
+        this.#of(sessionId).reverted.push({ change, removed, left: digestOf(original.content) });
         this.#drop(sessionId, change);
       });
-    });
+      results.push(result);
+    }
+    return results;
   }
 
   /**
    * Takes a revert back, once for each file. One that could not be written can be tried again. The turn's changes can
    * then be reverted anew.
    */
-  undoRevertTurn(sessionId: string, turnId: string, options: RevertOptions): UndoAnswer {
+  async undoRevertTurn(sessionId: string, turnId: string, options: RevertOptions): Promise<UndoAnswer> {
     const conversation = this.#of(sessionId);
     const reverted = conversation.reverted.filter(({ change }) => change.entry.turnId === turnId);
     if (reverted.length === 0) return { ok: false, error: "NOTHING_TO_UNDO", results: [] };
-    const results = reverted.map((revert) => {
-      const { change, content, left } = revert;
+    const results: RevertedFile[] = [];
+    for (const revert of reverted) {
+      const { change, removed, left } = revert;
       const { filePath } = change.entry;
-      return attempt(filePath, () => {
-        bringBack(targetOf(filePath, options), content, left);
+      const result = await attempt(filePath, async () => {
+        bringBack(targetOf(filePath, options), removed, left);
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
         conversation.changes.push(change);
       });
-    });
+      results.push(result);
+    }
     return { ok: results.every(({ ok }) => ok), results };
   }
 
   /** For conversations that are deleted. */
   clearDiffsForSession(sessionId: string): void {
     this.#conversations.delete(sessionId);
+  }
+
+  /** A later change of the same file in the same turn takes the earlier one's place. */
+  #record(sessionId: string, facts: ChangeFacts): void {
+    const change = createChange(facts);
+    const { changes, knownTurns } = this.#of(sessionId);
+    const index = changes.findIndex((other) => isSameFile(other, change));
+    const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
+    if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
+    else changes.splice(index < 0 ? changes.length : index, 1, change);
+    knownTurns.add(facts.turnId);
+    if (index >= 0 || !isUndone)
+      this.#options.push({ sessionId, ...change.entry, ...(isUndone && { isUndone }) });
+  }
+
+  /** A file that a tool has changed may have been changed again by a command, or be as it was. */
+  async #lookAgain(sessionId: string, change: Change, calls: readonly ChangingCall[]): Promise<void> {
+    const { location, entry, accepted } = change;
+    try {
+      const { content: after } = readFileAsItIs(location);
+      const call = callThatChanged(location, calls);
+      if (digestOf(after) === entry.digest || !call) return;
+      const { content: before } = await change.original();
+      const { turnId, filePath } = entry;
+      const facts = { turnId, filePath, location, toolId: call.id, before, after, accepted };
+      this.#record(sessionId, { ...facts, ...originOf(change) });
+    } catch (error) {
+      log.warn("the last change of %s is not recorded: %s", location, errorMessage(error));
+    }
+  }
+
+  /** Stands for the files that are not named, so that nobody takes the list for complete. */
+  #recordRest(sessionId: string, turnId: string, folder: string, count: number): void {
+    const rest = path.join(folder, `+${count}`);
+    const unknown = { before: undefined, after: undefined, originalDigest: undefined, originalContent: null };
+    this.#record(sessionId, {
+      ...unknown,
+      turnId,
+      toolId: "",
+      location: rest,
+      filePath: rest,
+      original: () => Promise.reject(new Error("TOO_MANY_FILES")),
+    });
+  }
+
+  /** Another conversation works in the same folder, and its own calls have told of the file. */
+  #isOfOther(sessionId: string, location: string, calls: readonly ChangingCall[]): boolean {
+    const since = calls[0]?.startedAt ?? 0;
+    return [...this.#conversations].some(
+      ([id, { changes }]) =>
+        id !== sessionId &&
+        changes.some((change) => change.location === location && change.changedAt >= since),
+    );
+  }
+
+  /** `revision` is null for a file that was not there, undefined for one that no version holds. */
+  async #readVersion(
+    location: string,
+    folder: string,
+    revision: string | null | undefined,
+  ): Promise<EarlierFile> {
+    if (revision === null) return NO_FILE;
+    const relative = path.relative(folder, location).split(path.sep).join("/");
+    const files = revision ? await this.#options.versions.readFiles(folder, revision, [relative]) : undefined;
+    const file = files?.get(relative);
+    if (!file) throw new Error("EARLIER_CONTENT_UNKNOWN");
+    return file;
   }
 
   #of(sessionId: string): ConversationChanges {
@@ -189,6 +329,7 @@ export class TurnFileChanges {
       changes: [],
       reverted: [],
       knownTurns: new Set(),
+      comparedTurns: new Set(),
     };
     this.#conversations.set(sessionId, fresh);
     return fresh;
@@ -198,8 +339,13 @@ export class TurnFileChanges {
     const { changes, knownTurns } = this.#of(sessionId);
     if (!recorded || knownTurns.has(turnId)) return;
     knownTurns.add(turnId);
-    for (const entry of recorded())
-      changes.push(recordedChange(entry, this.#locate(sessionId, entry.filePath) ?? entry.filePath));
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
+    for (const entry of recorded()) {
+      const location = this.#locate(sessionId, entry.filePath) ?? entry.filePath;
+      changes.push(
+        recordedChange(entry, location, (revision) => this.#readVersion(location, folder, revision)),
+      );
+    }
   }
 
   #changesOf(sessionId: string, turnId: string): Change[] {
@@ -223,61 +369,33 @@ export class TurnFileChanges {
     const folder = this.#options.workspaceFolder(sessionId);
     return folder && filePath ? path.join(folder, filePath) : null;
   }
+
+  /** Sources and drafts of the agent's own, which no version holds either. */
+  #isScratch(sessionId: string, location: string): boolean {
+    const folder = this.#options.workspaceFolder(sessionId);
+    return folder !== null && isFolderOrInside(path.join(folder, WORK_FOLDER), location);
+  }
 }
 
-function createChange(
-  call: ToolCall & { toolId: string; turnId: string; after: FileContent },
-  earlier: Change | undefined,
-): Change {
-  const diff = diffLines(textOf(call.before) ?? "", textOf(call.after) ?? "");
-  const filePath = earlier?.entry.filePath ?? call.filePath;
-  return {
-    location: call.location,
-    entry: {
-      turnId: call.turnId,
-      toolId: call.toolId,
-      filePath,
-      fileName: path.basename(filePath),
-      status: earlier?.entry.status === "added" || call.before === null ? "added" : "modified",
-      diff,
-      stats: countChangedLines(diff),
-    },
-    original: earlier ? earlier.original : call.before,
-    left: digestOf(call.after),
-    isAccepted: false,
-  };
+function readNamed(filePath: string, location: string): NamedFile[] {
+  try {
+    return [{ filePath, location, ...readFileAsItIs(location) }];
+  } catch (error) {
+    log.warn("%s is not followed, it could not be read: %s", location, errorMessage(error));
+    return [];
+  }
 }
 
-/** A record holds texts: one that was read from other bytes than plain UTF-8 must not be written back. */
-function recordedChange({ originalContent, ...entry }: FileDiffEntry, location: string): Change {
-  const after = textAfter(entry.diff);
-  const isWhole = after !== null && !/^\uFEFF|\uFFFD/.test(originalContent ?? "");
-  return {
-    location,
-    entry,
-    original: isWhole ? contentOf(originalContent) : undefined,
-    left: digestOf(contentOf(after)),
-    isAccepted: true,
-  };
-}
+const isSameFile = (one: Change, other: Change): boolean =>
+  one.location === other.location && one.entry.turnId === other.entry.turnId;
 
-function originalOf({ original }: Change): FileContent {
-  if (original === undefined) throw new Error("EARLIER_CONTENT_UNKNOWN");
-  return original;
-}
-
-function describe({ entry, original }: Change): FileDiffEntry {
-  // Not decoded for reading, as the diff is: its bytes may be written back.
-  return { ...entry, originalContent: original?.toString("utf8") ?? null };
-}
-
-function contentOf(text: string | null): FileContent {
-  return text === null ? null : Buffer.from(text);
-}
-
-function textOf(content: FileContent): string | null {
-  return content === null ? null : decodeText(content);
-}
+/** What stays the same however often a turn changes a file. */
+const originOf = ({ original, originalDigest, entry: { originalContent, revision } }: Change) => ({
+  original,
+  originalDigest,
+  originalContent,
+  revision,
+});
 
 function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
   const target = resolvePath(filePath);
@@ -285,9 +403,9 @@ function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
   return target;
 }
 
-function attempt(filePath: string, work: () => void): RevertedFile {
+async function attempt(filePath: string, work: () => Promise<void>): Promise<RevertedFile> {
   try {
-    work();
+    await work();
     return { filePath, ok: true };
   } catch (error) {
     return { filePath, ok: false, error: errorMessage(error) };

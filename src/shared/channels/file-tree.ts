@@ -51,7 +51,7 @@ export const fileTreeMembers = {
   /** `ok` is true when no file failed. */
   revertTurn: callPacked<
     [sessionId: string, turnId: string],
-    { ok: boolean; results: RevertedFile[]; failed: RevertedFile[] }
+    { ok: boolean; error?: "NOTHING_TO_REVERT"; results: RevertedFile[]; failed: RevertedFile[] }
   >("filetree:revert-turn").as(packTurn),
   /** Works once after each revert. */
   unrevertTurn: callPacked<

@@ -128,7 +128,11 @@ type ReplyAnswer = IpcResult<
   "SESSION_ID_REQUIRED" | "INVALID_PAYLOAD" | "NO_RUNNER" | "NOT_PENDING"
 >;
 
-export type FileDiff = FileChange & { sessionId: string };
+export type FileDiff = FileChange & {
+  sessionId: string;
+  /** The turn has taken its change back, and nothing is left of it. */
+  isUndone?: true;
+};
 
 export const turnMembers = {
   sendMessage: callPacked<SendArguments, SendAnswer>("assistant:input").as(packMessage),

@@ -1,4 +1,4 @@
-import type { SavedVersion, VersionMode, WorkspaceVersion } from "../records/index.ts";
+import type { FileChange, SavedVersion, VersionMode, WorkspaceVersion } from "../records/index.ts";
 import type { SessionSummary } from "./conversations.ts";
 import { call, callPacked, inOrder, plain, value } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
@@ -40,6 +40,8 @@ export interface VersionStatus {
   /** Changed, added or removed since the latest version: the first hundred. */
   unprotectedFiles: { path: string; kind: string; code?: string }[];
   unprotectedCount: number;
+  /** Too large for a version, and never touched by a restore: the first hundred. */
+  leftOut: readonly string[];
   /** A restore broke off, and the files may be of two versions. Holds until the next restore, or save by the user. */
   unfinishedRestore?: boolean;
   currentFileCount?: number;
@@ -58,6 +60,8 @@ export interface VersionPreview {
 export interface RestoredVersion {
   mode: VersionMode;
   restoredRevision: string;
+  /** When that version was saved. */
+  savedAt: number;
   /** The version that holds what was there before. */
   restorePoint: string;
   fileCount: number;
@@ -100,8 +104,16 @@ export const workspaceMembers = {
     inOrder,
   ),
   saveProjectVersion: call<[projectId: string], IpcResult<SavedVersion>>("project:version-save", plain),
-  restoreProjectVersion: call<[projectId: string, revision: string], IpcResult<RestoredVersion>>(
-    "project:version-restore",
-    inOrder,
+  /** The lines of one file of the preview, as bringing the version back would change them. */
+  compareProjectVersionFile: callPacked<
+    [projectId: string, revision: string, file: string],
+    IpcResult<{ diff: FileChange["diff"] }>
+  >("project:version-file").as((...file) => file),
+  /** With `file`, only that one becomes what it was. */
+  restoreProjectVersion: callPacked<
+    [projectId: string, revision: string, file?: string],
+    IpcResult<RestoredVersion>
+  >("project:version-restore").as((projectId, revision, file) =>
+    file ? [projectId, revision, file] : [projectId, revision],
   ),
 };

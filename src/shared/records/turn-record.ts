@@ -72,9 +72,14 @@ export type FileChange = {
   toolId: string;
   filePath: string;
   fileName: string;
-  status: "added" | "modified";
+  status: "added" | "modified" | "deleted";
+  /** Empty for what is no text. */
   diff: { type: "add" | "del" | "ctx"; content: string }[];
   originalContent: string | null;
+  /** The version of the workspace that holds the file as it was, where the record does not. */
+  revision?: string;
+  /** Of the file as the turn left it. */
+  digest?: string | null;
   stats: { adds: number; dels: number };
 };
 

@@ -8,17 +8,20 @@ export interface WorkspaceVersion {
   /** What a repository says of the version; copies have a reason in its place. */
   subject?: string;
   reason?: string;
+  /** What the user asked of the task that the version belongs to. */
+  request?: string;
   fileCount?: number;
   totalBytes?: number;
 }
 
 export type SavedVersion = { mode: VersionMode; version: WorkspaceVersion };
 
-/** How the workspace stood to its latest version when a turn began. */
+/** How the workspace stood when a turn began. */
 export interface WorkspaceVersionBaseline {
   mode: VersionMode;
+  /** The version `revisionId` holds the workspace as it was. */
   clean: boolean;
-  /** The first few that differed. */
+  /** The first few that no version had held before. */
   paths: string[];
   revisionId: string | null;
   capturedAt: number;

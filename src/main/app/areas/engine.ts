@@ -54,7 +54,7 @@ export interface EngineArea {
   /** Gets the engine ready, in the background, for the first message of the conversation on show. */
   warmUpEngine(): void;
   /** The turns stand above the engine: they say here that they follow each runner which is made ready. */
-  connectEngine(turns: TurnsOfEngine): void;
+  connectEngine(turns: TurnsOfEngine, whenFolderKept: (folder: string) => Promise<void>): void;
 }
 
 const log = getLogger("engine");
@@ -77,6 +77,7 @@ export function wireEngine(
   const agentBootstrap = findEngine();
   void endLeftoverServers(opencodeSharedDir());
   let turns: TurnsOfEngine | undefined;
+  let whenFolderKept = async (_folder: string): Promise<void> => undefined;
   const engine = createEngineHost({
     sessions,
     projects,
@@ -96,6 +97,7 @@ export function wireEngine(
       ...runtimeLocations,
       stageLargeInputText,
       workspaceAccessCheck,
+      whenFolderKept: (folder) => whenFolderKept(folder),
       assessWorkspaceWrite,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,
@@ -127,8 +129,9 @@ export function wireEngine(
     engine,
     agentBootstrap,
     warmUpEngine,
-    connectEngine(built) {
+    connectEngine(built, whenKept) {
       turns = built;
+      whenFolderKept = whenKept;
     },
   };
 }

@@ -3,8 +3,9 @@ import { fileStagingDir } from "../../config/index.ts";
 import { FileStagingManager } from "../../files/index.ts";
 import type { MediaArea } from "./media.ts";
 import type { TurnsArea } from "./turns.ts";
+import type { WorkspaceVersionsArea } from "./workspace-versions.ts";
 
-export function wireFiles(app: ChannelContext & TurnsArea & MediaArea): void {
+export function wireFiles(app: ChannelContext & TurnsArea & MediaArea & WorkspaceVersionsArea): void {
   const staging = new FileStagingManager(fileStagingDir());
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
 }

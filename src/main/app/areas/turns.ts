@@ -79,6 +79,7 @@ export function wireTurns(app: Needs): TurnsArea {
   const fileChanges = new TurnFileChanges({
     workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
+    versions: app.workspaceVersionService,
   });
   // Putting waiting messages back makes events already, before `createTurns` has answered.
   let standing: Turns | undefined;
@@ -115,8 +116,11 @@ export function wireTurns(app: Needs): TurnsArea {
       mergeMentionedDocumentFiles,
       registerArtifactPath,
       captureBeforeSnapshot: (...call) => fileChanges.captureBeforeSnapshot(...call),
+      captureAgain: (...call) => fileChanges.captureAgain(...call),
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
+      takeFolderChanges: (...work) => fileChanges.takeFolderChanges(...work),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
+      fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
     },
     hooks: app.hooks,
     schedules: app.schedules,
@@ -128,7 +132,7 @@ export function wireTurns(app: Needs): TurnsArea {
     processJobs: { findUnreportedWork: (turn) => findUnreportedWork(longTaskDbPath(), turn) },
   });
   standing = turns;
-  app.connectEngine(turns);
+  app.connectEngine(turns, (folder) => app.workspaceVersionService.whenUnchanging(folder));
 
   const webLearning = createWebLearning({
     sessions,

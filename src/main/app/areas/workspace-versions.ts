@@ -1,10 +1,11 @@
 import { getEffectiveRuntimePackDir } from "../../runtime-packs/index.ts";
-import { WorkspaceVersionService } from "../../workspace/index.ts";
+import { FileVerdicts, WorkspaceVersionService } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import type { RuntimePacksArea } from "./runtime-packs.ts";
 
 export interface WorkspaceVersionsArea {
   readonly workspaceVersionService: WorkspaceVersionService;
+  readonly fileVerdicts: FileVerdicts;
 }
 
 export function wireWorkspaceVersions(app: Application & RuntimePacksArea): WorkspaceVersionsArea {
@@ -13,5 +14,5 @@ export function wireWorkspaceVersions(app: Application & RuntimePacksArea): Work
     installPack: () => app.packInstaller.installRuntimePack("git"),
   });
   app.lifeCycle.onStop("workspace versions", () => workspaceVersionService.whenUnchanging());
-  return { workspaceVersionService };
+  return { workspaceVersionService, fileVerdicts: new FileVerdicts() };
 }

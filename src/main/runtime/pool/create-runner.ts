@@ -27,6 +27,7 @@ export function createRunner(
     approveSending: services.approveSending,
     mailAddressOf: services.mailAddressOf,
     workspaceAccessCheck: services.workspaceAccessCheck,
+    whenFolderKept: services.whenFolderKept,
     hooks: services.hooks,
   });
 }

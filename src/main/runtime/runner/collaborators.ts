@@ -53,5 +53,7 @@ export interface RunnerCollaborators {
   readonly mailAddressOf?: (accountId: string) => string | undefined;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
+  /** Settles when the folder, as it is before a turn changes it, is in a version. */
+  readonly whenFolderKept?: (folder: string) => Promise<void>;
   readonly timing?: RunnerTiming;
 }

@@ -1,28 +1,31 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
+import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionDecision, QuestionResponse } from "./types.ts";
-import { answerPermission, deliver } from "./user-requests.ts";
+import { answerForTurn, deliver } from "./user-requests.ts";
+
+/** What the user has saved while the card was open goes before what they have allowed. */
+const CHANGED_SINCE: PermissionDecision = {
+  allow: false,
+  message: "The file has changed since. Read it again, then repeat the change.",
+};
 
 /** Passes the user's answer on. False when the request no longer waits for one. */
-export function respondPermission(
-  run: RunningTurn,
-  requestId: string,
-  decision: PermissionDecision,
-): boolean {
+export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const { turn } = run;
   const pending = turn.pendingPermissions.get(requestId);
   if (!pending) return false;
   turn.pendingPermissions.delete(requestId);
+  const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   if (decision.allow) run.grants.allowCall(pending.grant);
   if (decision.allow && SENDING_TOOLS.includes(pending.grant.toolName))
     run.collaborators.approveSending?.(pending.grant.input, pending.shownAt);
   if (decision.allow && decision.remember) run.grants.remember(pending.grant);
-  const view = run.engine.view;
-  if (view) {
+  if (run.engine.view) {
     const reply = decision.allow ? "once" : "reject";
     const answer = decision.message ? ({ reply, message: decision.message } as const) : ({ reply } as const);
-    void answerPermission(view, pending.rawRequestId, answer, pending.sessionID).then((arrived) => {
+    void answerForTurn(run, pending.rawRequestId, answer, pending.sessionID).then((arrived) => {
       if (arrived || !turn.open) return;
       turn.pendingPermissions.set(requestId, pending);
       run.ingest([pending.request]);

@@ -1,5 +1,7 @@
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
 import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
@@ -211,6 +213,24 @@ describe("requests of the engine", () => {
     expect(runner.respondPermission("per_1", { allow: true, remember: true })).toBe(true);
     // Kept here and not in the engine, which would let other conversations of the folder have it too.
     expect(view.respondPermission).toHaveBeenLastCalledWith("per_1", { reply: "once" }, expect.anything());
+  });
+
+  it("give way to what the user has saved while the card was open", async () => {
+    const { runner, begin, later } = makeRunner();
+    const view = await begin("Greet Berta");
+    const letter = path.join(folderForTest(), "letter.md");
+    writeFileSync(letter, "Dear Anna");
+    view.engineSays("permission.asked", { id: "per_1", permission: "edit", metadata: { filepath: letter } });
+    writeFileSync(letter, "Dear Anna, and a new paragraph");
+    runner.respondPermission("per_1", { allow: true });
+    const message = "The file has changed since. Read it again, then repeat the change.";
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "per_1",
+        { reply: "reject", message },
+        expect.anything(),
+      ),
+    );
   });
 
   it("are answered by the permission mode of the moment, and an always never outranks it", async () => {

@@ -15,6 +15,7 @@ import {
 import { permissionInput } from "../policy/index.ts";
 import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
+import { stampFiles } from "./file-stamps.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
 import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
 
@@ -160,6 +161,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       sessionID: childSessionId,
       request,
       shownAt: Date.now(),
+      files: stampFiles(effect),
       grant: effect,
     });
     options.ingest([request]);

@@ -18,7 +18,7 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerPermission, automaticAnswer, decideForTurn, factsForCard } from "./user-requests.ts";
+import { answerForTurn, automaticAnswer, decideForTurn, factsForCard } from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -125,10 +125,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getServer,
       decide: (subject) => decideForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
-      async answerPermission({ rawRequestId, sessionID, reply }) {
-        const view = engine.view;
-        return view ? answerPermission(view, rawRequestId, automaticAnswer(run, reply), sessionID) : false;
-      },
+      answerPermission: ({ rawRequestId, sessionID, reply }) =>
+        answerForTurn(run, rawRequestId, automaticAnswer(run, reply), sessionID),
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

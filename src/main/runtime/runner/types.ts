@@ -144,6 +144,8 @@ export interface PendingPermission {
   readonly sessionID: string;
   readonly request: RuntimeDraft;
   readonly shownAt: number;
+  /** How the files that the call writes stood then. */
+  readonly files: ReadonlyMap<string, string>;
   /** What an "always" answer covers, within this conversation. */
   readonly grant: PermissionSubject;
 }

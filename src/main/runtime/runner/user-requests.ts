@@ -1,3 +1,4 @@
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import {
@@ -9,6 +10,7 @@ import {
 } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
+import { stampFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 
@@ -93,7 +95,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     return;
   }
   const reply = verdict === "allow" ? "once" : "reject";
-  void answerPermission(view, effect.requestId, automaticAnswer(run, reply)).then((arrived) => {
+  void answerForTurn(run, effect.requestId, automaticAnswer(run, reply)).then((arrived) => {
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
     if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });
@@ -127,6 +129,7 @@ function askPermission(
     sessionID: run.engine.view?.sessionID ?? "",
     request,
     shownAt: Date.now(),
+    files: stampFiles(subject),
     grant: subject,
   });
   run.ingest([request]);
@@ -176,6 +179,23 @@ export function cancelRequests(run: RunningTurn): void {
   for (const requestId of questions) {
     run.ingest([{ type: "user_question.resolved", source: "opencode", payload: { requestId } }]);
   }
+}
+
+/** Counted from the turn's start. A workspace of many gigabytes may take longer. */
+const KEEP_WAIT_MS = 20_000;
+
+/** Lets nothing run before the workspace as it is has its version. False when the answer did not arrive. */
+export async function answerForTurn(
+  { engine: { view, cwd }, collaborators, turn }: RunningTurn,
+  rawRequestId: string,
+  decision: PermissionAnswer,
+  sessionID?: string,
+): Promise<boolean> {
+  if (!view) return false;
+  const waitMs = turn.turnStartedAt + KEEP_WAIT_MS - Date.now();
+  if (decision.reply === "once" && cwd && collaborators.whenFolderKept && waitMs > 0)
+    await withinTime(collaborators.whenFolderKept(cwd), waitMs, () => undefined);
+  return answerPermission(view, rawRequestId, decision, sessionID);
 }
 
 export function answerPermission(

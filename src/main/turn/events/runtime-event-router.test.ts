@@ -21,7 +21,12 @@ function newTurn({ running = true, core: members, workspace }: Given = {}) {
       tasks: {
         applyToolTurnContractRefinement: () => ({ refinedIntent: null, externalFactActivated: false }),
       },
-      workspace: { captureBeforeSnapshot: () => undefined, emitDiffForTool: () => undefined, ...workspace },
+      workspace: {
+        captureBeforeSnapshot: () => undefined,
+        captureAgain: () => undefined,
+        emitDiffForTool: () => undefined,
+        ...workspace,
+      },
     },
     ...(members && { core: members }),
   });

@@ -54,6 +54,7 @@ export async function buildPlatformContext(
     currentDateTimeLine(),
     isPlanning(turn) ? PLAN_MODE : "",
     memory.trace.deduped ? "" : memory.memory.text,
+    whatTheUserDidToFiles(turn, intelligence),
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,
     limitationOf(abilities),
@@ -65,6 +66,18 @@ export async function buildPlatformContext(
 
 const isPlanning = ({ options, session }: StartingTurn): boolean =>
   (options.permissionMode ?? resolveSessionPermissionMode(session)) === "plan";
+
+/** Since the last turn began: what the user rejects while it runs is news for this one. */
+function whatTheUserDidToFiles(
+  { core, session, project, turnId }: StartingTurn,
+  { committedMessages }: TurnIntelligence,
+): string {
+  const earlier = committedMessages.filter((message) => message.turnId !== turnId);
+  const last = earlier.find((message) => message.turnId === earlier.at(-1)?.turnId);
+  if (!project?.path || !last) return "";
+  const since = Date.parse(last.timestamp ?? "") || 0;
+  return core.services.workspace.fileVerdictsSince(since, session.id, project.path);
+}
 
 async function retrieveFromWorkspace(turn: StartingTurn, policy: TurnPolicy): Promise<string> {
   const { core, project, rawText: query } = turn;

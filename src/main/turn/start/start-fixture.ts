@@ -181,7 +181,7 @@ function neighbours(runner: TurnRunner): Overrides {
       }),
       withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
     },
-    workspace: { versions: versionsFixture() },
+    workspace: { versions: versionsFixture(), fileVerdictsSince: () => "" },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {
       planCapabilityReadiness: () => ({}),
@@ -215,7 +215,6 @@ type Versions = TurnCore["services"]["workspace"]["versions"];
 /** The versions of a workspace in which nothing is being saved or restored. */
 export const versionsFixture = (given: Partial<Versions> = {}): Versions => ({
   holdsTurnsBack: () => false,
-  whenUnchanging: async () => undefined,
   captureBaseline: async () => ({ mode: "git", clean: true, paths: [], revisionId: null, capturedAt: 0 }),
   autoSaveTurn: async () => ({ ok: true, saved: false, skipped: "no_safe_changes" }),
   ...given,

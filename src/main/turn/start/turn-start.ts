@@ -13,7 +13,7 @@ import { prepareRunner, runnerToDispatchTo } from "./prepare-runner.ts";
 import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
 import { StartEnded } from "./starting-turn.ts";
 import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
-import { captureWorkspaceBaseline } from "./workspace-versions.ts";
+import { keepWorkspaceAsItIs } from "./workspace-versions.ts";
 
 export function createTurnStartMethods(core: TurnCore): TurnStartMethods {
   return {
@@ -40,7 +40,7 @@ async function startTurn(
   // Reading many messages that came together has filled this round already.
   await core.services.loopRounds.giveWay();
   const turn = openTurn(request);
-  await captureWorkspaceBaseline(turn);
+  keepWorkspaceAsItIs(turn);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   tellGoneModel(turn);

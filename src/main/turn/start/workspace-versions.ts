@@ -1,11 +1,7 @@
-import { withinTime } from "../../../shared/time-limit/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnCore } from "../model/index.ts";
-import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
-
-/** An automatic save may be waiting for git to be installed. */
-const AUTOMATIC_SAVE_WAIT_MS = 3000;
+import type { StartingTurn } from "./starting-turn.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -16,20 +12,15 @@ export function isWorkspaceVersionBusy({ services }: TurnCore, session: SessionR
 }
 
 /**
- * Notes what the workspace looks like, so that a version can be saved of what the turn changes. The turn waits for
- * the version of the turn before it, but not for this comparison: that is done long before a model writes a file,
- * and one that comes too late only means that no version is saved by itself.
+ * Saves what the workspace holds before the turn changes it. The start does not wait for that, nor for the version of
+ * the turn before: the engine's first change does.
  */
-export async function captureWorkspaceBaseline(turn: StartingTurn): Promise<void> {
-  const { core, project, state, generation } = turn;
+export function keepWorkspaceAsItIs({ core, project, state, generation }: StartingTurn): void {
   if (!project?.path) return;
-  const { versions } = core.services.workspace;
-  await withinTime(versions.whenUnchanging(project.path), AUTOMATIC_SAVE_WAIT_MS, () => undefined);
-  mustBeCurrent(turn);
-  versions.captureBaseline(project.path).then(
+  core.services.workspace.versions.captureBaseline(project.path).then(
     (baseline) => {
       if (state.turnGeneration === generation) state.workspaceVersionBaseline = baseline;
     },
-    (error) => log.warn("workspace version baseline failed: %s", errorMessage(error)),
+    (error) => log.warn("the workspace has no version from before the turn: %s", errorMessage(error)),
   );
 }

@@ -6,22 +6,33 @@ import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { contentOf, digestOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { describeModes, modesLineOf, readModes } from "./file-modes.ts";
+import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
   type Comparison,
   differences,
+  type SaveOptions,
   type SaveReason,
   type Standing,
   type StoredFile,
+  type StoredFiles,
   type VersionStore,
 } from "./store.ts";
 import type { Vault } from "./vault.ts";
-import { collectSafeFiles, examineFiles, listProtectedPaths, type ProtectedFile } from "./walk.ts";
+import {
+  examineFiles,
+  listProtectedPaths,
+  type ProtectedFile,
+  pathsInside,
+  type Selection,
+  selectFitting,
+} from "./walk.ts";
 
 const MESSAGES: Record<SaveReason, string> = {
   manual: "Workspace snapshot",
+  before: "Snapshot before a task",
   task: "Task completed snapshot",
+  reject: "Snapshot before a rejection",
   restore: "Restore point",
   restored: "Restore workspace version",
 };
@@ -36,6 +47,14 @@ const STATUS = [
 ];
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
+/** Between the subject of a version and the request that it belongs to. */
+const REQUEST_MARK = ": ";
+
+interface KnownPaths {
+  /** The id of each file's content, by its path. */
+  readonly tracked: ReadonlyMap<string, string>;
+  readonly unsaved: ReadonlySet<string>;
+}
 
 type Unprotected = VersionStatus["unprotectedFiles"];
 
@@ -65,13 +84,21 @@ export class WorkspaceGit implements VersionStore {
     if (records.length === 0 && (await this.#vault.wasSavedTo()))
       throw new VersionFailure("VERSION_HISTORY_DAMAGED");
     return records.map((record) => {
-      const [id = "", seconds, subject = ""] = record.split("\x1f");
-      return { id, timestamp: Number(seconds) * 1000, subject };
+      const [id = "", seconds, line = ""] = record.split("\x1f");
+      const [subject = "", ...request] = line.split(REQUEST_MARK);
+      const asked = request.length > 0 && { request: request.join(REQUEST_MARK) };
+      return { id, timestamp: Number(seconds) * 1000, subject, ...asked };
     });
   }
 
-  async standing(): Promise<Standing> {
-    return { unprotectedFiles: await this.#status(), truncated: false };
+  async standing({ id }: WorkspaceVersion): Promise<Standing> {
+    const [changed, message] = await Promise.all([
+      this.#status(),
+      this.#vault.run(["cat-file", "commit", id]),
+    ]);
+    const leftOut = readLeftOut(message);
+    const unprotectedFiles = changed.filter(({ path }) => !leftOut.includes(path));
+    return { unprotectedFiles, leftOut, truncated: false };
   }
 
   async countFiles(): Promise<number> {
@@ -79,11 +106,11 @@ export class WorkspaceGit implements VersionStore {
   }
 
   /** A save that the user has asked for mends a damaged vault, and begins a new one when that is not enough. */
-  async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
-    if (reason !== "manual") return this.#save(reason, restoring);
+  async save(reason: SaveReason, options: SaveOptions = {}): Promise<WorkspaceVersion> {
+    if (reason !== "manual") return this.#save(reason, options);
     const saveAndRead = async () => {
       const version = await this.#save(reason);
-      const [stored] = await Promise.all([this.#treeFiles(version.id), this.history(HISTORY_LIMIT)]);
+      const [{ stored }] = await Promise.all([this.filesOf(version.id), this.history(HISTORY_LIMIT)]);
       // Git lists a content that it cannot read, with a word in place of its size.
       if ([...stored.values()].some(({ size }) => Number.isNaN(size)))
         throw new VersionFailure("VERSION_HISTORY_DAMAGED");
@@ -100,14 +127,12 @@ export class WorkspaceGit implements VersionStore {
       .catch(againAfter(() => this.#vault.beginAnew()));
   }
 
-  async #save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
-    const { files, overLimit } = await collectSafeFiles(this.#root, GIT_BUDGET);
+  async #save(reason: SaveReason, { restoring, request = "" }: SaveOptions = {}): Promise<WorkspaceVersion> {
+    const known = await this.#knownPaths(restoring ? (await this.filesOf(restoring)).stored : undefined);
+    const { tracked, unsaved } = known;
+    const { files, leftOut, overLimit } = await this.#select(known);
     if (overLimit) throw overLimit;
-    const { tracked, unsaved } = await this.#knownPaths(
-      restoring ? await this.#treeFiles(restoring) : undefined,
-    );
-    const kept = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
-    const present = new Set(kept.map(({ relative }) => relative));
+    const present = new Set(files.map(({ relative }) => relative));
     await this.#stage(
       ["--force-remove"],
       [...tracked.keys()].filter((one) => !present.has(one)),
@@ -116,20 +141,27 @@ export class WorkspaceGit implements VersionStore {
       ["--add", "--remove", "--replace"],
       [...unsaved].filter((one) => present.has(one)),
     );
-    return this.#commit(MESSAGES[reason], describeModes(kept));
+    const subject = request ? MESSAGES[reason] + REQUEST_MARK + request : MESSAGES[reason];
+    return this.#commit(subject, describeFiles(files, leftOut));
+  }
+
+  async touchedSince(id: string): Promise<string[]> {
+    const [changed, saved] = await Promise.all([
+      this.#status(),
+      this.#records(["diff-index", "--cached", "--name-only", "--no-renames", "-z", id]),
+    ]);
+    return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }
 
   async compare(id: string): Promise<Comparison> {
-    const stored = await this.#treeFiles(id);
-    const [{ tracked, unsaved }, { files, overLimit }] = await Promise.all([
-      this.#knownPaths(stored),
-      collectSafeFiles(this.#root, GIT_BUDGET),
-    ]);
-    const known = files.filter(({ relative }) => tracked.has(relative) || unsaved.has(relative));
-    const lacking = known.map(({ relative }) => relative).filter((relative) => !stored.has(relative));
-    const spared = await this.#ignoredBy(id, stored, lacking);
-    const current = known.filter(({ relative }) => !spared.has(relative));
-    const entries = await differences(current, stored, async (file) =>
+    const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
+    const known = await this.#knownPaths(stored);
+    const { tracked, unsaved } = known;
+    const { files, leftOut, overLimit } = await this.#select(known);
+    const lacking = files.map(({ relative }) => relative).filter((relative) => !stored.has(relative));
+    const ignored = await this.#ignoredBy(id, stored, lacking);
+    const spared = new Set([...ignored, ...lackedByVersion, ...leftOut]);
+    const entries = await differences(files, stored, spared, async (file) =>
       unsaved.has(file.relative) ? blobIdOf(file) : (tracked.get(file.relative) ?? null),
     );
     return { entries, stored, truncated: overLimit !== null };
@@ -158,12 +190,18 @@ export class WorkspaceGit implements VersionStore {
     }
   }
 
+  /** Judges only what belongs in a version: what git ignores may be of any size. */
+  async #select({ tracked, unsaved }: KnownPaths): Promise<Selection> {
+    const known = [...new Set([...tracked.keys(), ...unsaved])];
+    return selectFitting(await examineFiles(this.#root, await pathsInside(this.#root, known)), GIT_BUDGET);
+  }
+
   async #records(command: readonly string[]): Promise<string[]> {
     return (await this.#vault.run(command)).split("\0").filter(Boolean);
   }
 
   /** `unsaved`: what the index may not hold as it is, and what a version holds although git ignores it by now. */
-  async #knownPaths(version: ReadonlyMap<string, StoredFile> = new Map()) {
+  async #knownPaths(version: ReadonlyMap<string, StoredFile> = new Map()): Promise<KnownPaths> {
     const [status, tracked] = await Promise.all([this.#status(), this.#trackedFiles()]);
     const untracked = [...version.keys()].filter((relative) => !tracked.has(relative));
     return { tracked, unsaved: new Set([...status.map(({ path }) => path), ...untracked]) };
@@ -196,20 +234,19 @@ export class WorkspaceGit implements VersionStore {
     return new Map(listed.map(({ path, fields: [, id = ""] }) => [path, id]));
   }
 
-  async #treeFiles(id: string): Promise<Map<string, StoredFile>> {
+  async filesOf(id: string): Promise<StoredFiles> {
     const [records, commit] = await Promise.all([
       this.#records(["ls-tree", "-r", "-z", "--long", id]),
       this.#vault.run(["cat-file", "commit", id]),
     ]);
     const modeOf = readModes(commit);
     const isOwnData = ownDataIn(this.#root);
-    const files = listedFiles(records).filter(({ path }) => !isOwnData(path));
-    return new Map(
-      files.map(({ path, fields: [, , digest = "", size] }) => [
-        path,
-        { digest, size: Number(size), mode: modeOf(path) },
-      ]),
-    );
+    const listed = listedFiles(records).filter(({ path }) => !isOwnData(path));
+    const files = listed.map(({ path, fields: [, , digest = "", size] }): [string, StoredFile] => [
+      path,
+      { digest, size: Number(size), mode: modeOf(path) },
+    ]);
+    return { stored: new Map(files), leftOut: readLeftOut(commit) };
   }
 
   #stage(how: readonly string[], paths: readonly string[]): Promise<void> {
@@ -228,16 +265,16 @@ export class WorkspaceGit implements VersionStore {
   }
 
   /** Answers the newest version, which is the former one when nothing has changed. */
-  async #commit(subject: string, modes: string): Promise<WorkspaceVersion> {
+  async #commit(subject: string, filesLine: string): Promise<WorkspaceVersion> {
     const [[latest], written] = await Promise.all([this.history(1), this.#vault.run(["write-tree"])]);
     const tree = written.trim();
     if (latest) {
       const former = await this.#vault.run(["cat-file", "commit", latest.id]);
-      if (former.startsWith(`tree ${tree}`) && modesLineOf(former) === modes) return latest;
+      if (former.startsWith(`tree ${tree}`) && filesLineOf(former) === filesLine) return latest;
     }
     const parent = latest ? ["-p", latest.id] : [];
     const id = (
-      await this.#vault.run(["commit-tree", tree, ...parent], { input: `${subject}\n\n${modes}\n` })
+      await this.#vault.run(["commit-tree", tree, ...parent], { input: `${subject}\n\n${filesLine}\n` })
     ).trim();
     await this.#vault.run(["update-ref", "HEAD", id]);
     return { id, timestamp: Date.now(), subject };

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isFolderOrInside, isInsideFolder, realPathOf } from "../../base/index.ts";
+import { isFolderOrInside, realPathOf } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
 import UNVERSIONED from "./unversioned.json" with { type: "json" };
 
@@ -11,8 +11,10 @@ const MAX_TOTAL_BYTES = 200 * MIB;
 const MAX_GIT_FILES = 100_000;
 const MAX_GIT_TOTAL_BYTES = 2048 * MIB;
 
-/** So many versions are listed, and so many snapshots kept. */
-export const HISTORY_LIMIT = 50;
+/** So many versions are listed unless more are asked for, and so many snapshots kept. */
+export const LISTED_VERSIONS = 50;
+/** So far back a version can be listed and restored. Two a task, that is a few months of daily work. */
+export const HISTORY_LIMIT = 2000;
 
 export interface Budget {
   readonly maxFiles: number;
@@ -40,10 +42,6 @@ const IGNORED_NAME = new RegExp(
 export const isIgnoredName = (name: string): boolean =>
   IGNORED_DIRECTORY_NAMES.has(name) || IGNORED_NAME.test(name);
 
-/** Where the backslash separates nothing, it is a letter of a file's name. */
-const normalizeRelative = (relative: string): string =>
-  relative.replaceAll(path.sep, "/").replace(/^\.\//, "");
-
 /** Whether a version may read or write this path, which is written with forward slashes. */
 export function isSafeRelativePath(relative: string): boolean {
   if (relative.includes("\0") || (path.sep === "\\" && /[\\:]/.test(relative))) return false;
@@ -63,15 +61,7 @@ export function ownDataIn(root: string): (relative: string) => boolean {
 /** The data folder as a version would name it: empty for the workspace itself, null when it lies elsewhere. */
 function ownFolderIn(root: string): string | null {
   const [workspace, data] = [realPathOf(root), realPathOf(userDataPath())];
-  return isFolderOrInside(workspace, data) ? normalizeRelative(path.relative(workspace, data)) : null;
-}
-
-/** The given paths as a version names them, without those that it never holds. */
-export function versionedPaths(root: string, given: readonly string[]): Set<string> {
-  const inside = given.map((one) => path.resolve(root, one)).filter((one) => isInsideFolder(root, one));
-  const named = inside.map((one) => normalizeRelative(path.relative(root, one)));
-  const isOwnData = ownDataIn(root);
-  return new Set(named.filter((one) => isSafeRelativePath(one) && !isOwnData(one)));
+  return isFolderOrInside(workspace, data) ? path.relative(workspace, data).replaceAll(path.sep, "/") : null;
 }
 
 /** Spares git the walk into what is never versioned. */

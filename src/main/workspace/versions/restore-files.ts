@@ -16,18 +16,19 @@ const RESTORE_FOLDER = "version-restore";
 const log = getLogger("workspace-version");
 
 /**
- * Makes the workspace what the version is, then runs `conclude`. Whatever can be checked is checked, and every new
+ * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked is checked, and every new
  * file is whole, before the first change. What is replaced is only moved aside, so that a failure up to the end of
  * `conclude` is taken back by moves alone, also on a full disk.
  */
 export async function restoreFiles<Result>(
   root: string,
   store: VersionStore,
-  { id, restorePoint }: { readonly id: string; readonly restorePoint: string },
+  { id, restorePoint, file }: { readonly id: string; readonly restorePoint: string; readonly file: string },
   conclude: (comparison: Comparison) => Promise<Result>,
 ): Promise<Result> {
-  const comparison = await store.compare(id);
-  const { entries, stored } = comparison;
+  const compared = await store.compare(id);
+  const { stored } = compared;
+  const entries = file ? compared.entries.filter((entry) => entry.path === file) : compared.entries;
   await refuseLinks(root, entries);
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
   const replaced = entries.filter(({ kind }) => kind !== "added").map((entry) => entry.path);
@@ -50,7 +51,7 @@ export async function restoreFiles<Result>(
     if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
     for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
     for (const relative of written) await moves.bringIn(relative, incoming);
-    return await conclude(comparison);
+    return await conclude({ ...compared, entries });
   } catch (error) {
     await moves.takeBack(error);
     throw error;

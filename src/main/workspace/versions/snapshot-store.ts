@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { fieldsOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, listOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import {
   ensureWorkFolder,
   errorMessage,
@@ -13,13 +13,15 @@ import {
 } from "../../base/index.ts";
 import { contentOf, digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { HISTORY_LIMIT, isSafeRelativePath, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
+import { isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
   type Comparison,
   differences,
+  type SaveOptions,
   type SaveReason,
   type Standing,
   type StoredFile,
+  type StoredFiles,
   type VersionStore,
 } from "./store.ts";
 import { collectSafeFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
@@ -60,6 +62,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
         id,
         timestamp: numberOf(manifest.timestamp) ?? timeOf(id),
         reason: textOf(manifest.reason),
+        ...(textOf(manifest.request) && { request: textOf(manifest.request) }),
         fileCount: numberOf(manifest.fileCount) ?? 0,
         totalBytes: numberOf(manifest.totalBytes) ?? 0,
       });
@@ -68,17 +71,17 @@ export class WorkspaceSnapshotStore implements VersionStore {
   }
 
   async standing(latest: WorkspaceVersion): Promise<Standing> {
-    const { entries, truncated, currentFileCount } = await this.compare(latest.id);
+    const { entries, leftOut, truncated, currentFileCount } = await this.compare(latest.id);
     const unprotectedFiles = entries.map((entry) => ({ ...entry, code: entry.kind }));
-    return { unprotectedFiles, currentFileCount, truncated };
+    return { unprotectedFiles, leftOut, currentFileCount, truncated };
   }
 
   async countFiles({ fileCount = 0 }: WorkspaceVersion): Promise<number> {
     return fileCount;
   }
 
-  async save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion> {
-    const { files, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
+  async save(reason: SaveReason, { restoring, request = "" }: SaveOptions = {}): Promise<WorkspaceVersion> {
+    const { files, leftOut, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
     if (overLimit) throw overLimit;
     // With a clock that was set back, the new snapshot would count as the oldest and be pruned.
     const [newest] = await this.#ids();
@@ -89,8 +92,9 @@ export class WorkspaceSnapshotStore implements VersionStore {
       const copies = (
         await mapFew(files, (file) => keepCopy(file, path.join(folder, "files"), reason === "restore"))
       ).flat();
-      const version = { id, timestamp, reason, fileCount: copies.length, totalBytes: totalBytesOf(copies) };
-      writeJsonFileAtomic(path.join(folder, "manifest.json"), { ...version, files: copies });
+      const size = { fileCount: copies.length, totalBytes: totalBytesOf(copies) };
+      const version = { id, timestamp, reason, ...(request && { request }), ...size };
+      writeJsonFileAtomic(path.join(folder, "manifest.json"), { ...version, files: copies, leftOut });
       await this.#prune(reason === "restore" ? restoring : undefined).catch((error) =>
         log.warn("old snapshots not removed: %s", errorMessage(error)),
       );
@@ -101,15 +105,21 @@ export class WorkspaceSnapshotStore implements VersionStore {
     }
   }
 
-  async compare(id: string): Promise<Comparison & { currentFileCount: number }> {
-    const stored = await this.#filesOf(id);
-    const { files, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
-    const entries = await differences(files, stored, (file) => this.#digestOf(file));
-    return { entries, stored, truncated: overLimit !== null, currentFileCount: files.length };
+  async touchedSince(id: string): Promise<string[]> {
+    const { entries, leftOut } = await this.compare(id);
+    return [...entries.map((entry) => entry.path), ...leftOut];
+  }
+
+  async compare(id: string): Promise<Comparison & { leftOut: readonly string[]; currentFileCount: number }> {
+    const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
+    const { files, leftOut, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
+    const spared = new Set([...lackedByVersion, ...leftOut]);
+    const entries = await differences(files, stored, spared, (file) => this.#digestOf(file));
+    return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {
-    const stored = await this.#filesOf(id);
+    const { stored } = await this.filesOf(id);
     await mapFew(paths, async (relative) => {
       const copy = path.join(this.#folder, id, "files", relative);
       const stats = await examine(copy);
@@ -134,11 +144,12 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return fieldsOf(parseJson(await unlessMissing(readFile(this.#manifestPath(id), "utf8"))));
   }
 
-  async #filesOf(id: string): Promise<Map<string, StoredFile>> {
-    const { files } = await this.#manifest(id);
+  async filesOf(id: string): Promise<StoredFiles> {
+    const { files, leftOut } = await this.#manifest(id);
     if (!Array.isArray(files)) throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
     const isOwnData = ownDataIn(this.#root);
-    return new Map(files.map(readManifestEntry).filter(([relative]) => !isOwnData(relative)));
+    const stored = new Map(files.map(readManifestEntry).filter(([relative]) => !isOwnData(relative)));
+    return { stored, leftOut: listOf(leftOut).map(textOf) };
   }
 
   async #digestOf({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {
@@ -156,7 +167,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     let kept = 0;
     for (const id of await this.#ids()) {
       if (id === spared) continue;
-      if (kept < HISTORY_LIMIT && (await examine(this.#manifestPath(id)))) kept += 1;
+      if (kept < LISTED_VERSIONS && (await examine(this.#manifestPath(id)))) kept += 1;
       else await rm(path.join(this.#folder, id), { recursive: true, force: true });
     }
   }

@@ -3,7 +3,14 @@ import type { VersionMode, WorkspaceVersion } from "../../../shared/records/inde
 import { mapFew } from "./disk.ts";
 import type { ProtectedFile } from "./walk.ts";
 
-export type SaveReason = "manual" | "task" | "restore" | "restored";
+export type SaveReason = "manual" | "before" | "task" | "reject" | "restore" | "restored";
+
+export interface SaveOptions {
+  /** The version that is being brought back: it, and all that it replaces, must be kept. */
+  readonly restoring?: string;
+  /** What the user asked for, in one line. */
+  readonly request?: string;
+}
 
 /** A file as a version holds it. */
 export interface StoredFile {
@@ -13,8 +20,14 @@ export interface StoredFile {
   readonly mode: number | undefined;
 }
 
+/** The files of a version, and those that were too large for it. */
+export interface StoredFiles {
+  readonly stored: ReadonlyMap<string, StoredFile>;
+  readonly leftOut: readonly string[];
+}
+
 /** How the workspace stands to its newest version. */
-export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "currentFileCount"> {
+export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "currentFileCount" | "leftOut"> {
   /** The workspace is over the store's limits, and more may differ. */
   readonly truncated: boolean;
 }
@@ -33,20 +46,24 @@ export interface VersionStore {
   history(limit: number): Promise<WorkspaceVersion[]>;
   standing(latest: WorkspaceVersion): Promise<Standing>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
-  /** `restoring` is the version that is being brought back: it, and all that it replaces, must be kept. */
-  save(reason: SaveReason, restoring?: string): Promise<WorkspaceVersion>;
+  save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
+  filesOf(id: string): Promise<StoredFiles>;
+  /** All paths that may differ from the version, and few that do not. */
+  touchedSince(id: string): Promise<string[]>;
   compare(id: string): Promise<Comparison>;
   /** Writes these files of the version below `folder`, under their relative paths. */
   unpack(id: string, paths: readonly string[], folder: string): Promise<void>;
 }
 
-/** Reads a file only when its size and mode leave the question open. */
+/** Reads a file only when its size and mode leave the question open. `spared` are files that a restore leaves alone. */
 export async function differences(
   current: readonly ProtectedFile[],
   stored: ReadonlyMap<string, StoredFile>,
+  spared: ReadonlySet<string>,
   digestOfFile: (file: ProtectedFile) => Promise<string | null>,
 ): Promise<VersionChange[]> {
-  const changed = await mapFew(current, async (file): Promise<VersionChange[]> => {
+  const touchable = current.filter(({ relative }) => !spared.has(relative));
+  const changed = await mapFew(touchable, async (file): Promise<VersionChange[]> => {
     const kept = stored.get(file.relative);
     if (!kept) return [{ path: file.relative, kind: "deleted" }];
     const looksSame = kept.size === file.size && (kept.mode ?? file.mode) === file.mode;
@@ -54,6 +71,6 @@ export async function differences(
     return isSame ? [] : [{ path: file.relative, kind: "modified" }];
   });
   const present = new Set(current.map(({ relative }) => relative));
-  const missing = [...stored.keys()].filter((relative) => !present.has(relative));
+  const missing = [...stored.keys()].filter((relative) => !present.has(relative) && !spared.has(relative));
   return [...changed.flat(), ...missing.map((path): VersionChange => ({ path, kind: "added" }))];
 }

@@ -1,3 +1,5 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import type {
   IpcResult,
@@ -10,49 +12,77 @@ import type {
 import type {
   SavedVersion,
   TerminalEventType,
+  WorkspaceVersion,
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
-import { clamp } from "../../../shared/values/index.ts";
-import { foldersOverlap } from "../../base/index.ts";
+import { clamp, shorten } from "../../../shared/values/index.ts";
+import { errorCode, foldersOverlap, redactSecrets } from "../../base/index.ts";
+import { compareContents, type DiffLine } from "../line-diff.ts";
+import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
-import { HISTORY_LIMIT, MAX_FILES, versionedPaths } from "./policy.ts";
+import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
-import type { Standing, VersionStore } from "./store.ts";
+import type { SaveReason, Standing, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { listProtectedPaths } from "./walk.ts";
 
 interface EndedTurn {
   readonly workspacePath: string;
-  readonly baseline: WorkspaceVersionBaseline | null;
-  readonly changedPaths: readonly string[];
   readonly terminal: TerminalEventType;
+  /** The user's words. */
+  readonly request: string;
 }
 
-type SkipReason =
-  "turn_not_completed" | "workspace_was_not_clean" | "no_safe_changes" | "unrelated_workspace_changes";
-
 type AutomaticSave =
-  ({ ok: true; saved: true } & SavedVersion) | { ok: true; saved: false; skipped: SkipReason };
+  | ({ ok: true; saved: true } & SavedVersion)
+  | { ok: true; saved: false; skipped: "turn_not_completed" | "no_safe_changes" };
+
+/** A file that may differ from a version. */
+export interface TouchedFile {
+  /** Relative to the workspace. */
+  readonly path: string;
+  readonly wasThere: boolean;
+  /** The version holds the file as it was; one that was too large is only known to have been there. */
+  readonly isKept: boolean;
+}
+
+/** A file as a version holds it. */
+export interface KeptFile {
+  readonly content: Buffer;
+  readonly mode: number | undefined;
+}
 
 interface Workspace {
   readonly root: string;
   readonly stores: StoreChoice;
   /** Settles when the last operation that was asked for has ended. */
   tail: Promise<unknown>;
-  /** From its entry to its end, its wait included. */
-  mutation: { readonly kind: "asked" | "automatic"; readonly ended: Promise<unknown> } | null;
+  /** Each from its entry to its end, its wait included. */
+  readonly mutations: Set<Mutation>;
+  /** Why no version is saved unasked, and until when. */
+  rest: { readonly until: number; readonly failure: unknown } | null;
+}
+
+interface Mutation {
+  readonly kind: "asked" | "automatic";
+  ended: Promise<unknown>;
 }
 
 /** So many paths go to the page. */
 const LISTED_PATHS = 100;
 /** So many go into the record of every turn. */
 const BASELINE_PATHS = 10;
+/** What is too large for a version will be so at the next task too, and trying costs minutes. */
+const REST_MS = 30 * 60_000;
+/** A version is named after the beginning of the request. */
+const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 
 /**
  * The history of whole-workspace versions. The operations on one folder run one after another, in the order in which
- * they were asked for; a second save or restore is refused at once. Failures are thrown, most as `VersionFailure`.
+ * they were asked for. What the user asks for is refused at once while another change runs; automatic saves wait.
+ * Failures are thrown, most as `VersionFailure`.
  */
 export class WorkspaceVersionService {
   readonly #finder: GitFinder;
@@ -63,33 +93,57 @@ export class WorkspaceVersionService {
   }
 
   isMutating(folder: string): boolean {
-    return this.#workspace(folder).mutation !== null;
+    return this.#workspace(folder).mutations.size > 0;
   }
 
   /** No turn may start beside a save or restore that the user has asked for. An automatic save keeps none back. */
   holdsTurnsBack(folder: string): boolean {
     return [...this.#workspaces.values()].some(
-      ({ root, mutation }) => mutation?.kind === "asked" && foldersOverlap(root, folder),
+      ({ root, mutations }) =>
+        [...mutations].some(({ kind }) => kind === "asked") && foldersOverlap(root, folder),
     );
   }
 
-  /** Waits for the save or restore of one folder, or of all. */
+  /** Waits for the saves and restores of one folder, or of all. */
   async whenUnchanging(folder?: string): Promise<void> {
     const workspaces = folder ? [this.#workspace(folder)] : [...this.#workspaces.values()];
-    await Promise.all(workspaces.map(({ mutation }) => mutation?.ended));
+    await Promise.all(workspaces.flatMap(({ mutations }) => [...mutations].map(({ ended }) => ended)));
   }
 
+  /** Before a turn changes anything: saves what no version holds yet, so that whatever happens can be taken back. */
   captureBaseline(folder: string): Promise<WorkspaceVersionBaseline> {
-    return this.#read(folder, async (store, root) => {
-      const { latest, unprotectedFiles, truncated } = await standingOf(store, root, BASELINE_PATHS);
-      return {
-        mode: store.mode,
-        clean: unprotectedFiles.length === 0 && !truncated,
-        paths: unprotectedFiles.slice(0, BASELINE_PATHS).map((file) => file.path),
-        revisionId: latest?.id ?? null,
-        capturedAt: Date.now(),
-      };
+    return this.#mutate(folder, "automatic", async (workspace) => {
+      const { store, latest, unsaved } = await this.#keep(workspace, "before");
+      const paths = unsaved.slice(0, BASELINE_PATHS);
+      return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt: Date.now() };
     });
+  }
+
+  /** Before the user takes changes back: what they throw away stays in a version. */
+  async keepBeforeReject(folder: string): Promise<void> {
+    await this.#mutate(folder, "automatic", (workspace) => this.#keep(workspace, "reject"));
+  }
+
+  /** Which files may have changed since a version. Says nothing of what they hold. */
+  touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
+    return this.#read(folder, async (store) => {
+      const touched = await store.touchedSince(revision);
+      if (touched.length === 0) return [];
+      const { stored, leftOut } = await store.filesOf(revision);
+      return touched.map((one) => {
+        const isKept = stored.has(one);
+        return { path: one, isKept, wasThere: isKept || leftOut.includes(one) };
+      });
+    });
+  }
+
+  /** These files as a version holds them, by their path. */
+  async readFiles(
+    folder: string,
+    revision: string,
+    paths: readonly string[],
+  ): Promise<Map<string, KeptFile>> {
+    return paths.length > 0 ? this.#read(folder, (store) => readStored(store, revision, paths)) : new Map();
   }
 
   status(folder: string): Promise<IpcResult<VersionStatus>> {
@@ -104,13 +158,14 @@ export class WorkspaceVersionService {
         protectedFileCount: standing.latest ? await store.countFiles(standing.latest) : 0,
         unprotectedFiles: unprotectedFiles.slice(0, LISTED_PATHS),
         unprotectedCount: unprotectedFiles.length,
+        leftOut: standing.leftOut.slice(0, LISTED_PATHS),
         unfinishedRestore: await hasUnfinishedRestore(root),
       };
     });
   }
 
-  history(folder: string, limit = HISTORY_LIMIT): Promise<IpcResult<VersionHistory>> {
-    const count = clamp(limit || HISTORY_LIMIT, 1, HISTORY_LIMIT);
+  history(folder: string, limit = LISTED_VERSIONS): Promise<IpcResult<VersionHistory>> {
+    const count = clamp(limit || LISTED_VERSIONS, 1, HISTORY_LIMIT);
     return this.#read(folder, async (store) => ({
       ok: true,
       mode: store.mode,
@@ -119,38 +174,32 @@ export class WorkspaceVersionService {
   }
 
   save(folder: string): Promise<IpcResult<SavedVersion>> {
-    return this.#mutate(folder, "asked", async ({ root, stores }) => {
+    return this.#mutate(folder, "asked", async (workspace) => {
+      const { root, stores } = workspace;
       const store = await stores.choose("save");
       const version = await store.save("manual");
+      workspace.rest = null;
       await forgetUnfinishedRestore(root);
       return { ok: true, mode: store.mode, version };
     });
   }
 
-  /** Saves a version only when all that differs from the latest one is what the turn itself wrote. */
-  async autoSaveTurn({ workspacePath, baseline, changedPaths, terminal }: EndedTurn): Promise<AutomaticSave> {
-    const skip = (skipped: SkipReason) => ({ ok: true, saved: false, skipped }) as const;
+  /** Saves what a finished turn has changed. What a turn that broke off has left is saved before the next one. */
+  async autoSaveTurn({ workspacePath, terminal, request }: EndedTurn): Promise<AutomaticSave> {
+    const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
+      ({ ok: true, saved: false, skipped }) as const;
     if (terminal !== "turn.completed") return skip("turn_not_completed");
-    if (!baseline?.clean) return skip("workspace_was_not_clean");
-    const changed = versionedPaths(path.resolve(workspacePath), changedPaths);
-    if (changed.size === 0) return skip("no_safe_changes");
-    return this.#mutate<AutomaticSave>(workspacePath, "automatic", async ({ root, stores }) => {
-      const { unprotectedFiles, truncated } = await standingOf(
-        await stores.choose("read"),
-        root,
-        changed.size + 1,
-      );
-      if (truncated || unprotectedFiles.some((file) => !changed.has(file.path)))
-        return skip("unrelated_workspace_changes");
-      const store = await stores.choose("save");
-      return { ok: true, saved: true, mode: store.mode, version: await store.save("task") };
+    return this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
+      const { store, latest, isNew } = await this.#keep(workspace, "task", request);
+      return isNew ? { ok: true, saved: true, mode: store.mode, version: latest } : skip("no_safe_changes");
     });
   }
 
   previewRestore(folder: string, revision: string): Promise<IpcResult<VersionPreview>> {
     return this.#read(folder, async (store, root) => {
-      const id = await findVersion(store, revision);
-      if (!id) return VERSION_NOT_FOUND;
+      const version = await findVersion(store, revision);
+      if (!version) return VERSION_NOT_FOUND;
+      const { id } = version;
       const { entries, truncated } = await store.compare(id);
       await refuseLinks(root, entries);
       const counts = { added: 0, modified: 0, deleted: 0 };
@@ -160,21 +209,67 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** Keeps what is there as a version first. A restore that fails puts back what it had changed. */
-  restore(folder: string, revision: string): Promise<IpcResult<RestoredVersion>> {
+  /** What bringing a version back would do to the lines of one file. */
+  compareFile(folder: string, revision: string, file: string): Promise<IpcResult<{ diff: DiffLine[] }>> {
+    return this.#read(folder, async (store, root) => {
+      const version = await findVersion(store, revision);
+      if (!version) return VERSION_NOT_FOUND;
+      const { id } = version;
+      const { entries, stored } = await store.compare(id);
+      const entry = entries.find((one) => one.path === file);
+      if (!entry) return { ok: true, diff: [] };
+      await refuseLinks(root, [entry]);
+      const now = entry.kind === "added" ? null : await contentOf(path.join(root, file));
+      const then = stored.has(file) ? await readStored(store, id, [file]) : null;
+      return { ok: true, diff: compareContents(now, then?.get(file)?.content ?? null) };
+    });
+  }
+
+  /**
+   * Keeps what is there as a version first. A restore that fails puts back what it had changed. With `file`, only that
+   * one becomes what it was.
+   */
+  restore(folder: string, revision: string, file = ""): Promise<IpcResult<RestoredVersion>> {
     return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async ({ root, stores }) => {
       const store = await stores.choose("read");
-      const id = await findVersion(store, revision);
-      if (!id) return VERSION_NOT_FOUND;
-      const restorePoint = (await store.save("restore", id)).id;
-      return restoreFiles(root, store, { id, restorePoint }, async ({ entries, stored }) => {
-        const made = (await store.save("restored", id)).id;
-        const fileCount = stored.size + entries.filter(({ kind }) => kind === "deleted").length;
-        const restored = { ok: true, mode: store.mode, restorePoint, fileCount } as const;
+      const version = await findVersion(store, revision);
+      if (!version) return VERSION_NOT_FOUND;
+      const { id } = version;
+      const restorePoint = (await store.save("restore", { restoring: id })).id;
+      return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored }) => {
+        const made = (await store.save("restored", { restoring: id })).id;
+        const removed = entries.filter(({ kind }) => kind === "deleted").length;
+        const fileCount = file ? entries.length : stored.size + removed;
+        const restored = {
+          ok: true,
+          mode: store.mode,
+          restorePoint,
+          fileCount,
+          savedAt: version.timestamp,
+        } as const;
         if (store.mode === "local") return { ...restored, restoredRevision: made };
         return { ...restored, restoredRevision: id, version: made === restorePoint ? null : made };
       });
     });
+  }
+
+  /** The newest version, made anew unless it holds the workspace as it is. */
+  async #keep(workspace: Workspace, reason: SaveReason, words = "") {
+    const { root, stores, rest } = workspace;
+    if (rest && Date.now() < rest.until) throw rest.failure;
+    const present = await stores.choose("read");
+    const { latest, unprotectedFiles, truncated } = await standingOf(present, root, BASELINE_PATHS);
+    const unsaved = unprotectedFiles.map((file) => file.path);
+    if (latest && unsaved.length === 0 && !truncated)
+      return { store: present, latest, unsaved, isNew: false };
+    const store = await stores.choose("save");
+    const request = redactSecrets(shorten(words, REQUEST_MAX));
+    const saved = await store.save(reason, { request }).catch((failure: unknown) => {
+      if (errorCode(failure) === "VERSION_SNAPSHOT_LIMIT_REACHED")
+        workspace.rest = { until: Date.now() + REST_MS, failure };
+      throw failure;
+    });
+    return { store, latest: saved, unsaved, isNew: true };
   }
 
   #workspace(folder: string): Workspace {
@@ -183,7 +278,8 @@ export class WorkspaceVersionService {
       root,
       stores: new StoreChoice(root, this.#finder),
       tail: Promise.resolve(),
-      mutation: null,
+      mutations: new Set(),
+      rest: null,
     };
     this.#workspaces.set(root, workspace);
     return workspace;
@@ -203,13 +299,13 @@ export class WorkspaceVersionService {
     change: (workspace: Workspace) => Promise<Result>,
   ): Promise<Result> {
     const workspace = this.#workspace(folder);
-    if (workspace.mutation) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
+    if (kind === "asked" && workspace.mutations.size > 0) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
+    const mutation: Mutation = { kind, ended: workspace.tail };
+    workspace.mutations.add(mutation);
     const result = inTurn(workspace, () =>
-      change(workspace).finally(() => {
-        workspace.mutation = null;
-      }),
+      change(workspace).finally(() => workspace.mutations.delete(mutation)),
     );
-    workspace.mutation = { kind, ended: workspace.tail };
+    mutation.ended = workspace.tail;
     return result;
   }
 }
@@ -220,6 +316,27 @@ function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>):
   return result;
 }
 
+async function readStored(
+  store: VersionStore,
+  id: string,
+  paths: readonly string[],
+): Promise<Map<string, KeptFile>> {
+  const { stored } = await store.filesOf(id);
+  const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
+  try {
+    const unpacked = path.join(scratch, "files");
+    const held = paths.filter((one) => stored.has(one));
+    await store.unpack(id, held, unpacked);
+    const files = await mapFew(held, async (one) => {
+      const content = await readFile(path.join(unpacked, one));
+      return [one, { content, mode: stored.get(one)?.mode }] as const;
+    });
+    return new Map(files);
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
+}
+
 /** Without a version every file is unprotected: the first `most` are named, and none is opened. */
 async function standingOf(store: VersionStore, root: string, most: number) {
   const [latest = null] = await store.history(1);
@@ -228,12 +345,12 @@ async function standingOf(store: VersionStore, root: string, most: number) {
     path: one,
     kind: "untracked",
   }));
-  const standing: Standing = { unprotectedFiles, truncated: false };
+  const standing: Standing = { unprotectedFiles, leftOut: [], truncated: false };
   return { latest, ...standing };
 }
 
 /** Only what is listed can be brought back. A commit may be named by the beginning of its id. */
-async function findVersion(store: VersionStore, revision: string): Promise<string | undefined> {
+async function findVersion(store: VersionStore, revision: string): Promise<WorkspaceVersion | undefined> {
   const fits = (id: string) => (store.mode === "git" ? id.startsWith(revision) : id === revision);
-  return (await store.history(HISTORY_LIMIT)).find(({ id }) => fits(id))?.id;
+  return (await store.history(HISTORY_LIMIT)).find(({ id }) => fits(id));
 }

@@ -173,53 +173,79 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(contents().a).toContain("just typed");
   });
 
-  test("a turn is saved only when all that changed is its own", async () => {
-    const { root, at, write, service, save } = setUp(mode, { "a.txt": "1" });
-    const turn = async (work: () => unknown, changedPaths: string[]) => {
-      const baseline = await service.captureBaseline(root);
+  test("versions go on by themselves, whoever changes the folder, and lose nothing in between", async () => {
+    const { root, write, service, contents } = setUp(mode, { "a.txt": "mine" });
+    const turn = async (request: string, work: () => unknown) => {
+      await service.captureBaseline(root);
       work();
-      const result = await service.autoSaveTurn({
-        workspacePath: root,
-        baseline,
-        changedPaths,
-        terminal: "turn.completed",
-      });
-      return result.saved || result.skipped;
+      return service.autoSaveTurn({ workspacePath: root, request, terminal: "turn.completed" });
     };
-    expect(await turn(() => write("a.txt", "2"), ["a.txt"])).toBe("workspace_was_not_clean");
-    expect(existsSync(at(".tovix-work"))).toBe(false);
-    await save();
-    expect(await turn(() => write(".env", "key"), [".env", "/elsewhere"])).toBe("no_safe_changes");
-    expect(await turn(() => write("a.txt", "3"), [at("a.txt"), "made-and-removed"])).toBe(true);
-    expect(await turn(() => [write("a.txt", "4"), write("users.txt", "")], ["a.txt"])).toBe(
-      "unrelated_workspace_changes",
-    );
-    expect(fields(await service.history(root)).versions).toHaveLength(2);
+    expect(await turn("Fix\nthe title", () => write("a.txt", "2"))).toMatchObject({ saved: true });
+    expect(await turn("Hello", () => write(".env", "key"))).toMatchObject({ skipped: "no_safe_changes" });
+    write("a.txt", "edited by hand");
+    await turn("Shorten it: now", () => rmSync(path.join(root, "a.txt")));
+    const { versions } = fields(await service.history(root));
+    expect(versions.map(({ request }) => request)).toEqual([
+      "Shorten it: now",
+      undefined,
+      "Fix the title",
+      undefined,
+    ]);
+    await service.restore(root, versions[1]?.id ?? "");
+    expect(contents()["a.txt"]).toContain("edited by hand");
+    await service.restore(root, versions[3]?.id ?? "");
+    expect(contents()["a.txt"]).toContain("mine");
+  });
+
+  test("what is too large is left out and named, and no restore touches it", async () => {
+    const { root, at, write, service, save, contents } = setUp(mode, { notes: "1", "grows.csv": "small" });
+    const first = await save();
+    for (const name of ["films/long.mp4", "grows.csv"]) truncateSync(write(name, ""), 26 * 2 ** 20);
+    write("notes", "2");
+    const second = await save();
+    const { leftOut, unprotectedFiles } = fields(await service.status(root));
+    expect([leftOut, unprotectedFiles]).toEqual([["films/long.mp4", "grows.csv"], []]);
+    const sizes = () => ["films/long.mp4", "grows.csv"].map((name) => lstatSync(at(name)).size / 2 ** 20);
+    await service.restore(root, first);
+    expect([contents().notes, sizes()]).toEqual([expect.stringContaining("1"), [26, 26]]);
+    // Small by now, it would be a file that the version lacks.
+    write("films/long.mp4", "cut");
+    await service.restore(root, second);
+    expect(contents()["films/long.mp4"]).toContain("cut");
+  });
+
+  test("one file can be compared and brought back, and the others stay", async () => {
+    const { root, write, service, save, contents } = setUp(mode, { "a.txt": "1", "b.txt": "1" });
+    const first = await save();
+    for (const name of ["a.txt", "b.txt"]) write(name, "2");
+    expect(await service.compareFile(root, first, "a.txt")).toMatchObject({
+      diff: [
+        { type: "del", content: "2" },
+        { type: "add", content: "1" },
+      ],
+    });
+    expect(await service.restore(root, first, "a.txt")).toMatchObject({ ok: true, fileCount: 1 });
+    expect([contents()["a.txt"], contents()["b.txt"]]).toEqual([
+      expect.stringMatching(/1$/),
+      expect.stringMatching(/2$/),
+    ]);
   });
 
   test("one change at a time; only one that was asked for holds turns back", async () => {
     const { root, at, write, service, save } = setUp(mode);
-    const baseline = await service.captureBaseline(root);
-    write("a", "1");
-    void service.autoSaveTurn({
-      workspacePath: root,
-      baseline,
-      changedPaths: ["a"],
-      terminal: "turn.completed",
-    });
+    write("films/a", "1");
+    void service.autoSaveTurn({ workspacePath: root, request: "", terminal: "turn.completed" });
     expect([service.isMutating(root), service.holdsTurnsBack(root)]).toEqual([true, false]);
+    await expect(save()).rejects.toMatchObject({ code: "WORKSPACE_VERSION_BUSY" });
     expect(await service.captureBaseline(root)).toMatchObject({ mode, clean: true });
 
-    truncateSync(write("films/long.mp4", ""), 26 * 2 ** 20);
     const saves = Promise.allSettled([save(), save()]);
     const folders = [path.relative(".", root), at("films"), `${root}-other`];
     expect(folders.map((folder) => service.holdsTurnsBack(folder))).toEqual([true, true, false]);
     expect(await saves).toMatchObject([
-      { reason: { code: "VERSION_SNAPSHOT_LIMIT_REACHED", params: { path: "films/long.mp4" } } },
+      { status: "fulfilled" },
       { reason: { code: "WORKSPACE_VERSION_BUSY" } },
     ]);
-    rmSync(at("films"), { recursive: true });
-    await save();
   });
 });
 
@@ -358,7 +384,7 @@ test("snapshots: fifty are kept, the oldest can be restored, a damaged one chang
 
 test("only a save installs git, once; a git that comes later hides no snapshots", async () => {
   const { root, service, restart, save, installPack } = setUp("local", { a: "1" });
-  await Promise.all([service.captureBaseline(root), service.status(root)]);
+  await Promise.all([service.history(root), service.status(root)]);
   expect(installPack).not.toHaveBeenCalled();
   const id = await save();
   await service.save(aWorkspace().root);

@@ -42,19 +42,49 @@ export async function examineFiles(root: string, paths: readonly string[]): Prom
   return files.flat();
 }
 
-/** `overLimit` says why no version can hold these files, which are then not all there are. */
-export async function collectSafeFiles(root: string, { maxFiles, maxTotalBytes }: Budget) {
-  const files = await examineFiles(root, await listProtectedPaths(root, maxFiles + 1));
-  const tooLarge = files.find(({ size }) => size > MAX_FILE_BYTES);
-  let overLimit: VersionFailure | null = null;
-  if (tooLarge) overLimit = limitReached({ cause: "VERSION_FILE_TOO_LARGE", path: tooLarge.relative });
-  else if (files.length > maxFiles || totalBytesOf(files) > maxTotalBytes)
-    overLimit = limitReached({ maxFiles, maxMegabytes: maxTotalBytes / 2 ** 20 });
-  return { files, overLimit };
+/** Those of the paths that lie behind no link: there begins what is not the workspace's. */
+export async function pathsInside(root: string, paths: readonly string[]): Promise<string[]> {
+  const folders = new Map<string, boolean>([[".", true]]);
+  for (const one of paths)
+    for (let step = path.posix.dirname(one); !folders.has(step); step = path.posix.dirname(step))
+      folders.set(step, true);
+  await mapFew([...folders.keys()], async (folder) => {
+    if ((await examine(`${root}/${folder}`))?.isSymbolicLink()) folders.set(folder, false);
+  });
+  const isInside = (folder: string): boolean =>
+    folder === "." || (folders.get(folder) === true && isInside(path.posix.dirname(folder)));
+  return paths.filter((one) => isInside(path.posix.dirname(one)));
 }
 
-const limitReached = (params: VersionFailure["params"]) =>
-  new VersionFailure("VERSION_SNAPSHOT_LIMIT_REACHED", params);
+/** What one version takes in. */
+export interface Selection {
+  readonly files: readonly ProtectedFile[];
+  /** Too large for a version. They are named, and no restore touches them. */
+  readonly leftOut: readonly string[];
+  /** Why no version can hold these files, which are then not all there are. */
+  readonly overLimit: VersionFailure | null;
+}
+
+/** A file over the limit is left out; of a workspace over the limit, the largest files. */
+export function selectFitting(
+  found: readonly ProtectedFile[],
+  { maxFiles, maxTotalBytes }: Budget,
+): Selection {
+  const leftOut = new Set<string>();
+  let total = totalBytesOf(found);
+  for (const { relative, size } of found.toSorted((left, right) => right.size - left.size)) {
+    if (size <= MAX_FILE_BYTES && total <= maxTotalBytes) break;
+    leftOut.add(relative);
+    total -= size;
+  }
+  const files = leftOut.size > 0 ? found.filter(({ relative }) => !leftOut.has(relative)) : found;
+  const overLimit =
+    found.length > maxFiles ? new VersionFailure("VERSION_SNAPSHOT_LIMIT_REACHED", { maxFiles }) : null;
+  return { files, leftOut: [...leftOut].sort(compareCodeUnits), overLimit };
+}
+
+export const collectSafeFiles = async (root: string, budget: Budget): Promise<Selection> =>
+  selectFitting(await examineFiles(root, await listProtectedPaths(root, budget.maxFiles + 1)), budget);
 
 export const totalBytesOf = (files: readonly { readonly size: number }[]): number =>
   files.reduce((sum, { size }) => sum + size, 0);

@@ -124,11 +124,18 @@ export const TOOL_HANDLERS: DraftHandlers = {
     emit("todo.updated", { id, todos });
   },
 
-  "subagent.event": (payload, { core, sessionId, state }) => {
+  "subagent.event": (payload, context) => {
+    const { core, sessionId, state } = context;
     failOpen("evidence of a sub-agent not recorded: %s", () =>
       state.evidenceLedger?.recordSubagentActivity(payload.events),
     );
     core.subagentRuntime.applyEvent(sessionId, payload);
+    // What a helper writes belongs to the turn that called it.
+    for (const item of payload.events) {
+      if (item.kind !== "tool") continue;
+      if (item.status === "running") rememberFile(context, item.id, item.name, item.input);
+      else core.services.workspace.emitDiffForTool(sessionId, item.id, state.turnId);
+    }
   },
 };
 

@@ -40,10 +40,11 @@ const answered =
 
 /** A call whose card went away unanswered never ran, and the engine will not say so. */
 function noteDecision(
-  state: TurnState,
+  { core, sessionId, state }: DraftContext,
   { requestId, cancelled }: RuntimeEventPayload<"permission.resolved">,
 ): void {
   const callId = state.pendingPermissions.get(requestId)?.callId;
+  if (callId) core.services.workspace.captureAgain(sessionId, callId);
   restartToolClock(state, callId, Date.now());
   const tool = state.tools.get(callId ?? "");
   if (cancelled && tool?.status === "running") tool.metadata = { ...tool.metadata, refused: true };
@@ -70,7 +71,7 @@ export const USER_REQUEST_HANDLERS: DraftHandlers = {
   ),
   // The end of a question may be reported under this name too.
   "permission.resolved": (payload, context) => {
-    noteDecision(context.state, payload);
+    noteDecision(context, payload);
     answered("permission.resolved", "pendingPermissions", "pendingQuestions")(payload, context);
   },
   "user_question.resolved": answered("user_question.resolved", "pendingQuestions"),

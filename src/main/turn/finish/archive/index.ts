@@ -1,3 +1,4 @@
+export { takeFolderChanges } from "./folder-changes.ts";
 export { createTranscriptStore } from "./transcript-store.ts";
 export { createTurnArchive } from "./turn-archive.ts";
 export { addEvidenceViews } from "./turn-assessments.ts";

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
+import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 import { WorkspaceIndexUpkeep } from "./workspace-index-upkeep.ts";
@@ -60,17 +61,22 @@ function followUp(
   );
 }
 
-/** Asked for at once: a message that waits takes its baseline after this version, and so finds nothing unsaved. */
+/** Asked for at once: a message that waits then finds nothing unsaved. */
 async function saveVersion(
-  { workspace, eventBus }: TurnServices,
+  services: TurnServices,
   sessionId: string,
   workspacePath: string,
-  { turnId, terminal, meta, fileChanges }: TurnRecord,
+  { turnId, terminal, meta, tools, user }: TurnRecord,
 ): Promise<void> {
-  const baseline = meta.workspaceVersionBaseline;
-  if (terminal !== "turn.completed" || !baseline) return;
-  const changedPaths = fileChanges.map(({ filePath }) => filePath);
-  const result = await workspace.versions.autoSaveTurn({ workspacePath, baseline, changedPaths, terminal });
+  const { workspace, eventBus } = services;
+  // Done already, except after a turn whose end could not wait for it.
+  const baseline = () => meta.workspaceVersionBaseline ?? null;
+  await takeFolderChanges(services, { sessionId, turnId, tools, baseline });
+  const result = await workspace.versions.autoSaveTurn({
+    workspacePath,
+    terminal,
+    request: user?.text ?? "",
+  });
   if (!result.saved) return;
   const payload = { mode: result.mode, version: result.version };
   eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });

@@ -12,6 +12,7 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
+import { takeFolderChanges } from "../archive/index.ts";
 import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
@@ -131,6 +132,14 @@ const mayWait = (ending: Ending): boolean =>
 
 /** A long end takes two rounds of the event loop, so that a request of the page waits for half of it at most. */
 async function draftAhead(ending: Ending): Promise<AnswerDraft> {
+  const { core, sessionId, turnId, state } = ending;
+  const tools = state.tools.values();
+  await takeFolderChanges(core.services, {
+    sessionId,
+    turnId,
+    tools,
+    baseline: () => state.workspaceVersionBaseline,
+  });
   if (needsCheck(ending)) return checkAnswer(ending);
   const draft = draftAnswer(ending);
   await ending.core.services.loopRounds.giveWay();

@@ -2,17 +2,19 @@ import type { Attachment, FileChange } from "../../../../shared/records/index.ts
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { MentionedFiles } from "../../../documents/index.ts";
 import type { ArtifactAnswer, ArtifactDetails } from "../../../media/index.ts";
-import type { WorkspaceVersionService } from "../../../workspace/index.ts";
+import type { TurnFileChanges, WorkspaceVersionService } from "../../../workspace/index.ts";
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
 export interface WorkspaceServices {
   captureBeforeSnapshot(sessionId: string, toolId: string, toolName: string, input: LooseRecord): void;
+  captureAgain(sessionId: string, toolId: string): void;
   emitDiffForTool(sessionId: string, toolId: string, turnId: string | null): void;
+  /** What scripts, commands and helpers have changed. Asked once, at the turn's end. */
+  readonly takeFolderChanges: TurnFileChanges["takeFolderChanges"];
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
-  readonly versions: Pick<
-    WorkspaceVersionService,
-    "holdsTurnsBack" | "whenUnchanging" | "captureBaseline" | "autoSaveTurn"
-  >;
+  /** For the model: what the user did to files since then; "" for nothing. */
+  fileVerdictsSince(since: number, sessionId: string, folder: string): string;
+  readonly versions: Pick<WorkspaceVersionService, "holdsTurnsBack" | "captureBaseline" | "autoSaveTurn">;
   resolveMentionedDocumentFiles(
     text: string,
     projectPath: string,

@@ -1,0 +1,37 @@
+import type { ToolRecord, WorkspaceVersionBaseline } from "../../../../shared/records/index.ts";
+import { withinTime } from "../../../../shared/time-limit/index.ts";
+import { errorMessage, getLogger } from "../../../base/index.ts";
+import { resolveToolSemantics } from "../../../tools/index.ts";
+import type { TurnServices } from "../../model/index.ts";
+import { workspaceFolderOf } from "./workspace-folder.ts";
+
+/** The end waits so long for a large folder. What is found later still reaches the page. */
+const COMPARISON_WAIT_MS = 5000;
+
+interface EndingTurn {
+  readonly sessionId: string;
+  readonly turnId: string | null;
+  readonly tools: Iterable<ToolRecord>;
+  /** Asked when the folder's version from before the turn is there. */
+  readonly baseline: () => WorkspaceVersionBaseline | null;
+}
+
+/** Finds what the turn's calls have changed without telling. Costs nothing where none could have. Never throws. */
+export async function takeFolderChanges(services: TurnServices, turn: EndingTurn): Promise<void> {
+  const { sessionId, turnId } = turn;
+  const calls = [...turn.tools].flatMap(({ id, name = "", startedAt, endedAt }) =>
+    // Asked without the input: what a command does, its words do not tell.
+    startedAt && !resolveToolSemantics(name).readOnly
+      ? [{ id, startedAt, endedAt: endedAt ?? Date.now() }]
+      : [],
+  );
+  const folder = workspaceFolderOf(services, sessionId);
+  if (!turnId || !folder || calls.length === 0) return;
+  const { baseline } = turn;
+  const comparison = services.workspace
+    .takeFolderChanges(sessionId, { turnId, baseline, calls })
+    .catch((error) =>
+      getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
+    );
+  await withinTime(comparison, COMPARISON_WAIT_MS, () => undefined);
+}

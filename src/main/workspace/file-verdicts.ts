@@ -1,0 +1,69 @@
+import path from "node:path";
+import { z } from "zod";
+import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+
+const verdictSchema = z.object({
+  at: z.number(),
+  /** "restored" concerns every conversation of the folder, the others the one whose changes they are. */
+  kind: z.enum(["taken_back", "brought_again", "restored"]),
+  sessionId: z.string().optional(),
+  folder: z.string(),
+  /** None for a whole version. */
+  files: z.array(z.string()),
+  /** When the version was saved that was restored. */
+  savedAt: z.number().optional(),
+});
+
+type FileVerdict = z.infer<typeof verdictSchema>;
+
+/** The oldest ones go: whoever wrote nothing for so long gets the files as they are. */
+const KEPT_VERDICTS = 500;
+const NAMED_FILES = 20;
+
+/**
+ * What the user has done to files that the model takes for its own work. The engine's history does not tell, so the
+ * conversation's next message does.
+ */
+export class FileVerdicts {
+  readonly #document = new JsonDocument<FileVerdict[]>({
+    file: () => userDataPath("file-verdicts.json"),
+    parse: (content) => z.array(verdictSchema).safeParse(content).data,
+  });
+
+  /** Never throws: what the user asked for is done. */
+  add(verdict: Omit<FileVerdict, "at">): void {
+    if (verdict.kind !== "restored" && verdict.files.length === 0) return;
+    try {
+      this.#document.update((known = []) => [...known, { ...verdict, at: Date.now() }].slice(-KEPT_VERDICTS));
+    } catch (error) {
+      getLogger("file-changes").warn("the model will not be told: %s", errorMessage(error));
+    }
+  }
+
+  /** For the model: what has happened in the folder since the conversation's last message; "" for nothing. */
+  toldSince(since: number, sessionId: string, folder: string): string {
+    return this.#document
+      .readOr([])
+      .filter((one) => one.at > since && one.folder === folder)
+      .filter((one) => one.kind === "restored" || one.sessionId === sessionId)
+      .map(describe)
+      .join("\n");
+  }
+}
+
+function describe({ kind, files, folder, savedAt = 0 }: FileVerdict): string {
+  const names = files
+    .slice(0, NAMED_FILES)
+    .map((file) => JSON.stringify(isFolderOrInside(folder, file) ? path.relative(folder, file) : file));
+  const more = files.length > names.length ? ` and ${files.length - names.length} more` : "";
+  const named = names.join(", ") + more;
+  if (kind === "taken_back")
+    return `The user took back your changes to ${named}: these files are as they were before. Do not make the changes again unasked.`;
+  if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
+  const what = files.length > 0 ? named : "the files of the workspace";
+  return (
+    `The user restored ${what} as saved on ${new Date(savedAt).toISOString()}. What you remember of them may no ` +
+    "longer hold: read them before you rely on it, and do not make the lost changes again unasked."
+  );
+}

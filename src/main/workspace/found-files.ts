@@ -1,0 +1,86 @@
+import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
+import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { type ChangingCall, callThatChanged } from "./changing-call.ts";
+import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
+import type { WorkspaceVersionService } from "./versions/index.ts";
+
+export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
+
+/** How a turn that ends can have changed its folder. */
+export interface EndedWork {
+  readonly turnId: string;
+  /** Asked when no version is being saved any more. */
+  baseline(): WorkspaceVersionBaseline | null;
+  /** Those that may have changed any file. */
+  readonly calls: readonly ChangingCall[];
+}
+
+/** A file that a turn has changed without naming it. */
+export interface FoundFile {
+  readonly location: string;
+  /** The call that ran when it last changed. */
+  readonly toolId: string;
+  /** Undefined where nobody holds it, or for the many files of an unpacked archive. */
+  readonly before: FileContent | undefined;
+  /** Undefined for a file that is too large to be read. */
+  readonly after: FileContent | undefined;
+  readonly wasThere: boolean;
+  /** The version that holds the file as it was. */
+  readonly revision: string | undefined;
+}
+
+/** The lines of so many files, with so many bytes in all, are compared. */
+const COMPARED_FILES = 100;
+const COMPARED_BYTES = 2 * 2 ** 20;
+
+/** What differs in the folder since the turn began and changed while one of its calls ran. */
+export async function findChangedFiles(
+  versions: VersionFiles,
+  folder: string,
+  { baseline, calls }: EndedWork,
+  isUnknown: (location: string) => boolean,
+): Promise<FoundFile[]> {
+  await versions.whenUnchanging(folder);
+  const revision = baseline()?.revisionId;
+  if (!revision) return [];
+  const touched = (await versions.touchedSince(folder, revision)).flatMap((file) => {
+    const location = path.join(folder, file.path);
+    const call = isUnknown(location) && callThatChanged(location, calls);
+    return call ? [{ ...file, location, toolId: call.id }] : [];
+  });
+  const compared = touched.slice(0, COMPARED_FILES).flatMap((file) => (file.isKept ? [file.path] : []));
+  const earlier = await versions.readFiles(folder, revision, compared).catch((error) => {
+    getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
+    return new Map<string, EarlierFile>();
+  });
+  const found: FoundFile[] = [];
+  let bytes = 0;
+  for (const { path: relative, location, toolId, wasThere, isKept } of touched) {
+    // Each file is read and compared in the main process, which has more to do.
+    await nextRound();
+    const before = wasThere ? earlier.get(relative)?.content : null;
+    const after = contentIfReadable(location);
+    if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
+    bytes += (before?.length ?? 0) + (after?.length ?? 0);
+    found.push({
+      location,
+      toolId,
+      wasThere,
+      after,
+      before: bytes <= COMPARED_BYTES ? before : undefined,
+      revision: isKept ? revision : undefined,
+    });
+  }
+  return found;
+}
+
+function contentIfReadable(location: string): FileContent | undefined {
+  try {
+    return readFileAsItIs(location).content;
+  } catch {
+    // The change is named all the same.
+    return undefined;
+  }
+}
