@@ -48,15 +48,15 @@ test("changed files wait above the composer, with their lines under the call tha
   await change("new.md", { status: "added", toolId: "other" });
   expect(await page.locator("#diffList").isVisible()).toBe(false);
   await page.locator("#diffToggleBtn").click();
-  expect(await shownFiles()).toEqual(["plan.md", "new.md"]);
-  expect(await page.locator(".assistant-tool-row > .assistant-tool-diff > *").count()).toBe(41);
+  expect(await shownFiles()).toEqual(["/ws/plan.md", "/ws/new.md"]);
+  expect(await page.locator(".assistant-tool-diff > .diff-hunk-add").count()).toBe(40);
   expect(await page.locator(".assistant-tool-diff-more").textContent()).toBe("Lines not shown here: 1");
-  await press("plan.md");
+  await press("/ws/plan.md");
   expect(await page.locator(".diff-file-content > .diff-hunk-add").count()).toBe(41);
 
   await page.locator(".diff-accept-btn").first().focus();
   await page.keyboard.press("Enter");
-  expect(await shownFiles()).toEqual(["new.md"]);
+  expect(await shownFiles()).toEqual(["/ws/new.md"]);
   expect(await bench.calls("acceptChange")).toEqual([["a", "/ws/plan.md"]]);
   expect(await page.evaluate(() => document.activeElement?.className)).toContain("diff-accept-btn");
   // Accepted is not undone: the turn still shows and counts it.
@@ -67,7 +67,7 @@ test("changed files wait above the composer, with their lines under the call tha
   await inPage((base) => base.applySessionSwitch({ ok: true }, "b"));
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);
   await inPage((base) => base.applySessionSwitch({ ok: true }, "a"));
-  expect(await shownFiles()).toEqual(["new.md"]);
+  expect(await shownFiles()).toEqual(["/ws/new.md"]);
 });
 
 test("what could not be taken back stays, with the reason", async () => {
@@ -82,7 +82,8 @@ test("what could not be taken back stays, with the reason", async () => {
     };
   });
   await press("Reject all");
-  await expect.poll(shownFiles).toEqual(["edited.md"]);
+  await page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(shownFiles).toEqual(["/ws/edited.md"]);
   expect((await bench.calls("rejectChange")).map(([, path]) => path)).toEqual([
     "/ws/edited.md",
     "/ws/gone.md",

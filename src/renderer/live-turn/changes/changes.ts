@@ -19,13 +19,14 @@ export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileD
 export const getActiveTurnDiffEntries = (sessionId: string): FileDiff[] =>
   changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
 
-/** The files that a turn has changed. A turn that is over carries them itself. */
+/** The files that a turn has changed. A turn that is over carries them itself, but for what was found after its end. */
 export function resolveTurnDiffEntries(
   { turnId, fileChanges }: Pick<LiveTurn, "turnId" | "fileChanges">,
   sessionId: string,
 ): ChangedFile[] {
-  if (fileChanges.length > 0) return fileChanges.map(({ filePath, fileName }) => ({ filePath, fileName }));
-  return sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
+  const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
+  const files = new Map([...fileChanges, ...seen].map((file) => [file.filePath, file.fileName]));
+  return [...files].map(([filePath, fileName]) => ({ filePath, fileName }));
 }
 
 /** What a turn of an earlier start did to each file last, as its record tells it. */

@@ -2,9 +2,15 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, t } from "../../base/index.ts";
+import { el, icon, store, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
+
+const STATUS_TEXTS = {
+  added: "diff.fileAdded",
+  modified: "diff.fileModified",
+  deleted: "diff.fileDeleted",
+} as const;
 
 export interface DiffCard {
   readonly entry: FileDiff;
@@ -15,10 +21,12 @@ export interface DiffCard {
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   const { filePath, fileName, status, stats } = entry;
-  const isAdded = status === "added";
+  const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
-  name.append(icon(chevron), el("span", "diff-file-label", { textContent: fileName, dir: "auto" }));
+  const label = el("span", "diff-file-label", { dir: "auto" });
+  label.append(...(folder ? [el("span", "diff-file-folder", { textContent: folder })] : []), fileName);
+  name.append(icon(chevron), label);
   const show = (isOpen: boolean): void => {
     name.setAttribute("aria-expanded", String(isOpen));
     content.hidden = !isOpen;
@@ -32,7 +40,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   accept.addEventListener("click", () => void acceptFileChange(entry.sessionId, filePath));
   const reject = el("button", "btn diff-reject-btn", {
     type: "button",
-    title: t(isAdded ? "diff.rejectAddedHint" : "diff.rejectHint"),
+    title: t(status === "added" ? "diff.rejectAddedHint" : "diff.rejectHint"),
   });
   reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
   reject.addEventListener("click", async () => {
@@ -48,7 +56,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   header.append(
     name,
     el("span", `diff-file-status ${status}`, {
-      textContent: t(isAdded ? "diff.fileAdded" : "diff.fileModified"),
+      textContent: t(STATUS_TEXTS[status]),
     }),
     statsElement(stats),
     actions,
@@ -57,6 +65,14 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   element.append(header, content);
   show(startsOpen);
   return { entry, element, isOpen: () => content.hidden !== true };
+}
+
+/** Within the workspace, with its last slash; files of one name are told apart by it. */
+function folderOf(filePath: string): string {
+  const workspace = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path ?? "";
+  const relative =
+    workspace && filePath.startsWith(workspace) ? filePath.slice(workspace.length + 1) : filePath;
+  return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
 }
 
 function fillContent(content: HTMLElement, { diff }: FileDiff): void {

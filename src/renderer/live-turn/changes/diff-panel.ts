@@ -1,10 +1,12 @@
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
+import { confirmDialog, el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import { getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
+
+const MANY_FILES = 50;
 
 /** Builds the panel of changed files above the composer. It shows itself while the active conversation has any. */
 export function initDiffPanel(): void {
@@ -42,7 +44,14 @@ export function initDiffPanel(): void {
   };
 
   store.on("activeSessionId", () => render());
-  onDiffEntriesChange((sessionId) => sessionId === store.get("activeSessionId") && render());
+  // The end of a turn may tell of a thousand files, one after another.
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  onDiffEntriesChange((sessionId) => {
+    if (sessionId !== store.get("activeSessionId")) return;
+    if (cards.length < MANY_FILES) return render();
+    clearTimeout(waiting);
+    waiting = setTimeout(render, 50);
+  });
   // What is up for review depends on the running turn, and "all" must mean what is in sight.
   runtimeStore.subscribeRuntime(() => currentTurn() !== shownTurn && render());
   onLocaleChange(() => render(true));
@@ -87,9 +96,13 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
     for (const { sessionId, filePath } of shown()) await acceptFileChange(sessionId, filePath);
   });
   rejectAll.addEventListener("click", async () => {
+    const entries = shown();
+    const question = t("diff.rejectAllQuestion", { count: entries.length });
+    const words = { title: t("diff.rejectAll"), message: question, confirmText: t("diff.rejectAll") };
+    if (entries.length > 1 && !(await confirmDialog({ ...words, danger: true }))) return;
     acceptAll.disabled = true;
     rejectAll.disabled = true;
-    await rejectFileChanges(shown());
+    await rejectFileChanges(entries);
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

@@ -15,10 +15,12 @@ export function reapplySessionInlineDiffs(sessionId: string, turnId: string | nu
 export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
   const row = findToolRow(sessionId, diff);
   if (!row) return;
-  row.querySelector(":scope > .assistant-tool-diff")?.remove();
-  const shown = el("div", "assistant-tool-diff", { dir: "ltr" });
-  if (diff.lines.length === 0) shown.textContent = diff.fileName;
-  else shown.append(...diffLineElements(diff.lines));
+  diffIn(row, diff)?.remove();
+  const shown = el("div", "assistant-tool-diff", { dir: "ltr", "data-file-path": diff.filePath });
+  // The row names the file of a call that was told to write it. A command or a patch may have changed several.
+  if (diff.lines.length === 0 || row.dataset.toolFilePath !== diff.filePath)
+    shown.append(el("div", "assistant-tool-diff-file", { textContent: diff.fileName }));
+  shown.append(...diffLineElements(diff.lines));
   if (diff.moreLines > 0)
     shown.append(
       el("div", "assistant-tool-diff-more", {
@@ -30,8 +32,12 @@ export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
 }
 
 export function removeInlineDiff(sessionId: string, diff: InlineDiff): void {
-  findToolRow(sessionId, diff)?.querySelector(":scope > .assistant-tool-diff")?.remove();
+  const row = findToolRow(sessionId, diff);
+  if (row) diffIn(row, diff)?.remove();
 }
+
+const diffIn = (row: HTMLElement, { filePath }: InlineDiff): Element | null =>
+  row.querySelector(`:scope > .assistant-tool-diff[data-file-path="${cssEscape(filePath)}"]`);
 
 /** The row of the call itself; a stored turn may have given it another id, and then the file decides. */
 function findToolRow(sessionId: string, { turnId, toolId, filePath }: InlineDiff): HTMLElement | null {

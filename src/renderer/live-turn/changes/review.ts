@@ -12,6 +12,10 @@ const FULL_MODE = "full";
 export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   if (!sessionId) return;
   const entry = { ...withoutNothing(diff), sessionId, turnId: diff.turnId || NO_TURN };
+  if (entry.isUndone) {
+    drop(entry, true);
+    return;
+  }
   changeList.add(entry);
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
     if (inline.toolId === entry.toolId) showInlineDiff(sessionId, inline);
@@ -50,6 +54,8 @@ export async function rejectFileChanges(entries: readonly FileDiff[]): Promise<v
 
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
+  FILE_TOO_LARGE: "diff.rejectTooLarge",
+  EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
   NO_DIFF_RECORD: "diff.rejectTooLate",
   PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
 };

@@ -53,7 +53,7 @@ async function revert(turn: Turn): Promise<void> {
   const { ok, results, failed } = answer;
   const restored = results.filter((file) => file.ok).map(({ filePath }) => filePath);
   if (restored.length > 0) endTurnReview(turn.sessionId, turn.turnId, restored);
-  if (!ok) {
+  if (!ok && failed.length > 0) {
     for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
     return;
   }
