@@ -123,17 +123,25 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
       latest,
       unprotectedFiles,
       unprotectedCount: 4,
+      leftOut: ["film.mp4"],
     });
     answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest] });
-    answers.getProjectVersionPreview = () => ({ ok: true, counts: { added: 1, modified: 2, deleted: 3 } });
+    const files = [{ path: "plan.md", kind: "modified" }];
+    const counts = { added: 1, modified: 2, deleted: 3 };
+    answers.getProjectVersionPreview = () => ({ ok: true, counts, files, total: 6 });
+    answers.compareProjectVersionFile = () => ({ ok: true, diff: [{ type: "add", content: "then" }] });
     answers.restoreProjectVersion = () => ({ ok: false, error: "WORKSPACE_BUSY" });
-    const params = { cause: "VERSION_FILE_TOO_LARGE", path: "film.mp4" };
+    const params = { maxFiles: 100_000 };
     answers.saveProjectVersion = () => ({ ok: false, error: "VERSION_SNAPSHOT_LIMIT_REACHED", params });
   });
   await header("thesis").locator(".workspace-version-entry").click();
   await page.getByText(/\(4\): .a., .b., .c., …/).waitFor();
+  await page.getByText(/\(1\): .film.mp4/).waitFor();
+  await page.locator(".workspace-version-compare").click();
+  await page.getByRole("button", { name: "plan.md", exact: true }).click();
+  await page.getByText("+ then").waitFor();
   await page.locator(".workspace-version-save").click();
-  await toast("film.mp4");
+  await toast("100000");
   await inPage(({ main: { answers } }) => {
     answers.saveProjectVersion = () => ({ ok: true, version: { id: "local-5-0a1b2c3d" } });
   });

@@ -13,9 +13,12 @@ import {
   t,
 } from "../../base/index.ts";
 import { attempt, tellFailure } from "../context.ts";
-import { formatTime, type Loaded, versionDialogView } from "./view.ts";
+import { type ComparedVersion, formatTime, type Loaded, namesOf, versionDialogView } from "./view.ts";
 
 const SAVE_FAILED = "workspaceVersion.saveFailed";
+/** So many files are named in the question before a restore. */
+const ASKED_FILES = 12;
+const FIRST_LISTED = 50;
 const RESTORE_FAILED = "workspaceVersion.restoreFailed";
 
 /** The tree then asks anew how the workspace stands. */
@@ -41,8 +44,17 @@ export function showWorkspaceVersionDialog({
   let loaded: Loaded = "loading";
   let working: string | null = null;
   let isAsking = false;
+  let listed = FIRST_LISTED;
+  let compared: ComparedVersion | null = null;
 
-  const draw = () => render(versionDialogView({ name, loaded, working, close, load, save, restore }), card);
+  const draw = () =>
+    render(
+      versionDialogView({
+        ...{ name, loaded, compared, working },
+        ...{ close, load, save, restore, compare, showFile, showOlder },
+      }),
+      card,
+    );
 
   function close(): void {
     layer.close();
@@ -54,15 +66,21 @@ export function showWorkspaceVersionDialog({
     const isCurrent = loads.begin();
     const [status, history] = await Promise.all([
       client.getProjectVersionStatus(projectId),
-      client.getProjectVersionHistory(projectId),
+      client.getProjectVersionHistory(projectId, listed),
     ]).catch(() => []);
     if (!isCurrent()) return;
     const isDamaged = [status, history].some(
       (one) => one?.ok === false && one.error === "VERSION_HISTORY_DAMAGED",
     );
-    if (status?.ok && history?.ok) loaded = { status, versions: history.versions };
+    if (status?.ok && history?.ok)
+      loaded = { status, versions: history.versions, hasOlder: history.versions.length === listed };
     else loaded = isDamaged ? "damaged" : "failed";
     draw();
+  }
+
+  function showOlder(): void {
+    listed *= 4;
+    void load();
   }
 
   async function change<Done extends { ok: true }>(
@@ -79,6 +97,7 @@ export function showWorkspaceVersionDialog({
       else tellRefusal(failed, answer);
     });
     working = null;
+    compared = null;
     draw();
     // Also a restore that failed has left its restore point.
     tellVersionsChanged(projectId);
@@ -95,23 +114,55 @@ export function showWorkspaceVersionDialog({
     await change("save", request, done, SAVE_FAILED);
   }
 
-  async function restore(version: WorkspaceVersion): Promise<void> {
+  /** A second click closes it again. */
+  async function compare({ id }: WorkspaceVersion): Promise<void> {
+    const asked: ComparedVersion | null =
+      compared?.id === id ? null : { id, preview: null, file: "", diff: null };
+    compared = asked;
+    draw();
+    if (!asked) return;
+    const preview = await client.getProjectVersionPreview(projectId, id).catch(() => null);
+    if (compared !== asked) return;
+    compared = preview?.ok ? { ...asked, preview } : null;
+    if (!preview?.ok) showToast(t("workspaceVersion.loadFailed"), "error");
+    draw();
+  }
+
+  async function showFile(file: string): Promise<void> {
+    if (!compared) return;
+    const asked = { ...compared, file: compared.file === file ? "" : file, diff: null };
+    compared = asked;
+    draw();
+    if (!asked.file) return;
+    const answer = await client.compareProjectVersionFile(projectId, asked.id, file).catch(() => null);
+    if (compared !== asked) return;
+    compared = { ...asked, diff: answer?.ok ? answer.diff : [] };
+    draw();
+  }
+
+  async function restore(version: WorkspaceVersion, file = ""): Promise<void> {
     if (working || isAsking) return;
     isAsking = true;
     await attempt(RESTORE_FAILED, async () => {
       const preview = await client.getProjectVersionPreview(projectId, version.id);
       if (!preview.ok) return tellRefusal(RESTORE_FAILED, preview);
       if (!layer.isOpen) return;
+      const time = formatTime(version.timestamp);
+      const files = preview.files.map(({ path }) => path);
       const lines = [
-        t("workspaceVersion.restoreMessage", { time: formatTime(version.timestamp) }),
-        "",
-        t("workspaceVersion.restoreImpact", preview.counts),
+        file
+          ? t("workspaceVersion.restoreFileMessage", { time, file })
+          : t("workspaceVersion.restoreMessage", { time }),
+        ...(file ? [] : ["", t("workspaceVersion.restoreImpact", preview.counts)]),
+        ...(file || files.length === 0 ? [] : [namesOf(files, preview.total, ASKED_FILES)]),
         ...(preview.truncated ? [t("workspaceVersion.restoreImpactTruncated")] : []),
       ];
-      const question = { title: t("workspaceVersion.restoreTitle"), message: lines.join("\n"), danger: true };
+      const title = t(file ? "workspaceVersion.restoreFileTitle" : "workspaceVersion.restoreTitle");
+      const question = { title, message: lines.join("\n"), danger: true };
       if (!(await confirmDialog({ ...question, confirmText: t("workspaceVersion.restore") }))) return;
-      const request = () => client.restoreProjectVersion(projectId, version.id);
-      await change(version.id, request, () => "workspaceVersion.restored", RESTORE_FAILED);
+      const request = () => client.restoreProjectVersion(projectId, version.id, file);
+      const done = file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
+      await change(version.id, request, () => done, RESTORE_FAILED);
     });
     isAsking = false;
   }

@@ -3,8 +3,8 @@ import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import type { VersionStatus } from "../../../shared/channels/index.ts";
-import type { WorkspaceVersion } from "../../../shared/records/index.ts";
+import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
+import type { FileChange, WorkspaceVersion } from "../../../shared/records/index.ts";
 import { getLocale, icon, isolated, t } from "../../base/index.ts";
 
 const NAMED_FILES = 3;
@@ -12,23 +12,43 @@ const NAMED_FILES = 3;
 /** A repository gives a version a subject, a snapshot has a reason. */
 const REASONS: Record<string, string> = {
   "Workspace snapshot": "manual",
+  "Snapshot before a task": "before",
   "Task completed snapshot": "task",
+  "Snapshot before a rejection": "reject",
   "Restore point": "restore",
   "Restore workspace version": "restored",
 };
 
 export type Loaded =
-  "loading" | "failed" | "damaged" | { status: VersionStatus; versions: readonly WorkspaceVersion[] };
+  | "loading"
+  | "failed"
+  | "damaged"
+  | { status: VersionStatus; versions: readonly WorkspaceVersion[]; hasOlder: boolean };
+
+/** A version that is held against the files as they are. */
+export interface ComparedVersion {
+  readonly id: string;
+  /** Null until the answer is there. */
+  readonly preview: VersionPreview | null;
+  /** The file whose lines are on show. */
+  readonly file: string;
+  readonly diff: FileChange["diff"] | null;
+}
 
 export interface VersionScene {
   readonly name: string;
   readonly loaded: Loaded;
+  readonly compared: ComparedVersion | null;
   /** "save", or the id of the version that is being brought back. */
   readonly working: string | null;
   close(): void;
   load(): void;
   save(): void;
-  restore(version: WorkspaceVersion): void;
+  /** With `file`, only that one. */
+  restore(version: WorkspaceVersion, file?: string): void;
+  compare(version: WorkspaceVersion): void;
+  showFile(file: string): void;
+  showOlder(): void;
 }
 
 export function formatTime(timestamp: number): string {
@@ -90,13 +110,20 @@ function summary(loaded: Loaded) {
   );
 }
 
-function warning({ unprotectedCount: count, unprotectedFiles, unfinishedRestore }: VersionStatus) {
-  if (unfinishedRestore)
-    return html`<p class="workspace-version-warning">${t("workspaceVersion.unfinishedRestore")}</p>`;
-  if (count === 0) return nothing;
-  const named = unprotectedFiles.slice(0, NAMED_FILES).map(({ path }) => isolated(path));
-  const paths = [...named, ...(count > named.length ? ["…"] : [])].join(t("workspaceVersion.separator"));
-  return html`<p class="workspace-version-warning">${t("workspaceVersion.unprotected", { count, paths })}</p>`;
+function warning({ unprotectedCount, unprotectedFiles, leftOut, unfinishedRestore }: VersionStatus) {
+  const line = (text: string) => html`<p class="workspace-version-warning">${text}</p>`;
+  if (unfinishedRestore) return line(t("workspaceVersion.unfinishedRestore"));
+  const named = (text: string, count: number, files: readonly string[]) =>
+    count > 0 ? line(t(text, { count, paths: namesOf(files, count) })) : nothing;
+  const unprotected = unprotectedFiles.map(({ path }) => path);
+  return html`
+    ${named("workspaceVersion.unprotected", unprotectedCount, unprotected)}
+    ${named("workspaceVersion.leftOut", leftOut.length, leftOut)}`;
+}
+
+export function namesOf(files: readonly string[], count: number, most = NAMED_FILES): string {
+  const named = files.slice(0, most).map(isolated);
+  return [...named, ...(count > named.length ? ["…"] : [])].join(t("workspaceVersion.separator"));
 }
 
 function history(scene: VersionScene) {
@@ -105,26 +132,74 @@ function history(scene: VersionScene) {
   if (loaded === "loading") return note("loading");
   if (typeof loaded === "string") return note("loadFailed");
   if (loaded.versions.length === 0) return note("historyEmpty");
-  return repeat(
+  const rows = repeat(
     loaded.versions,
     ({ id }) => id,
     (version) => row(scene, version),
   );
+  if (!loaded.hasOlder) return rows;
+  return html`${rows}<p class="workspace-version-note"><button type="button" class="dialog-btn"
+    @click=${scene.showOlder}>${t("workspaceVersion.older")}</button></p>`;
 }
 
-function row({ working, restore }: VersionScene, version: WorkspaceVersion) {
-  const { id, subject = "", timestamp } = version;
+function row(scene: VersionScene, version: WorkspaceVersion) {
+  const { working, compared, restore, compare } = scene;
+  const { id, subject = "", request, timestamp } = version;
   const reason = version.reason ?? REASONS[subject] ?? "";
   const kind = Object.values(REASONS).includes(reason) ? t(`workspaceVersion.reason.${reason}`) : subject;
   // The ids of all snapshots begin alike.
   const shortId = id.slice(id.lastIndexOf("-") + 1).slice(0, 8);
   return html`<div class="workspace-version-row">
     <div class="workspace-version-row-info" id="version-${id}">
-      <p>${kind || t("workspaceVersion.snapshot")}</p>
-      <p class="workspace-version-row-meta">${formatTime(timestamp)} · <bdi>${shortId}</bdi></p>
+      <p>${request ? html`<bdi>${request}</bdi>` : kind || t("workspaceVersion.snapshot")}</p>
+      <p class="workspace-version-row-meta"
+        >${request ? `${kind} · ` : nothing}${formatTime(timestamp)} · <bdi>${shortId}</bdi></p>
     </div>
+    <button type="button" class="dialog-btn workspace-version-compare" aria-describedby="version-${id}"
+      aria-expanded=${compared?.id === id} @click=${() => compare(version)}
+      >${t("workspaceVersion.compare")}</button>
     <button type="button" class="dialog-btn workspace-version-restore" aria-describedby="version-${id}"
       aria-disabled=${working !== null} @click=${() => restore(version)}
       >${t(working === id ? "workspaceVersion.restoring" : "workspaceVersion.restore")}</button>
-  </div>`;
+  </div>
+  ${compared?.id === id ? comparison(scene, version, compared) : nothing}`;
+}
+
+/** What bringing the version back would do, file by file. */
+function comparison(
+  scene: VersionScene,
+  version: WorkspaceVersion,
+  { preview, file, diff }: ComparedVersion,
+) {
+  if (!preview) return html`<p class="workspace-version-note">${t("workspaceVersion.loading")}</p>`;
+  const { files, total } = preview;
+  if (total === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.sameAsNow")}</p>`;
+  return html`<ul class="workspace-version-files">
+    ${files.map(
+      ({ path, kind }) => html`<li>
+        <button type="button" class="workspace-version-file" aria-expanded=${path === file}
+          @click=${() => scene.showFile(path)}><bdi>${path}</bdi></button>
+        <span class="workspace-version-row-meta">${t(`workspaceVersion.file.${kind}`)}</span>
+        <button type="button" class="dialog-btn" aria-label=${`${t("workspaceVersion.restoreFile")}: ${path}`}
+          aria-disabled=${scene.working !== null} @click=${() => scene.restore(version, path)}
+          >${t("workspaceVersion.restoreFile")}</button>
+        ${path === file && diff ? lines(diff) : nothing}
+      </li>`,
+    )}
+    ${total > files.length ? html`<li>${t("workspaceVersion.moreFiles", { count: total - files.length })}</li>` : nothing}
+  </ul>`;
+}
+
+const SHOWN_LINES = 300;
+const MARKS = { add: "+", del: "−", ctx: " " };
+
+/** The changed lines, each with its neighbours. */
+function lines(diff: FileChange["diff"]) {
+  const isNear = (index: number) =>
+    diff.slice(Math.max(0, index - 2), index + 3).some(({ type }) => type !== "ctx");
+  const near = diff.filter((_, index) => isNear(index)).slice(0, SHOWN_LINES);
+  if (near.length === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.noLines")}</p>`;
+  return html`<div class="workspace-version-lines" dir="ltr" tabindex="0">${near.map(
+    ({ type, content }) => html`<div class="is-${type}">${`${MARKS[type]} ${content}`}</div>`,
+  )}</div>`;
 }
