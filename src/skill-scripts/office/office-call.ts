@@ -11,9 +11,14 @@ import {
   Refusal,
   type Terminal,
 } from "../base/index.ts";
+import { isAsMade, noteMade } from "./made-files.ts";
 
 export const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
+
+const CHANGED_SINCE = (file: string) =>
+  `${file} is not as you made it: the user may have changed it, and making it anew would lose that. Read it as it is. ` +
+  "Then change only what must change, with replace_text or in a copy of its parts, or name another file.";
 
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
@@ -57,10 +62,11 @@ export class OfficeCall {
     return file;
   }
 
-  /** Never one of the inputs: the user's original stays as it is. */
+  /** Never one of the inputs, nor what somebody else has written: the user's work stays as it is. */
   output(...extensions: string[]): string {
     const file = this.#file(extensions);
     if (this.#inputs.includes(file)) throw refusal("SAME_FILE", "Write the result to a new file.");
+    if (!isAsMade(file)) throw refusal("CHANGED_SINCE", CHANGED_SINCE(file));
     return file;
   }
 
@@ -106,10 +112,13 @@ export async function readJson<Value>(file: string, schema: z.ZodType<Value>): P
 /** An earlier file of that name stays whole until the new one is. The page makes a card of the answer's `output`. */
 export async function writeOutput(output: string, content: Uint8Array): Promise<{ output: string }> {
   const part = `${output}.${process.pid}.part`;
+  // What was worked into the user's own file does not make it one of ours.
+  const isOurs = isAsMade(output);
   await mkdir(path.dirname(output), { recursive: true });
   try {
     await writeFile(part, content);
     await rename(part, output);
+    if (isOurs) noteMade(output, content);
   } finally {
     await rm(part, { force: true });
   }

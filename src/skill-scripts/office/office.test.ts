@@ -246,3 +246,20 @@ test("a column of figures keeps its width beside wordy columns", () => {
   const [pagePoints, paddingPoints, digitPoints] = [451, 16, 6.2];
   expect(figures * pagePoints - paddingPoints).toBeGreaterThan(9 * digitPoints);
 });
+
+test("what the user has changed or made is never made anew", async () => {
+  const { run, at } = desk({ "a.md": "# Plan", "b.md": "# Plan\n\nMore", "own.docx": "the user's" });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await run(makeWordDocument, "b.md a.docx")).toMatchObject({ ok: true });
+  writeFileSync(at("a.docx"), "edited in Word");
+  for (const name of ["a.docx", "own.docx"]) {
+    const before = readFileSync(at(name));
+    const answer = await run(makeWordDocument, `b.md ${name}`);
+    expect(answer).toMatchObject({
+      ok: false,
+      error: "CHANGED_SINCE",
+      message: expect.stringContaining("Read it as it is"),
+    });
+    expect(readFileSync(at(name))).toEqual(before);
+  }
+});
