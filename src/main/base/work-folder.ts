@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync } from "node:fs";
+import { lstatSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
 /** Where the workbench keeps its own files inside a workspace. */
@@ -9,11 +9,26 @@ export const WORK_FOLDER = ".tovix-work";
  * the way: a workspace is a stranger's folder, and the link would lead our writes out of it.
  */
 export function ensureWorkFolder(workspacePath: string, ...below: string[]): string {
-  return [WORK_FOLDER, ...below].reduce((parent, name) => {
-    const folder = path.join(parent, name);
-    const found = lstatSync(folder, { throwIfNoEntry: false });
-    if (!found) mkdirSync(folder);
-    else if (!found.isDirectory()) throw new Error(`${folder} is no folder.`);
-    return folder;
-  }, workspacePath);
+  const workFolder = ensureFolder(workspacePath, WORK_FOLDER);
+  keepFromGit(workFolder);
+  return below.reduce(ensureFolder, workFolder);
+}
+
+function ensureFolder(parent: string, name: string): string {
+  const folder = path.join(parent, name);
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  if (!found) mkdirSync(folder);
+  else if (!found.isDirectory()) throw new Error(`${folder} is no folder.`);
+  return folder;
+}
+
+/** Versions and what the agent has read are not for the user's own repository. */
+function keepFromGit(workFolder: string): void {
+  const rules = path.join(workFolder, ".gitignore");
+  if (lstatSync(rules, { throwIfNoEntry: false })) return;
+  try {
+    writeFileSync(rules, "*\n", { flag: "wx" });
+  } catch {
+    // On a full or locked disk whoever needs the folder says so.
+  }
 }
