@@ -5,6 +5,7 @@ import {
   type ForkedSession,
   RuntimeCheckpointService,
 } from "../../../checkpoints/index.ts";
+import { forgetSummarizedTurns } from "../../../context/index.ts";
 import type { HookServices } from "../../../hooks/index.ts";
 import type { EngineHost, HistoryConversationPage, OpencodeAgentSession } from "../../../runtime/index.ts";
 import {
@@ -55,6 +56,8 @@ export function createCheckpointService(context: CheckpointContext): RuntimeChec
       return reverted.delete(sessionId) && engine.pool.get(sessionId)?.unrevert();
     },
     rewindSession(sessionId, turnId) {
+      // First: a summary that is lost in vain costs little, one that outlives its turns brings them back.
+      forgetSummarizedTurns(sessionId);
       const removed = deleteMessagesAfterTurn(sessions, sessionId, turnId);
       eventBus.forgetRecent(sessionId);
       return removed;
