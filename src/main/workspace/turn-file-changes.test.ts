@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -16,6 +17,7 @@ let calls = 0;
 const anywhere = { resolvePath: (filePath: string) => path.resolve(folder, filePath) };
 
 beforeEach(() => {
+  dataFolderForTest();
   folder = folderForTest();
   pushed = [];
   changes = start();

@@ -192,7 +192,8 @@ export class WorkspaceGit implements VersionStore {
 
   /** Judges only what belongs in a version: what git ignores may be of any size. */
   async #select({ tracked, unsaved }: KnownPaths): Promise<Selection> {
-    const known = [...new Set([...tracked.keys(), ...unsaved])];
+    const isOwnData = ownDataIn(this.#root);
+    const known = [...new Set([...tracked.keys(), ...unsaved])].filter((one) => !isOwnData(one));
     return selectFitting(await examineFiles(this.#root, await pathsInside(this.#root, known)), GIT_BUDGET);
   }
 
