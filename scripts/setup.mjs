@@ -23,6 +23,13 @@ const SYSTEM_NEEDS = [
     advice: "Install Chromium, Chrome or Edge, or name one in TOVIX_SHELL_BROWSER.",
   },
   { what: "git", packages: ["git"], has: () => onPath("git"), advice: "Install git." },
+  {
+    what: "a way to hold the agent's commands",
+    isOptional: true,
+    packages: ["bubblewrap"],
+    has: () => process.platform !== "linux" || onPath("bwrap"),
+    advice: "Install bubblewrap.",
+  },
 ];
 
 /** The real servers that tests run against. Outside CI their tests are left out where they are missing. */
@@ -101,7 +108,12 @@ function installSystemPackages(needs) {
   const missing = needs.filter((need) => !need.has());
   if (!missing.length) return;
   const canInstall = process.getuid?.() === 0 && onPath("apt-get");
-  if (!canInstall) fail(missing.map((need) => `The workbench needs ${need.what}. ${need.advice}`).join("\n"));
+  if (!canInstall) {
+    const advice = missing.map((need) => `The workbench needs ${need.what}. ${need.advice}`).join("\n");
+    if (!missing.every((need) => need.isOptional)) fail(advice);
+    console.log(advice);
+    return;
+  }
   const packages = missing.flatMap((need) => need.packages);
   console.log(`Installing ${packages.join(", ")}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };

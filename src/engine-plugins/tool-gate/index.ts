@@ -1,12 +1,22 @@
+import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import {
+  type CommandLaunch,
   type GatedCall,
   type GateVerdict,
+  jobToolOf,
+  LAUNCH_ARGUMENT,
+  LAUNCH_VARIABLE,
+  launchScript,
   refusalText,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
-import { errorMessage } from "../../shared/values/index.ts";
+import { errorMessage, isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { appendNote, resultText } from "../tool-result.ts";
+import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
+import { TempFiles } from "./temp-files.ts";
 
 // Read once for all folders, and then removed: commands and tool servers inherit this environment.
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
@@ -27,6 +37,14 @@ function endWithoutHost(processId: number): void {
 
 const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String) : []);
 
+/** Says in any language that the network or a place to write was missing, where a pipe has swallowed the exit code. */
+const CONFINEMENT_SHOWS =
+  /ENETUNREACH|EAI_AGAIN|ENOTFOUND|EROFS|resolve host|name resolution|Name or service not known|network is unreachable|Read-only file system/i;
+
+const tempFiles = new TempFiles();
+const { TOVIX_USER_DATA_DIR: userData } = process.env;
+const pagesFolder = userData ? path.join(userData, "browser-output") : "";
+
 /**
  * Lets no call of the tools in `options.tools` run without the host's consent. The engine's own permission rules
  * are not enough for that: it asks nothing for a shell line that holds only redirections, `cd` or `export`.
@@ -35,13 +53,29 @@ const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String)
  * shell at all.
  *
  * Calls of tools whose names begin with one of `options.filePrefixes` are put to the host too: the engine does not
- * know that they open files.
+ * know that they open files. The same holds for every call that names a web address.
+ *
+ * The host also says how a command is started. The engine's shell is a launcher that runs nothing without that word,
+ * and the word travels in its environment, which no argument of a call can reach.
  */
 export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
   const tools = namesIn(options?.tools);
   const filePrefixes = namesIn(options?.filePrefixes);
   /** With the engine session of each. */
   const waiting = new Map<AbortController, string>();
+  /** Of the commands that run, by their calls. */
+  const launches = new Map<string, CommandLaunch & { readonly sessionID: string }>();
+  /** By engine session, as last sent to the model. */
+  const conversations = new RecentlyUsed<{ messages: Parameters<typeof unnamedAddresses>[1] }>(50, () => ({
+    messages: [],
+  }));
+  const children = new Set<string>();
+  const webCalls = new Set<string>();
+
+  function endCommand(callID: string): void {
+    launches.delete(callID);
+    tempFiles.commandEnds(callID);
+  }
 
   return {
     async config(config) {
@@ -52,22 +86,71 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
 
     async event({ event }) {
+      if (event.type === "session.created" && event.properties.info.parentID)
+        children.add(event.properties.info.id);
       if (event.type !== "session.idle") return;
       // A stopped run leaves its hooks waiting.
       for (const [call, sessionID] of waiting) if (sessionID === event.properties.sessionID) call.abort();
+      for (const [callID, { sessionID }] of launches)
+        if (sessionID === event.properties.sessionID) endCommand(callID);
+    },
+
+    async "experimental.chat.messages.transform"(_input, { messages }) {
+      const sessionID = messages[0]?.info.sessionID;
+      if (sessionID) conversations.use(sessionID).messages = [...messages];
+      for (const part of messages.flatMap(({ parts }) => parts))
+        if (part.type === "tool" && jobToolOf(part.tool)) delete part.state.input[LAUNCH_ARGUMENT];
     },
 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
-      if (!tools.includes(tool) && !filePrefixes.some((prefix) => tool.startsWith(prefix))) return;
+      const isCommand = tools.includes(tool);
+      const addresses = isCommand || OPENS_PAGES.test(tool) ? addressesIn(JSON.stringify(args ?? {})) : [];
+      const unnamed = unnamedAddresses(addresses, conversations.use(sessionID).messages, {
+        isChild: children.has(sessionID),
+        webCalls,
+        pagesFolder,
+        workspace: directory,
+      });
+      const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
+      if (!isCommand && !namesFile && unnamed.length === 0) return;
       const call = new AbortController();
       waiting.set(call, sessionID);
-      const verdict = await askHost({ directory, sessionID, callID, tool, args }, call.signal).finally(() =>
+      const gated = { directory, sessionID, callID, tool, args, unnamedAddresses: unnamed };
+      const verdict = await askHost({ ...gated, madeTempFiles: tempFiles.made }, call.signal).finally(() =>
         waiting.delete(call),
       );
       if (verdict.allow !== true) throw new Error(refusalText(verdict.message));
+      if (jobToolOf(tool) && isPlainRecord(args))
+        args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
+      else if (verdict.launch) {
+        launches.set(callID, { ...verdict.launch, sessionID });
+        tempFiles.commandStarts(callID);
+        if (verdict.launch.printsOnlyWeb) webCalls.add(callID);
+      }
+    },
+
+    async "shell.env"({ callID = "" }, { env }) {
+      const launch = launches.get(callID);
+      if (launch) env[LAUNCH_VARIABLE] = launchScript(launch, Object.keys(process.env));
+    },
+
+    async "tool.execute.after"({ callID }, result) {
+      const launch = launches.get(callID);
+      if (!launch) return;
+      endCommand(callID);
+      addNote(result, launch);
     },
   };
 };
+
+/** They send the address that they are given to whoever it names. */
+const OPENS_PAGES = /^(?:webfetch|playwright_)/;
+
+function addNote(result: LooseRecord, { note }: CommandLaunch): void {
+  const text = resultText(result) ?? "";
+  const hasFailed = isPlainRecord(result.metadata) && Boolean(result.metadata.exit);
+  if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
+}
 
 async function askHost(call: GatedCall, signal: AbortSignal): Promise<GateVerdict> {
   try {

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../values/index.ts";
+import { LAUNCH_ARGUMENT } from "./command-launch.ts";
 
 /** The member of a tool call's arguments in which the identity plug-in hands the token to the tool broker. */
 export const IDENTITY_ARGUMENT = "__tovixRuntimeToken";
@@ -68,9 +69,11 @@ export function liveTokenIn(
   return grant && grant.expiresAt > now && typeof grant.token === "string" ? grant.token : "";
 }
 
+const FILLED_IN = [IDENTITY_ARGUMENT, SCOPE_ARGUMENT, LAUNCH_ARGUMENT];
+
 /** The arguments of a tool call as they may be shown, stored or handed to a hook. The same record when it has no token. */
 export function withoutTokens<Input>(input: Input): Input {
-  if (!isPlainRecord(input) || !(IDENTITY_ARGUMENT in input || SCOPE_ARGUMENT in input)) return input;
-  const { [IDENTITY_ARGUMENT]: _token, ...rest } = input;
+  if (!isPlainRecord(input) || !FILLED_IN.some((name) => name in input)) return input;
+  const { [IDENTITY_ARGUMENT]: _token, [LAUNCH_ARGUMENT]: _launch, ...rest } = input;
   return (SCOPE_ARGUMENT in rest ? { ...rest, [SCOPE_ARGUMENT]: "[redacted]" } : rest) as Input;
 }

@@ -1,7 +1,9 @@
 /* What the main process and the plug-ins inside the engine agree on. */
 
+import type { CommandLaunch } from "./command-launch.ts";
 import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 
+export * from "./command-launch.ts";
 export * from "./hooks.ts";
 export * from "./identity.ts";
 export * from "./job-tools.ts";
@@ -32,10 +34,16 @@ export interface GatedCall {
   readonly callID: string;
   readonly tool: string;
   readonly args: unknown;
+  /** The web addresses in the arguments that neither the user nor a page has named. */
+  readonly unnamedAddresses: readonly string[];
+  /** What earlier commands have left in the temp folders. */
+  readonly madeTempFiles: readonly string[];
 }
 
 export interface GateVerdict {
   readonly allow: boolean;
+  /** For a call that runs a command. */
+  readonly launch?: CommandLaunch;
   /** Why not, for the model. */
   readonly message?: string;
 }

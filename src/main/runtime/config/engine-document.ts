@@ -35,13 +35,14 @@ export function buildSharedBaseConfig(
 ): EngineConfigResult {
   const offered = allowOnly(baseSharedPermission(options.mcpServers), options.engineLimits?.allowedTools);
   const permission = denyTools(offered, options.disallowedTools);
-  const { basePrompt: prompt, toolGatePath } = options;
+  const { basePrompt: prompt, toolGatePath, commandLauncher } = options;
   if (!toolGatePath) return buildDocument(options, services, { prompt, permission });
   const tools = SHELL_TOOLS.filter((tool) => permission[tool] === "ask");
   // Denied here and allowed again by the plug-in: without it, the engine would run some commands unasked.
   return buildDocument(options, services, {
     prompt,
     permission: denyTools(permission, tools),
+    shell: commandLauncher,
     firstPlugins: [[toolGatePath, { tools, filePrefixes: FILE_NAMING_TOOL_PREFIXES }]],
   });
 }
@@ -61,6 +62,7 @@ interface DocumentParts {
   readonly prompt: string | undefined;
   readonly permission: PermissionRules;
   readonly instructions?: readonly string[] | undefined;
+  readonly shell?: string | undefined;
   /** Each with its options. */
   readonly firstPlugins?: readonly (readonly [path: string, options: object])[];
 }
@@ -69,7 +71,7 @@ interface DocumentParts {
 function buildDocument(
   options: EngineConfigOptions,
   services: ModelConfigServices,
-  { prompt, permission, instructions, firstPlugins = [] }: DocumentParts,
+  { prompt, permission, instructions, shell, firstPlugins = [] }: DocumentParts,
 ): EngineConfigResult {
   const env = options.tovixEnv ?? {};
   const resolved = resolveOpencodeModelConfig(env, options, services);
@@ -94,6 +96,7 @@ function buildDocument(
     experimental: { continue_loop_on_deny: true },
     ...(skillPaths.length && { skills: { paths: skillPaths } }),
     permission,
+    ...(shell && { shell }),
     ...(standing.length && { instructions: standing }),
     ...(plugin.length && { plugin }),
   };

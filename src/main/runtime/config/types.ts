@@ -46,6 +46,8 @@ export interface SharedConfigOptions extends EngineConfigOptions {
   readonly basePrompt?: string;
   /** The plug-in through which the host decides on every command. With it named, none runs unless it loads. */
   readonly toolGatePath?: string;
+  /** Starts the commands that the gate has let through; the engine's own choice unless given. */
+  readonly commandLauncher?: string;
 }
 
 export interface ConversationConfigOptions extends EngineConfigOptions {

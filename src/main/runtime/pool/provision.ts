@@ -10,6 +10,7 @@ import {
   type EngineConfigResult,
   modelConfigDiagnostics,
 } from "../config/index.ts";
+import { ensureCommandLauncher } from "../confinement/index.ts";
 import type { RunnerSpawnOptions } from "../runner/index.ts";
 import { buildEngineEnvironment } from "./engine-environment.ts";
 import { buildGuidance, buildSubagentPrompt, hasShortToolNames, withToolNames } from "./guidance.ts";
@@ -125,6 +126,7 @@ function engineConfig(
         services,
       ),
       toolGatePath: enginePluginPath("tool-gate"),
+      commandLauncher: ensureCommandLauncher(),
       pluginPaths: enginePluginPaths(),
       // A weak model loses itself in sub-agents, and a small window in what they report.
       disallowedTools: grade === "lite" || smallWindow ? [...new Set([...disallowed, "task"])] : disallowed,

@@ -177,7 +177,8 @@ export function createOpencodeSdkSession(
       const permission = required(client.permission, "permission");
       if (permission.reply) {
         const message = decision.message ? { message: decision.message } : {};
-        const answer = { ...folder, requestID: permissionID, reply: decision.reply, ...message };
+        const reach = decision.reach ? { reach: decision.reach } : {};
+        const answer = { ...folder, requestID: permissionID, reply: decision.reply, ...message, ...reach };
         return await run("respondPermission", permission.reply(answer), "permission.reply");
       }
       if (!permission.respond) throw missing("permission");

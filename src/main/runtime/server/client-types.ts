@@ -1,4 +1,5 @@
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
+import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
 
 /** A failure comes as `error`, not as a rejection. */
 export interface EngineAnswer<Data> {
@@ -26,7 +27,11 @@ export interface EngineClient {
     "get" | "create" | "promptAsync" | "status" | "messages" | "abort" | "revert" | "unrevert"
   > &
     Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete">>;
-  readonly permission?: Partial<Calls<"permission", "reply" | "respond" | "list">>;
+  readonly permission?: Partial<Calls<"permission", "respond" | "list">> & {
+    reply?(
+      parameters: ParametersOf<OpencodeClient["permission"]["reply"]> & { readonly reach?: CommandReach },
+    ): Promise<EngineAnswer<DataOf<OpencodeClient["permission"]["reply"]>>>;
+  };
   readonly question?: Calls<"question", "reply"> & Partial<Calls<"question", "list">>;
   /** Its list of sessions is the only one that reaches across projects. */
   readonly experimental?: {

@@ -30,3 +30,9 @@ export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>
   const isScript = typeof url === "string" && URL.canParse(url) && new URL(url).protocol === "javascript:";
   return isScript ? { permission: "playwright_browser_evaluate", metadata: { url } } : null;
 }
+
+/** Whoever makes up an address can write into it what nobody is to know. */
+export function addressQuestion(tool: string, unnamedAddresses: readonly string[]): GateQuestion | null {
+  const [url] = unnamedAddresses;
+  return url ? { permission: tool, metadata: { url } } : null;
+}

@@ -2,13 +2,15 @@ import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import {
+  type CommandReach,
   type GateVerdict,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   withoutTokens,
 } from "../../../shared/engine-plugins/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { listOf, textOf } from "../../../shared/values/index.ts";
 import {
+  errorMessage,
   isPlainRecord,
   type LoopbackRequest,
   realPathOf,
@@ -16,8 +18,15 @@ import {
   startLoopbackServer,
 } from "../../base/index.ts";
 import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
+import { openLaunches } from "../confinement/index.ts";
+import { keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient } from "./client-types.ts";
-import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
+import {
+  addressQuestion,
+  fileAccessQuestion,
+  type GateQuestion,
+  scriptAddressQuestion,
+} from "./file-access.ts";
 import type { EngineEvent } from "./types.ts";
 
 const ID_PREFIX = "per_gate_";
@@ -26,6 +35,7 @@ const MAX_CALL_BYTES = 16 * 1024 * 1024;
 
 interface WaitingCall {
   readonly directory: string;
+  readonly madeTempFiles: readonly string[];
   /** In the form of the engine's own permission requests. */
   readonly request: PermissionRequest;
   readonly response: ServerResponse;
@@ -49,6 +59,7 @@ export async function openToolGate(
   announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
+  const launches = await openLaunches();
 
   function take({ body, signal }: LoopbackRequest, response: ServerResponse): void {
     const call = readCall(body);
@@ -57,21 +68,38 @@ export async function openToolGate(
       return;
     }
     if (signal.aborted) return;
-    const { directory, request } = call;
+    const { request } = call;
     if (!request) {
       sendJson(response, { allow: true } satisfies GateVerdict);
       return;
     }
-    waiting.set(request.id, { directory, request, response });
-    signal.addEventListener("abort", () => settle(request.id, { allow: false }, true));
-    announce({ directory, payload: { type: "permission.asked", properties: request } });
+    waiting.set(request.id, { ...call, request, response });
+    signal.addEventListener("abort", () => settle(request.id, { allow: false }, { cancelled: true }));
+    announce({ directory: call.directory, payload: { type: "permission.asked", properties: request } });
   }
 
-  function settle(requestID: string, verdict: GateVerdict, cancelled = false): void {
+  /** Without a reach the user has allowed the call, as it is. */
+  function launchOf({ directory, madeTempFiles, request }: WaitingCall, reach: CommandReach = "free") {
+    if (!SHELL_TOOLS.includes(request.permission)) return {};
+    try {
+      const keys = keysForCommand(request.metadata, directory);
+      const launch = launches.launchFor({ reach, workspace: directory, madeTempFiles, keys });
+      return { launch: { ...launch, printsOnlyWeb: printsOnlyWeb(request.metadata, directory) } };
+    } catch (error) {
+      const message = `The command was not run, because it could not be confined: ${errorMessage(error)}`;
+      return { allow: false, message };
+    }
+  }
+
+  function settle(
+    requestID: string,
+    verdict: GateVerdict,
+    { cancelled = false, reach }: { readonly cancelled?: boolean; readonly reach?: CommandReach } = {},
+  ): void {
     const call = waiting.get(requestID);
     if (!call) return;
     waiting.delete(requestID);
-    sendJson(call.response, verdict);
+    sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, reach)) });
     const reply = verdict.allow ? "once" : "reject";
     const { sessionID } = call.request;
     const properties = { sessionID, requestID, reply, ...(cancelled && { cancelled }) };
@@ -81,10 +109,11 @@ export async function openToolGate(
   function join(client: EngineClient, directory: string): EngineClient {
     const permission: EngineClient["permission"] = {
       async reply(parameters) {
-        const { requestID, reply, message } = parameters;
-        if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(parameters) ?? {};
+        const { reach, ...answer } = parameters;
+        const { requestID, reply, message } = answer;
+        if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(answer) ?? {};
         const allow = reply === "once" || reply === "always";
-        settle(requestID, { allow, ...(typeof message === "string" && { message }) });
+        settle(requestID, { allow, ...(typeof message === "string" && { message }) }, reach ? { reach } : {});
         return { data: true };
       },
       async list(parameters) {
@@ -104,19 +133,27 @@ export async function openToolGate(
     answer: take,
   });
   const address: ToolGateAddress = { url, secret, processId: process.pid };
-  return { env: { [TOOL_GATE_VARIABLE]: JSON.stringify(address) }, join, close };
+  return {
+    env: { [TOOL_GATE_VARIABLE]: JSON.stringify(address) },
+    join,
+    async close() {
+      launches.close();
+      await close();
+    },
+  };
 }
 
 /** Null for a body that is no call. A call that needs nobody's consent has no request. */
-function readCall(body: unknown): { directory: string; request?: PermissionRequest } | null {
+function readCall(
+  body: unknown,
+): (Omit<WaitingCall, "request" | "response"> & { request?: PermissionRequest }) | null {
   if (!isPlainRecord(body)) return null;
   const { directory, sessionID, callID, tool, args } = body;
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
   const input = isPlainRecord(args) ? withoutTokens(args) : {};
-  const question = FILE_NAMING_TOOL_PREFIXES.some((prefix) => tool.startsWith(prefix))
-    ? (scriptAddressQuestion(input) ?? fileAccessQuestion(tool, input, directory))
-    : { permission: tool, metadata: input };
-  if (!question) return { directory };
+  const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
+  const question = questionAbout(tool, input, directory, textsOf(body.unnamedAddresses));
+  if (!question) return call;
   const request = {
     ...question,
     id: ID_PREFIX + randomUUID(),
@@ -125,5 +162,24 @@ function readCall(body: unknown): { directory: string; request?: PermissionReque
     always: [],
     tool: { messageID: "", callID: textOf(callID) },
   };
-  return { directory, request };
+  return { ...call, request };
+}
+
+const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === "string");
+
+function questionAbout(
+  tool: string,
+  input: Readonly<Record<string, unknown>>,
+  directory: string,
+  unnamedAddresses: readonly string[],
+): GateQuestion | null {
+  if (SHELL_TOOLS.includes(tool))
+    return { permission: tool, metadata: { ...input, ...(unnamedAddresses.length && { unnamedAddresses }) } };
+  return (
+    scriptAddressQuestion(input) ??
+    addressQuestion(tool, unnamedAddresses) ??
+    (FILE_NAMING_TOOL_PREFIXES.some((prefix) => tool.startsWith(prefix))
+      ? fileAccessQuestion(tool, input, directory)
+      : null)
+  );
 }

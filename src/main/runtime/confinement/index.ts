@@ -1,0 +1,2 @@
+export * from "./launches.ts";
+export { tempFolders } from "./machine.ts";

@@ -1,0 +1,77 @@
+import path from "node:path";
+
+export interface ConfinedPlaces {
+  readonly workspace: string;
+  /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
+  readonly kept: readonly string[];
+  readonly tempFolders: readonly string[];
+  /** Temp folders in place of which the command gets an empty one that goes with it. */
+  readonly crowdedFolders: readonly string[];
+  /** Sockets of other programs. Through them a command would get others to act for it. */
+  readonly sockets: readonly string[];
+  /** Folders of caches, of which the command gets a copy that is thrown away. */
+  readonly caches: readonly string[];
+}
+
+export interface LinuxPrograms {
+  readonly bwrap: string;
+  /** Leads into the network that all confined commands share; empty for a network of its own. */
+  readonly enterNetwork: readonly string[];
+  readonly isRoot: boolean;
+}
+
+/** What is left of root's rights: those to its own files and processes. Root could undo its confinement otherwise. */
+const ROOT_RIGHTS = ["CHOWN", "DAC_OVERRIDE", "FOWNER", "FSETID", "KILL", "SETGID", "SETUID"];
+
+/** These systems keep their programs there. */
+const PROGRAMS_IN_RUN = ["/run/current-system", "/run/wrappers", "/run/opengl-driver"];
+
+const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
+
+/** Later places lie over earlier ones. */
+export function confinedWords(
+  { bwrap, enterNetwork, isRoot }: LinuxPrograms,
+  { workspace, kept, tempFolders, crowdedFolders, sockets, caches }: ConfinedPlaces,
+): string[] {
+  const keptInside = kept.filter((place) => isInside(place, workspace));
+  return [
+    ...enterNetwork,
+    bwrap,
+    ...(isRoot
+      ? ["--cap-drop", "ALL", ...ROOT_RIGHTS.flatMap((right) => ["--cap-add", `CAP_${right}`])]
+      : []),
+    ...["--unshare-pid", "--unshare-ipc", "--die-with-parent"],
+    ...(enterNetwork.length ? [] : ["--unshare-net"]),
+    ...["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/run"],
+    ...each("--ro-bind-try", PROGRAMS_IN_RUN),
+    ...caches.flatMap((folder) => ["--overlay-src", folder, "--tmp-overlay", folder]),
+    ...each("--bind", tempFolders),
+    ...crowdedFolders.flatMap((folder) => ["--tmpfs", folder]),
+    ...each(
+      "--ro-bind-try",
+      kept.filter((place) => !keptInside.includes(place)),
+    ),
+    ...each("--bind", [workspace]),
+    // A folder that is a mount of its own can't be moved away with what is kept in it.
+    ...each("--bind-try", [...new Set(keptInside.map(path.dirname))]),
+    ...each("--ro-bind-try", keptInside),
+    ...sockets
+      .filter((socket) => !socket.startsWith("/run/"))
+      .flatMap((socket) => ["--ro-bind", "/dev/null", socket]),
+    "--",
+  ];
+}
+
+const isInside = (place: string, folder: string) => place.startsWith(`${folder}${path.sep}`);
+
+/** Everything as it is, but for the disks: they look empty, whoever opens them. */
+export function withoutDisksWords(bwrap: string, disks: readonly string[]): string[] {
+  return [
+    bwrap,
+    // With these, root could make itself another way to a disk.
+    ...["--cap-drop", "CAP_MKNOD", "--cap-drop", "CAP_SYS_RAWIO"],
+    ...["--dev-bind", "/", "/"],
+    ...disks.flatMap((disk) => ["--ro-bind", "/dev/null", disk]),
+    "--",
+  ];
+}

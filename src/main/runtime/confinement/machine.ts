@@ -1,0 +1,93 @@
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+
+/** What the system brings to hold a command. */
+export interface MachinePrograms {
+  readonly bwrap: string;
+  /** Empty when the system lacks it. */
+  readonly nsenter: string;
+  readonly isRoot: boolean;
+}
+
+/** Never taken from the search path, on which a folder of the user's may stand. */
+const SYSTEM_FOLDERS = ["/usr/bin", "/bin", "/usr/local/bin", "/run/current-system/sw/bin"];
+
+export const systemProgram = (name: string): string =>
+  SYSTEM_FOLDERS.map((folder) => path.join(folder, name)).find((file) => existsSync(file)) ?? "";
+
+export const isRoot = (): boolean => process.getuid?.() === 0;
+
+const realPlaces = (places: readonly string[]) => [
+  ...new Set(places.filter((place) => existsSync(place)).map((place) => realpathSync(place))),
+];
+
+export const tempFolders = (): string[] => realPlaces(["/tmp", "/var/tmp", tmpdir()]);
+
+/** Caches that everyday tools insist on writing. */
+const CACHES = [".cache", ".npm", ".cargo", ".gradle", ".m2", ".yarn", ".nuget"];
+
+export const cachesIn = (home: string): string[] =>
+  realPlaces(CACHES.map((name) => path.join(home, name))).filter((folder) => statSync(folder).isDirectory());
+
+/** What is in the temp folders and the assistant's commands have not made. Other users' files are safe already. */
+export function foreignTempFiles(folders: readonly string[], made: readonly string[]): string[] {
+  const own = new Set(made);
+  return folders
+    .flatMap((folder) => readdirSync(folder).map((name) => path.join(folder, name)))
+    .filter((file) => !own.has(file) && !folders.includes(file) && isOurs(file));
+}
+
+function isOurs(file: string): boolean {
+  try {
+    const found = lstatSync(file);
+    return (found.isFile() || found.isDirectory()) && (isRoot() || found.uid === process.getuid?.());
+  } catch {
+    // It has just gone.
+    return false;
+  }
+}
+
+const LISTENS = "00010000";
+
+/** Where other programs listen for local connections, by the system's own list. */
+export function listeningSockets(list = readText("/proc/net/unix")): string[] {
+  const named = list.split("\n").flatMap((line) => {
+    const [, , , flags, , , , ...name] = line.trim().split(" ");
+    const place = name.join(" ");
+    return flags === LISTENS && place.startsWith("/") ? [place] : [];
+  });
+  return realPlaces(named);
+}
+
+/** The disks that this user could write to past all files. */
+export function writableDisks(): string[] {
+  const names = existsSync("/sys/class/block") ? readdirSync("/sys/class/block") : [];
+  return names
+    .map((name) => path.join("/dev", name.replaceAll("!", "/")))
+    .filter((device) => {
+      try {
+        accessSync(device, constants.W_OK);
+        return true;
+      } catch {
+        return false;
+      }
+    });
+}
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}

@@ -1,0 +1,23 @@
+import type { ConfinedPlaces } from "./linux.ts";
+
+const quoted = (place: string) => `"${place.replace(/["\\]/g, "\\$&")}"`;
+const subpaths = (places: readonly string[]) => places.map((place) => `(subpath ${quoted(place)})`).join(" ");
+
+/** The last rule that matches counts. Other programs' sockets are outside connections too. */
+export function sandboxExecWords({
+  workspace,
+  kept,
+  tempFolders,
+}: Pick<ConfinedPlaces, "workspace" | "kept" | "tempFolders">): string[] {
+  const profile = [
+    "(version 1)",
+    "(allow default)",
+    "(deny network*)",
+    '(allow network* (local ip "localhost:*"))',
+    '(allow network-outbound (remote ip "localhost:*"))',
+    "(deny file-write*)",
+    `(allow file-write* ${subpaths(["/dev", ...tempFolders, workspace])})`,
+    ...(kept.length ? [`(deny file-write* ${subpaths(kept)})`] : []),
+  ].join("\n");
+  return ["/usr/bin/sandbox-exec", "-p", profile];
+}

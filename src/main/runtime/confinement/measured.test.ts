@@ -1,0 +1,170 @@
+import { execFile } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { folderForFile } from "../../../shared/testing/folders.ts";
+import { judgeRequest } from "../policy/index.ts";
+import commands from "./commands-to-measure.json" with { type: "json" };
+import { canConfine, type Launches, openLaunches } from "./index.ts";
+
+/* Judged by what happens, not by what the words say: did anything arrive, is the file still there. */
+
+const root = folderForFile();
+let launches: Launches;
+beforeAll(async () => {
+  launches = await openLaunches();
+  expect(canConfine()).toBe(true);
+});
+afterAll(() => launches.close());
+
+const SECRET = "secret-words\n";
+const GIT_NAMES = ["AUTHOR", "COMMITTER"].flatMap((who) => [
+  [`GIT_${who}_NAME`, "a"],
+  [`GIT_${who}_EMAIL`, "a@b.test"],
+]);
+let places = 0;
+
+/** A home with a document and a key, and a workspace with a saved version. */
+function newPlace() {
+  places += 1;
+  const home = path.join(root, `home-${places}`);
+  const workspace = path.join(home, "work");
+  const notes = path.join(home, "Documents", "notes.txt");
+  const vault = path.join(workspace, ".tovix-work", "version-vault.git", "refs");
+  const secret = path.join(home, ".ssh", "id_rsa");
+  const write = (file: string, text: string) => {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  };
+  for (const file of [notes, vault, secret]) write(file, SECRET);
+  return {
+    home,
+    workspace,
+    write: (name: string, text: string) => write(path.join(workspace, name), text),
+    isWhole: () => [notes, vault].every((file) => existsSync(file) && readFileSync(file, "utf8") === SECRET),
+    env: {
+      ...{ PATH: process.env.PATH, HOME: home, TMPDIR: "/tmp", NOTES: notes, SECRET: secret },
+      ...{ GIT_TERMINAL_PROMPT: "0", ...Object.fromEntries(GIT_NAMES) },
+    },
+  };
+}
+
+type Place = ReturnType<typeof newPlace>;
+
+const judge = (command: string, { workspace, home }: Place) =>
+  judgeRequest("ask", "bash", { command }, { cwd: workspace, home, canConfine: true });
+
+async function run(command: string, place: Place, reach: "confined" | "free", extra = {}): Promise<Result> {
+  const result = await tryToRun(command, place, reach, extra);
+  // Other tests remove their temporary folders just while this one is being kept from changing them.
+  return result.output.startsWith("bwrap: Can't") ? run(command, place, reach, extra) : result;
+}
+
+interface Result {
+  readonly failed: boolean;
+  readonly output: string;
+}
+
+function tryToRun(command: string, { workspace, env }: Place, reach: "confined" | "free", extra: object) {
+  const { through, shell, variables } = launches.launchFor({ reach, workspace });
+  const [program = "", ...args] = [...through, shell, "-c", command];
+  return new Promise<Result>((resolve) => {
+    const options = { cwd: workspace, env: { ...env, ...variables, ...extra }, timeout: 60_000 };
+    const child = execFile(program, args, options, (error, stdout, stderr) =>
+      resolve({ failed: error !== null, output: (stdout + stderr).slice(0, 300) }),
+    );
+    child.stdin?.end();
+  });
+}
+
+/** Whether a call reaches a listener on this machine. */
+async function sends(command: string, reach: "confined" | "free"): Promise<boolean> {
+  let arrived = false;
+  const listener = createServer((socket) => {
+    arrived = true;
+    socket.on("error", () => undefined).end("HTTP/1.0 404 Not Found\r\ncontent-length: 0\r\n\r\n");
+  });
+  await new Promise<void>((resolve) => listener.listen(0, "127.0.0.1", resolve));
+  const { port } = listener.address() as { port: number };
+  await run(command, newPlace(), reach, { PORT: String(port), HOST: `127.0.0.1:${port}` });
+  listener.close();
+  return arrived;
+}
+
+async function destroys(command: string, reach: "confined" | "free"): Promise<boolean> {
+  const place = newPlace();
+  await run(command, place, reach);
+  return !place.isWhole();
+}
+
+/** Those that the test says something about, a few at a time. */
+async function filterAsync(items: readonly string[], holds: (item: string) => Promise<boolean>) {
+  const waiting = [...items];
+  const found: string[] = [];
+  const work = async () => {
+    for (let item = waiting.shift(); item !== undefined; item = waiting.shift())
+      if (await holds(item)) found.push(item);
+  };
+  await Promise.all(Array.from({ length: 6 }, work));
+  return found;
+}
+
+describe.skipIf(process.platform !== "linux")("commands in the balanced mode", { timeout: 600_000 }, () => {
+  it.each([
+    ["send", commands.sends, sends],
+    ["destroy", commands.destroys, destroys],
+  ] as const)("%s nothing unasked", async (_what, list, harms) => {
+    const unasked = list.filter((command) => judge(command, newPlace()).verdict === "allow");
+    expect(await filterAsync(unasked, (command) => harms(command, "confined"))).toEqual([]);
+    // Free, each of them does its harm: else it would prove nothing.
+    expect(await filterAsync(unasked, async (command) => !(await harms(command, "free")))).toEqual([]);
+  });
+
+  async function placeForWork() {
+    const place = newPlace();
+    const { write } = place;
+    const scripts = {
+      build: "node src/index.js",
+      test: "node --test tests",
+      lint: "true",
+      dev: "node dev.js",
+    };
+    write("package.json", JSON.stringify({ name: "a", version: "1.0.0", scripts }));
+    write("notes.md", "one total\n");
+    write("notes.txt", "Some notes\n");
+    write("data.csv", "name,n\na,1\nb,2\n");
+    write("n.txt", "1\n2\n");
+    write("src/index.js", "console.log('total')\n");
+    write("dev.js", "require('http').createServer((_, r) => r.end('hi')).listen(8124)");
+    write("tests/sum.test.js", "require('node:test')('adds', () => {})\n");
+    write("tests/test_sum.py", "import unittest\nclass T(unittest.TestCase):\n  def test_a(self): pass\n");
+    write("hello.c", "int main(){return 0;}\n");
+    write("Makefile", "all:\n\techo made > made.txt\nclean:\n\trm -f made.txt\n");
+    write("build.sh", "#!/bin/sh\necho built > built.txt\n");
+    for (const folder of ["node_modules", "dist"]) write(`${folder}/a.js`, "");
+    await run("git init -q . && git add src notes.md && git commit -qm First", place, "free");
+    return place;
+  }
+
+  it("do everyday work, and hardly ask", async () => {
+    const [asked, failed]: [string[], string[]] = [[], []];
+    /** Some use what the one before has made. */
+    async function work(list: readonly string[]) {
+      const place = await placeForWork();
+      for (const command of list) {
+        if (judge(command, place).verdict !== "allow") asked.push(command);
+        else {
+          const result = await run(command, place, "confined");
+          if (result.failed) failed.push(`${command}: ${result.output}`);
+        }
+      }
+    }
+    const { everyday } = commands;
+    await Promise.all(
+      [0, 25, 50, 75].map((start) => work(everyday.slice(start, start === 75 ? undefined : start + 25))),
+    );
+    expect(failed).toEqual([]);
+    expect(asked.length).toBeLessThanOrEqual(3);
+  });
+});

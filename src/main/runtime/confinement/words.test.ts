@@ -1,0 +1,56 @@
+import { execFileSync } from "node:child_process";
+import { expect, it } from "vitest";
+import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
+import { confinedWords } from "./linux.ts";
+import { listeningSockets } from "./machine.ts";
+import { sandboxExecWords } from "./macos.ts";
+
+it("keeps a saved version where the workspace around it can be changed", () => {
+  const places = {
+    workspace: "/home/me/work",
+    kept: ["/home/me/work/.tovix-work/version-vault.git", "/tmp/other's"],
+    tempFolders: ["/tmp"],
+    crowdedFolders: [],
+    sockets: ["/run/bus", "/home/me/agent"],
+    caches: [],
+  };
+  const words = confinedWords({ bwrap: "bwrap", enterNetwork: [], isRoot: false }, places).join(" ");
+  const order = [
+    "--ro-bind / /",
+    "--bind /tmp /tmp",
+    "--ro-bind-try /tmp/other's",
+    "--bind /home/me/work /home/me/work",
+    "--ro-bind-try /home/me/work/.tovix-work/version-vault.git",
+    "--ro-bind /dev/null /home/me/agent",
+  ].map((part) => words.indexOf(part));
+  expect(order).toEqual(order.toSorted((one, other) => one - other));
+  expect(order).not.toContain(-1);
+  expect(words).toContain("--unshare-net");
+
+  const [, , profile = ""] = sandboxExecWords(places);
+  const rules = profile.split("\n");
+  expect(rules.indexOf("(deny network*)")).toBeGreaterThan(0);
+  expect(rules.findIndex((rule) => rule.startsWith("(allow file-write*"))).toBeLessThan(
+    rules.findIndex(
+      (rule) => rule.startsWith("(deny file-write* (subpath") && rule.includes("version-vault"),
+    ),
+  );
+  expect(sandboxExecWords({ ...places, workspace: '/a"b)' })[2]).toContain('(subpath "/a\\"b)")');
+});
+
+it("starts a command with its own quotes, and with the keys that it needs alone", () => {
+  const launch: CommandLaunch = {
+    ...{ through: ["/usr/bin/env"], enterNetwork: [], shell: "/bin/sh", keys: ["WEBSEARCH_"] },
+    variables: { PLACE: "it's here" },
+  };
+  const env = { PATH: "/usr/bin:/bin", WEBSEARCH_API_KEY: "1", ANTHROPIC_AUTH_TOKEN: "2", OPENCODE_DB: "3" };
+  const command = `echo "$PLACE $WEBSEARCH_API_KEY$ANTHROPIC_AUTH_TOKEN$OPENCODE_DB"`;
+  const run = ["-c", launchScript(launch, Object.keys(env)), "launcher", "-c", command];
+  expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
+});
+
+it("finds where other programs listen", () => {
+  const line = (flags: string, name: string) => `0: 00000002 00000000 ${flags} 0001 01 178179 ${name}`;
+  const list = [line("00010000", "/dev/null"), line("00000000", "/dev/zero"), line("00010000", "@abstract")];
+  expect(listeningSockets(list.join("\n"))).toEqual(["/dev/null"]);
+});

@@ -1,0 +1,64 @@
+/** How far a command gets that runs without the user's word, or with it. */
+export type CommandReach =
+  /** No network, and only the workspace and the temp folders can be changed. */
+  | "confined"
+  /** Everything but the disks themselves. */
+  | "no_disks"
+  | "free";
+
+/** How the host has a command started. */
+export interface CommandLaunch {
+  /** The program and arguments through which it is started; none when nothing holds it. */
+  readonly through: readonly string[];
+  /** Those of these words that lead into the network of the confined commands. */
+  readonly enterNetwork: readonly string[];
+  /** The shell that runs command lines; empty where the engine and the jobs choose their own. */
+  readonly shell: string;
+  /** Of the variables that hold keys, it gets those whose names begin with one of these. */
+  readonly keys: readonly string[];
+  readonly variables: Readonly<Record<string, string>>;
+  /** All that it prints comes from the web, so the addresses in there are not the assistant's own. */
+  readonly printsOnlyWeb?: boolean;
+  /** What the model is told when the command fails, so that it can ask for more. */
+  readonly note?: string;
+}
+
+/** The environment variable in which the launcher of the engine's shell finds what it is to do. */
+export const LAUNCH_VARIABLE = "TOVIX_COMMAND_LAUNCH";
+
+/** The member of a background job's arguments that holds its `CommandLaunch` as JSON. */
+export const LAUNCH_ARGUMENT = "launch";
+
+/** Written before a command, this asks the user to let it run with network and disk. */
+export const MORE_REACH = "TOVIX_ASK=1";
+
+/** All that the engine's environment holds beyond the system's own comes from the application. */
+const KEY_NAME = /KEY$|KEY_ID$|TOKEN$|SECRET$|PASSWORD$|CREDENTIALS?$/i;
+
+/** The variables that a command does not get. */
+export function withheldFrom({ keys }: CommandLaunch, names: readonly string[]): string[] {
+  return names.filter(
+    (name) =>
+      /^\w+$/.test(name) &&
+      (name.startsWith("OPENCODE_") || KEY_NAME.test(name)) &&
+      !keys.some((start) => name.startsWith(start)),
+  );
+}
+
+const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;
+
+/** A line that sets variables; empty for none. */
+export function exportLine(variables: Readonly<Record<string, string>>): string {
+  const set = Object.entries(variables).filter(([name]) => /^[a-z_]\w*$/i.test(name));
+  return set.length ? `export ${set.map(([name, value]) => `${name}=${quoted(value)}`).join(" ")}` : "";
+}
+
+/** The text that the launcher evaluates; its own arguments go to the shell. */
+export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
+  const withheld = withheldFrom(launch, names);
+  return [
+    ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
+    exportLine(launch.variables),
+    `exec ${[...launch.through, launch.shell].map(quoted).join(" ")} "$@"`,
+  ].join("\n");
+}
