@@ -3,7 +3,7 @@ import { readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
 import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 /** Fields that change nothing about what the call does. */
-const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout"]);
+const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
 
 /**
  * What a request would allow, whole: first the command, path, address or search, then whatever else the call was

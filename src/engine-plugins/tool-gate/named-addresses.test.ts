@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { unnamedAddresses } from "./named-addresses.ts";
+
+type Conversation = Parameters<typeof unnamedAddresses>[1];
+
+const message = (role: string, ...parts: object[]) =>
+  ({ info: { role }, parts }) as unknown as Conversation[number];
+const result = (tool: string, output: string, input: object = {}) =>
+  message("assistant", { type: "tool", tool, callID: output, state: { status: "completed", input, output } });
+const sources = {
+  isChild: false,
+  webCalls: new Set(["https://found.test/a"]),
+  pagesFolder: "/data/pages",
+  workspace: "/work",
+};
+
+const conversation = [
+  message("user", { type: "text", text: "Read shop.test/prices, then (https://news.test/today)." }),
+  message("assistant", { type: "text", text: "I think of http://made.test/up" }),
+  result("webfetch", 'See <a href="https://linked.test/a?b=1">more</a>'),
+  result("bash", "http://echoed.test/secret"),
+  result("bash", "https://found.test/a"),
+  result("read", "https://saved.test/a", { filePath: "../data/pages/1.yml" }),
+  result("read", "http://noted.test/secret", { filePath: "/work/pages/1.yml" }),
+  result("playwright_browser_find", "No http://sought.test/secret here", {
+    text: "http://sought.test/secret",
+  }),
+  result("playwright_browser_navigate", "http://written.test/secret", { url: "http://localhost:3000/" }),
+];
+
+it.each([
+  ["https://www.shop.test/prices/", true],
+  ["https://news.test/today#top", true],
+  ["https://linked.test/a?b=1", true],
+  ["https://found.test/a", true],
+  ["https://saved.test/a", true],
+  ["https://linked.test/a?b=secret", false],
+  ["https://shop.test/prices?k=secret", false],
+  // The assistant can write into its own words, into a command's output and into a page of its own.
+  ["http://made.test/up", false],
+  ["http://echoed.test/secret", false],
+  ["http://written.test/secret", false],
+  ["http://noted.test/secret", false],
+  ["http://sought.test/secret", false],
+])("%s was named: %s", (address, wasNamed) => {
+  expect(unnamedAddresses([address], conversation, sources)).toEqual(wasNamed ? [] : [address]);
+});
+
+it("doesn't take a sub-agent's task for the user's words", () => {
+  const address = "https://shop.test/prices";
+  expect(unnamedAddresses([address], conversation, { ...sources, isChild: true })).toEqual([address]);
+});
