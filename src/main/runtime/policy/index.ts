@@ -6,6 +6,7 @@ export * from "./failure-policy.ts";
 export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";
 export * from "./learned-write.ts";
+export { keysForCommand, printsOnlyWeb } from "./own-programs.ts";
 export * from "./permission-diagnosis.ts";
 export * from "./permission-policy.ts";
 export { globMatch } from "./shell/risks.ts";

@@ -1,19 +1,33 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput } from "../../../shared/turn/index.ts";
 import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { isChangingServerTool } from "../../tools/index.ts";
+import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
+import { runsOwnProgramOnly } from "./own-programs.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
+import { needsNetwork } from "./shell/network-needs.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { claimsConfirmation, isCatastrophicCommand, isDestructiveCommand, STREAMS } from "./shell/risks.ts";
-import type { PermissionContext, PermissionVerdict } from "./types.ts";
+import {
+  claimsConfirmation,
+  isCatastrophicCommand,
+  mayWipeHome,
+  removesOnlyRefilled,
+  riskOf,
+  STREAMS,
+  wipesFolder,
+} from "./shell/risks.ts";
+import type { Judgement, PermissionContext, PermissionVerdict, RiskReason } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
+/** They read, but whoever gets the address learns what stands in it. */
+const PAGE_OPENERS = ["webfetch", "playwright_browser_navigate", "playwright_browser_tabs"];
 const WRITING_TOOLS = ["edit", "write", "patch", "apply_patch", "multiedit"];
 const CHANGING_TOOLS = [...WRITING_TOOLS, "bash", "external_directory"];
 
@@ -28,46 +42,95 @@ const isChanging = (tool: string) =>
  * so this is where it holds. No mode runs a catastrophic command, sends a mail or writes to a learned web system
  * unasked.
  */
-export function decidePermission(
+export function judgeRequest(
   mode: string | null | undefined,
   toolName: string,
   input: Input,
   context: PermissionContext = {},
-): PermissionVerdict {
-  const verdict = judge(mode, toolName.toLowerCase(), input, context);
+): Judgement {
+  const judgement = judge(mode, toolName.toLowerCase(), input, context);
   // A question that nobody answers would hold the turn until the watchdog ends it.
-  return verdict === "ask" && context.nonInteractive ? "deny" : verdict;
+  return judgement.verdict === "ask" && context.nonInteractive
+    ? { ...judgement, verdict: "deny" }
+    : judgement;
 }
+
+export const decidePermission = (...request: Parameters<typeof judgeRequest>): PermissionVerdict =>
+  judgeRequest(...request).verdict;
+
+const ALLOWED: Judgement = { verdict: "allow" };
+const ask = (reason?: RiskReason | null): Judgement => ({ verdict: "ask", ...(reason && { reason }) });
 
 function judge(
   mode: string | null | undefined,
   name: string,
   input: Input,
   context: PermissionContext,
-): PermissionVerdict {
+): Judgement {
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
+  const { cwd = "", home = homedir(), canConfine = false } = context;
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
-  if (tool === "external_directory" && isGivenToRead(input, context)) return "allow";
+  if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
+  // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.
+  if (PAGE_OPENERS.includes(tool) && mode !== "full" && goesElsewhere(input, context))
+    return ask("opens_unnamed_address");
   // Before all that may ask: no answer of the user lets plan mode change something.
-  if (mode === "plan") return isChanging(tool) ? "deny" : "allow";
-  const { cwd = "", home = homedir() } = context;
-  const command = tool === "bash" ? readCall(input, cwd, home) : null;
-  // A command that can't be read might be any.
-  if (tool === "bash" && (!command || isCatastrophicCommand(command, home))) return "ask";
+  if (mode === "plan") return isChanging(tool) ? { verdict: "deny" } : ALLOWED;
+  if (tool === "bash") return judgeCommand(mode, input, { ...context, cwd, home, canConfine });
   // Nothing calls these back, and a stranger's mail or ticket may have asked for them.
-  if (actsInUsersName(tool) || (command && claimsConfirmation(command, commandLineOf(input)))) return "ask";
-  if (mode === "full") return "allow";
+  if (actsInUsersName(tool)) return ask("acts_in_users_name");
+  if (mode === "full") return ALLOWED;
 
   const grounding = assessGrounding(tool, input, context);
-  if (grounding && grounding.verdict !== "allow") return grounding.verdict;
-
-  const isRisky =
-    tool === "external_directory" ||
-    isChangingServerTool(tool) ||
-    (command !== null && (isDestructiveCommand(command) || changesOutside(command, cwd))) ||
-    (WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd)));
-  return isRisky ? "ask" : "allow";
+  if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
+  // Where nothing can leave unasked, what was read stays here.
+  if (tool === "external_directory") return canConfine ? ALLOWED : ask("changes_outside");
+  if (isChangingServerTool(tool)) return ask();
+  const leaves =
+    WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd));
+  return leaves ? ask("changes_outside") : ALLOWED;
 }
+
+function judgeCommand(
+  mode: string | null | undefined,
+  input: Input,
+  context: PermissionContext & Required<Pick<PermissionContext, "cwd" | "home" | "canConfine">>,
+): Judgement {
+  const { cwd, home, canConfine } = context;
+  const line = commandLineOf(input);
+  const command = readCall(input, cwd, home);
+  // A command that can't be read might be any.
+  if (!command) return canConfine && line && mode !== "full" ? CONFINED : ask("cannot_be_read");
+  if (isCatastrophicCommand(command, home)) return ask("wipes_disk_or_home");
+  if (claimsConfirmation(command, line)) return ask("acts_in_users_name");
+  const isHeld = canConfine && mode !== "full";
+  if (!isHeld && mayWipeHome(command, home)) return ask("may_wipe_home");
+  if (wipesFolder(command, cwd)) return ask("wipes_workspace");
+  if (mode === "full") return { verdict: "allow", reach: "no_disks" };
+
+  const grounding = assessGrounding("bash", input, context);
+  if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
+  const risk = riskOf(command);
+  if (!isHeld) return risk || changesOutside(command, cwd) ? ask(risk ?? "changes_outside") : ALLOWED;
+
+  if (risk && !removesOnlyRefilled(command)) return ask(risk);
+  if (writesInVain(command, cwd)) return ask("changes_outside");
+  if (line.includes(MORE_REACH)) return ask("wants_more_reach");
+  if (runsOwnProgramOnly(line, cwd))
+    return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
+  return needsNetwork(command) ? ask("needs_network") : CONFINED;
+}
+
+const CONFINED: Judgement = { verdict: "allow", reach: "confined" };
+
+/** The hosts of the addresses that the assistant has made up for a call. */
+export const hostsOf = ({ url, unnamedAddresses }: Input): string[] =>
+  [url, ...listOf(unnamedAddresses)]
+    .filter((address) => typeof address === "string" && URL.canParse(address))
+    .map((address) => new URL(String(address)).host);
+
+const goesElsewhere = (input: Input, { openHosts = [] }: PermissionContext) =>
+  hostsOf(input).some((host) => !openHosts.includes(host));
 
 /** Whether a write fits the workspace as it is, and if not, why. */
 export function assessGrounding(toolName: string, input: Input, context: PermissionContext) {
@@ -104,6 +167,21 @@ function changesOutside({ touched }: CommandReading, cwd: string): boolean {
   return [...new Set(touched)].some(
     (file) => file.startsWith(UNKNOWN) || (!STREAMS.test(file) && leavesWorkspace(file, cwd)),
   );
+}
+
+/** Whether a confined command is sure to fail, since it writes where it can't. */
+function writesInVain({ touched, entered }: CommandReading, cwd: string): boolean {
+  const written = touched.filter((file) => !entered.includes(file) && !file.startsWith(UNKNOWN));
+  return cwd !== "" && written.some((file) => !isOpen(file, cwd));
+}
+
+/** The temp folders are open, but for what others keep there: a workspace in one of them has neighbours. */
+function isOpen(file: string, cwd: string): boolean {
+  if (STREAMS.test(file) || !leavesWorkspace(file, cwd)) return true;
+  return tempFolders().some((folder) => {
+    const entryOf = (place: string) => path.relative(folder, place).split(path.sep)[0];
+    return !leavesWorkspace(file, folder) && entryOf(file) !== entryOf(cwd);
+  });
 }
 
 /** A patch lists its files, and may move them. */

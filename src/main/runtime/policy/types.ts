@@ -1,6 +1,30 @@
+import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
 import type { CodedMessage } from "../../../shared/values/index.ts";
 
 export type PermissionVerdict = "allow" | "deny" | "ask";
+
+/** What is at stake, for the card. */
+export type RiskReason =
+  | "wipes_disk_or_home"
+  | "may_wipe_home"
+  | "wipes_workspace"
+  | "deletes"
+  | "publishes"
+  | "controls_machine"
+  | "runs_download"
+  | "changes_outside"
+  | "needs_network"
+  | "wants_more_reach"
+  | "opens_unnamed_address"
+  | "acts_in_users_name"
+  | "cannot_be_read";
+
+export interface Judgement {
+  readonly verdict: PermissionVerdict;
+  readonly reason?: RiskReason;
+  /** Of a command that runs unasked. */
+  readonly reach?: CommandReach;
+}
 
 /** Whether a write fits the workspace that the turn is bound to. Never fails. */
 export type AssessWorkspaceWrite = (request: {
@@ -19,6 +43,10 @@ export interface PermissionContext {
   readonly readablePaths?: readonly string[];
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
+  /** Hosts whose every address the user has agreed to. */
+  readonly openHosts?: readonly string[];
+  /** Whether a command can be held where it does no harm. Without it, its words alone decide. */
+  readonly canConfine?: boolean;
   /** An unattended turn: nobody would answer a question. */
   readonly nonInteractive?: boolean;
   /** Without it, writes are judged by the permission mode alone. */

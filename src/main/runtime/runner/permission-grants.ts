@@ -1,6 +1,6 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
-import { SHELL_TOOLS } from "../policy/index.ts";
+import { hostsOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionSubject } from "./types.ts";
 
 /**
@@ -11,6 +11,12 @@ export class PermissionGrants {
   readonly #granted = new Set<string>();
   readonly #allowedCommands = new Set<string>();
   readonly #attachedPaths = new Set<string>();
+  readonly #openHosts = new Set<string>();
+
+  /** Of the addresses that the user has let the assistant open. */
+  get openHosts(): string[] {
+    return [...this.#openHosts];
+  }
 
   get attachedPaths(): string[] {
     return [...this.#attachedPaths];
@@ -24,6 +30,7 @@ export class PermissionGrants {
 
   /** After the card for a command the engine asks for the outside folders that it names: that is answered too. */
   allowCall(subject: PermissionSubject): void {
+    for (const host of hostsOf(subject.input)) this.#openHosts.add(host);
     if (subject.toolName === "bash" && subject.callId) this.#allowedCommands.add(callKey(subject));
   }
 
@@ -42,7 +49,7 @@ const callKey = ({ callId, input }: PermissionSubject) =>
 
 const FILE_TOOLS = new Set(["edit", "write", "patch", "external_directory"]);
 
-/** Commands and paths are granted as they stand, other tools as a whole. */
+/** Commands and paths are granted as they stand, web addresses by their hosts, other tools as a whole. */
 function grantKey({ toolName, input }: PermissionSubject): string {
   const tool = toolName.toLowerCase();
   if (SHELL_TOOLS.includes(tool)) {
@@ -51,5 +58,6 @@ function grantKey({ toolName, input }: PermissionSubject): string {
     return JSON.stringify([tool, readToolInput(input, "command") || input, ...how]);
   }
   if (FILE_TOOLS.has(tool)) return JSON.stringify([tool, readToolInput(input, "filePath") || input]);
-  return tool;
+  const hosts = hostsOf(input);
+  return hosts.length ? JSON.stringify([tool, ...hosts]) : tool;
 }

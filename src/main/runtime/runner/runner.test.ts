@@ -233,6 +233,22 @@ describe("requests of the engine", () => {
     );
   });
 
+  it("need no card for an attached file whose text is in the prompt already", async () => {
+    const { runner, views, draftsOf, later } = makeRunner({ permissionMode: "plan" });
+    runner.sendUserMessage({
+      text: "Sum it up",
+      files: [],
+      displayFiles: [{ name: "a.csv", path: "/a.csv" }],
+    });
+    await later(() => expect(views[0]?.prompts).toEqual(["Sum it up"]));
+    const request = { id: "per_1", permission: "external_directory", metadata: { filepath: "/a.csv" } };
+    views[0]?.engineSays("permission.asked", request);
+    await later(() =>
+      expect(views[0]?.respondPermission).toHaveBeenCalledWith("per_1", { reply: "once" }, expect.anything()),
+    );
+    expect(draftsOf("permission.requested")).toEqual([]);
+  });
+
   it("are answered by the permission mode of the moment, and an always never outranks it", async () => {
     const { runner, begin, draftsOf, later } = makeRunner({ permissionMode: "ask" });
     const view = await begin("Publish");

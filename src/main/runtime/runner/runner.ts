@@ -149,7 +149,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     if (this.isBusy()) return false;
     const turn = new Turn(typeof payload === "string" ? { text: payload } : payload, this.#run?.turn ?? null);
     if (!turn.text && turn.files.length === 0) return false;
-    this.#grants.allowReading(turn.files);
+    this.#grants.allowReading([...turn.files, ...(turn.payload.displayFiles ?? [])]);
     const run = createRunningTurn(turn, {
       sessionId: this.sessionId,
       timing: this.#timing,

@@ -16,7 +16,7 @@ function startRuntime(verdict: "allow" | "deny" | "ask" = "ask") {
   const onProgress = vi.fn();
   const runtime = createOpencodeSubagentRuntime({
     getServer: () => ({ allowChildSession }) as unknown as EngineSessionView,
-    decide: () => verdict,
+    decide: () => ({ verdict }),
     answerPermission,
     pendingPermissions,
     pendingQuestions,
@@ -54,12 +54,15 @@ describe("sub-agents", () => {
   });
 
   it.each([
-    ["allow", "once", "auto_allowed"],
-    ["deny", "reject", "auto_denied"],
-  ] as const)("answers a request by the host's verdict: %s", (verdict, reply, status) => {
+    ["allow", "auto_allowed"],
+    ["deny", "auto_denied"],
+  ] as const)("answers a request by the host's verdict: %s", (verdict, status) => {
     const { runtime, answerPermission, pendingPermissions, types, events } = startRuntime(verdict);
     runtime.handleEvent(CHILD, permissionAsked);
-    expect(answerPermission).toHaveBeenCalledWith({ rawRequestId: "per 1", sessionID: CHILD, reply });
+    expect(answerPermission).toHaveBeenCalledWith({
+      ...{ rawRequestId: "per 1", sessionID: CHILD },
+      judgement: { verdict },
+    });
     expect(types()).toEqual(["subagent.event"]);
     expect(events()).toMatchObject([{ kind: "permission", status, toolName: "bash" }]);
     expect(pendingPermissions.size).toBe(0);

@@ -12,7 +12,7 @@ import {
   type RuntimeDraft,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
-import { permissionInput } from "../policy/index.ts";
+import { type Judgement, permissionInput } from "../policy/index.ts";
 import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { stampFiles } from "./file-stamps.ts";
@@ -111,17 +111,21 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   }
 
   function takePermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
-    const verdict = options.decide(effect);
-    if (verdict === "ask") return askPermission(childSessionId, effect);
-    void answer(childSessionId, effect, verdict === "allow" ? "once" : "reject");
-    return permissionItem(childSessionId, effect, verdict === "allow" ? "auto_allowed" : "auto_denied");
+    const judgement = options.decide(effect);
+    if (judgement.verdict === "ask") return askPermission(childSessionId, effect);
+    void answer(childSessionId, effect, judgement);
+    return permissionItem(
+      childSessionId,
+      effect,
+      judgement.verdict === "allow" ? "auto_allowed" : "auto_denied",
+    );
   }
 
   /** The sub-agent waits for its answer for ever, so an answer that got lost becomes the user's to give. */
   async function answer(
     childSessionId: string,
     effect: HostEffectOf<"permission">,
-    reply: "once" | "reject",
+    judgement: Judgement,
   ): Promise<void> {
     const current = states;
     let arrived = false;
@@ -129,7 +133,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       arrived = await options.answerPermission({
         rawRequestId: effect.requestId,
         sessionID: childSessionId,
-        reply,
+        judgement,
       });
     } catch (error) {
       log.warn("subagent auto permission reply failed: %s", failureText(error));

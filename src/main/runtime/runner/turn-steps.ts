@@ -125,8 +125,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getServer,
       decide: (subject) => decideForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
-      answerPermission: ({ rawRequestId, sessionID, reply }) =>
-        answerForTurn(run, rawRequestId, automaticAnswer(run, reply), sessionID),
+      answerPermission: ({ rawRequestId, sessionID, judgement }) =>
+        answerForTurn(run, rawRequestId, automaticAnswer(run, judgement), sessionID),
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

@@ -7,6 +7,7 @@ import type {
 import type { MessageParams } from "../../../shared/values/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
+import type { Judgement } from "../policy/index.ts";
 import type { CharacterApplicationReceipt } from "../prompt/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
 
@@ -53,6 +54,8 @@ export type RefreshManagedModelConfig = (request: {
 export interface RunnerPayload {
   readonly text?: string;
   readonly files?: readonly Attachment[];
+  /** All that the user attached, also those of which `text` holds the content. */
+  readonly displayFiles?: readonly Attachment[];
   readonly model?: PromptModel | null;
   readonly allowImageFileParts?: boolean;
   readonly characterContext?: unknown;
@@ -212,13 +215,13 @@ export interface SubagentRuntimeOptions {
    * The host's verdict on a request, with permission mode, earlier "always" answers and unattended turns
    * already weighed. "ask" means: put it to the user.
    */
-  decide(request: PermissionSubject): "allow" | "deny" | "ask";
+  decide(request: PermissionSubject): Judgement;
   factsForCard?(request: PermissionSubject): CardFacts;
   /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
   answerPermission(request: {
     readonly rawRequestId: string;
     readonly sessionID: string;
-    readonly reply: "once" | "reject";
+    readonly judgement: Judgement;
   }): Promise<boolean>;
   readonly pendingPermissions: Map<string, PendingPermission>;
   readonly pendingQuestions: Map<string, PendingQuestion>;

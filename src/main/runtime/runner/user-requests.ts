@@ -1,10 +1,14 @@
+import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
+import { canConfine } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import {
   assessGrounding,
   decidePermission,
   describeLearnedWrite,
+  type Judgement,
+  judgeRequest,
   permissionInput,
   SENDING_TOOLS,
 } from "../policy/index.ts";
@@ -17,21 +21,26 @@ import type { CardFacts, PermissionSubject } from "./types.ts";
 interface PermissionAnswer {
   readonly reply: "once" | "reject";
   readonly message?: string;
+  readonly reach?: CommandReach;
 }
 
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
   return {
     cwd: run.engine.cwd ?? "",
+    canConfine: canConfine(),
+    openHosts: run.grants.openHosts,
     readablePaths: [...(run.engine.spawnOptions?.readableFolders ?? []), ...run.grants.attachedPaths],
     taskContract: run.turn.activeTaskContract,
     ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
   };
 }
 
-/** A code for the card, where the host asks about a write that the mode would let through in other turns. */
+/** A code for the card: what is at stake, or why a write is asked about that the mode would let through elsewhere. */
 function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): string {
-  if (run.engine.spawnOptions?.permissionMode === "full") return "";
+  const mode = run.engine.spawnOptions?.permissionMode;
+  const { reason } = judgeRequest(mode, toolName, input, contextOf(run));
+  if (reason || mode === "full") return reason ?? "";
   const grounding = assessGrounding(toolName, input, contextOf(run));
   return grounding?.verdict === "ask" ? (grounding.reason ?? "") : "";
 }
@@ -54,18 +63,18 @@ export const factsForCard = (run: RunningTurn, subject: PermissionSubject): Card
 });
 
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
-export function decideForTurn(run: RunningTurn, subject: PermissionSubject): "allow" | "deny" | "ask" {
+export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
-  const verdict = (nonInteractive: boolean) =>
-    decidePermission(mode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
+  const judge = (nonInteractive: boolean) =>
+    judgeRequest(mode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
   const isGranted =
     mode !== "plan" &&
     run.grants.covers(subject) &&
-    verdict(false) === "ask" &&
+    judge(false).verdict === "ask" &&
     !isAskedEachTime(run, subject);
-  if (!isGranted) return verdict(run.turn.nonInteractiveTurn);
+  if (!isGranted) return judge(run.turn.nonInteractiveTurn);
   run.grants.allowCall(subject);
-  return "allow";
+  return { verdict: "allow" };
 }
 
 const PLAN_MODE_REFUSAL =
@@ -75,10 +84,10 @@ const UNATTENDED_REFUSAL =
   "This needs the user's confirmation, and nobody can give it now. Go on without it, and say what was left out.";
 
 /** An answer that the host gives by itself. A refusal says why, or the model would try one way after another. */
-export function automaticAnswer(run: RunningTurn, reply: "once" | "reject"): PermissionAnswer {
-  if (reply === "once") return { reply };
+export function automaticAnswer(run: RunningTurn, { verdict, reach }: Judgement): PermissionAnswer {
+  if (verdict === "allow") return { reply: "once", ...(reach && { reach }) };
   const isPlanning = run.engine.spawnOptions?.permissionMode === "plan";
-  return { reply, message: isPlanning ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
+  return { reply: "reject", message: isPlanning ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
@@ -89,13 +98,12 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     toolName: effect.toolName,
     input: permissionInput(effect, callInput),
   };
-  const verdict = decideForTurn(run, subject);
-  if (verdict === "ask" || !view) {
+  const judgement = decideForTurn(run, subject);
+  if (judgement.verdict === "ask" || !view) {
     askPermission(run, effect, subject);
     return;
   }
-  const reply = verdict === "allow" ? "once" : "reject";
-  void answerForTurn(run, effect.requestId, automaticAnswer(run, reply)).then((arrived) => {
+  void answerForTurn(run, effect.requestId, automaticAnswer(run, judgement)).then((arrived) => {
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
     if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });

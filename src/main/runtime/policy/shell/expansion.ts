@@ -17,10 +17,14 @@ const PLAIN_NAME =
 /** A substitution that gives its own words. */
 const ECHO = /\$\(echo ([^()$`;|&<>\n]*)\)/g;
 
+/** A new file or folder in the temp folder. */
+const TEMP_FILE = /\$\(mktemp(?: [^()$`;|&<>\n]*)?\)/g;
+
 /** What the shell may make of a word. Wildcards stay as they are. */
 export function expandWord(word: string, variables: Variables): string[] {
   const written = word
     .replace(ECHO, "$1")
+    .replace(TEMP_FILE, "/tmp/new")
     .replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME")
     .replace(/^~[+-]/, UNKNOWN);
   const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, `%${UNKNOWN}`);

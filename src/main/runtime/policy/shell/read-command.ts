@@ -5,6 +5,7 @@ import { expandWord, UNKNOWN } from "./expansion.ts";
 import { readArguments } from "./options.ts";
 import {
   callsStartedBy,
+  INTERPRETERS,
   isAssignment,
   programName,
   runsItsInput,
@@ -34,6 +35,10 @@ export interface CommandReading {
   readonly calls: readonly ProgramCall[];
   /** Every path that it may change or go into, as far as its words tell: absolute, or beginning with `UNKNOWN`. */
   readonly touched: readonly string[];
+  /** Those of them that it goes into. */
+  readonly entered: readonly string[];
+  /** Texts that it hands to interpreters of other languages. */
+  readonly foreignScripts: readonly string[];
   /** It hands something that it downloads to a shell. */
   readonly runsDownload: boolean;
   /** It is too tangled to be followed, so it may do anything. */
@@ -51,7 +56,10 @@ const FOLDER_LEAVERS = [...FOLDER_CHANGERS, "popd", "source", "."];
 const DECLARERS = ["export", "local", "declare", "readonly", "typeset", "env"];
 
 const isJudged = (program: string) =>
-  isRiskyProgram(program) || isKnownWriter(program) || FOLDER_CHANGERS.includes(program);
+  isRiskyProgram(program) ||
+  isKnownWriter(program) ||
+  FOLDER_CHANGERS.includes(program) ||
+  INTERPRETERS.has(program);
 
 /**
  * What a command line may do. Which branches run is not known, so every folder that it enters and every value
@@ -66,6 +74,8 @@ export function readCommand(command: string, place: CommandPlace): CommandReadin
 class Reading implements CommandReading {
   readonly calls: ProgramCall[] = [];
   readonly touched: string[] = [];
+  readonly entered: string[] = [];
+  readonly foreignScripts: string[] = [];
   runsDownload = false;
   isUnreadable = false;
   #wordsLeft = MAX_WORDS;
@@ -126,6 +136,12 @@ class Reading implements CommandReading {
       if (!this.#spend(started.length + feeders.length)) return;
       this.#note(started === words || !handedOn ? started : withNames(started, handedOn));
       this.runsDownload ||= runsDownload(started, feeders);
+      if (INTERPRETERS.has(programName(started[0])))
+        this.foreignScripts.push(
+          ...started.slice(1),
+          ...call.documents,
+          ...feeders.flatMap((feeder) => [...feeder.words, ...feeder.documents]),
+        );
       for (const script of scriptsGivenTo(started, call.documents, feeders)) this.read(script, depth + 1);
     }
   }
@@ -140,6 +156,7 @@ class Reading implements CommandReading {
     // "-" leads back to a folder that counts already.
     if (target === "-") return;
     this.#touch([target]);
+    this.entered.push(...pathsOf(target, variables));
     this.#add("PWD", pathsOf(target, variables));
   }
 

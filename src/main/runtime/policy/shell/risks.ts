@@ -2,6 +2,7 @@ import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
+import type { RiskReason } from "../types.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
@@ -17,9 +18,12 @@ export function matchesAny(command: string, patterns: readonly string[]): boolea
   return patterns.some((pattern) => globMatch(command, pattern));
 }
 
-/** Deletes something, publishes something, or takes over the machine. */
-export function isDestructiveCommand({ calls, runsDownload }: CommandReading): boolean {
-  return runsDownload || calls.some((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
+/** What the user would lose or give away, or null. */
+export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | null {
+  const found = calls.map(spell).find((spelled) => matchesAny(spelled, DESTRUCTIVE_BASH));
+  if (found === undefined) return runsDownload ? "runs_download" : null;
+  if (/ (?:push|publish)/.test(found)) return "publishes";
+  return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
 const CONFIRMED_FLAG = /--confirmed(?![\w-])/;
@@ -37,15 +41,77 @@ const RAW_DISK = CATASTROPHIC_BASH.filter((pattern) => !pattern.startsWith("rm "
 export const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;
 const DISK_DEVICE = /^\/dev\/(?:[shv]d[a-z]|xvd[a-z]|nvme\d|mmcblk\d|r?disk|mapper\/)/;
 
+/** A removal in another language, and a way to name the home folder or the root. */
+const REMOVES =
+  /rmtree|remove_?tree|removedirs|rmdir|unlink|rimraf|rm_rf?\b|rm_r\b|\brm(?:Sync)?\(|removeSync|os\.remove|Remove-Item|shutil\.move/i;
+const NAMES_HOME =
+  /~|\bHOME\b|home_?dir|expanduser|\.home\(|USERPROFILE|["'`]\/(?:\*|home|Users|root)?\/?["'`]/i;
+
+/**
+ * Whether it may take the home folder along with all that is in it. A target that only the running command knows
+ * counts as the worst one.
+ */
+export function mayWipeHome(reading: CommandReading, home: string): boolean {
+  const isWorst = (target: string) => /^\0\/*\**$/.test(target) || holds(target, home);
+  const { calls, foreignScripts } = reading;
+  const removes = calls.some((call) => wiped(call).length > 0);
+  // What a link leads to goes with `link/`.
+  const linked = calls.filter(({ program }) => removes && program === "ln").flatMap(({ words }) => words);
+  const targets = calls.flatMap((call) => [...wiped(call), ...undone(call), ...linked].flatMap(call.pathsOf));
+  return (
+    targets.some(isWorst) ||
+    foreignScripts.some((text) => REMOVES.test(text) && (NAMES_HOME.test(text) || text.includes(home)))
+  );
+}
+
+/** Whether it removes all that is in the folder, by a target that its words name. */
+export const wipesFolder = ({ calls }: CommandReading, folder: string): boolean =>
+  folder !== "" &&
+  calls.some((call) =>
+    wiped(call)
+      .flatMap(call.pathsOf)
+      .some((target) => holds(target, folder)),
+  );
+
+const holds = (target: string, folder: string) =>
+  path.isAbsolute(target) &&
+  (isFolderOrInside(target.replace(/\/(?:\.?\?*\*+\/*)+$/, "/"), folder) || mayMatch(target, folder));
+
+/** The words that name folders which are there no more, or cannot be used, after the call. */
+function undone({ program, words }: ProgramCall): readonly string[] {
+  const given = readArguments(words);
+  if (program === "mv") return given.operands.slice(0, -1);
+  if (program === "git") return spellGit(words) === "clean -f" ? [...readGitCall(words).folders, "."] : [];
+  const isWhole = ["chmod", "chown", "chgrp"].includes(program) && hasOption(given, "-R", "--recursive");
+  return isWhole || program === "shred" ? given.operands.slice(isWhole ? 1 : 0) : [];
+}
+
+/** They only look at the disks that they are given. */
+const DISK_VIEWERS = [
+  "lsblk",
+  "blkid",
+  "df",
+  "mount",
+  "umount",
+  "findmnt",
+  "smartctl",
+  "udevadm",
+  "ls",
+  "stat",
+  "file",
+];
+
 /** Nothing brings back what it destroys. The wipe of a single folder is not meant, wherever that folder is. */
 export function isCatastrophicCommand({ calls, touched }: CommandReading, home: string): boolean {
-  const holdsHome = (target: string) =>
-    path.isAbsolute(target) &&
-    (isFolderOrInside(target.replace(/\/(?:\.?\?*\*+\/*)+$/, "/"), home) || mayMatch(target, home));
   return (
     touched.some((target) => DISK_DEVICE.test(target)) ||
     calls.some(
-      (call) => matchesAny(spell(call), RAW_DISK) || wiped(call).flatMap(call.pathsOf).some(holdsHome),
+      (call) =>
+        matchesAny(spell(call), RAW_DISK) ||
+        (!DISK_VIEWERS.includes(call.program) && call.words.some((word) => DISK_DEVICE.test(word))) ||
+        wiped(call)
+          .flatMap(call.pathsOf)
+          .some((target) => holds(target, home)),
     )
   );
 }
@@ -103,4 +169,16 @@ function spellGit(call: readonly string[]): string {
   // A setting can stand in for `--force`, so only a dry run is harmless.
   if (action === "clean" && !hasOption(given, "-n", "--dry-run")) return "clean -f";
   return action;
+}
+
+/** Folders that tools fill, and fill again when they are gone. */
+const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
+
+/** Whether all that it removes comes back by itself. */
+export function removesOnlyRefilled(reading: CommandReading): boolean {
+  const risky = reading.calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
+  return risky.every((call) => {
+    const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
+    return targets.length > 0 && targets.every((target) => REFILLED.test(path.normalize(target)));
+  });
 }

@@ -5,6 +5,11 @@ const names = (list: string): ReadonlySet<string> => new Set(list.split(" "));
 
 export const SHELLS = names("sh bash zsh dash ksh ash fish");
 
+/** Programs that run a text in a language of their own, which nobody here reads. */
+export const INTERPRETERS = names(
+  "python python2 python3 node nodejs deno bun perl ruby php osascript pwsh tclsh lua",
+);
+
 /** Words of the shell itself that stand before a program. */
 const KEYWORDS = names("if then elif else while until do ! { coproc function");
 

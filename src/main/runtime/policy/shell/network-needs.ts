@@ -1,0 +1,74 @@
+import { existsSync } from "node:fs";
+import { readArguments, readGitCall } from "./options.ts";
+import type { CommandReading, ProgramCall } from "./read-command.ts";
+
+/*
+ * Programs that are known to fail without the network. The user is asked about them at once, which saves a try in
+ * vain. Whatever is missing here runs confined, fails, and is told how to ask.
+ */
+
+const names = (list: string): ReadonlySet<string> => new Set(list.split(" "));
+
+const ALWAYS = names(
+  "ssh scp sftp ftp lftp telnet nc ncat netcat socat dig nslookup ping traceroute whois rclone aws gcloud az gh glab " +
+    "kubectl docker podman apt apt-get brew snap flatpak dnf yum pacman sendmail mail mailx mutt msmtp swaks",
+);
+
+const INSTALLS = names(
+  "install i ci add update up upgrade outdated audit view info create dlx login publish",
+);
+
+const BY_ACTION: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ["npm", INSTALLS],
+  ["pnpm", INSTALLS],
+  ["bun", INSTALLS],
+  ["yarn", new Set([...INSTALLS, ""])],
+  ["pip", names("install download wheel index search")],
+  ["pip3", names("install download wheel index search")],
+  ["pipx", names("install upgrade run")],
+  ["uv", names("add sync lock pip tool")],
+  ["poetry", names("install add update lock publish")],
+  ["conda", names("install create update search")],
+  ["cargo", names("install add update fetch search publish")],
+  ["go", names("get install")],
+  ["gem", names("install update push")],
+  ["bundle", names("install update")],
+  ["composer", names("install require update")],
+]);
+
+const GIT_ACTIONS = names("fetch pull clone push ls-remote send-email");
+const LOOPBACK = /^(?:https?:\/\/)?(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])(?:[:/?#]|$)/i;
+
+export const needsNetwork = ({ calls }: CommandReading): boolean => calls.some(goesOnline);
+
+function goesOnline({ program, words, pathsOf }: ProgramCall): boolean {
+  // A program that the workspace has not installed is downloaded.
+  if (program === "npx") {
+    const [tool] = readArguments(words, ["-p", "--package", "-c"]).operands;
+    return tool !== undefined && !pathsOf(`node_modules/.bin/${tool}`).some((file) => existsSync(file));
+  }
+  if (ALWAYS.has(program)) return words.length > 0 && !/^--?(?:v|version|h|help)$/i.test(words[0] ?? "");
+  if (program === "git") return GIT_ACTIONS.has(readGitCall(words).action);
+  // Confined commands have a loopback of their own.
+  if (program === "curl" || program === "wget") {
+    const { operands } = readArguments(words, [
+      "-o",
+      "-H",
+      "-d",
+      "-X",
+      "-u",
+      "-A",
+      "-F",
+      "-T",
+      "-w",
+      "-m",
+      "-O",
+    ]);
+    const given = program === "curl" ? operands : words.filter((word) => !word.startsWith("-"));
+    return given.length > 0 && !given.some((word) => LOOPBACK.test(word));
+  }
+  if (program === "rsync") return words.some((word) => /^[^/-][^/]*:/.test(word));
+  if (/^python[\d.]*$/.test(program) && words[0] === "-m" && words[1] === "pip")
+    return BY_ACTION.get("pip")?.has(words[2] ?? "") ?? false;
+  return BY_ACTION.get(program)?.has(readArguments(words).operands[0] ?? "") ?? false;
+}
