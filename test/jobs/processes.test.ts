@@ -1,5 +1,7 @@
 import { spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -12,6 +14,7 @@ import type { LaunchOptions } from "../../src/main/mcp/process-jobs/durable/laun
 import { createProcessJobsMcpServer } from "../../src/main/mcp/process-jobs/server.ts";
 import { jobFiles } from "../../src/main/process-jobs/index.ts";
 import { issueScopeToken } from "../../src/main/process-jobs/scope-token.ts";
+import { openLaunches } from "../../src/main/runtime/confinement/index.ts";
 import { openJobBench, SCOPE } from "../../src/main/store/long-tasks/jobs-fixture.ts";
 
 /* The built launcher with real commands and real kills, without the application. */
@@ -24,6 +27,14 @@ const untilLogged = (contains: string) => ({
   healthcheck: JSON.stringify({ type: "log", contains }),
   waitForHealthMs: 50_000,
 });
+
+/** A server of another program on this machine. */
+async function listenOnce(): Promise<{ port: number }> {
+  const server = createServer((socket) => socket.end()).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  return server.address() as AddressInfo;
+}
 
 async function serve(launch: LaunchOptions = {}) {
   const bench = openJobBench();
@@ -69,6 +80,33 @@ test("a command runs once, with its variables and without ours, for its conversa
   expect(await call("stop", { ...start, scopeToken })).toEqual({ ok: false, error: "JOB_NOT_FOUND" });
   expect(await call("list", { scopeToken })).toEqual({ ok: true, jobs: [] });
 });
+
+test.skipIf(process.platform !== "linux")(
+  "a confined job is reached under its own port, and reaches nothing itself",
+  async () => {
+    const { call, folder } = await serve();
+    const launches = await openLaunches();
+    onTestFinished(() => launches.close());
+    const launch = JSON.stringify(launches.launchFor({ reach: "confined", workspace: folder }));
+    const outside = await listenOnce();
+    const program = `require("http").createServer((_, answer) =>
+      fetch("http://127.0.0.1:${outside.port}").then(() => answer.end("out"), () => answer.end("held")),
+    ).listen(0, function () { console.log("port " + this.address().port); });`;
+    const args = ["-e", program];
+    const job = { jobId: "server", command: process.execPath, args, launch, ...untilLogged("port ") };
+    expect(await call("start", job)).toMatchObject({ ok: true });
+    const { stdout } = await call("logs", job);
+    const url = `http://127.0.0.1:${/port (\d+)/.exec(stdout.text)?.[1]}`;
+    const ask = () =>
+      fetch(url).then(
+        (answer) => answer.text(),
+        () => "nobody",
+      );
+    await expect.poll(ask, { timeout: 20_000 }).toBe("held");
+    await call("stop", job);
+    await expect.poll(ask).toBe("nobody");
+  },
+);
 
 test("a start that is refused leaves no job", async () => {
   const { call, dbPath } = await serve();

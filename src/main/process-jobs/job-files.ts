@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import type { CommandLaunch } from "../../shared/engine-plugins/index.ts";
 import { type LooseRecord, recordOf } from "../../shared/values/index.ts";
 import { discard, errorCode, OWNER_ONLY, readJsonFile, writeFileAtomic } from "../base/index.ts";
 import type { JobLogs } from "./job-logs.ts";
@@ -13,6 +14,8 @@ export interface LaunchSpec extends JobLogs {
   /** May hold keys, so the launcher takes it out of the file as soon as it has read it. */
   readonly env?: Readonly<Record<string, string>>;
   readonly shell: boolean | string;
+  /** The way in which the host has allowed the command. */
+  readonly launch?: CommandLaunch;
   readonly markerPath: string;
   readonly startMarkerPath: string;
   readonly heartbeatPath: string;

@@ -17,6 +17,7 @@ const healthcheck = text(
 
 export const START_FIELDS = {
   scopeToken,
+  launch: text("Leave it out: Tovix fills it in."),
   command: z.string().describe("Command line to run."),
   args: z
     .array(z.string())

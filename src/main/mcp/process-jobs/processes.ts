@@ -2,13 +2,15 @@ import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process"
 import { randomUUID } from "node:crypto";
 import { closeSync, mkdirSync, openSync, statSync } from "node:fs";
 import path from "node:path";
+import type { CommandLaunch } from "../../../shared/engine-plugins/index.ts";
+import { parseJson, recordOf } from "../../../shared/values/index.ts";
 import { errorMessage, killProcessTree, OWNER_ONLY } from "../../base/index.ts";
 import { type JobLogs, type LaunchSpec, sanitizeJobId } from "../../process-jobs/index.ts";
 import type { StartInput, StopInput } from "./inputs.ts";
 
 const DEFAULT_STOP_TIMEOUT_MS = 5000;
 
-export type JobCommand = Pick<LaunchSpec, "command" | "args" | "cwd" | "env" | "shell">;
+export type JobCommand = Pick<LaunchSpec, "command" | "args" | "cwd" | "env" | "shell" | "launch">;
 
 type CommandReading =
   | { readonly ok: true; readonly id: string; readonly run: JobCommand }
@@ -26,7 +28,8 @@ export function readJobCommand(input: StartInput): CommandReading {
     return { ok: false, error: "CWD_UNAVAILABLE", cwd, message: errorMessage(error) };
   }
   const id = sanitizeJobId(input.jobId || `job_${randomUUID()}`);
-  return { ok: true, id, run: { command, args, cwd, env, shell } };
+  const launch = recordOf(parseJson(input.launch)) as CommandLaunch | null;
+  return { ok: true, id, run: { command, args, cwd, env, shell, ...(launch && { launch }) } };
 }
 
 /** Starts a process in a group of its own that appends to the two logs. This process does not wait for it. */

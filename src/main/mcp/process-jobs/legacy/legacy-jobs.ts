@@ -2,12 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import path from "node:path";
 import { compareCodeUnits } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import {
-  captureProcessIdentity,
-  jobEnvironment,
-  jobFiles,
-  sanitizeJobId,
-} from "../../../process-jobs/index.ts";
+import { captureProcessIdentity, jobFiles, sanitizeJobId, startOf } from "../../../process-jobs/index.ts";
 import { evaluateHealth, type ProbedJob, parseHealthCheck, waitForHealth } from "../health.ts";
 import type {
   Answer,
@@ -110,7 +105,8 @@ export class LegacyProcessJobs implements ProcessJobs {
     });
   }
 
-  #spawn(jobId: string, { command, args, cwd, env, shell }: JobCommand, input: StartInput) {
+  #spawn(jobId: string, run: JobCommand, input: StartInput) {
+    const { command, args, cwd } = run;
     const usual = jobFiles(this.#jobsDir, jobId);
     const logs = {
       stdoutPath: path.resolve(input.stdoutPath || usual.stdoutPath),
@@ -118,7 +114,8 @@ export class LegacyProcessJobs implements ProcessJobs {
     };
     let child: ChildProcess;
     try {
-      child = spawnDetached(command, args, logs, { cwd, shell, env: jobEnvironment(env) });
+      const { command: program, args: words, ...start } = startOf(run);
+      child = spawnDetached(program, words, logs, { ...start, cwd });
     } catch (error) {
       return { ok: false, error: "SPAWN_FAILED", message: errorMessage(error) } as const;
     }

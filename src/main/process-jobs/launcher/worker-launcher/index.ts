@@ -6,14 +6,16 @@
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { errorMessage } from "../../../base/index.ts";
-import { jobEnvironment } from "../../environment.ts";
+import { startOf } from "../../environment.ts";
 import { claimLaunch, type LaunchSpec, type TerminalMarker, writeJobRecord } from "../../job-files.ts";
 import { enforceLogQuota } from "../../log-policy.ts";
 import { captureProcessIdentity, createWeakProcessIdentity } from "../../process-identity.ts";
+import { OpenPorts } from "./open-ports.ts";
 
 type CommandEnd = Pick<TerminalMarker, "workerPid" | "exitCode" | "signal" | "error">;
 
 const HEARTBEAT_MS = 2000;
+const PORTS_LOOK_MS = 250;
 /** They come to the whole group, and are meant for the command. The launcher stays to record what became of it. */
 const OUTLIVED_SIGNALS = ["SIGTERM", "SIGINT", "SIGHUP", "SIGQUIT", "SIGUSR1", "SIGUSR2"];
 
@@ -36,9 +38,13 @@ const identity = captureProcessIdentity(process.pid, spec) ?? createWeakProcessI
 writeJobRecord(spec.startMarkerPath, { ...identity, heartbeatPath });
 if (!claimLaunch(spec.claimPath, "run")) process.exit(1);
 
+let openPorts: OpenPorts | undefined;
 const ending = runCommand();
+const looking = setInterval(() => attempt(() => openPorts?.update()), PORTS_LOOK_MS);
 for (const signal of OUTLIVED_SIGNALS) process.on(signal, () => undefined);
 const end = await ending;
+clearInterval(looking);
+openPorts?.close();
 attempt(() => writeJobRecord(spec.markerPath, { ...stamp, ...end, completedAt: Date.now() }));
 process.exitCode = end.exitCode ?? 1;
 
@@ -57,17 +63,21 @@ function attempt(write: () => void): void {
 
 function runCommand(): Promise<CommandEnd> {
   return new Promise<CommandEnd>((resolve, reject) => {
-    const worker = spawn(spec.command, spec.args, {
+    const own = { TOVIX_LONG_TASK_LAUNCH_NONCE: launchNonce };
+    const { command, args, ...start } = startOf({ ...spec, ...(env && { env }) }, own);
+    const worker = spawn(command, args, {
+      ...start,
       cwd: spec.cwd,
-      env: jobEnvironment({ ...env, TOVIX_LONG_TASK_LAUNCH_NONCE: launchNonce }),
-      shell: spec.shell,
       stdio: "inherit",
       windowsHide: true,
     });
+    const enter = spec.launch?.enterNetwork ?? [];
+    if (worker.pid && enter.length) openPorts = new OpenPorts(worker.pid, enter);
     worker.once("error", reject);
-    worker.once("exit", (exitCode, signal) =>
-      resolve({ workerPid: worker.pid ?? null, exitCode, signal, error: null }),
-    );
+    worker.once("exit", (exitCode, signal) => {
+      if (exitCode && spec.launch?.note) console.error(spec.launch.note);
+      resolve({ workerPid: worker.pid ?? null, exitCode, signal, error: null });
+    });
   }).catch((error) => ({
     workerPid: null,
     exitCode: null,

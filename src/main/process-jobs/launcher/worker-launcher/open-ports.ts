@@ -1,0 +1,81 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+const LISTENS = "0A";
+const PRIVILEGED_PORTS = 1024;
+
+interface InnerServer {
+  readonly host: string;
+  readonly port: number;
+}
+
+/** The servers that listen in a process's network, by the system's own list. */
+function serversIn(pid: number): InnerServer[] {
+  return [
+    ["tcp", "127.0.0.1"],
+    ["tcp6", "::1"],
+  ].flatMap(([table = "", host = ""]) => {
+    const lines = readFileSync(`/proc/${pid}/net/${table}`, "utf8").trim().split("\n").slice(1);
+    return lines.flatMap((line) => {
+      const [, local = "", , state] = line.trim().split(/\s+/);
+      const port = Number.parseInt(local.split(":")[1] ?? "", 16);
+      return state === LISTENS && port >= PRIVILEGED_PORTS ? [{ host, port }] : [];
+    });
+  });
+}
+
+/**
+ * Lets this machine's programs, the browser above all, reach the servers of a confined job under their own ports.
+ * Nothing in there can call out through it.
+ */
+export class OpenPorts {
+  readonly #pid: number;
+  /** The words that start a program in the job's network. */
+  readonly #enter: readonly string[];
+  readonly #servers = new Map<number, Server>();
+  #folder = "";
+  #relay: ChildProcess | undefined;
+
+  constructor(pid: number, enter: readonly string[]) {
+    this.#pid = pid;
+    // The job is in that network too, and stays there when the application has ended.
+    this.#enter = enter.map((word) => word.replace(/(?<=^--\w+=\/proc\/)\d+/, String(pid)));
+  }
+
+  /** Looks for servers that have come since. A port that is taken out here is tried again the next time. */
+  update(): void {
+    for (const inner of serversIn(this.#pid)) if (!this.#servers.has(inner.port)) this.#open(inner);
+  }
+
+  close(): void {
+    this.#relay?.kill();
+    for (const server of this.#servers.values()) server.close();
+    if (this.#folder) rmSync(this.#folder, { recursive: true, force: true });
+  }
+
+  #open({ host, port }: InnerServer): void {
+    const socketPath = this.#startRelay();
+    const server = createServer((outside) => {
+      const inside = connect(socketPath);
+      outside.on("error", () => inside.destroy()).on("close", () => inside.destroy());
+      inside.on("error", () => outside.destroy());
+      inside.write(`${host} ${port}\n`);
+      outside.pipe(inside).pipe(outside);
+    });
+    this.#servers.set(port, server);
+    server.on("error", () => this.#servers.delete(port)).listen(port, "localhost");
+  }
+
+  #startRelay(): string {
+    this.#folder ||= mkdtempSync(path.join(tmpdir(), "tovix-ports-"));
+    const socketPath = path.join(this.#folder, "relay");
+    const script = path.join(path.dirname(fileURLToPath(import.meta.url)), "port-relay.js");
+    const [program = "", ...args] = [...this.#enter, process.execPath, script, socketPath];
+    this.#relay ??= spawn(program, args, { stdio: "ignore" }).on("error", () => undefined);
+    return socketPath;
+  }
+}
