@@ -1,7 +1,7 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
-import { listEnginesPublic, setEngine } from "../runtime/index.ts";
+import { listEnginesPublic, setEngine, tryConfinement } from "../runtime/index.ts";
 import { type ModelChannelContext, refuseWithoutKeyStore } from "./models.ts";
 import { fields, record, serve, text } from "./serve.ts";
 
@@ -22,10 +22,15 @@ export function registerEngineSettingsChannels({
     engine.withRunnerChange(() => ({ ...setEngine(engineId), ...listEnginesPublic() }), { liveEnv: false }),
   );
 
-  serve(channels, members.listPermissions, []).with(() => ({ ok: true, ...listPermissionsPublic() }));
-  serve(channels, members.setActivePermission, [text]).with((modeId) =>
-    engine.applyPermissionModeLive(modeId),
-  );
+  serve(channels, members.listPermissions, []).with(async () => ({
+    ok: true,
+    ...listPermissionsPublic(),
+    confinesCommands: await tryConfinement(),
+  }));
+  serve(channels, members.setActivePermission, [text]).with(async (modeId) => {
+    const answer = await engine.applyPermissionModeLive(modeId);
+    return answer.ok ? { ...answer, confinesCommands: await tryConfinement() } : answer;
+  });
 
   serve(channels, members.listSearchSettings, []).with(() => ({
     ok: true,

@@ -13,6 +13,8 @@ export interface EngineOverview {
 export interface PermissionOverview {
   activeModeId: string;
   modes: readonly { id: string; label: string; description: string }[];
+  /** False where nothing on this computer can hold a command: then its words alone decide whether it is asked about. */
+  confinesCommands?: boolean;
 }
 
 export interface SearchSettings {

@@ -28,7 +28,7 @@ function create(context: PageContext): PageView {
     context.onPermissionChanged();
   }
 
-  const draw = ({ modes, activeModeId }: PermissionOverview) => {
+  const draw = ({ modes, activeModeId, confinesCommands }: PermissionOverview) => {
     const id = "permissionModeSelect";
     const options = modes.map((mode) => ({
       value: mode.id,
@@ -39,6 +39,7 @@ function create(context: PageContext): PageView {
     return html`
       <div class="settings-card">
         ${row(id, t("settings.globalPermissionTitle"), t("settings.permissionDesc"), control)}
+        ${confinesCommands === false ? note(t("settings.commandsNotConfined")) : ""}
       </div>
       <div class="settings-card">
         ${options.map(
