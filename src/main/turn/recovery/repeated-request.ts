@@ -2,6 +2,7 @@ import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../store/index.ts";
 import {
+  type AccessLimits,
   accessLimits,
   queueDispatchOptions,
   type SendOptions,
@@ -48,7 +49,10 @@ export function requestOfTurn(
 
   const given = startOptionsOf(_state(sessionId), turnId);
   const waited = row.metadata.queueRecovery?.options as SendOptions | undefined;
-  const options = given ?? queueDispatchOptions({ ...(row.metadata.authoring as SendOptions), ...waited });
+  const options = given ?? {
+    ...queueDispatchOptions({ ...(row.metadata.authoring as SendOptions), ...waited }),
+    ...accessLimits({ ...waited, ...(row.metadata as AccessLimits) }),
+  };
   const steers = said.filter(isSteer);
   const withSteers = (text: string) => [text, ...steers.map(messageText)].filter(Boolean).join("\n\n");
   return {

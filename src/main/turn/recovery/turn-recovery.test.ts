@@ -10,6 +10,7 @@ import {
 } from "../model/index.ts";
 import { turnCoreFixture } from "../turn-core-fixture.ts";
 import { createTurnRecoveryMethods } from "./index.ts";
+import { requestOfTurn } from "./repeated-request.ts";
 
 const fixture = new SessionsFixture();
 
@@ -140,6 +141,18 @@ it("repeats the failed request itself: its words, what joined it, and its limits
     ["turn.self_heal_retry", null],
     ["assistant.supersedes", "t2"],
   ]);
+});
+
+it("keeps the limits of a turn from before a restart", () => {
+  const { core, sessionId } = createBench();
+  const limits = { permissionMode: "plan", disallowedTools: ["bash"] };
+  core.services.sessionManager.turns.admitTurnInput(sessionId, {
+    turnId: "t1",
+    delivery: "direct",
+    userText: "report",
+    metadata: limits,
+  });
+  expect(requestOfTurn(core, sessionId, "t1")).toMatchObject({ text: "report", options: limits });
 });
 
 it("records words that a start lost before they reached the conversation", async () => {
