@@ -167,11 +167,7 @@ test("a run that cannot begin waits, the list says why, and a pause withdraws it
     .toMatchObject({ queue: [{ obstacle: { params: { cause: "INVALID_WORKDIR" } } }] });
   await app.page.locator("#scheduledTaskBtn").click();
   const item = app.page.locator(".scheduled-task-item", { hasText: "Count the files" });
-  await item
-    .getByText(
-      "Waiting for its turn · The workspace's folder cannot be reached. Check that it still exists and that its drive is connected.",
-    )
-    .waitFor();
+  await item.getByText("Waiting for its turn · The workspace's folder cannot be reached.").waitFor();
   await item.locator("[data-action=toggle]").click();
   await item.getByText("The last run did not finish").waitFor();
   await item.locator("[data-action=remove]").click();

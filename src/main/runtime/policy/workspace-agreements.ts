@@ -63,6 +63,6 @@ export function foreignEngineFilesRefusal(files: readonly string[]): WorkspaceRe
   return {
     code: "WORKSPACE_NOT_TRUSTED",
     params: { detail: names },
-    message: `This folder brings engine settings or plug-ins of its own, so the agent does not start here: ${names}`,
+    message: `This folder contains its own settings or plug-ins for the assistant, so the assistant does not start here: ${names}`,
   };
 }

@@ -5,7 +5,7 @@ import {
   type WorkspaceReview,
 } from "../policy/index.ts";
 
-const HOW_TO_AGREE = "Send a message in this workspace to be asked whether you trust them.";
+const HOW_TO_AGREE = "Send a message in this workspace, and you are asked whether you trust them.";
 
 /**
  * Keeps the engine out of folders whose engine settings or plug-ins the user has not agreed to. Conversations that
