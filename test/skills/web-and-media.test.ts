@@ -54,7 +54,10 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
     });
     const searx = await startSearx(provider.base);
     // Should the local instance fail, the closed port keeps the search from going to public ones.
-    const bench = await startScriptBench({ HTTPS_PROXY: "http://127.0.0.1:1" });
+    const bench = await startScriptBench({
+      HTTPS_PROXY: "http://127.0.0.1:1",
+      NODE_EXTRA_CA_CERTS: certificate.file,
+    });
     const { app, sessionId, workspace, guideOf, runInTurn } = bench;
     const settingsFile = path.join(app.folders.userData, "tovix-config", "settings.json");
     const { env } = JSON.parse(readFileSync(settingsFile, "utf8"));
@@ -67,7 +70,7 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
     const [found, page, picture] = await runInTurn(
       [
         commandOf("websearch").replace("WORDS", "绿茶 price"),
-        `export NODE_EXTRA_CA_CERTS="${certificate.file}"; ${commandOf("webfetch").replace("ADDRESS", `${site.base.replace("https", "http")}/tea`)}`,
+        commandOf("webfetch").replace("ADDRESS", `${site.base.replace("https", "http")}/tea`),
         generate,
       ],
       (results) => `![A cat](<${generatedMediaPaths(results.join())[0]}>)`,
