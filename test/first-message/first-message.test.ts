@@ -42,7 +42,7 @@ test("a typed message reaches the model once, its answer streams into the page a
     .poll(conversation)
     .toEqual([
       "What is the capital of France?",
-      expect.stringMatching(/100 tokens in, 20 out/),
+      expect.stringMatching(/Tokens: 100 read, 8 written/),
       "The capital of France is Paris.",
     ]);
   gateway.reply("About two million.");

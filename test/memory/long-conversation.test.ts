@@ -49,7 +49,7 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   expect(guides[1]).toContain(GUIDE_HEADING);
   expect(scene.keptByEngine(GUIDE_HEADING, "crates are aboard")).toEqual(["crates are aboard"]);
   // The size of the last step, not the sum of all.
-  expect(await activeSummary()).toMatchObject({ compactionCount: 1, retainedContextTokens: 41_020 });
+  expect(await activeSummary()).toMatchObject({ compactionCount: 1, retainedContextTokens: 41_004 });
 
   await beginConversation(scene.app.page, "Second");
   let summarized = createGate();

@@ -24,7 +24,7 @@ test("each failure is told by its status, asked no more often than the engine as
     [failing(529, "Busy"), "overloaded. Try again"],
     [failing(401, "invalid x-api-key: test-key").slice(0, 1), "did not accept the API key"],
     [failing(404, "model does not exist").slice(0, 1), "model is not available"],
-    [[[{ status: 429, message: "Slow down", headers: { "retry-after": "3600" } }]], "wait about 60 minutes"],
+    [[[{ status: 429, message: "Slow down", headers: { "retry-after": "3600" } }]], "for about 60 min"],
   ] as const) {
     const before = gateway.turns().length;
     gateway.reply(...answers.map((steps) => [...steps]), `Still here (${before}).`);
