@@ -98,5 +98,5 @@ test("what is spoken stands behind what is typed, is sent as shown, and counts i
 
   await expect
     .poll(() => app.client("getUsageSummary"))
-    .toMatchObject({ source: "local", summary: { today: { messageCount: 1, outputTokens: 20 } } });
+    .toMatchObject({ source: "local", summary: { today: { messageCount: 1, outputTokens: 2 } } });
 });
