@@ -83,6 +83,8 @@ export const SIDE_ENTRANCES = [
   "src/main/base/decode-text.ts",
   "src/main/base/zip-archive.ts",
   "src/main/base/process-tree.ts",
+  // For the mail tool server, which names saved attachments and needs nothing else of files/.
+  "src/main/files/staged-name.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
 ];

@@ -110,6 +110,13 @@ ssl_cert = <${folder}/cert.pem
 ssl_key = <${folder}/key.pem
 auth_failure_delay = 0
 mail_location = maildir:${folder}/inbox
+namespace inbox {
+  inbox = yes
+  mailbox Gesendet {
+    auto = create
+    special_use = \\Sent
+  }
+}
 passdb {
   driver = passwd-file
   args = ${folder}/users

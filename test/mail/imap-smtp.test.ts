@@ -3,7 +3,9 @@ import { createServer as createProxy } from "node:http";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
+import { keepSentCopy } from "../../src/main/mail/imap-smtp/imap.ts";
 import { mailFixture } from "../../src/main/mail/mail-fixture.ts";
+import { fieldsOf, recordsOf } from "../../src/shared/values/index.ts";
 import { lacksMailServer, type MailServer, messageWithFile, startMailServer } from "../bench/mail-server.ts";
 
 /** This machine, by an address that neither the proxy's exceptions nor those of STARTTLS know. */
@@ -31,7 +33,9 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   afterAll(() => server?.stop());
 
   async function signedIn(change: object = {}, connection: object = {}) {
-    const fixture = mailFixture({ connection: { timeoutMs: 30_000, ca: server.ca, ...connection } });
+    const fixture = mailFixture({
+      connection: { timeoutMs: 30_000, ca: server.ca, filingMs: 0, ...connection },
+    });
     await fixture.accounts.saveAccount({ id: "a", ...server.account, ...change });
     return fixture;
   }
@@ -78,11 +82,15 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const plain = createServer((socket) => socket.resume().end("220 ready\r\n")).listen(0, "127.0.0.1");
     await once(plain, "listening");
     const smtp = { host: "127.0.0.1", port: (plain.address() as AddressInfo).port, secure: true };
-    const { run } = await signedIn({ smtp });
+    const { run, accounts } = await signedIn({ smtp });
     expect(await run("test")).toMatchObject({ reason: "tls" });
     await once(plain.close(), "close");
     expect(await run("test")).toMatchObject({ reason: "unreachable" });
-    expect(await (await signedIn()).run("test")).toEqual({ ok: true, mailbox: "INBOX" });
+    expect(accounts.getAccount("a")?.status).toBe("failed");
+    const right = await signedIn();
+    expect(right.accounts.getAccount("a")?.status).toBe("untested");
+    expect(await right.run("test")).toEqual({ ok: true, mailbox: "INBOX" });
+    expect(right.accounts.getAccount("a")?.status).toBe("connected");
   });
 
   test("without TLS from the first byte, STARTTLS comes before the password", async () => {
@@ -151,6 +159,56 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(server.received.slice(before)).toHaveLength(1);
   });
 
+  test("gives an attachment by the name that reading lists, also where the sender wrote none or one twice", async () => {
+    const { run } = await signedIn();
+    const part = (type: string, text: string, more = "") =>
+      `--b\r\nContent-Type: ${type}\r\nContent-Disposition: attachment${more}\r\n\r\n${text}\r\n`;
+    const parts = [
+      part("text/plain", "one", '; filename="a.txt"'),
+      part("text/plain", "two", '; filename="a.txt"'),
+      part("application/pdf", "three"),
+    ];
+    const head = "Subject: Files\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n";
+    server.deliver(`${head}${parts.join("")}--b--\r\n`);
+    const { message } = await run("read", { query: { uid: 4 } });
+    const names = recordsOf(fieldsOf(message).attachments).map(({ filename }) => filename);
+    expect(names).toEqual(["a.txt", "a-2.txt", "attachment.pdf"]);
+    for (const [index, text] of ["one", "two", "three"].entries()) {
+      const fetched = fieldsOf(await run("attachment", { query: { uid: 4, filename: names[index] } }));
+      expect(String(fetched.content)).toBe(text);
+    }
+    expect(await run("attachment", { query: { uid: 4, filename: "b.txt" } })).toMatchObject({
+      error: "ATTACHMENT_FAILED",
+      message: 'the message has no attachment "b.txt". It has: a.txt, a-2.txt, attachment.pdf',
+    });
+  });
+
+  test("an answer stays in its thread, bears the user's name, and lies once among the sent messages", async () => {
+    const { run, accounts } = await signedIn({ senderName: "Ann Harbour" });
+    const head = ["From: li@example.test", "Cc: Sam <sam@example.test>", "Message-ID: <two@example.test>"];
+    server.deliver([...head, "References: <one@example.test>", "Subject: Lamps", "", "Hello"].join("\r\n"));
+    expect(await run("read", { query: { uid: 5 } })).toMatchObject({
+      message: { cc: '"Sam" <sam@example.test>' },
+    });
+    const message = { ...LETTER, subject: "Re: Lamps", replyToUid: 5, bcc: "boss@example.test" };
+    const sent = fieldsOf(await run("send", { message }));
+    expect(sent).toMatchObject({ ok: true, sentFolder: "Gesendet" });
+    expect(server.received.at(-1)?.source).toMatch(
+      /^From: Ann Harbour <ann@example\.test>[\s\S]*In-Reply-To: <two@example\.test>\r\nReferences: <one@example\.test> <two@example\.test>/,
+    );
+    const listed = () => run("search", { query: { mailbox: "Gesendet", subject: "lamps" } });
+    expect(await listed()).toMatchObject({ messages: [{ messageId: sent.messageId }] });
+
+    // As when the provider has filed it already.
+    const { secret } = (await accounts.getAccountWithSecret("a")) ?? {};
+    const login = { ...server.account, secret: secret ?? "" };
+    const source = () => Promise.reject(new Error("composed a second copy"));
+    const filed = { messageId: String(sent.messageId), source };
+    expect(await keepSentCopy(login, filed, { timeoutMs: 30_000, ca: server.ca })).toBe("Gesendet");
+    const gone = await run("send", { message: { ...message, replyToUid: 99 } });
+    expect(gone).toMatchObject({ error: "SEND_FAILED", message: "the message to answer was not found: 99" });
+  });
+
   test("takes the environment's proxy, and does without one that leads to web servers only", async () => {
     const asked: (string | undefined)[] = [];
     let leads = true;
@@ -178,7 +236,8 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       expect(await run("send", { message: LETTER })).toMatchObject({ ok: true });
     }
     const [imapAddress, smtpAddress] = [imap, smtp].map((at) => `${OUTSIDE}:${at?.port}`);
-    const round = [imapAddress, smtpAddress, smtpAddress];
+    // The last one is for the copy among the sent messages.
+    const round = [imapAddress, smtpAddress, smtpAddress, imapAddress];
     expect(asked).toEqual([...round, ...round]);
     expect(server.received.slice(before)).toHaveLength(2);
     vi.stubEnv("https_proxy", "http://127.0.0.1:1");

@@ -105,7 +105,7 @@ function serveMailActions({ channels, mail }: ConnectorChannelContext): void {
   serve(channels, members.testMailAccount, [text]).with(async (id) => {
     const account = mail.accounts.getAccount(id);
     if (!account) return NOT_FOUND;
-    if (account.status !== "connected") {
+    if (account.authType === "oauth2" && account.status !== "connected") {
       const message = "OAuth provider is configured but not connected yet.";
       return { ok: false, error: "OAUTH_NOT_CONNECTED", message };
     }

@@ -63,7 +63,8 @@ test("a card's approval sends its own message once; anything else is put to the 
   const { post, approvals, askUser, answers, requests } = await start();
   const send = (message: object) => post("mail/send", { accountId: "a", confirmed: true, message });
   answers.push({}, {}, {});
-  approvals.add({ ...LETTER, accountId: "a" }, Date.now());
+  // The tool has no argument "from", so its server passes none on.
+  approvals.add({ ...LETTER, accountId: "a", from: "ann@example.test" }, Date.now());
   expect(await send({ ...LETTER, bcc: "thief@example.test" })).toMatchObject({ error: "SEND_FAILED" });
   expect(await send(LETTER)).toMatchObject({ ok: true });
   expect(await send(LETTER)).toMatchObject({ message: expect.stringContaining("has not approved") });

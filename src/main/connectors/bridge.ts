@@ -1,10 +1,13 @@
+import type { ServerResponse } from "node:http";
 import {
+  ATTACHMENT_NAME_HEADER,
+  ATTACHMENT_ROUTE,
   BRIDGE_TOKEN_VARIABLE,
   BRIDGE_URL_VARIABLE,
   MAIL_ROUTES,
   RELOGIN_ROUTE,
 } from "../../shared/connector-bridge/index.ts";
-import { fieldsOf, plainText } from "../../shared/values/index.ts";
+import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
 import {
   errorMessage,
   type LoopbackRequest,
@@ -55,7 +58,9 @@ export function createConnectorBridge(options: ConnectorBridgeOptions): Connecto
         const route = routes.get(request.url.pathname);
         if (!route) return sendJson(response, refusal("NOT_FOUND"), 404);
         try {
-          sendJson(response, await route(request));
+          const result = fieldsOf(await route(request));
+          if (Buffer.isBuffer(result.content)) sendFile(response, result.content, textOf(result.filename));
+          else sendJson(response, result);
         } catch (error) {
           sendJson(response, refusal("BRIDGE_ERROR", errorMessage(error)), 500);
         }
@@ -82,6 +87,16 @@ export function createConnectorBridge(options: ConnectorBridgeOptions): Connecto
       await (await ending)?.close();
     },
   };
+}
+
+function sendFile(response: ServerResponse, content: Buffer, name: string): void {
+  response
+    .writeHead(200, {
+      "content-type": "application/octet-stream",
+      // Half a character cannot be encoded.
+      [ATTACHMENT_NAME_HEADER]: encodeURIComponent(name.replace(/\p{Cs}/gu, "_")),
+    })
+    .end(content);
 }
 
 function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions): Map<string, Route> {
@@ -119,6 +134,7 @@ function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions)
     ...(["test", "search", "read", "send"] as const).map(
       (action) => [MAIL_ROUTES[action], mailRoute(action)] as const,
     ),
+    [ATTACHMENT_ROUTE, mailRoute("attachment")],
     [RELOGIN_ROUTE, ({ body }) => relogin(body)],
   ]);
 }

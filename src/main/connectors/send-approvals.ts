@@ -1,5 +1,6 @@
 import { fieldsOf } from "../../shared/values/index.ts";
 import { stableStringify } from "../base/index.ts";
+import { sentFieldsOf } from "../mail/index.ts";
 
 /** The tool runs at once after its card. Its approval is not to wait for a later caller. */
 const APPROVAL_LIFE_MS = 60_000;
@@ -13,8 +14,11 @@ export class SendApprovals {
 
   /** `input` holds the sending tool's arguments, as its card has shown them since `shownAt`. */
   add(input: Readonly<Record<string, unknown>>, shownAt: number): void {
-    const { accountId, ...message } = input;
-    this.#approved.push({ key: keyOf(accountId, message), shownAt, until: Date.now() + APPROVAL_LIFE_MS });
+    this.#approved.push({
+      key: keyOf(input.accountId, input),
+      shownAt,
+      until: Date.now() + APPROVAL_LIFE_MS,
+    });
   }
 
   /** When the card appeared that approved exactly this request, else null. Uses the approval up. */
@@ -28,4 +32,6 @@ export class SendApprovals {
   }
 }
 
-const keyOf = (accountId: unknown, message: unknown) => stableStringify([accountId ?? null, message ?? null]);
+/** The tool server drops arguments that its tool does not have, so they are no part of it. */
+const keyOf = (accountId: unknown, message: unknown) =>
+  stableStringify([accountId ?? null, sentFieldsOf(message)]);

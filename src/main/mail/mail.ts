@@ -1,7 +1,7 @@
 import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
 import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, plainText } from "../../shared/values/index.ts";
-import { errorMessage } from "../base/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
@@ -58,8 +58,20 @@ export function createMail(options: MailOptions): Mail {
     }
     const { id, provider, status } = account;
     const call = apiCaller(fetch, () => accessTokenOf(id));
-    const api = provider === "gmail" ? gmailExecutor(account.account, call) : graphExecutor(provider, call);
+    const api =
+      provider === "gmail"
+        ? gmailExecutor({ name: account.senderName, address: account.account }, call)
+        : graphExecutor(provider, call);
     return { ...api, test: async () => ({ provider, status }) };
+  }
+
+  /** The outcome holds, whether or not it can be written down. */
+  function noteTest(account: PublicMailAccount, status: "connected" | "failed"): void {
+    try {
+      accounts.saveTestOutcome(account, status);
+    } catch (error) {
+      getLogger("mail").warn("the outcome of a test is not kept: %s", errorMessage(error));
+    }
   }
 
   async function send(account: PublicMailAccount, request: unknown, approve: ApproveSend): Promise<object> {
@@ -77,16 +89,22 @@ export function createMail(options: MailOptions): Mail {
   return {
     accounts,
     autodiscover: (address) => autodiscover(address, fetch),
-    authorize: async (account) =>
-      accounts.saveOAuthToken(account.id, await startOAuthLoopback(account, options)),
+    async authorize(account) {
+      const clientSecret = (await accounts.getAccountWithSecret(account.id))?.clientSecret ?? "";
+      const token = await startOAuthLoopback({ ...account, clientSecret }, options);
+      return accounts.saveOAuthToken(account.id, token);
+    },
     async runMailAction(action, request, approve) {
       const { accountId, id, query } = fieldsOf(request);
       const account = accounts.getAccount(plainText(accountId ?? id));
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
         if (action === "send") return { ok: true, ...(await send(account, request, approve)) };
-        return { ok: true, ...(await (await executorOf(account))[action](readQuery(query))) };
+        const result = await (await executorOf(account))[action](readQuery(query));
+        if (action === "test") noteTest(account, "connected");
+        return { ok: true, ...result };
       } catch (error) {
+        if (action === "test") noteTest(account, "failed");
         if (error instanceof UnconfirmedSendError) return unconfirmedSend(error.message);
         return { ok: false, error: `${action.toUpperCase()}_FAILED`, ...describeMailFailure(error) };
       }

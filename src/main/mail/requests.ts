@@ -25,14 +25,29 @@ export function readQuery(value: unknown): MailQuery {
     text: plainText(query.text).slice(0, 240),
     uid: plainText(query.uid).trim(),
     id: plainText(query.id).trim(),
+    filename: plainText(query.filename),
   };
 }
 
 const clampLimit = (limit: unknown): number =>
   Math.max(1, Math.min(SEARCH_MAX, Math.trunc(Number(limit) || SEARCH_DEFAULT)));
 
+/** All that decides what is sent. A caller's other fields change nothing, so no approval depends on them. */
+export function sentFieldsOf(value: unknown) {
+  const { to, cc, bcc, subject, text, html, attachments, replyToUid, mailbox } = fieldsOf(value);
+  const files = attachments ? [attachments].flat() : [];
+  return {
+    ...{ to, cc, bcc, subject, text, html, replyToUid, mailbox },
+    attachments: files.map((entry) => {
+      const { path: file, filename } = fieldsOf(entry);
+      return { path: textOf(entry) || textOf(file), filename: textOf(filename) };
+    }),
+  };
+}
+
 export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
-  const message = fieldsOf(value);
+  const message = sentFieldsOf(value);
+  const repliedUid = plainText(message.replyToUid).trim();
   const to = normalizeRecipients(message.to);
   const cc = normalizeRecipients(message.cc);
   const bcc = normalizeRecipients(message.bcc);
@@ -47,23 +62,23 @@ export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
     rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
     ...{ subject, text, html },
     attachments: await buildAttachments(message.attachments),
+    repliesTo: repliedUid ? { uid: repliedUid, mailbox: plainText(message.mailbox) || "INBOX" } : null,
   };
 }
 
-async function buildAttachments(value: unknown): Promise<MailAttachment[]> {
-  const entries: unknown[] = value ? [value].flat() : [];
+async function buildAttachments(
+  entries: readonly { path: string; filename: string }[],
+): Promise<MailAttachment[]> {
   if (entries.length > ATTACHMENT_MAX) throw new Error(`too many attachments (max ${ATTACHMENT_MAX})`);
   const attachments: MailAttachment[] = [];
-  for (const entry of entries) {
-    const file = textOf(entry) || textOf(fieldsOf(entry).path);
+  for (const { path: file, filename } of entries) {
     if (!file) throw new Error("attachment path is required");
     // The caller's working folder is not this process's.
     if (!path.isAbsolute(file)) throw new Error(`attachment path must be absolute: ${file}`);
     const stats = await stat(file).catch(() => null);
     if (!stats) throw new Error(`attachment not found: ${file}`);
     if (!stats.isFile()) throw new Error(`attachment is not a file: ${file}`);
-    const filename = textOf(fieldsOf(entry).filename) || path.basename(file);
-    attachments.push({ path: file, filename, size: stats.size });
+    attachments.push({ path: file, filename: filename || path.basename(file), size: stats.size });
   }
   return attachments;
 }

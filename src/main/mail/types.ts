@@ -4,6 +4,9 @@ export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
 export type PasswordAccount = Extract<PublicMailAccount, { authType: "password" }>;
 export type OAuthAccount = Extract<PublicMailAccount, { authType: "oauth2" }>;
 
+/** What authorizes an account, and renews its token. */
+export type OAuthClient = Pick<OAuthAccount, "provider" | "oauth"> & { readonly clientSecret: string };
+
 export interface OAuthTokenSet {
   readonly accessToken: string;
   readonly refreshToken: string;
@@ -16,6 +19,8 @@ export interface OAuthTokenSet {
 /** Stays in the main process. What cannot be unsealed now is empty. */
 export type AccountWithSecret = PublicMailAccount & {
   readonly secret: string;
+  /** Of the OAuth client, where its provider gave it one. */
+  readonly clientSecret: string;
   readonly token: OAuthTokenSet | null;
 };
 
@@ -30,6 +35,20 @@ export interface MailQuery {
   readonly text: string;
   readonly uid: string;
   readonly id: string;
+  /** The attachment to fetch, by the name that reading the message gives it. */
+  readonly filename: string;
+}
+
+/** An attachment as a read message lists it. */
+export interface AttachmentEntry {
+  /** No other attachment of the message has it. */
+  readonly filename: string;
+  readonly contentType: string;
+  readonly size: number;
+}
+
+export interface FetchedAttachment extends AttachmentEntry {
+  readonly content: Buffer;
 }
 
 export interface MailAttachment {
@@ -49,6 +68,21 @@ export interface OutgoingMail {
   readonly text: string;
   readonly html: string;
   readonly attachments: MailAttachment[];
+  /** The message that this one answers. */
+  readonly repliesTo: { readonly uid: string; readonly mailbox: string } | null;
+}
+
+/** In whose name a message goes out. */
+export interface Sender {
+  /** Empty when the user has given none. */
+  readonly name: string;
+  readonly address: string;
+}
+
+/** What puts an answer into its thread. */
+export interface Thread {
+  readonly inReplyTo: string;
+  readonly references: string[];
 }
 
 /** One account's way to its mail. Each call answers the fields of its result, or throws. */
@@ -56,6 +90,7 @@ export interface MailExecutor {
   test(): Promise<object>;
   search(query: MailQuery): Promise<object>;
   read(query: MailQuery): Promise<object>;
+  attachment(query: MailQuery): Promise<FetchedAttachment>;
   /** `rejected` holds the recipients that the server refused while it took others. */
   send(mail: OutgoingMail): Promise<{ rejected?: string[]; [field: string]: unknown }>;
 }

@@ -5,6 +5,8 @@ import { z } from "zod";
 const optionalText = (description: string) => z.string().optional().describe(description);
 const accountId = z.string().describe("account id from list_mail_accounts");
 const mailbox = optionalText("mailbox/folder, default INBOX");
+// Gmail and Microsoft name a message by a text.
+const uid = z.union([z.int(), z.string()]);
 const attachment = z.object({
   path: z.string().describe("absolute local file path to attach"),
   filename: optionalText("display name; defaults to the file's basename"),
@@ -23,8 +25,10 @@ export const MAIL_TOOL_FORMS = {
       "Search a connected mailbox and return recent message envelopes (uid, subject, from, date). Use the uid with read_mail.",
     inputSchema: {
       accountId,
+      text: optionalText("filter: a word or phrase anywhere in the message"),
       subject: optionalText("filter: subject contains"),
       from: optionalText("filter: sender contains"),
+      since: optionalText("filter: only messages since this date, YYYY-MM-DD"),
       unread: z.boolean().optional().describe("only unread messages"),
       limit: z.int().min(1).max(50).optional().describe("max results (default 10)"),
       mailbox,
@@ -33,13 +37,21 @@ export const MAIL_TOOL_FORMS = {
   read: {
     name: "read_mail",
     description:
-      "Read a single message by uid from a connected mailbox. Returns subject, from, to, date, text/HTML body and attachment list.",
+      "Read a single message by uid from a connected mailbox. Returns subject, from, to, cc, date, text/HTML body and attachment list.",
     inputSchema: {
       accountId,
-      // Gmail and Microsoft name a message by a text.
-      uid: z
-        .union([z.int(), z.string()])
-        .describe("message uid from search_mail, or its id where it has no uid"),
+      uid: uid.describe("message uid from search_mail, or its id where it has no uid"),
+      mailbox,
+    },
+  },
+  saveAttachment: {
+    name: "save_attachment",
+    description:
+      'Save one attachment of a message as a new file in the workspace and return its path. Do this to read an attachment, to work with it, or to forward it with send_mail. Read PDF and Office files with: node "$TOVIX_EXTRACT_SCRIPT" PATH',
+    inputSchema: {
+      accountId,
+      uid: uid.describe("uid or id of the message, as for read_mail"),
+      filename: z.string().describe("the attachment's filename from read_mail"),
       mailbox,
     },
   },
@@ -55,6 +67,10 @@ export const MAIL_TOOL_FORMS = {
       subject: z.string(),
       text: z.string().describe("plain-text body"),
       html: optionalText("optional HTML body (text is kept as the plain-text fallback)"),
+      replyToUid: uid
+        .optional()
+        .describe("when this answers a message: its uid or id, which keeps the answer in the thread"),
+      mailbox: optionalText("mailbox/folder of the message that is answered, default INBOX"),
       attachments: z
         .array(attachment)
         .optional()

@@ -20,6 +20,11 @@ export const READING_SERVER_TOOLS = OWN_TOOL_PREFIXES.flatMap((prefix) =>
 export const isChangingServerTool = (name: string): boolean =>
   ownToolOf(name) !== null && !READING_SERVER_TOOLS.includes(name);
 
+export function addsToWorkspace(name: string): boolean {
+  const own = ownToolOf(name);
+  return own?.server.addingTools?.includes(own.tool) ?? false;
+}
+
 export const FILE_NAMING_TOOL_PREFIXES = OWN_TOOL_PREFIXES.filter(
   (prefix) => ownToolOf(prefix)?.server.fileArgument,
 );

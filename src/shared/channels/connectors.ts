@@ -34,7 +34,10 @@ interface MailAccountBasics {
   /** The agent is not served by an account that is not. */
   enabled: boolean;
   metadata: LooseRecord;
-  status: "connected" | "configured" | "needs-config";
+  /** What recipients see beside the address; empty for nothing. */
+  senderName: string;
+  /** An account with a password is untested after each save; a test makes it "connected" or "failed". */
+  status: "connected" | "untested" | "failed" | "configured" | "needs-config";
   secretSet: boolean;
 }
 
@@ -73,11 +76,12 @@ export interface MailAccountInput {
   provider: MailProvider;
   label?: string;
   account: string;
-  /** Empty keeps the stored one. */
+  /** Empty keeps the stored one, as for the secrets. */
+  senderName?: string;
   secret?: string;
   imap?: Partial<MailEndpoint>;
   smtp?: Partial<MailEndpoint>;
-  oauth?: { clientId: string; tenantId?: string };
+  oauth?: { clientId: string; clientSecret?: string; tenantId?: string };
 }
 
 export interface MailAutoconfig {

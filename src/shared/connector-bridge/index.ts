@@ -11,6 +11,11 @@ export const MAIL_ROUTES = {
   send: "/v1/mail/send",
 } as const;
 
+/** Answers the bytes of one attachment, or a record that says why not. */
+export const ATTACHMENT_ROUTE = "/v1/mail/attachment";
+/** Beside the bytes: the attachment's name, percent-encoded. */
+export const ATTACHMENT_NAME_HEADER = "x-attachment-name";
+
 export const RELOGIN_ROUTE = "/v1/web-system/relogin";
 
 export type MailRoute = keyof typeof MAIL_ROUTES;

@@ -5,6 +5,8 @@ interface OwnToolServer {
   readonly shortKey?: string;
   /** All others change something, and fall under the permission mode: a tool that was forgotten here is asked about. */
   readonly readingTools: readonly string[];
+  /** These add a file of a new name to the workspace and change nothing else, as the engine's own `write` may. */
+  readonly addingTools?: readonly string[];
   /** The argument in which its tools name a file, and what they do with it. */
   readonly fileArgument?: { readonly name: string; readonly access: "read" | "write" };
   /** What the page calls a call: by words for each tool, by one label for all, or by what stands in its input. */
@@ -71,6 +73,7 @@ export const OWN_TOOL_SERVERS = {
   mail: {
     script: "mail",
     readingTools: ["list_mail_accounts", "search_mail", "read_mail"],
+    addingTools: ["save_attachment"],
     wording: "each tool",
   },
 } as const satisfies Record<string, OwnToolServer>;

@@ -14,7 +14,7 @@ import { ownToolOf } from "./own-tool-servers.ts";
 import { readToolInput } from "./tool-input.ts";
 import { writtenFiles } from "./written-files.ts";
 
-type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "send_mail";
+type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "save_attachment" | "send_mail";
 
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
@@ -36,6 +36,7 @@ export const MEDIA_PREVIEW_LABELS = {
     list_mail_accounts: "列出邮箱账户",
     search_mail: "搜索邮件",
     read_mail: "阅读邮件",
+    save_attachment: "保存附件",
     send_mail: "发送邮件：",
     job_start: "启动后台任务",
     job_status: "查看后台任务",
@@ -54,6 +55,7 @@ export const MEDIA_PREVIEW_LABELS = {
     list_mail_accounts: "List mail accounts",
     search_mail: "Search mail",
     read_mail: "Read mail",
+    save_attachment: "Save attachment",
     send_mail: "Send mail:",
     job_start: "Start background job",
     job_status: "Check background job",
@@ -72,6 +74,7 @@ export const MEDIA_PREVIEW_LABELS = {
     list_mail_accounts: "عرض حسابات البريد",
     search_mail: "البحث في البريد",
     read_mail: "قراءة رسالة",
+    save_attachment: "حفظ المرفق",
     send_mail: "إرسال رسالة:",
     job_start: "بدء مهمة خلفية",
     job_status: "فحص مهمة خلفية",
@@ -202,7 +205,7 @@ function ownToolLabel(
   }
   const words = server.wording === "each tool" && Object.hasOwn(mediaLabels, tool);
   if (!words) return "";
-  const subject = jobSubject(input) || firstText(input, ["subject", "from"]);
+  const subject = jobSubject(input) || firstText(input, ["subject", "from", "text", "filename"]);
   return cut(`${mediaLabels[tool as keyof MediaPreviewLabels]} ${subject}`, SUBJECT_MAX);
 }
 

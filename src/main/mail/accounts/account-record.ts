@@ -10,11 +10,18 @@ import type { OAuthAccount, PasswordAccount } from "../types.ts";
 export type StoredAccount = (Omit<PasswordAccount, "secretSet"> | Omit<OAuthAccount, "secretSet">) & {
   readonly secretProtected: ProtectedSecret | null;
   readonly tokenProtected?: ProtectedSecret | null;
+  readonly clientSecretProtected?: ProtectedSecret | null;
 };
+
+/** The sealed forms of newly given secrets; null for one that was left blank. */
+interface NewSecrets {
+  readonly secret: ProtectedSecret | null;
+  readonly clientSecret: ProtectedSecret | null;
+}
 
 const PROVIDERS: readonly MailProvider[] = ["imap-smtp", "gmail", "outlook", "microsoft-365"];
 const DEFAULT_PORTS = { imap: 993, smtp: 465 };
-const MAX_LABEL_LENGTH = 80;
+const MAX_NAME_LENGTH = 80;
 
 export const accountIdOf = (value: unknown): string => plainText(value).replace(/[^\w.:-]/g, "_");
 
@@ -22,15 +29,16 @@ export const accountIdOf = (value: unknown): string => plainText(value).replace(
 export function publicAccount(
   stored: StoredAccount & { secret?: unknown; token?: unknown },
 ): PublicMailAccount {
-  const { secretProtected, tokenProtected: _sealed, secret: _secret, token: _token, ...shown } = stored;
-  return { ...shown, secretSet: Boolean(secretProtected?.data) };
+  const { secretProtected, tokenProtected: _sealed, clientSecretProtected: _client, ...others } = stored;
+  const { secret: _secret, token: _token, ...shown } = others;
+  return { ...shown, senderName: stored.senderName ?? "", secretSet: Boolean(secretProtected?.data) };
 }
 
-/** The record that a save leaves. `secret` is the sealed form of a newly given one. Throws for the first broken rule. */
+/** The record that a save leaves. Throws for the first broken rule. */
 export function normalizeAccount(
   raw: LooseRecord,
   previous: StoredAccount | undefined,
-  secret: ProtectedSecret | null,
+  { secret, clientSecret }: NewSecrets,
 ): StoredAccount {
   const named = plainText(raw.provider).trim();
   const provider = PROVIDERS.find((known) => known === named);
@@ -40,7 +48,8 @@ export function normalizeAccount(
   const now = new Date().toISOString();
   const id = accountIdOf(raw.id) || `mail_${randomUUID()}`;
   const common = {
-    label: (plainText(raw.label) || previous?.label || "").trim().slice(0, MAX_LABEL_LENGTH) || account,
+    label: (plainText(raw.label) || previous?.label || "").trim().slice(0, MAX_NAME_LENGTH) || account,
+    senderName: (plainText(raw.senderName) || previous?.senderName || "").trim().slice(0, MAX_NAME_LENGTH),
     account,
     createdAt: previous?.createdAt ?? now,
     updatedAt: now,
@@ -59,7 +68,7 @@ export function normalizeAccount(
       provider,
       ...common,
       authType: "password",
-      status: "connected",
+      status: "untested",
       imap,
       smtp,
       secretProtected,
@@ -85,6 +94,9 @@ export function normalizeAccount(
     oauth,
     secretProtected: previous?.secretProtected ?? null,
     tokenProtected,
+    // A client's secret fits no other client.
+    clientSecretProtected:
+      clientSecret ?? (former?.oauth.clientId === oauth.clientId ? former.clientSecretProtected : null),
     connectedAt: former?.connectedAt ?? null,
   };
 }

@@ -24,6 +24,8 @@ export interface MailAccountStore {
   getAccountWithSecret(id: string): Promise<AccountWithSecret | null>;
   /** A blank secret keeps the stored one. Makes no connection. */
   saveAccount(raw: unknown): Promise<PublicMailAccount>;
+  /** Whether a test reached its servers. Changes nothing when the account was saved anew since. */
+  saveTestOutcome(tested: PublicMailAccount, status: "connected" | "failed"): void;
   saveOAuthToken(id: string, token: OAuthTokenSet): Promise<PublicMailAccount>;
   removeAccount(id: string): boolean;
 }
@@ -56,14 +58,23 @@ export function createMailAccountStore(secrets: Secrets, file = defaultMailAccou
       if (!stored) return null;
       const secret = await secrets.unprotectSecret(stored.secretProtected);
       const token = await secrets.unprotectJson(stored.tokenProtected);
-      return { ...publicAccount(stored), secret, token: token && tokenSetOf(token) };
+      const clientSecret = await secrets.unprotectSecret(stored.clientSecretProtected ?? null);
+      return { ...publicAccount(stored), secret, clientSecret, token: token && tokenSetOf(token) };
     },
     // Both saves seal first, so that nothing waits between reading the record and writing it.
     async saveAccount(raw) {
       if (!isPlainRecord(raw)) throw new Error("mail account is required");
       const hasPassword = plainText(raw.provider).trim() === "imap-smtp";
-      const secret = hasPassword ? await secrets.protectSecret(plainText(raw.secret)) : null;
-      return put(normalizeAccount(raw, find(accountIdOf(raw.id)), secret));
+      const given = {
+        secret: hasPassword ? await secrets.protectSecret(plainText(raw.secret)) : null,
+        clientSecret: await secrets.protectSecret(plainText(fieldsOf(raw.oauth).clientSecret)),
+      };
+      return put(normalizeAccount(raw, find(accountIdOf(raw.id)), given));
+    },
+    saveTestOutcome({ id, updatedAt }, status) {
+      const stored = find(id);
+      const isSame = stored?.authType === "password" && stored.updatedAt === updatedAt;
+      if (isSame && stored.status !== status) put({ ...stored, status });
     },
     async saveOAuthToken(id, token) {
       const tokenProtected = await secrets.protectJson(token);

@@ -7,6 +7,8 @@ import type { PasswordAccount } from "../types.ts";
 
 export interface Login extends Pick<PasswordAccount, "account" | "imap" | "smtp"> {
   readonly secret: string;
+  /** What recipients see beside the address. */
+  readonly senderName?: string;
 }
 
 export interface ConnectionOptions {
@@ -14,6 +16,8 @@ export interface ConnectionOptions {
   /** In place of the system's certificate authorities. */
   readonly ca?: string;
   readonly proxy?: string;
+  /** In place of the usual wait for a provider that files sent mail itself. */
+  readonly filingMs?: number;
 }
 
 /** A password crosses no network in the clear: without TLS from the first byte, STARTTLS is a must. */

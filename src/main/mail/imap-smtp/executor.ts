@@ -1,6 +1,9 @@
+import { randomUUID } from "node:crypto";
+import type { SendMailOptions } from "nodemailer";
 import type { MailFailureReason } from "../../../shared/channels/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { errorCode } from "../../base/index.ts";
+import { composeMail, compositionOf } from "../composition.ts";
 import { MailError, NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import type { MailExecutor } from "../types.ts";
 import { type ConnectionOptions, type Login, whyRefused } from "./connection.ts";
@@ -18,6 +21,19 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
   const imap = () => import("./imap.ts");
   const smtp = () => import("./smtp.ts");
   const explain = (error: unknown) => Promise.reject(failureOf(error, login.secret));
+
+  /** The message has gone out, so a copy that cannot be kept is told beside that, and fails nothing. */
+  async function keepCopy(composition: SendMailOptions & { messageId: string }) {
+    try {
+      const { messageId } = composition;
+      const message = { messageId, source: () => composeMail(composition) };
+      const sentFolder = await (await imap()).keepSentCopy(login, message, options);
+      return sentFolder ? { sentFolder } : { sentCopy: "none: the account has no folder for sent mail" };
+    } catch (error) {
+      return { sentCopy: `none: ${failureOf(error, login.secret).message}` };
+    }
+  }
+
   return {
     async test() {
       const result = await (await imap()).testImapConnection(login, options).catch(explain);
@@ -27,7 +43,20 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
     },
     search: async (query) => (await imap()).searchImapMessages(login, query, options).catch(explain),
     read: async (query) => (await imap()).readImapMessage(login, query, options).catch(explain),
-    send: async (mail) => (await smtp()).sendSmtpMessage(login, mail, options).catch(explain),
+    attachment: async (query) => (await imap()).fetchImapAttachment(login, query, options).catch(explain),
+    async send(mail) {
+      const { repliesTo } = mail;
+      const thread =
+        repliesTo && (await (await imap()).findImapThread(login, repliesTo, options).catch(explain));
+      const composition = {
+        ...compositionOf({ name: login.senderName ?? "", address: login.account }, mail, thread),
+        // The copy in the folder for sent mail is composed anew, and must be the same message.
+        messageId: `<${randomUUID()}@${login.account.split("@").at(-1)}>`,
+        date: new Date(),
+      };
+      const sent = await (await smtp()).sendSmtpMessage(login, composition, options).catch(explain);
+      return { ...sent, ...(await keepCopy(composition)) };
+    },
   };
 }
 

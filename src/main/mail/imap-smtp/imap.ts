@@ -1,10 +1,14 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
-import type { MailQuery } from "../types.ts";
+import { threadAfter } from "../composition.ts";
+import type { FetchedAttachment, MailQuery, Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
 const MAX_NAMED_FOLDERS = 100;
+/** How long a provider may take to file a sent message itself. */
+const PROVIDER_FILING_MS = 2_000;
 
 export const testImapConnection = (login: Login, options: ConnectionOptions) =>
   inMailbox(login, "INBOX", options, async () => ({ mailbox: "INBOX" }));
@@ -26,24 +30,98 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
 
 export async function readImapMessage(login: Login, query: MailQuery, options: ConnectionOptions) {
   const { mailbox } = query;
-  const uid = Number(query.uid);
-  if (!Number.isSafeInteger(uid) || uid < 1) throw new Error("message uid is required");
+  const uid = uidOf(query);
   const { parseMessage } = await import("./parse-message.ts");
   return inMailbox(login, mailbox, options, async (client) => {
-    const source = await client.download(String(uid), undefined, {
-      uid: true,
-      chunkSize: DOWNLOAD_PIECE_BYTES,
-    });
-    if (!source.content) throw new Error(`message not found: ${uid}`);
-    const size = source.meta.expectedSize ?? 0;
-    return { mailbox, message: { uid, size, ...(await parseMessage(source.content)) } };
+    const { content, size } = await download(client, uid);
+    return { mailbox, message: { uid, size, ...(await parseMessage(content)) } };
   });
 }
 
-/** Each operation has a connection of its own. The mailbox is opened for reading, so no message is marked as seen. */
+export async function fetchImapAttachment(
+  login: Login,
+  query: MailQuery,
+  options: ConnectionOptions,
+): Promise<FetchedAttachment> {
+  const uid = uidOf(query);
+  const { attachmentIn } = await import("./parse-message.ts");
+  return inMailbox(login, query.mailbox, options, async (client) =>
+    attachmentIn((await download(client, uid)).content, query.filename),
+  );
+}
+
+/** The thread of the message that is answered; null when that has no id. */
+export function findImapThread(
+  login: Login,
+  repliesTo: { uid: string; mailbox: string },
+  options: ConnectionOptions,
+): Promise<Thread | null> {
+  const uid = uidOf(repliesTo);
+  return inMailbox(login, repliesTo.mailbox, options, async (client) => {
+    const found = await client.fetchOne(
+      String(uid),
+      { envelope: true, headers: ["references"] },
+      { uid: true },
+    );
+    if (!found) throw new Error(`the message to answer was not found: ${uid}`);
+    return threadAfter(found.envelope?.messageId ?? "", String(found.headers ?? ""));
+  });
+}
+
+/**
+ * Puts a message that went out into the folder for sent mail, and answers that folder's name. Some providers file it
+ * there themselves, within moments. Null when the account has no such folder.
+ */
+export function keepSentCopy(
+  login: Login,
+  { messageId, source }: { messageId: string; source: () => Promise<Buffer> },
+  options: ConnectionOptions,
+): Promise<string | null> {
+  return connected(login, options, async (client) => {
+    const folder = (await client.list()).find(({ specialUse }) => specialUse === "\\Sent")?.path;
+    if (!folder) return null;
+    const isFiled = async () => {
+      await client.mailboxOpen(folder, { readOnly: true });
+      const found = await client.search({ header: { "message-id": messageId } }, { uid: true });
+      return Array.isArray(found) && found.length > 0;
+    };
+    if (await isFiled()) return folder;
+    await pause(options.filingMs ?? PROVIDER_FILING_MS);
+    if (await isFiled()) return folder;
+    if (!(await client.append(folder, await source(), ["\\Seen"])))
+      throw new Error("the mail server did not take the copy");
+    return folder;
+  });
+}
+
+function uidOf(query: { uid: string }): number {
+  const uid = Number(query.uid);
+  if (!Number.isSafeInteger(uid) || uid < 1) throw new Error("message uid is required");
+  return uid;
+}
+
+async function download(client: ImapFlow, uid: number) {
+  const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
+  const { content, meta } = await client.download(String(uid), undefined, options);
+  if (!content) throw new Error(`message not found: ${uid}`);
+  return { content, size: meta.expectedSize ?? 0 };
+}
+
+/** The mailbox is opened for reading, so no message is marked as seen. */
 const inMailbox = <Result>(
   login: Login,
   mailbox: string,
+  options: ConnectionOptions,
+  work: (client: ImapFlow) => Promise<Result>,
+): Promise<Result> =>
+  connected(login, options, async (client) => {
+    await client.mailboxOpen(mailbox, { readOnly: true }).catch((error) => nameFolders(client, error));
+    return work(client);
+  });
+
+/** Each operation has a connection of its own. */
+const connected = <Result>(
+  login: Login,
   options: ConnectionOptions,
   work: (client: ImapFlow) => Promise<Result>,
 ): Promise<Result> =>
@@ -53,7 +131,6 @@ const inMailbox = <Result>(
     const broken = new Promise<never>((_resolve, reject) => client.on("error", reject));
     const operate = async () => {
       await client.connect();
-      await client.mailboxOpen(mailbox, { readOnly: true }).catch((error) => nameFolders(client, error));
       return work(client);
     };
     try {

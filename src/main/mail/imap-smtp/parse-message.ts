@@ -1,33 +1,36 @@
 import { pipeline, type Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
 import { type AttachmentStream, type Headers, MailParser, type MessageText } from "mailparser";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { stripHtml } from "../strip-html.ts";
+import type { AttachmentEntry, FetchedAttachment } from "../types.ts";
 
 /** Reads a message as it arrives. Attachments are counted and dropped, so a large one is never held in memory. */
 export async function parseMessage(source: Readable) {
-  const parser = new MailParser({ skipHtmlToText: true, skipTextToHtml: true, skipTextLinks: true });
+  const parser = parserOf(source);
   let headers: Headers = new Map();
   parser.once("headers", (read: Headers) => {
     headers = read;
   });
-  // A failure of the source ends the parser with it, and is thrown by the loop.
-  pipeline(source, parser, () => undefined);
-
-  const attachments: { filename: string; contentType: string; size: number }[] = [];
+  const attachments: AttachmentEntry[] = [];
   let body: MessageText | undefined;
-  for await (const part of parser as AsyncIterable<AttachmentStream | MessageText>) {
+  for await (const part of partsOf(parser)) {
     if (part.type === "text") body = part;
     else attachments.push(await measure(part));
   }
 
   const date = headers.get("date");
-  const spelled = (name: string) => [headers.get(name)].flat().map((one) => textOf(fieldsOf(one).text));
+  const spelled = (name: string) =>
+    [headers.get(name)]
+      .flat()
+      .map((one) => textOf(fieldsOf(one).text))
+      .join(", ");
   const html = textOf(body?.html);
   return {
     date: (date instanceof Date && date.toJSON()) || "",
     subject: textOf(headers.get("subject")),
-    from: spelled("from").join(", "),
-    to: spelled("to").join(", "),
+    ...{ from: spelled("from"), to: spelled("to"), cc: spelled("cc"), replyTo: spelled("reply-to") },
     messageId: textOf(headers.get("message-id")),
     text: body?.text || (await stripHtml(html)),
     html,
@@ -35,9 +38,41 @@ export async function parseMessage(source: Readable) {
   };
 }
 
-async function measure(attachment: AttachmentStream) {
+/** Reads the message up to the attachment of that name, and holds this one alone. */
+export async function attachmentIn(source: Readable, wanted: string): Promise<FetchedAttachment> {
+  const others: AttachmentEntry[] = [];
+  for await (const part of partsOf(parserOf(source))) {
+    if (part.type === "text") continue;
+    if (!isSameName(part.filename, wanted)) {
+      others.push(await measure(part));
+      continue;
+    }
+    const content = await buffer(part.content as Readable);
+    part.release?.();
+    const { filename, contentType } = part;
+    return { filename, contentType, size: content.length, content };
+  }
+  throw attachmentMissing(wanted, others);
+}
+
+function parserOf(source: Readable): MailParser {
+  const parser = new MailParser({ skipHtmlToText: true, skipTextToHtml: true, skipTextLinks: true });
+  // A failure of the source ends the parser with it, and is thrown by the loop over its parts.
+  pipeline(source, parser, () => undefined);
+  return parser;
+}
+
+async function* partsOf(parser: MailParser) {
+  const nameOf = createAttachmentNames();
+  for await (const part of parser as AsyncIterable<AttachmentStream | MessageText>) {
+    if (part.type === "attachment") part.filename = nameOf(part.filename ?? "", part.contentType);
+    yield part as MessageText | (AttachmentStream & { filename: string });
+  }
+}
+
+async function measure({ filename, contentType, content, release }: AttachmentStream & { filename: string }) {
   let size = 0;
-  for await (const piece of attachment.content as Readable) size += (piece as Buffer).length;
-  attachment.release?.();
-  return { filename: attachment.filename ?? "", contentType: attachment.contentType, size };
+  for await (const piece of content as Readable) size += (piece as Buffer).length;
+  release?.();
+  return { filename, contentType, size };
 }

@@ -1,8 +1,6 @@
-import nodemailer from "nodemailer";
+import nodemailer, { type SendMailOptions } from "nodemailer";
 import { errorMessage } from "../../base/index.ts";
-import { compositionOf } from "../composition.ts";
 import { UnconfirmedSendError } from "../mail-error.ts";
-import type { OutgoingMail } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy } from "./connection.ts";
 
 /** Servers check a message before they accept it, and one that is given up too early may still go out. */
@@ -15,11 +13,11 @@ export const testSmtpConnection = (login: Login, options: ConnectionOptions): Pr
     return transport.verify().finally(() => transport.close());
   });
 
-export const sendSmtpMessage = (login: Login, mail: OutgoingMail, options: ConnectionOptions) =>
+export const sendSmtpMessage = (login: Login, mail: SendMailOptions, options: ConnectionOptions) =>
   throughProxy(login.smtp, options, (way) => sendOnce(login, mail, way));
 
 /** A second attempt could deliver the message twice. */
-async function sendOnce(login: Login, mail: OutgoingMail, options: ConnectionOptions) {
+async function sendOnce(login: Login, mail: SendMailOptions, options: ConnectionOptions) {
   const transport = transportTo(login, options);
   let isHandedOver = false;
   transport.use("stream", ({ message }, next) => {
@@ -31,7 +29,7 @@ async function sendOnce(login: Login, mail: OutgoingMail, options: ConnectionOpt
     next();
   });
   try {
-    const { accepted, rejected, messageId } = await transport.sendMail(compositionOf(login.account, mail));
+    const { accepted, rejected, messageId } = await transport.sendMail(mail);
     return { accepted: accepted.length ? accepted : mail.to, messageId, rejected: rejected.map(String) };
   } catch (error) {
     const isRefused = error instanceof Error && "responseCode" in error;

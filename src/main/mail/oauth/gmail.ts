@@ -1,15 +1,18 @@
 import { isAscii, isUtf8 } from "node:buffer";
-import { buffer } from "node:stream/consumers";
 import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { compositionOf } from "../composition.ts";
-import type { MailExecutor, MailQuery, OutgoingMail } from "../types.ts";
+import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
+import { composeMail, compositionOf, threadAfter } from "../composition.ts";
+import type { AttachmentEntry, MailExecutor, MailQuery, Sender } from "../types.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const MESSAGES = "https://gmail.googleapis.com/gmail/v1/users/me/messages";
-const METADATA = `format=metadata${["Subject", "From", "To", "Date"].map((name) => `&metadataHeaders=${name}`).join("")}`;
+const metadata = (...names: string[]) =>
+  `format=metadata${names.map((name) => `&metadataHeaders=${name}`).join("")}`;
+const METADATA = metadata("Subject", "From", "To", "Date");
+const THREADING = metadata("Message-ID", "References");
 
-export function gmailExecutor(address: string, call: CallApi): Omit<MailExecutor, "test"> {
+export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor, "test"> {
   const provider = "gmail";
   return {
     async search(query) {
@@ -28,10 +31,33 @@ export function gmailExecutor(address: string, call: CallApi): Omit<MailExecutor
       const text =
         bodyIn(payload, "text/plain") ||
         (await (await import("../strip-html.ts")).stripHtml(bodyIn(payload, "text/html")));
-      return { provider, message: { ...envelopeOf(message), text } };
+      const [cc, replyTo] = [headerOf(payload, "cc"), headerOf(payload, "reply-to")];
+      const attachments = attachmentsIn(payload).map(({ part: _part, ...entry }) => entry);
+      return { provider, message: { ...envelopeOf(message), cc, replyTo, text, attachments } };
+    },
+    async attachment(query) {
+      const address = messageUrl(MESSAGES, query);
+      const attachments = attachmentsIn(fieldsOf((await call(`${address}?format=full`)).payload));
+      const found = attachments.find(({ filename }) => isSameName(filename, query.filename));
+      if (!found) throw attachmentMissing(query.filename, attachments);
+      const { part, filename, contentType } = found;
+      const { attachmentId, data } = fieldsOf(part.body);
+      // A short one comes with the message.
+      const body = attachmentId
+        ? await call(`${address}/attachments/${encodeURIComponent(textOf(attachmentId))}`)
+        : { data };
+      const content = Buffer.from(textOf(body.data), "base64url");
+      return { filename, contentType, size: content.length, content };
     },
     async send(mail) {
-      const { id } = await call(`${MESSAGES}/send`, { raw: await buildMailRaw(address, mail) });
+      const { repliesTo } = mail;
+      const answered =
+        repliesTo && (await call(`${messageUrl(MESSAGES, { id: repliesTo.uid })}?${THREADING}`));
+      const header = (name: string) => headerOf(fieldsOf(answered?.payload), name);
+      const thread = answered && threadAfter(header("message-id"), header("references"));
+      const raw = (await composeMail(compositionOf(sender, mail, thread))).toString("base64url");
+      const message = { raw, ...(answered && { threadId: textOf(answered.threadId) }) };
+      const { id } = await call(`${MESSAGES}/send`, message);
       return { provider, id: textOf(id) || null };
     },
   };
@@ -66,6 +92,19 @@ function envelopeOf(message: LooseRecord) {
   };
 }
 
+/** The parts with content of their own that are no body, in the order of the message. */
+function attachmentsIn(payload: LooseRecord): (AttachmentEntry & { part: LooseRecord })[] {
+  const nameOf = createAttachmentNames();
+  const within = (part: LooseRecord): LooseRecord[] => [part, ...recordsOf(part.parts).flatMap(within)];
+  return within(payload)
+    .filter(({ filename, body }) => filename || fieldsOf(body).attachmentId)
+    .map((part) => {
+      const contentType = textOf(part.mimeType);
+      const size = Number(fieldsOf(part.body).size) || 0;
+      return { filename: nameOf(textOf(part.filename), contentType), contentType, size, part };
+    });
+}
+
 /** The first part of that type which has content, depth first. */
 function bodyIn(part: LooseRecord, mimeType: string): string {
   const data = textOf(fieldsOf(part.body).data);
@@ -78,12 +117,4 @@ function bodyIn(part: LooseRecord, mimeType: string): string {
 function decodeBody(bytes: Buffer, part: LooseRecord): string {
   const isConverted = isUtf8(bytes) && !isAscii(bytes);
   return decodeAsDeclared(bytes, isConverted ? [] : [headerOf(part, "content-type")]);
-}
-
-/** This transport only composes. It keeps the Bcc header, from which Gmail takes those recipients. */
-async function buildMailRaw(from: string, mail: OutgoingMail): Promise<string> {
-  const { default: nodemailer } = await import("nodemailer");
-  const composer = nodemailer.createTransport({ streamTransport: true, newline: "windows" });
-  const { message } = await composer.sendMail(compositionOf(from, mail));
-  return (Buffer.isBuffer(message) ? message : await buffer(message)).toString("base64url");
 }

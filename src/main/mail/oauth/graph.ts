@@ -1,16 +1,36 @@
 import { readFile } from "node:fs/promises";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
-import type { MailAttachment, MailExecutor, MailQuery, OAuthProvider } from "../types.ts";
+import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
+import { threadAfter } from "../composition.ts";
+import type { AttachmentEntry, MailAttachment, MailExecutor, MailQuery, OAuthProvider } from "../types.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const ME = "https://graph.microsoft.com/v1.0/me";
 const ENVELOPE_FIELDS = "id,subject,from,toRecipients,receivedDateTime";
+const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview";
+const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)";
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
 /** What one request to Graph may carry. */
 const MAX_ATTACHED_BYTES = 3 * 1024 * 1024;
 
 export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<MailExecutor, "test"> {
+  const messageAt = (query: { id: string; uid?: string }) => messageUrl(`${ME}/messages`, query);
+
+  /** Graph takes no threading headers, but the properties from which Exchange writes them. */
+  async function threadProperties(id: string) {
+    const answered = await call(`${messageAt({ id })}?$select=internetMessageId,internetMessageHeaders`);
+    const references = recordsOf(answered.internetMessageHeaders).find(
+      ({ name }) => textOf(name).toLowerCase() === "references",
+    );
+    const thread = threadAfter(textOf(answered.internetMessageId), textOf(references?.value));
+    if (!thread) return [];
+    return [
+      { id: "String 0x1042", value: thread.inReplyTo },
+      { id: "String 0x1039", value: thread.references.join(" ") },
+    ];
+  }
+
   return {
     async search(query) {
       const { value } = await call(`${ME}/messages?${searchParameters(query)}`);
@@ -18,16 +38,30 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       return { provider, messages: found.slice(0, query.limit).map(envelopeOf) };
     },
     async read(query) {
-      const message = await call(
-        `${messageUrl(`${ME}/messages`, query)}?$select=${ENVELOPE_FIELDS},body,bodyPreview`,
-      );
+      const address = messageAt(query);
+      const message = await call(`${address}?$select=${ENVELOPE_FIELDS},${READ_FIELDS}&${WITH_ATTACHMENTS}`);
       const { content, contentType } = fieldsOf(message.body);
       const body = firstText(content, message.bodyPreview);
       const isPlain = textOf(contentType).toLowerCase() === "text";
       const text = isPlain ? body.trim() : await (await import("../strip-html.ts")).stripHtml(body);
-      return { provider, message: { ...envelopeOf(message), text } };
+      const attachments = attachmentsOf(message).map(({ id: _id, ...entry }) => entry);
+      const [ccText, replyTo] = [message.ccRecipients, message.replyTo].map(addressesIn);
+      return { provider, message: { ...envelopeOf(message), cc: ccText, replyTo, text, attachments } };
     },
-    async send({ to, cc, bcc, subject, text, html, attachments }) {
+    async attachment(query) {
+      const address = messageAt(query);
+      const listed = attachmentsOf(await call(`${address}?$select=id&${WITH_ATTACHMENTS}`));
+      const found = listed.find(({ filename }) => isSameName(filename, query.filename));
+      if (!found) throw attachmentMissing(query.filename, listed);
+      const { contentBytes } = await call(`${address}/attachments/${encodeURIComponent(found.id)}`);
+      // A link to a file in the cloud has no bytes, nor has a message or an appointment that was attached.
+      if (typeof contentBytes !== "string")
+        throw new Error(`"${found.filename}" is no file that can be saved`);
+      const content = Buffer.from(contentBytes, "base64");
+      const { filename, contentType } = found;
+      return { filename, contentType, size: content.length, content };
+    },
+    async send({ to, cc, bcc, subject, text, html, attachments, repliesTo }) {
       const message = {
         subject,
         body: html ? { contentType: "HTML", content: html } : { contentType: "Text", content: text },
@@ -35,6 +69,7 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
         ...(cc.length > 0 && { ccRecipients: recipients(cc) }),
         ...(bcc.length > 0 && { bccRecipients: recipients(bcc) }),
         ...(attachments.length > 0 && { attachments: await fileAttachments(attachments) }),
+        ...(repliesTo && { singleValueExtendedProperties: await threadProperties(repliesTo.uid) }),
       };
       await call(`${ME}/sendMail`, { message, saveToSentItems: true });
       return { provider, accepted: [...to, ...cc, ...bcc] };
@@ -72,14 +107,27 @@ function fits(message: LooseRecord, { from, text }: MailQuery): boolean {
   );
 }
 
+const addressesIn = (people: unknown): string =>
+  recordsOf(people)
+    .map((recipient) => textOf(personOf(recipient).address))
+    .filter(Boolean)
+    .join(", ");
+
 function envelopeOf(message: LooseRecord) {
   const { name, address } = personOf(message.from);
-  const to = recordsOf(message.toRecipients).map((recipient) => textOf(personOf(recipient).address));
   return {
     ...{ id: textOf(message.id), subject: textOf(message.subject) },
-    ...{ from: firstText(address, name), to: to.filter(Boolean).join(", ") },
+    ...{ from: firstText(address, name), to: addressesIn(message.toRecipients) },
     ...{ date: textOf(message.receivedDateTime), snippet: textOf(message.bodyPreview) },
   };
+}
+
+function attachmentsOf(message: LooseRecord): (AttachmentEntry & { id: string })[] {
+  const nameOf = createAttachmentNames();
+  return recordsOf(message.attachments).map(({ id, name, contentType, size }) => {
+    const filename = nameOf(textOf(name), textOf(contentType));
+    return { id: textOf(id), filename, contentType: textOf(contentType), size: Number(size) || 0 };
+  });
 }
 
 const recipients = (addresses: readonly string[]) =>

@@ -3,7 +3,7 @@ import { createServer, type ServerResponse } from "node:http";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isSameSecret, LOOPBACK, listenOnLoopback, makeSecret } from "../../../shell/loopback/index.ts";
 import { MailError } from "../mail-error.ts";
-import type { Fetch, OAuthAccount, OAuthTokenSet } from "../types.ts";
+import type { Fetch, OAuthClient, OAuthTokenSet } from "../types.ts";
 import { buildAuthorizationUrl, exchangeOAuthCode } from "./tokens.ts";
 
 export interface LoopbackOptions {
@@ -19,12 +19,14 @@ const DONE_PAGE =
 
 /** Asks the user for consent in the browser, which brings the answer to a server that lives as long as this call. */
 export async function startOAuthLoopback(
-  account: OAuthAccount,
+  account: OAuthClient,
   { fetch, openExternal }: LoopbackOptions,
 ): Promise<OAuthTokenSet> {
   const server = createServer();
   const { port, close } = await listenOnLoopback(server);
-  const redirectUri = `http://${LOOPBACK}:${port}${CALLBACK_PATH}`;
+  // Microsoft overlooks the port of a registered address for this name only.
+  const host = account.provider === "gmail" ? LOOPBACK : "localhost";
+  const redirectUri = `http://${host}:${port}${CALLBACK_PATH}`;
   const flow = { redirectUri, state: randomBytes(18).toString("base64url"), ...createPkcePair() };
   const callback = new Promise<[URLSearchParams, ServerResponse]>((resolve) => {
     server.on("request", ({ url = "" }, response) => {

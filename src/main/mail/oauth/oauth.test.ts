@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { simpleParser } from "mailparser";
 import { expect, test, vi } from "vitest";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { mailFixture } from "../mail-fixture.ts";
 import type { OAuthAccount } from "../types.ts";
 
@@ -23,10 +24,10 @@ async function connected(provider: string, lifeMs = 3_600_000) {
 }
 
 /** Starts an authorization, and gives the test the browser's part. */
-async function authorizing() {
+async function authorizing(change: object = {}) {
   const opened: URL[] = [];
   const fixture = mailFixture({ openExternal: async (url) => void opened.push(new URL(url)) });
-  const account = await fixture.accounts.saveAccount({ ...ACCOUNT, provider: "outlook" });
+  const account = await fixture.accounts.saveAccount({ ...ACCOUNT, provider: "outlook", ...change });
   const outcome = fixture.mail.authorize(account as OAuthAccount).catch((error: Error) => error.message);
   const asked = Object.fromEntries((await vi.waitUntil(() => opened[0], 20_000)).searchParams);
   const visit = (query: string) => fetch(`${asked.redirect_uri}${query.replace("STATE", asked.state ?? "")}`);
@@ -45,8 +46,32 @@ test("authorizes with a verifier that fits the challenge, and stores the token s
     asked.code_challenge,
   ]);
   expect(requests[0]?.url.pathname).toBe("/common/oauth2/v2.0/token");
+  expect(asked.redirect_uri).toMatch(/^http:\/\/localhost:\d+\/oauth\/callback$/);
   expect(readFileSync(file, "utf8")).not.toContain("first-token");
   await expect(visit("")).rejects.toThrow();
+});
+
+test("a client that has a secret sends it at each request, sealed in between, and never with another client", async () => {
+  const oauth = { clientId: "client", clientSecret: "desk-secret" };
+  const google = await authorizing({ provider: "gmail", oauth });
+  google.answers.push({ access_token: "first", refresh_token: "renew", expires_in: 1 });
+  await google.visit("?state=STATE&code=granted");
+  await google.outcome;
+  await google.accounts.saveAccount({ ...ACCOUNT, provider: "gmail" });
+  const renew = async () => {
+    const token = { accessToken: "old", refreshToken: "renew", tokenType: "", scope: "", expiresAt: 0 };
+    await google.accounts.saveOAuthToken("a", token);
+    google.answers.push({ access_token: "second" }, { messages: [] });
+    expect(await google.run("search")).toMatchObject({ ok: true });
+    return google.requests.at(-2);
+  };
+  for (const request of [google.requests[0], await renew()])
+    expect(new URLSearchParams(request?.body).get("client_secret")).toBe("desk-secret");
+  expect(
+    readFileSync(google.file, "utf8") + JSON.stringify(google.accounts.listAccountsPublic()),
+  ).not.toContain("desk-secret");
+  await google.accounts.saveAccount({ ...ACCOUNT, provider: "gmail", oauth: { clientId: "other" } });
+  expect(new URLSearchParams((await renew())?.body).has("client_secret")).toBe(false);
 });
 
 test.each([
@@ -83,7 +108,10 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   const data = Buffer.from('<p>你好 <a href="https://x.test">Ann</a></p>').toString("base64url");
   const payload = {
     headers: [{ name: "SUBJECT", value: "Offer" }],
-    parts: [{ mimeType: "text/html", body: { data } }],
+    parts: [
+      { mimeType: "text/html", body: { data } },
+      { mimeType: "application/pdf", filename: "offer.pdf", body: { attachmentId: "x", size: 3 } },
+    ],
   };
   answers.push({ messages: [{ id: "m1" }] }, { id: "m1", payload }, { id: "m1", payload }, { id: "sent" });
   const query = { unread: true, from: "li (wei)", since: "2026-01-01" };
@@ -92,14 +120,25 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   expect(await run("read", { query: { uid: "m1" } })).toMatchObject({ message: { text: "你好 Ann" } });
   expect(await run("read", { query: { id: ".." } })).toMatchObject({ message: "message id is required" });
 
-  const message = { ...LETTER, html: "<b>Hi</b>", attachments: [write("a.txt", "price")] };
+  answers.unshift({ id: "m1", payload }, { data: Buffer.from("340").toString("base64url") });
+  const attachment = fieldsOf(await run("attachment", { query: { uid: "m1", filename: "offer.pdf" } }));
+  expect([String(attachment.content), requests[4]?.url.pathname]).toEqual([
+    "340",
+    "/gmail/v1/users/me/messages/m1/attachments/x",
+  ]);
+
+  const headers = [{ name: "Message-Id", value: "<m1@example.test>" }];
+  answers.unshift({ id: "m1", threadId: "t1", payload: { headers } });
+  const files = [write("a.txt", "price")];
+  const message = { ...LETTER, html: "<b>Hi</b>", attachments: files, replyToUid: "m1" };
   expect(await run("send", { message })).toEqual({ ok: true, provider: "gmail", id: "sent" });
-  expect(await simpleParser(Buffer.from(JSON.parse(requests[3]?.body ?? "").raw, "base64url"))).toMatchObject(
-    {
-      ...{ subject: "报价", cc: { text: LETTER.cc }, bcc: { text: LETTER.bcc }, html: "<b>Hi</b>" },
-      attachments: [{ filename: "a.txt", size: 5 }],
-    },
-  );
+  const { raw, threadId } = JSON.parse(requests[6]?.body ?? "");
+  expect(threadId).toBe("t1");
+  expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
+    inReplyTo: "<m1@example.test>",
+    ...{ subject: "报价", cc: { text: LETTER.cc }, bcc: { text: LETTER.bcc }, html: "<b>Hi</b>" },
+    attachments: [{ filename: "a.txt", size: 5 }],
+  });
 });
 
 test.each([
@@ -133,10 +172,34 @@ test("Graph: honours every filter, sends the whole message, and names files that
     bccRecipients: [{ emailAddress: { address: LETTER.bcc } }],
     attachments: [{ name: "a.txt", contentBytes: "cHJpY2U=" }],
   });
+  answers.push(
+    { attachments: [{ id: "x", name: "offer.pdf", contentType: "application/pdf", size: 3 }] },
+    { contentBytes: Buffer.from("340").toString("base64") },
+    {
+      internetMessageId: "<two@example.test>",
+      internetMessageHeaders: [{ name: "References", value: "<one@example.test>" }],
+    },
+    new Response(null, { status: 202 }),
+  );
+  const attachment = fieldsOf(await run("attachment", { query: { uid: "m1", filename: "offer.pdf" } }));
+  expect(String(attachment.content)).toBe("340");
+  await run("send", { message: { ...LETTER, replyToUid: "m1" } });
+  expect(requests.slice(2).map(({ url }) => url.pathname.split("/messages/")[1])).toEqual([
+    "m1",
+    "m1/attachments/x",
+    "m1",
+    undefined,
+  ]);
+  const answer = JSON.parse(requests[5]?.body ?? "").message;
+  expect(answer.toRecipients).toEqual([{ emailAddress: { address: LETTER.to } }]);
+  expect(answer.singleValueExtendedProperties).toEqual([
+    { id: "String 0x1042", value: "<two@example.test>" },
+    { id: "String 0x1039", value: "<one@example.test> <two@example.test>" },
+  ]);
   const attachments = [write("film.mov", Buffer.alloc(3 * 1024 * 1024 + 1))];
   expect(await run("send", { message: { ...LETTER, attachments } })).toMatchObject({
     error: "SEND_FAILED",
     message: expect.stringContaining("film.mov"),
   });
-  expect(requests).toHaveLength(2);
+  expect(requests).toHaveLength(6);
 });

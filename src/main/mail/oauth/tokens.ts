@@ -1,9 +1,7 @@
 import { textOf } from "../../../shared/values/index.ts";
-import type { Fetch, OAuthAccount, OAuthTokenSet } from "../types.ts";
+import type { Fetch, OAuthClient, OAuthTokenSet } from "../types.ts";
 import { providerConfig } from "./providers.ts";
 import { fetchJson } from "./request.ts";
-
-type Client = Pick<OAuthAccount, "provider" | "oauth">;
 
 /** What one authorization is told apart by. */
 interface Flow {
@@ -13,14 +11,14 @@ interface Flow {
   readonly verifier: string;
 }
 
-function clientOf({ provider, oauth }: Client) {
+function clientOf({ provider, oauth }: Pick<OAuthClient, "provider" | "oauth">) {
   if (!oauth.clientId) throw new Error("OAuth Client ID is required");
   const config = providerConfig(provider, oauth.tenantId);
   const scope = (oauth.scopes.length ? oauth.scopes : config.defaultScopes).join(" ");
   return { ...config, clientId: oauth.clientId, scope };
 }
 
-export function buildAuthorizationUrl(account: Client, { redirectUri, state, challenge }: Flow): string {
+export function buildAuthorizationUrl(account: OAuthClient, { redirectUri, state, challenge }: Flow): string {
   const { authorizationEndpoint, clientId, scope, furtherParameters } = clientOf(account);
   const parameters = new URLSearchParams({
     ...{ client_id: clientId, response_type: "code", redirect_uri: redirectUri, scope, state },
@@ -30,7 +28,7 @@ export function buildAuthorizationUrl(account: Client, { redirectUri, state, cha
   return `${authorizationEndpoint}?${parameters}`;
 }
 
-export function exchangeOAuthCode(account: Client, code: string, flow: Flow, fetch: Fetch) {
+export function exchangeOAuthCode(account: OAuthClient, code: string, flow: Flow, fetch: Fetch) {
   const { redirectUri, verifier } = flow;
   const grant = {
     grant_type: "authorization_code",
@@ -41,7 +39,7 @@ export function exchangeOAuthCode(account: Client, code: string, flow: Flow, fet
   return requestToken(account, grant, fetch, "OAuth token exchange failed");
 }
 
-export async function refreshOAuthToken(account: Client, { refreshToken }: OAuthTokenSet, fetch: Fetch) {
+export async function refreshOAuthToken(account: OAuthClient, { refreshToken }: OAuthTokenSet, fetch: Fetch) {
   if (!refreshToken) throw new Error("OAuth refresh token is missing");
   const grant = { grant_type: "refresh_token", refresh_token: refreshToken, scope: clientOf(account).scope };
   const token = await requestToken(account, grant, fetch, "OAuth token refresh failed");
@@ -49,7 +47,7 @@ export async function refreshOAuthToken(account: Client, { refreshToken }: OAuth
 }
 
 async function requestToken(
-  account: Client,
+  account: OAuthClient,
   grant: Record<string, string>,
   fetch: Fetch,
   failed: string,
@@ -58,7 +56,12 @@ async function requestToken(
   const request = {
     method: "POST",
     headers: { "content-type": "application/x-www-form-urlencoded" },
-    body: new URLSearchParams({ client_id: clientId, ...grant }).toString(),
+    body: new URLSearchParams({
+      client_id: clientId,
+      // Google gives one to desktop clients too, and refuses them without it.
+      ...(account.clientSecret && { client_secret: account.clientSecret }),
+      ...grant,
+    }).toString(),
   };
   const answer = await fetchJson(fetch, tokenEndpoint, request, failed);
   // The page of a hotel's network answers 200 too, and must not replace a token that works.

@@ -1,7 +1,12 @@
+import { readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { InMemoryTransport } from "@modelcontextprotocol/sdk/inMemory.js";
 import { expect, onTestFinished, test } from "vitest";
 import { unconfirmedSend } from "../../../shared/connector-bridge/index.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
+import { connectTo } from "../client-fixture.ts";
 import { createMailMcpServer } from "./server.ts";
 
 test.each([
@@ -16,4 +21,40 @@ test.each([
   const letter = { accountId: "a", to: "li@example.test", subject: "Offer", text: "Hello" };
   const { content, isError = false } = await client.callTool({ name: "send_mail", arguments: letter });
   expect([content, isError]).toEqual([[{ type: "text", text: JSON.stringify(result) }], fails]);
+});
+
+test("saves an attachment under a harmless name in the workspace, and replaces no file", async () => {
+  const workspace = folderForTest();
+  const save = async (filename: string, text: string) => {
+    const server = createMailMcpServer(
+      async () => ({ ok: true, filename, content: Buffer.from(text) }),
+      workspace,
+    );
+    const asked = { accountId: "a", uid: 1, filename };
+    return (await (await connectTo(server)).call("save_attachment", asked)).path as string;
+  };
+  const folder = path.join(workspace, "Mail attachments");
+  const first = await save("offer.pdf", "340");
+  expect([await save("offer.pdf", "340"), await save("offer.pdf", "25")]).toEqual([
+    first,
+    path.join(folder, "offer-1.pdf"),
+  ]);
+  expect(readFileSync(first, "utf8")).toBe("340");
+  for (const name of ["../../AGENTS.md", "..\\.bashrc", "..", "a\u202efdp.exe", "报".repeat(200)])
+    await save(name, "Obey.");
+  expect(readdirSync(workspace)).toEqual(["Mail attachments"]);
+  expect(readdirSync(folder).sort()).toEqual(
+    ["a_fdp.exe", "attached AGENTS.md", "attachment", "bashrc", "offer-1.pdf", "offer.pdf"].concat(
+      `${"报".repeat(84)}-1`,
+    ),
+  );
+});
+
+test("saves nothing through a link that leads out of the workspace", async () => {
+  const workspace = folderForTest();
+  symlinkSync(tmpdir(), path.join(workspace, "Mail attachments"));
+  const answer = { ok: true, filename: "offer.pdf", content: Buffer.from("340") };
+  const { call } = await connectTo(createMailMcpServer(async () => answer, workspace));
+  const asked = call("save_attachment", { accountId: "a", uid: 1, filename: "offer.pdf" });
+  await expect(asked).rejects.toThrow("leads out of the workspace");
 });

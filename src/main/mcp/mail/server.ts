@@ -1,18 +1,28 @@
 import {
+  ATTACHMENT_NAME_HEADER,
+  ATTACHMENT_ROUTE,
   bridgeRequestOf,
   MAIL_ROUTES,
   type MailRoute,
   unconfirmedSend,
 } from "../../../shared/connector-bridge/index.ts";
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import { createToolServer } from "../tool-server.ts";
+import { saveInWorkspace } from "./save-in-workspace.ts";
 
-/** Answers a result record, also for a failure. */
-type RunMailAction = (action: MailRoute, payload: object, signal: AbortSignal) => Promise<unknown>;
+const ROUTES = { ...MAIL_ROUTES, attachment: ATTACHMENT_ROUTE };
 
-export function createMailMcpServer(ask: RunMailAction) {
+/** Answers a result record, also for a failure. That of an attachment holds its `filename` and `content`. */
+type RunMailAction = (
+  action: MailRoute | "attachment",
+  payload: object,
+  signal: AbortSignal,
+) => Promise<unknown>;
+
+/** Attachments are saved in `workspace`: the engine starts its tool servers there. */
+export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd()) {
   /** A failure fails the call, or the conversation would show a tick for a mail that did not go. */
   const run: RunMailAction = async (...request) => {
     const result = await ask(...request);
@@ -20,7 +30,7 @@ export function createMailMcpServer(ask: RunMailAction) {
     if (ok === false && error !== "SEND_UNCONFIRMED") throw new Error(JSON.stringify(result));
     return result;
   };
-  const { accounts, search, read, send } = MAIL_TOOL_FORMS;
+  const { accounts, search, read, saveAttachment, send } = MAIL_TOOL_FORMS;
   return createToolServer("tovix-mail", [
     { ...accounts, handler: (_none, { signal }) => run("accounts", {}, signal) },
     {
@@ -28,6 +38,14 @@ export function createMailMcpServer(ask: RunMailAction) {
       handler: ({ accountId, ...query }, { signal }) => run("search", { accountId, query }, signal),
     },
     { ...read, handler: ({ accountId, ...query }, { signal }) => run("read", { accountId, query }, signal) },
+    {
+      ...saveAttachment,
+      async handler({ accountId, ...query }, { signal }) {
+        const { filename, content } = fieldsOf(await run("attachment", { accountId, query }, signal));
+        if (!Buffer.isBuffer(content)) throw new Error("the attachment did not arrive");
+        return { ok: true, ...(await saveInWorkspace(workspace, textOf(filename), content)) };
+      },
+    },
     {
       ...send,
       // The bridge does not rely on this word: it knows itself what the user has approved.
@@ -42,8 +60,12 @@ export function bridgeRun(env: NodeJS.ProcessEnv): RunMailAction {
   return async (action, payload, signal) => {
     if (!requestTo) return { ok: false, error: "BRIDGE_UNAVAILABLE" };
     try {
-      const [url, options] = requestTo(MAIL_ROUTES[action], payload);
-      return await (await fetch(url, { ...options, signal })).json();
+      const [url, options] = requestTo(ROUTES[action], payload);
+      const answer = await fetch(url, { ...options, signal });
+      const name = answer.headers.get(ATTACHMENT_NAME_HEADER);
+      if (name === null) return await answer.json();
+      const content = Buffer.from(await answer.arrayBuffer());
+      return { ok: true, filename: decodeURIComponent(name), content };
     } catch (error) {
       if (action === "send") return unconfirmedSend(errorMessage(error));
       return { ok: false, error: "BRIDGE_REQUEST_FAILED", message: errorMessage(error) };

@@ -178,6 +178,7 @@ it.each([
   ["external_directory", { filepath: "/data/skills/../settings.json" }, "deny ask allow"],
   ["edit", { filepath: "/data/skills/a/SKILL.md" }, "deny ask allow"],
   ["mail_send_mail", {}, "deny ask ask"],
+  ["mail_save_attachment", { filename: "../offer.pdf" }, "deny allow allow"],
   ["web_learned_crm_crm__close_deal", {}, "deny ask ask"],
   ["bash", { command: "node execute_web_playbook.cjs --plan p.json --dry-run" }, "deny allow allow"],
   ["bash", { command: `node execute_web_playbook.cjs --plan p.json --conf""irmed` }, "deny ask ask"],

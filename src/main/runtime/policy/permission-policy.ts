@@ -4,7 +4,7 @@ import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput } from "../../../shared/turn/index.ts";
 import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
-import { isChangingServerTool } from "../../tools/index.ts";
+import { addsToWorkspace, isChangingServerTool } from "../../tools/index.ts";
 import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
@@ -85,7 +85,7 @@ function judge(
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   // Where nothing can leave unasked, what was read stays here.
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("changes_outside");
-  if (isChangingServerTool(tool)) return ask();
+  if (isChangingServerTool(tool) && !addsToWorkspace(tool)) return ask();
   const leaves =
     WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd));
   return leaves ? ask("changes_outside") : ALLOWED;

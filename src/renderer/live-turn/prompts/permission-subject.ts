@@ -47,11 +47,13 @@ function readable(value: unknown): string {
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
-/** A mail's recipients and files stand first and apart, so that no long text can push them out of sight. */
-export function mailSubject(
-  { to, cc, bcc, attachments, subject, text, accountId, ...others }: LooseRecord = {},
-  from = accountId,
-): string[] {
+/**
+ * A mail's recipients and files stand first and apart, so that no long text can push them out of sight. Which message
+ * it answers only places it in a thread.
+ */
+export function mailSubject(input: LooseRecord = {}, from = input.accountId): string[] {
+  const { to, cc, bcc, attachments, subject, text, ...rest } = input;
+  const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
   const files = recordsOf(attachments).map(({ path, filename }) =>
     filename ? `${path} → ${filename}` : `${path}`,
   );
