@@ -18,14 +18,18 @@ import { createServerFields } from "./server-fields.ts";
 
 interface FormSurroundings extends Surroundings {
   accounts(): readonly PublicMailAccount[];
+  test(id: string): Promise<Status>;
 }
 
 /**
  * An address that is saved again changes its account, so that a mistyped password can be mended. The secret is sent
  * once and then emptied; the other fields keep their values.
  */
-export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurroundings) {
-  const typed = { label: "", email: "", secret: "", oauthClientId: "", oauthTenantId: "" };
+export function createAccountForm({ redraw, reloadAccounts, accounts, test }: FormSurroundings) {
+  const typed = {
+    ...{ label: "", senderName: "", email: "", secret: "" },
+    ...{ oauthClientId: "", oauthClientSecret: "", oauthTenantId: "" },
+  };
   let provider: MailProvider = "imap-smtp";
   let isSaving = false;
   let status: Status | null = null;
@@ -45,9 +49,15 @@ export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurr
     const basics = {
       ...(saved && { id: saved.id }),
       ...{ provider, label: typed.label.trim(), account: address() },
+      senderName: typed.senderName.trim(),
     };
     if (provider !== "imap-smtp") {
-      const oauth = { clientId: typed.oauthClientId.trim(), tenantId: typed.oauthTenantId.trim() };
+      const clientSecret = provider === "gmail" ? typed.oauthClientSecret.trim() : "";
+      const oauth = {
+        clientId: typed.oauthClientId.trim(),
+        tenantId: typed.oauthTenantId.trim(),
+        ...(clientSecret && { clientSecret }),
+      };
       // The form starts empty, so a blank client ID must keep the stored one.
       return saved && !oauth.clientId ? basics : { ...basics, oauth };
     }
@@ -68,12 +78,27 @@ export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurr
     const answer: Answer = await client.saveMailAccount(request());
     if (answer.ok) {
       typed.secret = "";
+      typed.oauthClientSecret = "";
       // Else a second save would not find the account of the first.
       await reloadAccounts();
       servers.forgetTyped();
     } else if (answer.reason === "host" || answer.reason === "port") servers.open();
     isSaving = false;
     status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
+    redraw();
+    if (answer.ok) await testSaved();
+  }
+
+  /** The row of the account shows it too, but may be out of sight. */
+  async function testSaved(): Promise<void> {
+    const saved = savedAccount();
+    if (saved?.authType !== "password") return;
+    const savedStatus = status;
+    const tested = await test(saved.id);
+    // The user may have gone on to the next account.
+    if (status !== savedStatus || tested.kind !== "error") return;
+    const text = () => `${t("settings.connectors.saved")} ${tested.text()}`;
+    status = { kind: "error", text };
     redraw();
   }
 
@@ -102,8 +127,23 @@ export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurr
   const drawOAuth = () => html`${note(t("settings.connectors.oauthHint"))}
     <div id="connectorOauthFields" class="settings-pair">
       ${field("oauthClientId", "connectorOauthClientId", { maxLength: 256 })}
-      ${provider === "gmail" ? nothing : field("oauthTenantId", "connectorOauthTenantId", { maxLength: 160 })}
+      ${
+        provider === "gmail"
+          ? field("oauthClientSecret", "connectorOauthClientSecret", {
+              kind: "password",
+              placeholder: t("settings.connectors.secretPlaceholder"),
+            })
+          : field("oauthTenantId", "connectorOauthTenantId", { maxLength: 160 })
+      }
     </div>`;
+
+  /** Microsoft writes the name of its own records. */
+  const drawSenderName = () =>
+    field("senderName", "connectorSenderName", {
+      kind: "words",
+      maxLength: 80,
+      placeholder: t("settings.connectors.senderNamePlaceholder"),
+    });
 
   function drawProvider() {
     const id = "connectorProviderSelect";
@@ -125,7 +165,10 @@ export function createAccountForm({ redraw, reloadAccounts, accounts }: FormSurr
       ${drawProvider()}
       ${field("label", "connectorAccountLabel", { kind: "words", maxLength: 80, placeholder: t("settings.connectors.labelPlaceholder") })}
     </div>
-    <div @focusout=${discover}>${field("email", "connectorAccountEmail", { maxLength: 160 })}</div>
+    <div class="settings-pair">
+      <div @focusout=${discover}>${field("email", "connectorAccountEmail", { maxLength: 160 })}</div>
+      ${provider === "imap-smtp" || provider === "gmail" ? drawSenderName() : nothing}
+    </div>
     ${provider === "imap-smtp" ? html`${servers.draw()}${drawSecret()}` : drawOAuth()}
     <div class="settings-actions">
       ${button({ id: "connectorSaveAccountBtn", label: t("settings.connectors.save"), look: "main", busy: isSaving })}

@@ -16,25 +16,34 @@ const ERRANDS = {
 
 type Errand = keyof typeof ERRANDS;
 
-const STATUS_KEYS = { connected: "connected", configured: "configured", "needs-config": "needsConfig" };
+const STATUS_KEYS: Readonly<Record<PublicMailAccount["status"], string>> = {
+  connected: "connected",
+  untested: "untested",
+  failed: "failed",
+  configured: "configured",
+  "needs-config": "needsConfig",
+};
 
 export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
   const running = new Set<`${Errand} ${string}`>();
   /** By account, so that the outcome of one is never taken for another's. */
   const statuses = new Map<string, Status>();
 
-  async function run(errand: Errand, id: string): Promise<void> {
+  async function run(errand: Errand, id: string): Promise<Status> {
     running.add(`${errand} ${id}`);
     statuses.set(id, { kind: "info", text: () => t(ERRANDS[errand].running) });
     redraw();
     const answer = await ERRANDS[errand].call(id);
     running.delete(`${errand} ${id}`);
-    statuses.set(
-      id,
-      tellOutcome(answer, `settings.connectors.${errand}Ok`, `settings.connectors.${errand}Failed`),
+    const outcome = tellOutcome(
+      answer,
+      `settings.connectors.${errand}Ok`,
+      `settings.connectors.${errand}Failed`,
     );
+    statuses.set(id, outcome);
     redraw();
     await reloadAccounts();
+    return outcome;
   }
 
   async function remove(id: string): Promise<void> {
@@ -70,6 +79,7 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
 
   const empty = () => html`<div class="settings-row">${note(t("settings.connectors.empty"))}</div>`;
   return {
+    test: (id: string) => run("test", id),
     draw: (accounts: readonly PublicMailAccount[]) =>
       html`<div id="connectorAccountsList" class="settings-card">
         ${accounts.length ? repeat(accounts, ({ id }) => id, drawAccount) : empty()}

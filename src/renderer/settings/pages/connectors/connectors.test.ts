@@ -69,6 +69,24 @@ test("an address that is saved again keeps its account, with its servers and its
   expect((await calls("saveMailAccount"))[1]).not.toMatchObject([{ oauth: {} }]);
 });
 
+test("an account is tested when it is saved, and its form says what the test has found", async () => {
+  const server = { host: "mail.firm.test", port: 993, secure: true };
+  const account = { id: "a", label: "Work", account: "ann@firm.test", provider: "imap-smtp" };
+  const saved = { ...account, authType: "password", imap: server, smtp: server, status: "failed" };
+  await answer("autodiscoverMailAccount", { ok: false, error: "INVALID_EMAIL" });
+  await answer("listMailAccounts", { ok: true, accounts: [saved] });
+  await answer("saveMailAccount", { ok: true });
+  await answer("testMailAccount", { ok: false, error: "CONNECTION_FAILED", reason: "unreachable" });
+  await open("connectors");
+  await at("#connectorAccountEmail").fill("ann@firm.test");
+  await press("Enter");
+  await textOf("#connectorSettingsStatus").toContain(
+    "The account was saved. The test failed. The server does not answer.",
+  );
+  await textOf(".connector-account .settings-note").toContain("Connection failed");
+  expect(await calls("testMailAccount")).toEqual([["a"]]);
+});
+
 test("the reason for a refused save comes into sight, also below a long list", async () => {
   const accounts = [..."abcdefgh"].map((id) => ({ id, label: id, account: id, provider: "imap-smtp" }));
   await answer("listMailAccounts", { ok: true, accounts });

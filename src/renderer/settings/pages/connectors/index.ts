@@ -20,7 +20,11 @@ function create(context: PageContext): PageView {
   const stored = createStored<{ accounts: PublicMailAccount[] }>(context, client.listMailAccounts);
   const surroundings = { redraw: context.redraw, reloadAccounts: stored.refresh };
   const list = createAccountList(surroundings);
-  const form = createAccountForm({ ...surroundings, accounts: () => stored.value?.accounts ?? [] });
+  const form = createAccountForm({
+    ...surroundings,
+    test: list.test,
+    accounts: () => stored.value?.accounts ?? [],
+  });
   return {
     refresh: stored.refresh,
     draw: () => html`${lead(t("settings.connectorsDesc"))}

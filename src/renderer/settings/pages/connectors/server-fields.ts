@@ -124,7 +124,9 @@ export function createServerFields(
   };
 }
 
-function drawTip({ secretKind, guidance }: MailAutoconfig) {
+function drawTip({ secretKind, guidance, oauthProvider }: MailAutoconfig) {
+  // Microsoft's servers refuse every password.
+  if (oauthProvider === "outlook") return note(t("connectors.useOutlook"));
   if (secretKind !== "app-password" && !guidance) return nothing;
   const link = /^https?:\/\//i.test(guidance?.url ?? "")
     ? html`<a href=${guidance?.url} target="_blank" rel="noopener noreferrer">${t("connectors.viewGuide")}</a>`
