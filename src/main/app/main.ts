@@ -19,6 +19,8 @@ import { catchLastErrors } from "./last-error.ts";
 import { LifeCycle } from "./life-cycle.ts";
 import { MainWindow, mainWindowFrame } from "./main-window.ts";
 import { adviceAbout } from "./start-failure.ts";
+import { adoptSystemCertificates } from "./system-certificates.ts";
+import { adoptSystemProxy } from "./system-proxy.ts";
 
 const log = getLogger("app");
 const APP_NAME = "Tovix Workbench";
@@ -63,6 +65,8 @@ async function main(): Promise<void> {
   if (!lock) return;
   ground.lock = lock;
 
+  adoptSystemCertificates();
+  const proxyIsKnown = adoptSystemProxy();
   const shell = await startShell({
     appName: APP_NAME,
     userDataDir: userDataPath(),
@@ -79,6 +83,7 @@ async function main(): Promise<void> {
   });
   // Loaded only now, so that the browser starts beside it.
   const { runReadySequence } = await import("./ready-sequence.ts");
+  await proxyIsKnown;
   if (lifeCycle.isStopping) return;
   const app = { shell, lifeCycle, getWindow: () => window.current, isWindowless: () => isWindowless, quit };
   await runReadySequence(app, () => window.open());

@@ -39,7 +39,7 @@ export const INHERIT_KEYS: readonly string[] = [
   ...["HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY", "ALL_PROXY"],
   ...["http_proxy", "https_proxy", "no_proxy", "all_proxy"],
   // A company's own certificate authority, which signs its internal web systems.
-  "NODE_EXTRA_CA_CERTS",
+  ...["NODE_EXTRA_CA_CERTS", "NODE_USE_SYSTEM_CA"],
   "SSH_AUTH_SOCK",
   ...["DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"],
   ...["USERPROFILE", "USERNAME", "APPDATA", "LOCALAPPDATA", "PROGRAMDATA", "SYSTEMROOT", "SYSTEMDRIVE"],
