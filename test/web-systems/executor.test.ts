@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { makeCertificate, startService } from "../../src/skill-scripts/base/testing/index.ts";
 import { type OfficeAnswer, type OfficeRequest, redirectTo } from "../bench/office-system.ts";
 import { startOfficeRun } from "./office-run.ts";
 
@@ -25,6 +26,19 @@ test("a read goes out with the session, and neither answer nor log keeps a secre
     .map((line) => JSON.parse(line));
   expect(log).toMatchObject([{ op: "apiRequest", risk: "read" }, { op: "wait" }, { result: "ok" }]);
   expect(JSON.stringify([answer, log])).not.toContain(session.cookies[0]?.value);
+});
+
+test("a certificate that this computer does not trust is named, and no sign-in is advised", async () => {
+  const { execute } = await startOfficeRun();
+  const { base } = await startService({}, makeCertificate());
+  const answer = await execute("web.read", [api({ url: `${base}/api/tickets` })]);
+  expect(answer).toMatchObject({
+    ok: false,
+    code: "CERTIFICATE_NOT_TRUSTED",
+    message: expect.stringContaining("certificate is not trusted on this computer (self-signed certificate)"),
+    relearnRecommended: false,
+    recovery: [expect.stringContaining("IT department")],
+  });
 });
 
 test("a plan cannot leave its action's risk or the allow-list", async () => {

@@ -1,7 +1,13 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { RawAnswer, runCommand, scratchFolder, startService } from "../../base/testing/index.ts";
+import {
+  makeCertificate,
+  RawAnswer,
+  runCommand,
+  scratchFolder,
+  startService,
+} from "../../base/testing/index.ts";
 import { discoverContracts, reportDrift } from "./index.ts";
 
 function folderWith(files: Record<string, object>): string {
@@ -117,6 +123,14 @@ test("reads Swagger forms and GraphQL side by side, and stops at the cap", async
       responseShape: { paid: "<boolean>" },
     },
     { id: "gql-mutation-pay", risk: "submit", responseSchema: { type: "object" } },
+  ]);
+});
+
+test("says why no request has reached the system", async () => {
+  const { base } = await startService({}, makeCertificate());
+  expect((await discover(base)).warnings).toEqual([
+    expect.stringContaining("NO_PUBLISHED_CONTRACT_FOUND"),
+    expect.stringContaining("certificate is not trusted"),
   ]);
 });
 

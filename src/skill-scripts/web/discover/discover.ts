@@ -11,6 +11,7 @@ import {
   allowedDomainsOf,
   type ContractsDocument,
   type FetchOptions,
+  type FetchResult,
   fetchResource,
 } from "../model/index.ts";
 import { INTROSPECTION_BODY, normalizeGraphQLIntrospection } from "./graphql.ts";
@@ -40,15 +41,23 @@ const INTROSPECTION = {
 };
 const NOTHING_FOUND = "NO_PUBLISHED_CONTRACT_FOUND: fall back to scan_web_system + HAR inference";
 
+/** Why, when no request has reached the system. */
+function withoutAnswer(probes: readonly FetchResult[]): string[] {
+  const error = probes.every(({ status }) => status === 0) && probes.at(-1)?.error;
+  return error ? [`NO_ANSWER: ${error}`] : [];
+}
+
 /** Asks one address after the other, and none after the first whose answer `read` takes. */
 async function firstPublished(
   urls: readonly string[],
   options: FetchOptions,
   read: (answer: unknown, url: string) => Published | null,
+  probes: FetchResult[],
 ): Promise<Published[]> {
   for (const url of urls) {
-    const { ok, json } = await fetchResource(url, options);
-    const published = ok && read(json, url);
+    const result = await fetchResource(url, options);
+    probes.push(result);
+    const published = result.ok && read(result.json, url);
     if (published) return [published];
   }
   return [];
@@ -118,20 +127,25 @@ export const discoverContracts = jsonProgram(
     }
 
     const options = { allowedDomains, storageState, timeoutMs: flags.number("timeout-ms") };
+    const probes: FetchResult[] = [];
     const found = [
-      ...(await firstPublished(plannedOpenApiProbes, { ...options, headers: ACCEPT_JSON }, (answer, url) =>
-        normalizeOpenApi(answer, { url, baseUrl, allowedDomains }),
+      ...(await firstPublished(
+        plannedOpenApiProbes,
+        { ...options, headers: ACCEPT_JSON },
+        (answer, url) => normalizeOpenApi(answer, { url, baseUrl, allowedDomains }),
+        probes,
       )),
       ...(await firstPublished(
         plannedGraphQLProbes,
         { ...options, ...INTROSPECTION },
         normalizeGraphQLIntrospection,
+        probes,
       )),
     ];
     const document: ContractsDocument = {
       ...head,
       ...findingsOf(found),
-      ...(found.length === 0 && { warnings: [NOTHING_FOUND] }),
+      ...(found.length === 0 && { warnings: [NOTHING_FOUND, ...withoutAnswer(probes)] }),
     };
     await deliverJson(terminal, flags.text("out"), document);
   },

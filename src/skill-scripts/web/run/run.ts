@@ -9,6 +9,7 @@ type Phase = "primary" | "fallback" | "rollback";
 
 type FailureCode =
   | `API_${401 | 403 | 404 | "STATUS_MISMATCH" | "DOMAIN_BLOCKED"}`
+  | "CERTIFICATE_NOT_TRUSTED"
   | "LOCATOR_NOT_FOUND"
   | "ASSERT_TEXT_FAILED";
 

@@ -1,7 +1,8 @@
 import type { IncomingMessage } from "node:http";
 import { isLoopbackUrl } from "../../../../shared/addresses/index.ts";
 import type { WebRequest } from "../../../../shared/web-systems/index.ts";
-import { type Environment, setting } from "../../../base/index.ts";
+import { type Environment, errorText, isCertificateFailure, setting } from "../../../base/index.ts";
+import { OperationError } from "../run.ts";
 import type { RawAnswer } from "./exchange.ts";
 
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
@@ -50,6 +51,16 @@ async function sendDirectly(
  * rest of a learned call, so it is loaded only for its proxy support.
  */
 export async function sendOnce(env: Environment, request: WebRequest, timeoutMs: number): Promise<RawAnswer> {
+  try {
+    return await sendByWay(env, request, timeoutMs);
+  } catch (error) {
+    throw isCertificateFailure(error)
+      ? new OperationError("CERTIFICATE_NOT_TRUSTED", errorText(error))
+      : error;
+  }
+}
+
+async function sendByWay(env: Environment, request: WebRequest, timeoutMs: number): Promise<RawAnswer> {
   const hasProxy = setting(env, "HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy") !== "";
   if (!hasProxy || isLoopbackUrl(request.url)) return sendDirectly(request, timeoutMs);
   const { send } = await import("../../../base/http.ts");
