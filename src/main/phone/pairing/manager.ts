@@ -64,8 +64,8 @@ export function createMobilePairingManager(options: ManagerOptions) {
       log.warn("pairing approved but relay bridge not started: no safe relay address");
       return;
     }
-    const getToken = async () => {
-      const access = await service.accessTokenForService();
+    const getToken: BridgeOptions["getToken"] = async ({ renewed }) => {
+      const access = await service.accessTokenForService({ renewed });
       return access.ok ? access.accessToken : null;
     };
     stopBridge();

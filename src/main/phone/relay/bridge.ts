@@ -11,8 +11,11 @@ const PONG_WITHIN_MS = 10_000;
 export interface BridgeOptions extends PairedDevices {
   readonly relayUrl: string;
   readonly grantId: string;
-  /** Asked before each connection, since tokens expire. Null when there is none right now. */
-  getToken(): Promise<string | null>;
+  /**
+   * Asked before each connection, since tokens expire. `renewed` after the relay has refused one, which the service may
+   * void before its end. Null when there is none right now.
+   */
+  getToken(options: { renewed: boolean }): Promise<string | null>;
 }
 
 export interface Bridge {
@@ -30,6 +33,8 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
   let socket: WebSocket | undefined;
   let reconnection: NodeJS.Timeout | undefined;
   let isStopped = false;
+  /** A relay that refuses the renewed token too has another reason. */
+  let renewal: "possible" | "due" | "tried" = "possible";
 
   const isConnected = () => socket?.readyState === WebSocket.OPEN;
 
@@ -56,14 +61,21 @@ export function createMobileAgentBridge(options: BridgeOptions, operations: Phon
   }
 
   async function open(): Promise<void> {
-    const token = await options.getToken();
+    const renewed = renewal === "due";
+    const token = await options.getToken({ renewed });
+    if (renewed && token) renewal = "tried";
     if (isStopped || !token) return reconnectLater();
     const { relayUrl, grantId, desktopDeviceId: deviceId } = options;
     const query = new URLSearchParams({ role: "desktop", grantId, deviceId, token });
     const opened = await proxyAwareSocket(`${relayUrl}?${query}`, { handshakeMs: HANDSHAKE_MS });
     if (isStopped) return opened.terminate();
     socket = opened;
+    opened.on("unexpected-response", (_request, { statusCode = 0 }) => {
+      if (statusCode >= 400 && statusCode < 500 && renewal === "possible") renewal = "due";
+      opened.terminate();
+    });
     opened.on("open", () => {
+      renewal = "possible";
       log.info("mobile bridge connected: grant=%s", grantId);
       endWhenSilent(opened);
       // The phone cannot know that it has missed the end of a turn.
