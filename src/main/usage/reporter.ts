@@ -76,9 +76,11 @@ export class UsageReporter {
     }
   }
 
-  getPendingTodayTotals(): Counts {
+  /** What today's figures of this computer, or of the service, do not hold yet. */
+  getPendingTodayTotals(figures: "local" | "server"): Counts {
     const pending = [...this.#pending.values()].flatMap(({ records }) => [...records.values()]);
-    return sumOf(...[...pending, ...this.#unstored].filter(({ date }) => date === localDateKey()));
+    const missing = figures === "local" ? this.#unstored : this.#unsent;
+    return sumOf(...[...pending, ...missing].filter(({ date }) => date === localDateKey()));
   }
 
   /** Never rejects. Reports go out one after another. */

@@ -14,16 +14,23 @@ export async function getUsageSettingsPublic(
 ): Promise<UsageOverview> {
   const deviceId = getDeviceId();
   const answer = await service.fetchUsageSummary({ historyDays: DEFAULT_HISTORY_DAYS });
-  // Only now: what was flushed during the wait would else count twice.
-  const pending = reporter.getPendingTodayTotals();
+  // What is pending is read only now: what was flushed during the wait would else count twice.
   if (answer.ok && answer.json.days) {
     const historyDays = countOf(answer.json.historyDays) || DEFAULT_HISTORY_DAYS;
     return {
       deviceId,
       source: "server",
-      summary: buildUsageSummary(recordsOf(answer.json.days), historyDays, pending),
+      summary: buildUsageSummary(
+        recordsOf(answer.json.days),
+        historyDays,
+        reporter.getPendingTodayTotals("server"),
+      ),
     };
   }
-  const summary = buildUsageSummary(readLocalDays(), DEFAULT_HISTORY_DAYS, pending);
+  const summary = buildUsageSummary(
+    readLocalDays(),
+    DEFAULT_HISTORY_DAYS,
+    reporter.getPendingTodayTotals("local"),
+  );
   return { deviceId, source: "local", serverError: answer.ok ? null : answer.error, summary };
 }

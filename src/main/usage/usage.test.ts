@@ -61,6 +61,16 @@ it("stops at a report that fails in passing, sends it again as it was, and drops
   expect((await overview()).summary.today.inputTokens).toBe(3);
 });
 
+it("adds to the service's figures of today what the service has refused so far", async () => {
+  reportUsage.mockResolvedValue({ ok: false, error: "BUSY", status: 503 });
+  await turn(7);
+  const today = async () => (await overview({ ok: true, json: { days: [] } })).summary.today.inputTokens;
+  expect(await today()).toBe(7);
+  reportUsage.mockResolvedValue({ ok: true, json: {} });
+  await reporter.flush("chat");
+  expect(await today()).toBe(0);
+});
+
 it("keeps what the file refused until it can be written", async () => {
   mkdirSync(userDataPath("usage-daily-local.json"));
   await turn(7);
