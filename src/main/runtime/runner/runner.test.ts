@@ -24,7 +24,7 @@ describe("the engine of a runner", () => {
     const { runner, views, refuseWorkspace, nextEnd } = makeRunner();
     refuseWorkspace.mockReturnValueOnce(foreignEngineFilesRefusal(["session.js"]));
     runner.sendUserMessage("Hello");
-    expect(await nextEnd()).toMatch(/^This folder brings .*: session.js$/);
+    expect(await nextEnd()).toMatch(/^This folder contains .*: session.js$/);
     expect(views).toHaveLength(0);
   });
 
