@@ -3,6 +3,8 @@
 export { isHostAllowed, isUrlAllowed, joinUrl, normalizeAllowList, normalizeDomain } from "./allow-list.ts";
 export { tellsOfFailure, wrappedStatusOf } from "./answers.ts";
 export { bindArguments, buildApiPlan, pathParametersOf } from "./api-plan.ts";
+export { basicCredentialOf } from "./basic-credential.ts";
+export { bodyCallsOf } from "./body-calls.ts";
 export * from "./capability.ts";
 export type * from "./contract.ts";
 export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
@@ -21,7 +23,7 @@ export {
 } from "./playbook.ts";
 export { isDisguisedWrite, onlyReads, pageOnlyReads, parametersOf } from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
-export { hasPasswordField, looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
+export { looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
 export {
   authRecipePathOf,
   SESSIONS_FOLDER,
@@ -32,11 +34,17 @@ export {
   storageStateOf,
 } from "./storage-state.ts";
 export {
+  actsOnRecord,
   choosesAction,
+  choosesUnknownAction,
   holdsDestructiveWord,
   holdsMutatingWord,
-  isReadLikeRequest,
   isReadMethod,
   isSignOutUrl,
+  labelSaysItReads,
   mayOpenWhileLearning,
+  namesId,
+  queryPairsOf,
+  saysItReads,
+  showsRecord,
 } from "./words.ts";

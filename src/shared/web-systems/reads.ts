@@ -1,7 +1,15 @@
 /* What may be sent without the user's word. The request itself decides, whatever a skill or a plan calls it. */
-import { fieldsOf, parseJson, textOf } from "../values/index.ts";
+import { fieldsOf, parseJson, plainText } from "../values/index.ts";
+import { bodyCallsOf } from "./body-calls.ts";
 import { looksLikeLoginUrl } from "./sign-in.ts";
-import { choosesAction, endsInAction, isNamedLikeRead, isReadLikeRequest } from "./words.ts";
+import {
+  actsOnRecord,
+  choosesAction,
+  choosesRead,
+  endsInAction,
+  isNamedLikeRead,
+  isReadMethod,
+} from "./words.ts";
 
 export interface JudgedRequest {
   /** Absolute or relative. */
@@ -19,12 +27,9 @@ export function parametersOf({ url, body = "" }: JudgedRequest): [name: string, 
   const members = Object.entries(fieldsOf(parseJson(body)));
   return [
     ...new URLSearchParams(`${query}&${body}`).entries(),
-    ...members.map(([name, value]): [string, string] => [name, textOf(value)]),
+    ...members.map(([name, value]): [string, string] => [name, plainText(value)]),
   ];
 }
-
-const graphqlTextsOf = ({ body = "" }: JudgedRequest) =>
-  [parseJson(body)].flat().map((operation) => textOf(fieldsOf(operation).query));
 
 /** A request that stands for another method, or a GraphQL mutation. */
 export function isDisguisedWrite(request: JudgedRequest): boolean {
@@ -33,30 +38,29 @@ export function isDisguisedWrite(request: JudgedRequest): boolean {
   );
   return (
     overrides.some(([, method]) => WRITE_METHOD.test(method)) ||
-    graphqlTextsOf(request).some((text) => /(?:^|\})\s*mutation\b/m.test(text))
+    parametersOf(request).some(([name, value]) => name === "query" && /^\s*mutation\b/.test(value))
   );
 }
 
-function showsWrite(request: JudgedRequest): boolean {
-  return (
-    !URL.canParse(request.url, "http://host") ||
-    endsInAction(request.url) ||
-    isDisguisedWrite(request) ||
-    parametersOf(request).some(([name, value]) => choosesAction(name, value))
-  );
-}
-
+/**
+ * A GET reads unless its address orders something, or may order something of one record. Any other request reads only
+ * when its own name says so: the operation that its body calls, else the end of its path, else the action it chooses.
+ */
 export function onlyReads(request: JudgedRequest): boolean {
-  return isReadLikeRequest(request.method, request.url) && !showsWrite(request);
+  const { method, url, body = "" } = request;
+  if (!URL.canParse(url, "http://host") || isDisguisedWrite(request)) return false;
+  const calls = bodyCallsOf(body);
+  if (calls.length > 0) return calls.every(({ reads }) => reads);
+  const parameters = parametersOf(request);
+  if (endsInAction(url) || parameters.some(([name, value]) => choosesAction(name, value))) return false;
+  if (isReadMethod(method)) return !actsOnRecord(url);
+  if (!/^(?:post|put)$/i.test(method)) return false;
+  return isNamedLikeRead(url) || parameters.some(([name, value]) => choosesRead(name, value));
 }
 
-/** Wider, for the scripts of a page: they also read by GraphQL and by a POST to "getOrders", and renew their token. */
+/** Wider, for the scripts of a page, which also renew their token. */
 export function pageOnlyReads(request: JudgedRequest): boolean {
-  if (request.method.toUpperCase() !== "POST") return onlyReads(request);
-  const { url } = request;
-  const isQuery = graphqlTextsOf(request).some((text) => /^\s*(?:query\b[^{]*)?\{/.test(text));
-  return (
-    !showsWrite(request) &&
-    (isReadLikeRequest("POST", url) || isNamedLikeRead(url) || isQuery || looksLikeLoginUrl(url))
-  );
+  const isRenewal = request.method.toUpperCase() === "POST" && looksLikeLoginUrl(request.url);
+  if (!isRenewal) return onlyReads(request);
+  return !isDisguisedWrite(request) && !endsInAction(request.url);
 }

@@ -2,14 +2,15 @@ import { expect, test } from "vitest";
 import {
   cookieHeaderFor,
   followRedirects,
-  isReadLikeRequest,
   isUrlAllowed,
+  looksLikeLoginPage,
   looksLikeLoginUrl,
   mayOpenWhileLearning,
   normalizeAllowList,
   onlyReads,
   pageOnlyReads,
   storageStateOf,
+  tellsOfFailure,
   type WebRequest,
 } from "./index.ts";
 
@@ -67,20 +68,6 @@ test("learning opens nothing that may change the system or end the session", () 
   expect(texts.filter((text) => mayOpenWhileLearning({ text }))).toEqual(["Payments", "Closed issues"]);
 });
 
-test.each([
-  ["POST /orders/query", true],
-  ["PUT /orders/list", true],
-  ["POST /report/monthly", true],
-  ["POST /report/delete", false],
-  ["POST /list/saveBatch", false],
-  ["PUT /reports/42", false],
-  ["PATCH /orders/query", false],
-  ["POST /orders/queryAll", false],
-])("%s is a read: %s", (request, isRead) => {
-  const [method = "", url = ""] = request.split(" ");
-  expect(isReadLikeRequest(method, url)).toBe(isRead);
-});
-
 test("sign-in addresses", () => {
   const signIn = [
     "/user/login.do",
@@ -117,6 +104,44 @@ test("redirects collect cookies, and take headers no further than their origin",
   expect(cookies).toEqual([{ name: "sid", value: "a=b", domain: "crm.example", path: "/", secure: true }]);
 });
 
+test("a write that is sent on to https stays a write", async () => {
+  const sent: WebRequest[] = [];
+  const send = async (request: WebRequest) => {
+    const isFirst = sent.push(request) === 1;
+    return {
+      status: isFirst ? 301 : 200,
+      headers: new Headers(isFirst ? { location: "https://crm.example/orders" } : {}),
+    };
+  };
+  const first = { url: "http://crm.example/orders", method: "POST", headers: { "x-csrf": "t" }, body: "{}" };
+  await followRedirects(first, { send, mayVisit: () => true, jar: { cookies: [] } });
+  expect(sent[1]).toEqual({ ...first, url: "https://crm.example/orders" });
+});
+
+test.each([
+  [
+    "a login",
+    '<form><input name="user"><input type="password"><input name="captcha"><input type="checkbox"></form>',
+    true,
+  ],
+  [
+    "the form of a user",
+    '<form><input name="login"><input name="mail"><input type="password"></form>',
+    false,
+  ],
+  ["a change of the password", '<form><input type="password"><input type="password"></form>', false],
+  ["a page with a way out", '<a href="/logout">Leave</a><form><input type="password"></form>', false],
+])("%s is a sign-in page: %s", (_, html, isLogin) => expect(looksLikeLoginPage(html)).toBe(isLogin));
+
+test.each([
+  [{ id: 1, error: ["UserError", "No name"] }, true],
+  [{ data: { createOrder: null }, errors: [{ message: "Denied" }] }, true],
+  [{ error: "invalid_order" }, true],
+  [{ id: 1, result: [4] }, false],
+  [{ ok: true, error: null, errors: [] }, false],
+  [{ id: 5, name: "Printer", state: "open", owner: "Ann", since: 3, error: "Jam" }, false],
+])("%j tells of a failure: %s", (body, failed) => expect(tellsOfFailure(body)).toBe(failed));
+
 test.each([
   [302, "https://evil.example/", 1],
   [302, "http://crm.example/", 1],
@@ -127,13 +152,35 @@ test.each([
   expect([sent.length, refusedUrl]).toEqual([requests, location]);
 });
 
+const rpc = (method: string, params: unknown = []) => JSON.stringify({ id: 1, method, params });
+
 test.each([
   ["GET /orders?q=delete&action=list", "", "read"],
   ["GET /orders/create", "", "read"],
+  ["GET /orders/3/lines", "", "read"],
   ["POST /orders/query", '{"status":"cancel"}', "read"],
-  ["POST /orders/getOpen", "", "a page's read"],
-  ["POST /graphql", '{"query":"query Open { orders { id } }"}', "a page's read"],
+  ["PUT /orders/list", "", "read"],
+  ["POST /orders/getOpen/3", "", "read"],
+  ["POST /order/orderList.do", "", "read"],
+  ["POST /a/findByNameAndStatus", "", "read"],
+  ["POST /订单/查询", "", "read"],
+  ["POST /index.php?action=getOrders", "", "read"],
+  ["POST /graphql", '{"query":"query Open { orders { id } }"}', "read"],
+  ["POST /erp/", rpc("model.ir.ui.view_tree_state.get"), "read"],
+  ["POST /erp/", rpc("model.party.party.read", [[1], ["name"]]), "read"],
+  ["POST /web/call_kw", rpc("call", { method: "web_search_read" }), "read"],
   ["POST /auth/refresh", "", "a page's read"],
+  ["POST /price/list/edit", "", "write"],
+  ["POST /page/modify", "", "write"],
+  ["POST /list/42/frobnicate", "", "write"],
+  ["POST /reports", "", "write"],
+  ["POST /orders/getOrCreate", "", "write"],
+  ["PATCH /orders/query", "", "write"],
+  ["GET /orders/3/frobnicate", "", "write"],
+  ["POST /list", rpc("model.ir.ui.view_tree_state.set"), "write"],
+  ["POST /search", rpc("messages.read", [5]), "write"],
+  ["POST /web/search_read", rpc("call", { method: "toggle_active" }), "write"],
+  ["POST /list", `[${rpc("orders.list")},${rpc("orders.frobnicate")}]`, "write"],
   ["POST /graphql", '{"query":"mutation { pay }"}', "write"],
   ["POST /auth/logout", "", "write"],
   ["POST /orders", "", "write"],

@@ -19,6 +19,8 @@ export function isRendered(): boolean {
 /** Runs inside the page too. It marks each control with a scan id, by which it can be clicked afterwards. */
 export function takeSnapshot(scanIdAttribute: string) {
   const root = document.documentElement;
+  const NAVIGATION =
+    ":is(nav, aside, [role=navigation], [role=menubar], #menu, [id*=sidebar i], [class*=sidebar i], [class*=sider i])";
   const all = (selector: string, most: number, within = root): PageElement[] =>
     [...within.querySelectorAll<HTMLElement>(selector)].slice(0, most);
   const attribute = (element: PageElement, ...names: string[]) =>
@@ -81,17 +83,26 @@ export function takeSnapshot(scanIdAttribute: string) {
     const submitting = all("button:not([type=button], [type=reset]), input[type=submit]", 20, form);
     return (submitting.length > 0 ? submitting : all("button", 20, form)).map(captionOf);
   };
+  /** Older pages are laid out with tables too. Only one with headings lists records. */
+  const isInRow = (element: PageElement) => {
+    const table = element.closest("table, [role=grid], [role=table], [role=treegrid]");
+    const isCell = element.closest("td, [role=gridcell], [role=cell], [role=row]") !== null;
+    // The whole menu of some systems is such a table.
+    const listsRecords = !table || table.matches("[role]") || table.querySelector("th") !== null;
+    return isCell && listsRecords && !table?.closest(NAVIGATION);
+  };
   const linkOf = (element: PageElement) => ({
     text: textOf(element),
     route: routeOf(element),
     sendsWrite: sendsWrite(element),
+    isOnRecord: isInRow(element) || element.closest("dialog, [role=dialog], [role=alertdialog]") !== null,
   });
 
   // An id of an earlier snapshot must not lead a click to another control.
   for (const element of root.querySelectorAll(`[${scanIdAttribute}]`))
     element.removeAttribute(scanIdAttribute);
   const controls = all(
-    "summary, [role=tab], [role=menuitem], [role=treeitem], button, [role=button], a[href]",
+    `summary, [role=tab], [role=menuitem], [role=treeitem], button, [role=button], a[href], ${NAVIGATION} [tabindex="0"]:not(input)`,
     180,
   );
   for (const [index, control] of controls.entries()) control.setAttribute(scanIdAttribute, `i${index}`);
@@ -147,6 +158,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       ariaControls: attribute(control, "aria-controls"),
       insideForm: Boolean(control.form ?? control.closest("form")),
       isClickable: isShown(control) && !control.disabled,
+      isInNavigation: control.closest(NAVIGATION) !== null,
     })),
   };
 }

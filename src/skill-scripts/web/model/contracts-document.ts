@@ -3,7 +3,9 @@ import {
   holdsMutatingWord,
   isReadMethod,
   type JsonSchema,
+  mayOpenWhileLearning,
   onlyReads,
+  saysItReads,
 } from "../../../shared/web-systems/index.ts";
 
 export type ContractSource =
@@ -38,30 +40,45 @@ export interface ContractsDocument {
   readonly warnings: readonly string[];
 }
 
+/** A GET is named after what it answers as often as after what it does. */
+const ordersInName = (name: string) => !mayOpenWhileLearning({ text: name, isLink: true });
+
 /**
  * Whether calling it changes nothing. Its address alone may mislead: "/query" takes GraphQL mutations too, and a POST
  * to "/reports" may be named "createReport" or have a button "Save".
  */
 export function isReadLikeContract(
   contract: Partial<
-    Pick<ApiContract, "method" | "endpoint" | "risk" | "graphqlOperation" | "operationId">
+    Pick<
+      ApiContract,
+      "method" | "endpoint" | "risk" | "graphqlOperation" | "operationId" | "summary" | "bodyOperation"
+    >
   > & {
     readonly submitButtons?: readonly string[];
   },
 ): boolean {
-  const { endpoint = "", risk = "", graphqlOperation, operationId = "", submitButtons = [] } = contract;
+  const { endpoint = "", graphqlOperation, bodyOperation, operationId = "", summary = "" } = contract;
   const method = contract.method || "GET";
   if (graphqlOperation) return graphqlOperation === "query";
+  // The true parameters come with the call, which the executor judges again.
+  if (bodyOperation) return bodyOperation !== "*" && contract.risk === "read";
   if (!onlyReads({ method, url: endpoint })) return false;
-  const isKnownRead = isReadMethod(method) || risk.toLowerCase() === "read";
-  return isKnownRead || ![operationId, ...submitButtons].some(holdsMutatingWord);
+  const names = [operationId.split(/[._]/).at(-1) ?? "", operationId];
+  if (names.some((name) => saysItReads(name))) return true;
+  const told = [operationId, summary.split(" ")[0] ?? ""];
+  // The button "Apply" of a GET only filters a list.
+  if (isReadMethod(method)) return !told.some(ordersInName);
+  return ![...told, ...(contract.submitButtons ?? [])].some(holdsMutatingWord);
 }
 
-/** Ids may shift from one learning to the next, and all GraphQL operations share one method and address. */
+/** Ids may shift from one learning to the next, and all operations of GraphQL or JSON-RPC share one method and address. */
 export function contractKey(
-  contract: Partial<Pick<ApiContract, "method" | "endpoint" | "graphqlOperation" | "operationId">>,
+  contract: Partial<
+    Pick<ApiContract, "method" | "endpoint" | "graphqlOperation" | "operationId" | "bodyOperation">
+  >,
 ): string {
-  const { method, endpoint, graphqlOperation, operationId } = contract;
+  const { method, endpoint, graphqlOperation, operationId, bodyOperation } = contract;
   const key = `${(method || "GET").toUpperCase()} ${endpoint}`;
+  if (bodyOperation) return `${key} ${bodyOperation}`;
   return graphqlOperation ? `${key} ${graphqlOperation} ${operationId}` : key;
 }

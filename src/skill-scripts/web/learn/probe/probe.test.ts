@@ -23,8 +23,8 @@ it("confirms reads with the user's token, and sends nothing that might write or 
     "GET /api/orders": { rows: [{ id: 7, code: "a.b" }, { id: 8 }] },
     "GET /api/orders/8": { id: 8 },
     "GET /api/salaries": new RawAnswer(403),
-    "GET /api/help": new RawAnswer(200, "<html>"),
-    "GET /api/bye": new RawAnswer(302, "", { location: "/api/auth/logout" }),
+    "GET /api/notes": new RawAnswer(200, "<html>"),
+    "GET /api/sessions": new RawAnswer(302, "", { location: "/api/auth/logout" }),
   });
   const session = jsonFile({ origins: [{ origin: base, localStorage: [{ name: "token", value: "t0k" }] }] });
   const har = harFile(harEntry(`GET ${base}/api/known`, { headers: { authorization: "Bearer t0k" } }));
@@ -38,11 +38,11 @@ it("confirms reads with the user's token, and sends nothing that might write or 
       "/api/known",
       "/api/orders",
       "/api/salaries",
-      "/api/help",
-      "/api/bye",
-      "/api/:a/:b",
+      "/api/notes",
+      "/api/sessions",
+      "/api/orders/:a/:b",
     ],
-    ...["/api/auth/logout", "/api/cache/clear", "/api/order/deleteAll"],
+    ...["/api/auth/logout", "/api/cache/clear", "/api/order/deleteAll", "/api/users/frobnicate"],
     { path: "/api/stock", methods: ["DELETE", "POST"] },
   ];
   const { contracts, sources } = await probe(
@@ -59,8 +59,8 @@ it("confirms reads with the user's token, and sends nothing that might write or 
   expect(requests.map(({ url }) => url.slice(5))).toEqual([
     "orders",
     "salaries",
-    "help",
-    "bye",
+    "notes",
+    "sessions",
     "orders/7",
     "orders/8",
   ]);
@@ -73,6 +73,7 @@ it("confirms reads with the user's token, and sends nothing that might write or 
     "GET /api/auth/logout write false",
     "GET /api/cache/clear write false",
     "GET /api/order/deleteAll write false",
+    "GET /api/users/frobnicate write false",
     "DELETE /api/stock high false",
     "GET /api/orders read true",
     "GET /api/salaries read false",
@@ -80,15 +81,15 @@ it("confirms reads with the user's token, and sends nothing that might write or 
   ]);
   const stats = { probed: 6, verified: 1, templatedVerified: 1, gated: 1, stale: 3 };
   expect(sources).toMatchObject([
-    { stats: { ...stats, skippedWrite: 4, skippedTemplated: 1, skippedKnown: 1 } },
+    { stats: { ...stats, skippedWrite: 5, skippedTemplated: 1, skippedKnown: 1 } },
   ]);
 });
 
 it("stops at its budget, and still records what it need not send", async () => {
   const { base, requests } = await startService({});
-  const hints = ["/a", "/b", "/c", "/d/{id}", { path: "/e", method: "POST" }];
+  const hints = ["/lists", "/notes", "/files", "/lines/{id}", { path: "/e", method: "POST" }];
   const { contracts, warnings } = await probe(base, hints, "--max-probes", "2");
   expect(requests).toHaveLength(2);
   expect(warnings).toEqual(["probe budget (2) reached before templated pass; coverage may be partial"]);
-  expect(contracts.map(({ endpoint }) => endpoint)).toEqual(["/e", "/d/{id}"]);
+  expect(contracts.map(({ endpoint }) => endpoint)).toEqual(["/e", "/lines/{id}"]);
 });

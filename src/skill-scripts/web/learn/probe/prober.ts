@@ -3,6 +3,7 @@ import {
   isReadMethod,
   isUrlAllowed,
   joinUrl,
+  showsRecord,
 } from "../../../../shared/web-systems/index.ts";
 import { contractIdOf, type SourceHint } from "../../model/index.ts";
 import { operationKey } from "../common/addresses.ts";
@@ -79,7 +80,7 @@ export class Prober {
       const isPosted = known.has(operationKey("POST", path, baseUrl));
       const method = isPosted && isReadMethod(named) ? "POST" : named;
       if (known.has(operationKey(method, path, baseUrl))) this.stats.skippedKnown++;
-      else if (isReadMethod(method) && mayOpen(baseUrl, { url: joinUrl(baseUrl, path) })) paths.push(path);
+      else if (isReadMethod(method) && this.#mayTry(path, hints)) paths.push(path);
       else {
         this.stats.skippedWrite++;
         const note = "write endpoint — hinted only, NOT probed (mutation-unsafe)";
@@ -92,6 +93,17 @@ export class Prober {
       }
     }
     return paths;
+  }
+
+  /** Scripts also name what a button orders, and older servers carry that out for a GET as well. */
+  #mayTry(path: string, hints: readonly ApiHint[]): boolean {
+    const { baseUrl } = this.#settings;
+    const folder = path.replace(/(?:\/(?::\w+|\{\w+\}))*\/?$/, "/");
+    // "/user" is a thing where there is a "/user/list". An order has nothing below it.
+    const isThing = hints.some(
+      (hint) => hint.path.startsWith(folder) && /^\w/.test(hint.path.slice(folder.length)),
+    );
+    return mayOpen(baseUrl, { url: joinUrl(baseUrl, path) }) && (isThing || showsRecord(path));
   }
 
   async #probeTemplate(template: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { holdsMutatingWord } from "../../../../shared/web-systems/index.ts";
+import { holdsMutatingWord, labelSaysItReads } from "../../../../shared/web-systems/index.ts";
 import type {
   ActionCandidate,
   BusinessObject,
@@ -10,8 +10,14 @@ import { compactText, recordId } from "../common/texts.ts";
 
 export const riskHint = (text: string): RiskHint => (holdsMutatingWord(text) ? "mutating" : "read");
 
+/** Unlike a link, a button that does not say that it reads may do anything. */
+export const buttonRisk = (text: string): RiskHint =>
+  labelSaysItReads(text) && !holdsMutatingWord(text) ? "read" : "mutating";
+
+/** `refusedUrls` are the links that learning must not open. */
 export function collectActionCandidates(
   page: Pick<ScanPageRecord, "url" | "buttons" | "forms" | "links">,
+  refusedUrls: ReadonlySet<string>,
 ): ActionCandidate[] {
   const sourceUrl = page.url;
   const buttons = page.buttons.map(
@@ -35,7 +41,7 @@ export function collectActionCandidates(
       ({ text, url }): ActionCandidate => ({
         kind: "link",
         label: text,
-        riskHint: riskHint(text),
+        riskHint: refusedUrls.has(url) ? "mutating" : riskHint(text),
         targetUrl: url,
         sourceUrl,
       }),

@@ -1,4 +1,4 @@
-import { isSignOutUrl, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isSignOutUrl, isUrlAllowed, labelSaysItReads } from "../../../../shared/web-systems/index.ts";
 import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import type { InteractionCandidate, NetworkContract, ScanPageRecord } from "../../model/index.ts";
 import { normalizeUrl, resolveReference, urlPattern } from "../common/addresses.ts";
@@ -6,7 +6,8 @@ import { mayOpen, type Scope } from "../common/scope.ts";
 import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId, stableHash } from "../common/texts.ts";
 import { fieldRecords, formContract, formRecord } from "./form-records.ts";
-import { collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
+import { buttonRisk, collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
+import { recordLinkJudge } from "./record-links.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 import { SAFE_INTERACTION_WORD } from "./vocabulary.ts";
 
@@ -46,10 +47,11 @@ function outlineOf(tree: string): string {
   return withoutTokens(withoutValues).slice(0, 8000);
 }
 
-function interactionReason({ role, tag, ariaExpanded, text }: Control): string {
+function interactionReason({ role, tag, ariaExpanded, text, route, isInNavigation }: Control): string {
   if (["tab", "menuitem", "treeitem"].includes(role.toLowerCase())) return role.toLowerCase();
   if (tag === "summary") return "summary";
   if (ariaExpanded === "false") return "collapsed";
+  if (isInNavigation && !route && text) return "navigation";
   return SAFE_INTERACTION_WORD.test(text) ? "safe-text" : "";
 }
 
@@ -70,33 +72,50 @@ function interactionCandidate(control: Control, url: string): InteractionCandida
   };
 }
 
+/** A control says by its kind that it opens a part of the page, or by its place or its words. Any other may order something. */
+function opensPart({ tag, role, ariaExpanded, text, isOnRecord, isInNavigation }: Control): boolean {
+  const isOpener = tag === "summary" || ["tab", "treeitem"].includes(role) || ariaExpanded === "false";
+  return isOpener || (isInNavigation && !isOnRecord) || labelSaysItReads(text);
+}
+
 /** The page's links, menus, frames and controls, and which of them learning may use. */
 function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDomains }: Scope) {
   const resolved = <Item extends { route: string }>(items: readonly Item[]) =>
     items.map((item) => ({
       ...item,
-      url: resolveReference(item.route.startsWith("#") ? pageUrl : snapshot.baseUri, item.route),
+      url: resolveReference(item.route.startsWith("#") ? pageUrl : snapshot.baseUri, item.route, baseUrl),
     }));
   const isInside = ({ url }: { url: string }) => isUrlAllowed(url, allowedDomains) && !isSignOutUrl(url);
   const links = resolved(snapshot.links).filter(isInside);
   const navItems = resolved(snapshot.navItems);
   const frames = resolved(
-    snapshot.frames.map(({ title, src }) => ({ text: title, route: src, sendsWrite: false })),
+    snapshot.frames.map(({ title, src }) => ({
+      text: title,
+      route: src,
+      sendsWrite: false,
+      isOnRecord: false,
+    })),
   );
 
   const ways = [...links, ...navItems, ...frames].filter(isInside);
+  const opensRecord = recordLinkJudge(ways);
   // One link that says "Delete" is enough, whatever another link to the same address says.
   const refused = new Set(
-    ways.filter((way) => way.sendsWrite || !mayOpen(baseUrl, { ...way, isLink: true })).map(({ url }) => url),
+    ways
+      .filter((way) => way.sendsWrite || !mayOpen(baseUrl, { ...way, isLink: true }) || !opensRecord(way))
+      .map(({ url }) => url),
   );
-  const followUpUrls = [...new Set(ways.map(({ url }) => url))].filter((url) => !refused.has(url));
+  // The records of a list say more than the menus, of which some systems have more than a scan has pages.
+  const recordsFirst = [...ways.filter(({ isOnRecord }) => isOnRecord), ...ways];
+  const followUpUrls = [...new Set(recordsFirst.map(({ url }) => url))].filter((url) => !refused.has(url));
 
   const controls = resolved(snapshot.controls)
     .map((control) => ({ control, candidate: interactionCandidate(control, control.url) }))
     .filter(({ candidate }) => candidate.reason && !candidate.insideForm && candidate.riskHint === "read");
-  const isSafeClick = ({ url, text, tag, isClickable, sendsWrite }: Control & { url: string }) => {
-    if (!isClickable || sendsWrite) return false;
-    if (!url || url === normalizeUrl(pageUrl) || url === pageUrl.replace(/#.*/s, ""))
+  const isSafeClick = (control: Control & { url: string }) => {
+    const { url, text, tag, isClickable, sendsWrite } = control;
+    if (!isClickable || sendsWrite || !opensPart(control)) return false;
+    if (!url || url === normalizeUrl(pageUrl, baseUrl) || url === pageUrl.replace(/#.*/s, ""))
       return mayOpen(baseUrl, { url: "", text });
     // Where a link leads is opened from the queue, in its turn.
     return tag !== "a" && isInside({ url }) && mayOpen(baseUrl, { url, text });
@@ -111,6 +130,7 @@ function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDoma
     iframes: frames.map(stored).map(({ text, url }) => ({ title: text, src: url })),
     interactionCandidates: controls.map(({ candidate }) => candidate).slice(0, MAX_LISTED),
     followUpUrls,
+    refusedUrls: new Set([...refused].map(withoutSecrets)),
     safeClicks: controls.filter(({ control }) => isSafeClick(control)).map(({ candidate }) => candidate),
   };
 }
@@ -121,7 +141,11 @@ function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) 
   );
   return {
     buttons: snapshot.buttons
-      .map(({ text, type }) => ({ text: shownText(text), type: compactText(type), riskHint: riskHint(text) }))
+      .map(({ text, type }) => ({
+        text: shownText(text),
+        type: compactText(type),
+        riskHint: buttonRisk(text),
+      }))
       .filter(hasText)
       .slice(0, MAX_LISTED),
     inputs: fieldRecords(snapshot.inputs).slice(0, 120),
@@ -138,10 +162,8 @@ function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) 
 export function extractPage(seen: SeenPage, config: Scope & LearningPolicy): ReadPage {
   const { snapshot, networkContracts } = seen;
   const url = withoutSecrets(seen.url);
-  const { links, navItems, iframes, interactionCandidates, followUpUrls, safeClicks } = waysOnward(
-    seen,
-    config,
-  );
+  const { links, navItems, iframes, interactionCandidates, followUpUrls, refusedUrls, safeClicks } =
+    waysOnward(seen, config);
   const lists = { links, ...contentOf(seen, config), iframes, interactionCandidates };
   const page = {
     id: recordId(url, snapshot.title, snapshot.headings),
@@ -162,7 +184,7 @@ export function extractPage(seen: SeenPage, config: Scope & LearningPolicy): Rea
     ...page,
     metrics: Object.fromEntries(Object.entries(counted).map(([name, list]) => [name, list.length])),
     accessibilityTree: outlineOf(seen.accessibilityTree),
-    actionCandidates: collectActionCandidates(page),
+    actionCandidates: collectActionCandidates(page, refusedUrls),
     businessObjects: inferBusinessObjects(page),
     fingerprint: stableHash({
       urlPattern: page.urlPattern,

@@ -13,13 +13,17 @@ function outgoing(request: string, more: Partial<OutgoingRequest> = {}): Outgoin
 
 it.each<[request: string, isSent: boolean, more?: Partial<OutgoingRequest>]>([
   ["POST /pay/api/orders/getList", true],
-  ["POST /pay/api/orderDetail/3", true],
+  ["POST /pay/api/orders/orderDetail/3", true],
   ["POST /pay/api/orders", true, { body: '{"pageNo":1}' }],
   ["POST /pay/gateway", true, { body: "method=order.list" }],
   ["GET /pay/static/delete-dialog.js", true],
   ["GET /pay/orders/create", true, { isDocument: true }],
   ["POST /pay/graphql", true, { body: '{"query":"{ orders { mutationCount } }"}' }],
   ["GET https://libraries.test/chart", true, { isPagePart: true }],
+  ["POST /pay/rpc", true, { body: '{"method":"order.list","params":[]}' }],
+  ["POST /pay/rpc/list", false, { body: '{"method":"order.frobnicate","params":[]}' }],
+  ["POST /pay/api/list/frobnicate", false, { body: '{"pageNo":1}' }],
+  ["POST /pay/api/cards", false, { body: '{"limit":500}' }],
   ["POST /pay/orders/create", false, { isDocument: true }],
   ["POST /pay/graphql", false, { body: '[{"query":"mutation Seen { markSeen }"}]' }],
   ["POST /pay/orders/3", false, { body: "_method=delete" }],
@@ -45,5 +49,29 @@ it("lets the entry page start, and later pages repeat only what it has sent", ()
   expect([atEntry, later]).toEqual([
     [true, false],
     [true, false],
+  ]);
+
+  isAtEntry = true;
+  const call = (method: string) =>
+    maySend(outgoing("POST /pay/rpc", { body: JSON.stringify({ method, params: [] }) }));
+  expect([call("session.begin"), call("menu.set")]).toEqual([true, false]);
+  expect(maySend(outgoing("POST /pay/graphql", { body: '{"query":"mutation { begin }"}' }))).toBe(false);
+  isAtEntry = false;
+  expect([call("session.begin"), call("menu.begin")]).toEqual([true, false]);
+});
+
+it("sends nothing after a click that may do something to a record", () => {
+  const requests = ["GET /pay/api/orders/3/frobnicate", "GET /pay/api/orders/3/lines", "GET /pay/api/orders"];
+  const sentWhen = (isClicked: boolean) =>
+    requests.map((one) =>
+      requestJudge(
+        SCOPE,
+        () => false,
+        () => isClicked,
+      )(outgoing(one)),
+    );
+  expect([sentWhen(false), sentWhen(true)]).toEqual([
+    [true, true, true],
+    [false, true, true],
   ]);
 });

@@ -7,8 +7,6 @@ const endingIn = (extensions: readonly string[]) =>
 export const SAFE_INTERACTION_WORD = anyOf(words.safeInteraction);
 export const WALL_WORD = anyOf(words.wall);
 export const SIGN_IN_FIELD_WORD = anyOf(words.signInField);
-/** In the name of a request, whose words stand apart. */
-export const READING_NAME = new RegExp(`\\b(?:${words.reading.join("|")})s?\\b`, "i");
 export const PAGING_NAME = new RegExp(`^(?:${words.paging.join("|")})$`, "i");
 /** Writes whose names begin like those of reads. */
 export const QUIET_WRITE_PATH = anyOf(words.quietWrite);

@@ -1,12 +1,12 @@
 import {
   isReadMethod,
   joinUrl,
-  mayOpenWhileLearning,
+  labelSaysItReads,
   onlyReads,
   type PlaybookContract,
   type Risk,
 } from "../../../../shared/web-systems/index.ts";
-import { isRisk, LOCATOR_FIELDS, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
+import { isRisk, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
 import { requestOf } from "./web-request.ts";
 
 const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
@@ -28,9 +28,10 @@ function fitsEndpoint(url: string, endpoint: string): boolean {
   );
 }
 
-function locatorWords(locator: OperationFields): string {
-  const own = [locator.name, ...LOCATOR_FIELDS.map((field) => locator[field])];
-  return [...own, ...(locator.candidates ?? []).map(locatorWords)].join(" ");
+/** What the user would read on the control. A selector or a role says nothing about what a click does. */
+function labelsOf(locator: OperationFields): string[] {
+  const own = [locator.name, locator.label, locator.text, locator.placeholder];
+  return [...own.flatMap((text) => text ?? []), ...(locator.candidates ?? []).flatMap(labelsOf)];
 }
 
 /** The risk that a resolved operation has whatever the plan claims for it. */
@@ -41,8 +42,8 @@ export function leastRiskOf(
 ): Risk {
   const { type, url = baseUrl } = operation;
   if (type === "upload") return "submit";
-  if (type === "click")
-    return mayOpenWhileLearning({ text: locatorWords(operation), isLink: true }) ? "read" : "submit";
+  const labels = labelsOf(operation);
+  if (type === "click") return labels.length > 0 && labels.every(labelSaysItReads) ? "read" : "submit";
   if (type !== "apiRequest" && type !== "goto") return "read";
   const method = type === "goto" ? "GET" : methodOf(operation);
   if (!onlyReads({ ...requestOf(operation), method, url })) return "submit";

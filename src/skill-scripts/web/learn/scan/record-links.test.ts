@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import { BASE } from "../testing/index.ts";
+import { recordLinkJudge } from "./record-links.ts";
+
+/** "text address", and "row" before it for a link that stands in a row of a list. */
+function opened(...links: string[]): string[] {
+  const ways = links.map((link) => {
+    const [, row, text = "", route] = /^(row )?(.*) (\S+)$/.exec(link) ?? [];
+    return { text, url: BASE + route, isOnRecord: Boolean(row) };
+  });
+  const opens = recordLinkJudge(ways);
+  return links.filter((_, at) => ways[at] && opens(ways[at]));
+}
+
+it("opens records and their parts, and follows no order to a record, whatever its verb", () => {
+  const shown = [
+    "Frobnication /frobnicate",
+    "row Printer is out of toner /ticket/1",
+    "row Omar's contract /ticket/2",
+    "row Harbour Foods /customer.php?id=1",
+    "row North Clinic /customer.php?id=2",
+    "row Alpha /projects/alpha",
+    "View /job/7/x",
+    "查看 /工单/7/x",
+    "Any /issues/3/comments",
+    "Any /display?id=3",
+    "row 3 /results?query=new",
+    "Any /user/4",
+    "Users /user",
+  ];
+  const orders = [
+    "row Frobnicate /orders/1/frobnicate",
+    "row Frobnicate /orders/2/frobnicate",
+    "row Frobnicate /frobnicate?no=A1",
+    "row Frobnicate /frobnicate?no=A2",
+    "row Frob /order/frob/1",
+    "row Nicate /order/nicate/2",
+    "Open it /display?id=3&status=open",
+    "Show /display?action=frobnicate;id=3",
+    "转账 /accounts/3/zz",
+  ];
+  expect(opened(...shown, ...orders)).toEqual(shown);
+});
