@@ -12,6 +12,10 @@ const BLOCKED = "write-blocked-in-read-only";
 test.each([
   ["read-only", "click", "Orders", "read"],
   ["read-only", "click", "Approve", BLOCKED],
+  ["read-only", "click", "Frobnicate", BLOCKED],
+  ["read-only", "click", "转账", BLOCKED],
+  ["read-only", "click", "查看详情", "read"],
+  ["dry-run", "click", "Transfer funds", "submit-blocked-in-dry-run"],
   ["full", "click", "同意", BLOCKED],
   ["read-only", "hover", "Orders", BLOCKED],
   ["dry-run", "fill", "Title", "authorized"],
@@ -37,6 +41,7 @@ test("a click is judged by what it does, whatever the model or the control calls
     isPassword: false,
     href: "",
     posts: false,
+    isNavigation: false,
   };
   const typeOf = (kind: string, more = {}) =>
     decisionToAction({ index: "0", kind }, [{ ...link, ...more }])?.action.type;

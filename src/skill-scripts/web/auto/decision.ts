@@ -1,5 +1,5 @@
 import { type LooseRecord, parseJsonObject, plainText } from "../../../shared/values/index.ts";
-import { mayOpenWhileLearning } from "../../../shared/web-systems/index.ts";
+import { actsOnRecord, mayOpenWhileLearning } from "../../../shared/web-systems/index.ts";
 import type { Candidate } from "../in-page/controls.ts";
 import type { ProposedAction } from "./guardrails.ts";
 import type { PageObservation } from "./live-page.ts";
@@ -25,7 +25,8 @@ function decisionMenu(candidates: readonly Candidate[]): string {
 export function buildQuestion(instruction: string, seen: PageObservation, steps: readonly TrajectoryStep[]) {
   const history = steps.slice(-HISTORY_STEPS).map(({ action, feedback }, index) => {
     const error = feedback?.error ? ` → error: ${feedback.error}` : "";
-    return `${index + 1}. ${action.type} "${action.label}"${error}`;
+    const notice = feedback?.success ? ` → the page says: ${feedback.success}` : "";
+    return `${index + 1}. ${action.type} "${action.label}"${error}${notice}`;
   });
   const sections = [
     `TASK: ${instruction}`,
@@ -48,15 +49,19 @@ function typeOf(kind: string, { tag, type, href, posts }: Candidate): string {
     tag === "textarea" || (tag === "input" && !["button", "submit", "reset", "image"].includes(type));
   const chosen = kind.toLowerCase() || (tag === "select" ? "select" : isField ? "fill" : "click");
   if (["fill", "select", "submit"].includes(chosen)) return chosen;
-  return posts || !mayOpenWhileLearning({ url: href, isLink: true }) ? "submit" : "click";
+  const ordersSomething =
+    !mayOpenWhileLearning({ url: href, isLink: true }) || (href !== "" && actsOnRecord(href));
+  return posts || ordersSomething ? "submit" : "click";
 }
 
 /** Null when the decision names no element of the menu. */
 export function decisionToAction(decision: LooseRecord, candidates: readonly Candidate[]) {
   const candidate = candidates.find(({ i }) => i === Number(decision.index ?? Number.NaN));
   if (!candidate) return null;
-  const { name } = candidate;
+  const { name, href, isNavigation } = candidate;
   const value = decision.value === 0 ? "0" : plainText(decision.value);
-  const action = { type: typeOf(plainText(decision.kind), candidate), label: name, target: name, value };
+  const opensPage = isNavigation || /^https?:[^#]*(?:#!?\/.*)?$/.test(href);
+  const type = typeOf(plainText(decision.kind), candidate);
+  const action = { type, label: name, target: name, value, opensPage };
   return { action: action satisfies ProposedAction, candidate };
 }

@@ -1,4 +1,9 @@
-import { holdsDestructiveWord, holdsMutatingWord, isHostAllowed } from "../../../shared/web-systems/index.ts";
+import {
+  holdsDestructiveWord,
+  holdsMutatingWord,
+  isHostAllowed,
+  labelSaysItReads,
+} from "../../../shared/web-systems/index.ts";
 
 const FIELD_TYPES = ["fill", "type", "select", "check", "uncheck", "upload"];
 const READ_TYPES = ["click", "navigate", "goto", "wait", "extract", "read", "scroll", "done"];
@@ -13,6 +18,8 @@ export interface ProposedAction {
   readonly target?: string;
   readonly value?: string;
   readonly url?: string;
+  /** A click on it leads to another page, or to another part of this one. */
+  readonly opensPage?: boolean;
 }
 
 export interface Guardrails {
@@ -36,10 +43,16 @@ export interface ActionVerdict {
   readonly needsConfirmation: boolean;
 }
 
-function classifyRisk({ type, label, target, value }: ProposedAction): ActionVerdict["risk"] {
+/** A button that does not say that it reads may do anything. */
+function classifyRisk(action: ProposedAction): ActionVerdict["risk"] {
+  const { type, label = "", target = "", value, opensPage = false } = action;
   const text = [label, target, value].join(" ");
   if (holdsDestructiveWord(text)) return "destructive";
-  if (type.toLowerCase() === "click" && holdsMutatingWord(text)) return "write";
+  if (
+    type.toLowerCase() === "click" &&
+    (holdsMutatingWord(text) || !(opensPage || labelSaysItReads(label || target)))
+  )
+    return "write";
   return READ_TYPES.includes(type.toLowerCase()) ? "read" : "write";
 }
 

@@ -66,7 +66,7 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   if (!chosen) return stopped("invalid-decision");
   if (chosen.candidate.isPassword) return stopped("needs-auth");
 
-  const { value, ...action } = chosen.action;
+  const { value, opensPage: _opensPage, ...action } = chosen.action;
   const observation = { url: seen.url, title: seen.title };
   const { ok, risk, reason } = validateAction(chosen.action, task);
   if (!ok) {
@@ -87,7 +87,9 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   if (isOffSite(run)) return OFF_SITE;
   // A page may say "Saved" without waiting for its request.
   const wasKeptBack = run.blockedWrites.length > blockedBefore;
-  return feedback.success && !wasKeptBack ? succeeded("success-feedback", feedback.success) : null;
+  // "Loading…" and "3 results" stand in such notices too.
+  const hasWritten = risk !== "read" && !wasKeptBack;
+  return feedback.success && hasWritten ? succeeded("success-feedback", feedback.success) : null;
 }
 
 /** Observes, asks the model and acts, until something ends the run. */

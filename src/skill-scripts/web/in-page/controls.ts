@@ -8,6 +8,8 @@ export interface Candidate {
   readonly isPassword: boolean;
   /** Of a link. */
   readonly href: string;
+  /** It stands in a navigation, or is a tab. */
+  readonly isNavigation: boolean;
   /** A click on it posts a form, whatever it says. */
   readonly posts: boolean;
 }
@@ -36,6 +38,7 @@ export function describeElements(elements: HTMLElement[]): Candidate[] {
       visible: width > 0 && height > 0 && top < innerHeight + 200,
       isPassword: type === "password",
       href: element instanceof HTMLAnchorElement ? element.href : "",
+      isNavigation: element.closest("nav, aside, [role=navigation], [role=menubar], [role=tab]") !== null,
       posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
     };
   });
