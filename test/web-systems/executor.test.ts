@@ -1,3 +1,4 @@
+import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { makeCertificate, startService } from "../../src/skill-scripts/base/testing/index.ts";
 import { type OfficeAnswer, type OfficeRequest, redirectTo } from "../bench/office-system.ts";
@@ -211,6 +212,35 @@ test("a form is sent once, with the token of its page", async () => {
   office.expireSessions();
   expect(await execute("web.write", form, "--confirmed")).toMatchObject({ code: "API_401", stale: true });
   expect(office.log().slice(3)).toEqual(["GET /tickets/new", "GET /login"]);
+});
+
+test.each([
+  ["what stood there before is no complaint", "", true],
+  [
+    "a notice of success outweighs a complaint",
+    '<p class="alert alert-success">Saved</p><p class="error">2 left</p>',
+    true,
+  ],
+  ["a new complaint is one", '<p class="error">Title is blank</p>', false],
+])("a form is answered with its own page, in which %s", async (_, notice, ok) => {
+  const page = (notices: string) => ({
+    body: `<span class="badge-danger">3 overdue</span>${notices}<form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"></form>`,
+  });
+  const routes = { "GET /tickets/new": () => page(""), "POST /tickets": () => page(notice) };
+  const { execute } = await startOfficeRun({ routes });
+  const form = [api({ contractId: "form", method: "POST", body: { title: "Chair" } })];
+  expect((await execute("web.write", form, "--confirmed")).ok).toBe(ok);
+});
+
+test.each([
+  ["gzip", gzipSync],
+  ["deflate", deflateRawSync],
+  ["br", brotliCompressSync],
+])("an answer that comes as %s is read", async (encoding, compress) => {
+  const headers = { "content-encoding": encoding, "content-type": "application/json" };
+  const routes = { "GET /api/tickets": () => ({ headers, body: compress('{"total":7}') }) };
+  const { execute } = await startOfficeRun({ routes });
+  expect((await execute("web.read", [LIST])).apiResponses).toMatchObject([{ body: { total: 7 } }]);
 });
 
 test.each<[string, OfficeAnswer]>([

@@ -6,8 +6,19 @@ export function wrappedStatusOf(body: unknown): number {
   return /^[45]\d\d$/.test(String(code)) && typeof (msg ?? message) === "string" ? Number(code) : 0;
 }
 
+const holdsSomething = (value: unknown) =>
+  typeof value === "object" && value !== null ? Object.keys(value).length > 0 : Boolean(value);
+
+/** Of JSON-RPC, GraphQL and many others. A record may have a field "error" too, but then it has more to say. */
+function namesError(body: unknown): boolean {
+  const { error, errors, result, data, ...rest } = fieldsOf(body);
+  if (Object.values(fieldsOf(data)).some(holdsSomething) || holdsSomething(result)) return false;
+  if (typeof error === "string") return error !== "" && Object.keys(rest).length <= 4;
+  return holdsSomething(error) || (holdsSomething(errors) && typeof errors === "object");
+}
+
 /** Whether a JSON body says that the request has failed, whatever the status was. */
 export function tellsOfFailure(body: unknown): boolean {
   const { ok, success } = fieldsOf(body);
-  return ok === false || success === false || wrappedStatusOf(body) !== 0;
+  return ok === false || success === false || wrappedStatusOf(body) !== 0 || namesError(body);
 }

@@ -41,13 +41,22 @@ export interface FollowedAnswer<Answer> {
 const MAX_REDIRECTS = 5;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
+/** The proxy in front of a system sends a request to the same address by https. */
+function isOnlyEncrypted(from: URL, to: URL): boolean {
+  const isUpgrade = from.protocol === "http:" && to.protocol === "https:" && from.hostname === to.hostname;
+  return isUpgrade && from.pathname + from.search === to.pathname + to.search;
+}
+
 /** Null when following would show a secret to someone else: by plain http, or as a body to another origin. */
 function requestAfter(request: WebRequest, status: number, url: string): WebRequest | null {
   const [from, to] = [new URL(request.url), new URL(url)];
   if (from.protocol === "https:" && to.protocol !== "https:") return null;
-  const isSameOrigin = from.origin === to.origin;
+  const isUpgrade = isOnlyEncrypted(from, to);
+  const isSameOrigin = from.origin === to.origin || isUpgrade;
   const headers = isSameOrigin ? request.headers : {};
-  if (status >= 307) return isSameOrigin || request.body === undefined ? { ...request, url, headers } : null;
+  // As a GET, a write would answer with a list and pass for done.
+  if (status >= 307 || (isUpgrade && status <= 302))
+    return isSameOrigin || request.body === undefined ? { ...request, url, headers } : null;
   const withoutBody = Object.entries(headers).filter(([name]) => !/^content-/i.test(name));
   return {
     url,

@@ -19,6 +19,17 @@ async function readBody(answer: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
+/** Some servers compress without being asked. */
+async function decoded(body: Buffer, encoding = ""): Promise<Buffer> {
+  if (!/^(?:x-gzip|gzip|deflate|br)$/i.test(encoding.trim()) || body.length === 0) return body;
+  const zlib = await import("node:zlib");
+  const limit = { maxOutputLength: MAX_ANSWER_BYTES };
+  if (/^br$/i.test(encoding.trim())) return zlib.brotliDecompressSync(body, limit);
+  // "deflate" comes with and without the header that it should have.
+  const isRaw = /^deflate$/i.test(encoding.trim()) && ((body[0] ?? 0) & 0x0f) !== 8;
+  return isRaw ? zlib.inflateRawSync(body, limit) : zlib.unzipSync(body, limit);
+}
+
 async function sendDirectly(
   { url, method, headers, body }: WebRequest,
   timeoutMs: number,
@@ -37,7 +48,7 @@ async function sendDirectly(
         get: (name) => answer.headers[name]?.toString() ?? null,
         getSetCookie: () => answer.headers["set-cookie"] ?? [],
       },
-      body: await readBody(answer),
+      body: await decoded(await readBody(answer), answer.headers["content-encoding"]),
     };
   } catch (error) {
     if (signal.aborted) throw new Error(`The system did not answer within ${timeoutMs} ms`);

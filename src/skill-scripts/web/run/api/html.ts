@@ -2,8 +2,13 @@ import { formsIn, joinUrl, tagsIn, withoutEntities } from "../../../../shared/we
 
 const UNSEEN = /<!--.*?-->|<(head|script|style|svg|template|select)\b.*?<\/\1>/gis;
 const BLOCK_TAGS = /<\/?(?:p|div|br|li|tr|h\d|dt|dd|section|article|nav|main|form|table|pre)\b[^<>]*>/gi;
-const COMPLAINTS =
-  /<(div|ul|p|span)\b[^<>]*\b(?:id|class)=["'][^"']*(?:error|invalid|danger)[^<>]*>.*?<\/\1>/gis;
+const noticesNamed = (words: string) =>
+  new RegExp(`<(div|ul|p|span)\\b[^<>]*\\b(?:id|class)=["'][^"']*(?:${words})[^<>]*>.*?</\\1>`, "gis");
+const COMPLAINTS = noticesNamed("error|invalid|danger");
+/** Not a mere green badge. */
+const SUCCESSES = noticesNamed(
+  "(?:alert|flash|message|toast|notif)[^\"']*success|success[^\"']*(?:alert|flash|message)|flash notice",
+);
 
 /** The markup of the form that posts to `actionUrl`. */
 function formPostingTo(html: string, pageUrl: string, actionUrl: string): string | undefined {
@@ -39,11 +44,22 @@ export function readableText(html: string): string {
     .join("\n");
 }
 
-/** Many systems answer a form that they refuse with the status 200, the form again and a complaint. Empty without one. */
-export function complaintAboutForm(html: string, actionUrl: string): string {
+function noticesIn(html: string, notices: RegExp): string[] {
+  return [...html.replace(UNSEEN, "").matchAll(notices)]
+    .map(([element]) => readableText(element))
+    .filter(Boolean);
+}
+
+/**
+ * Many systems answer a form that they refuse with the status 200, the form again and a complaint. Empty without one.
+ * `before` is the page as it was: a badge "3 overdue" that stood there too says nothing about the form. A notice of
+ * success outweighs any complaint.
+ */
+export function complaintAboutForm(html: string, actionUrl: string, before = ""): string {
   if (!formPostingTo(html, actionUrl, actionUrl)) return "";
-  const complaints = [...html.replace(UNSEEN, "").matchAll(COMPLAINTS)].map(([element]) =>
-    readableText(element),
-  );
-  return complaints.filter(Boolean).join("\n");
+  const fresh = (notices: RegExp) => {
+    const earlier = noticesIn(before, notices);
+    return noticesIn(html, notices).filter((notice) => !earlier.includes(notice));
+  };
+  return fresh(SUCCESSES).length > 0 ? "" : fresh(COMPLAINTS).join("\n");
 }

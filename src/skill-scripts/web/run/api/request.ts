@@ -35,7 +35,7 @@ async function withHiddenFields(transport: Transport, operation: PlanOperation):
     formPage.fields.includes(name),
   );
   const body = { ...Object.fromEntries(hidden), ...fieldsOf(operation.body) };
-  return { ...operation, body, formCharset: page.charset };
+  return { ...operation, body, formCharset: page.charset, formHtml: page.text };
 }
 
 /** Keeps the run's count of writes that may have had an effect. */
@@ -112,7 +112,7 @@ export async function execApiRequest(
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
   if (ok && tellsOfFailure(body))
     throw new Error(`The system answered that the write has failed\n${stringifyApiBody(body, REASON_CHARS)}`);
-  const complaint = complaintAboutForm(answer.directPage, operation.url ?? "");
+  const complaint = complaintAboutForm(answer.directPage, operation.url ?? "", whole.formHtml);
   if (complaint)
     throw new Error(`The system showed the form again, with an error\n${complaint.slice(0, REASON_CHARS)}`);
   return answer;

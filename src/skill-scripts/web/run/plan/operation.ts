@@ -59,6 +59,8 @@ export type PlanOperation = OperationFields & {
   readonly formPage?: { readonly url: string; readonly fields: readonly string[] } | undefined;
   /** Of that page, once it was read. */
   readonly formCharset?: string | undefined;
+  /** The markup of that page. */
+  readonly formHtml?: string | undefined;
 };
 
 export const isRisk = (word: string): word is Risk => RISK_ORDER.some((risk) => risk === word);
@@ -144,5 +146,5 @@ export function normalizeOperation(raw: unknown, index: number, actionRisk: Risk
   if (type === "press" && !fields.key) throw refusal(".key is required for press");
   const problem = type === "apiRequest" && apiRequestProblem(fields, raw.headers);
   if (problem) throw refusal(` ${problem}`);
-  return { ...fields, type, risk, formPage: undefined, formCharset: undefined };
+  return { ...fields, type, risk, formPage: undefined, formCharset: undefined, formHtml: undefined };
 }
