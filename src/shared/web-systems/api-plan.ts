@@ -88,7 +88,8 @@ export function bindArguments(
     }
   }
   const unfilled = pathParametersOf(contract.endpoint).filter((name) => !fitsPath(path.get(name)));
-  return { url: fillPath(contract.endpoint, path), unfilled, query, ...(hasBody && { body }) };
+  const whole = Object.assign(noMembers(), contract.fixedBody, body);
+  return { url: fillPath(contract.endpoint, path), unfilled, query, ...(hasBody && { body: whole }) };
 }
 
 /** Throws when the address cannot be filled in. */

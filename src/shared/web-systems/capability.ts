@@ -1,5 +1,14 @@
 /* What the tools of a learned system are made of, read from the files that the generator wrote. */
-import { fieldsOf, firstText, listOf, plainText, recordsOf, textOf, uniqueStrings } from "../values/index.ts";
+import {
+  fieldsOf,
+  firstText,
+  isPlainRecord,
+  listOf,
+  plainText,
+  recordsOf,
+  textOf,
+  uniqueStrings,
+} from "../values/index.ts";
 import type { ApiContract, RequestField } from "./contract.ts";
 
 export interface ToolParam {
@@ -40,6 +49,8 @@ export type CallableContract = Pick<ApiContract, "id" | "endpoint" | "method" | 
   readonly requestFields: readonly RequestField[];
   /** The members that the body's schema names at its top: a dot in one of them does not nest. */
   readonly bodyMembers: readonly string[];
+  /** Sent with every call, such as the name of the operation. */
+  readonly fixedBody?: Readonly<Record<string, unknown>> | undefined;
 };
 
 const optionValue = (option: unknown) =>
@@ -117,6 +128,7 @@ export function callableContractsOf(apiMap: unknown): CallableContract[] {
         .filter(({ fromPage }) => !fromPage)
         .map(requestFieldOf),
       bodyMembers: Object.keys(fieldsOf(fieldsOf(stored.requestSchema).properties)),
+      ...(isPlainRecord(stored.fixedBody) && { fixedBody: stored.fixedBody }),
     }));
 }
 

@@ -62,6 +62,10 @@ export interface ApiContract {
   readonly operationId?: string;
   readonly summary?: string;
   readonly graphqlOperation?: "query" | "mutation";
+  /** The operation that the body names, where one address takes them all. "*" for whichever the caller names. */
+  readonly bodyOperation?: string;
+  /** Members that the body has beside those of the request fields. */
+  readonly fixedBody?: Readonly<Record<string, unknown>>;
   readonly contentType?: string;
   readonly requestFields?: readonly RequestField[];
   readonly requestSchema?: JsonSchema;

@@ -101,6 +101,8 @@ export interface HeaderRule {
   readonly decode?: boolean;
   /** A dot path, for a token inside a stored JSON text. Empty when that text is one JSON string. */
   readonly jsonPath?: string;
+  /** The value is made of the members of a stored JSON record, joined and encoded as for HTTP's "Basic". */
+  readonly joined?: boolean;
   /** "{{value}}" stands for the stored value. */
   readonly format: string;
 }

@@ -71,7 +71,9 @@ function callableOperations(scan: ScanDocument, contracts: readonly ApiContract[
   );
   const all = [...contracts, ...lastScanned.values()];
   const callable = all.filter((contract) => canBeCalled(contract, scan));
-  return firstOfEach(callable, ({ method, endpoint }) => operationKey(method, endpoint, scan.baseUrl));
+  return firstOfEach(callable, ({ method, endpoint, bodyOperation }) =>
+    operationKey(method, endpoint, scan.baseUrl, bodyOperation),
+  );
 }
 
 export function chooseOperations(scan: ScanDocument, contracts: readonly ApiContract[]): ChosenOperations {

@@ -1,6 +1,10 @@
 import { unescape as percentDecode } from "node:querystring";
 import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
-import type { HeaderRule, StorageState } from "../../../../shared/web-systems/index.ts";
+import {
+  basicCredentialOf,
+  type HeaderRule,
+  type StorageState,
+} from "../../../../shared/web-systems/index.ts";
 import { digestOf } from "../common/secrets.ts";
 
 /** `domain` only records where a cookie was seen: the executor looks it up for the address of each request. */
@@ -21,7 +25,7 @@ interface HeaderSource {
 const looksLikeKey = (text: string) => /^(?!https?:)(?=.*\d).{16,}$/.test(text);
 
 const MAX_JSON_DEPTH = 4;
-const SCHEMES = ["", "Bearer ", "bearer ", "Token ", "JWT ", "Basic "];
+const SCHEMES = ["", "Bearer ", "bearer ", "Token ", "JWT ", "Basic ", "Session "];
 
 /** Applications often store one record that holds the token among other things. */
 function textsInside(value: unknown, path: readonly string[] = []): [jsonPath: string, text: string][] {
@@ -58,6 +62,7 @@ export function storageEntries({ origins, tovixSessionStorage = [], cookies }: S
       value: text,
     })),
     { place: { ...place, decode: true }, value: percentDecode(value) },
+    { place: { ...place, joined: true }, value: basicCredentialOf(value) },
   ]);
   return [...whole, ...inside].filter(({ value }) => value);
 }

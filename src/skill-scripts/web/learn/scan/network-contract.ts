@@ -1,5 +1,10 @@
 import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
-import { isReadLikeRequest, type RequestField, type Shape } from "../../../../shared/web-systems/index.ts";
+import {
+  bodyCallsOf,
+  onlyReads,
+  type RequestField,
+  type Shape,
+} from "../../../../shared/web-systems/index.ts";
 import { isSensitiveName, type LearningMode, type NetworkContract } from "../../model/index.ts";
 import { namesRecord, stripQuery, urlPattern } from "../common/addresses.ts";
 import { recordId } from "../common/texts.ts";
@@ -84,9 +89,9 @@ export function networkContract(entry: HarEntry, learningMode: LearningMode): Ne
     endpoint,
     method,
     contentType: body.shape.type,
-    risk: isReadLikeRequest(method, endpoint) ? "read" : "submit",
-    // The recording gives the same operation with a parameter in the place of the id.
-    ...(namesRecord(endpoint) && { oneRecord: true }),
+    risk: onlyReads({ method, url, body: entry.requestBody.text }) ? "read" : "submit",
+    // The recording gives the same operation with a parameter in the place of the id, and each call of a body its own.
+    ...((namesRecord(endpoint) || bodyCallsOf(entry.requestBody.text).length > 0) && { oneRecord: true }),
     resourceType: entry.resourceType,
     status: entry.status ?? 0,
     requestFields,

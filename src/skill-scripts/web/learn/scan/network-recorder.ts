@@ -2,7 +2,7 @@ import type { Page, Request } from "playwright-core";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import type { NetworkContract } from "../../model/index.ts";
 import { readableText } from "../../run/api/html.ts";
-import { type HarEntry, secretParametersOf } from "../traffic/har.ts";
+import { type HarEntry, isPagePart, secretParametersOf } from "../traffic/har.ts";
 import { networkContract } from "./network-contract.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
@@ -112,7 +112,7 @@ export class NetworkRecorder {
     this.lastActivityAt = Date.now();
     if (!entry || entry.status === null) return;
     this.#record(entry);
-    if (!isDataRequest(request) || round !== this.#round) return;
+    if (!isDataRequest(request) || round !== this.#round || isPagePart(entry)) return;
     const contract = networkContract(entry, this.#config.learningMode);
     this.#contracts.set(contract.id, contract);
   }

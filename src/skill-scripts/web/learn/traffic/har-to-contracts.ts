@@ -4,11 +4,16 @@ import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { deliverJson, jsonProgram, readJsonFile } from "../../../base/index.ts";
 import { operationKey } from "../common/addresses.ts";
 import { fileOf, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
-import { forEachHarEntry, type HarEntry } from "./har.ts";
+import { forEachHarEntry, type HarEntry, isPagePart } from "./har.ts";
 import { type ContractsPass, contractsDocumentOf, mergeContracts } from "./merge-contracts.ts";
-import { ObservedOperation } from "./observed-operation.ts";
+import { bodyOperationsOf, ObservedOperation } from "./observed-operation.ts";
 
-function isDataOrPage({ resourceType, responseBody: { mimeType } }: HarEntry): boolean {
+function isDataOrPage(entry: HarEntry): boolean {
+  const {
+    resourceType,
+    responseBody: { mimeType },
+  } = entry;
+  if (isPagePart(entry)) return false;
   return resourceType
     ? ["xhr", "fetch", "document"].includes(resourceType)
     : !mimeType || /json/i.test(mimeType);
@@ -18,10 +23,12 @@ export async function harToContracts(harFile: string, scope: Scope): Promise<Con
   const operations = new Map<string, ObservedOperation>();
   const isHar = await forEachHarEntry(harFile, (entry) => {
     if (!entry.method || !isUrlAllowed(entry.url, scope.allowedDomains) || !isDataOrPage(entry)) return;
-    const key = operationKey(entry.method, entry.url, entry.url);
-    const operation = operations.get(key) ?? new ObservedOperation(entry);
-    operations.set(key, operation);
-    operation.add(entry);
+    for (const bodyOperation of bodyOperationsOf(entry)) {
+      const key = operationKey(entry.method, entry.url, entry.url, bodyOperation);
+      const operation = operations.get(key) ?? new ObservedOperation(entry, bodyOperation);
+      operations.set(key, operation);
+      operation.add(entry);
+    }
   });
   const contracts = [...operations.values()].map((operation) => operation.contract());
   return {

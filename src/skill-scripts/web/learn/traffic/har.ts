@@ -1,6 +1,7 @@
 import { createReadStream } from "node:fs";
 import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../../../../shared/values/index.ts";
 import { isSecretParameter } from "../common/secrets.ts";
+import { ASSET_URL } from "../scan/vocabulary.ts";
 import { EntrySplitter } from "./entry-splitter.ts";
 
 export interface Body {
@@ -31,6 +32,12 @@ export interface HarEntry {
   readonly resourceType: string;
   readonly secretParameters: readonly SecretParameter[];
 }
+
+const PAGE_PART = /^(?:image|font|audio|video)\/|css|javascript|ecmascript/i;
+
+/** Pages load their icons, styles and parts by script too. They are no data of the system. */
+export const isPagePart = ({ url, responseBody: { mimeType } }: HarEntry) =>
+  PAGE_PART.test(mimeType) || ASSET_URL.test(url);
 
 /** No digest of a password is kept: it could be found by trying. */
 const NAMES_PASSWORD = /pass|pwd/i;

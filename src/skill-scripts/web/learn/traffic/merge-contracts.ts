@@ -29,13 +29,16 @@ export function isContract(value: unknown): value is ApiContract {
 /** "/user-list" and "/user/list" give one id, and an action would be bound to whichever comes first. */
 function withFreeId(contract: ApiContract, taken: readonly ApiContract[]): ApiContract {
   if (!taken.some(({ id }) => id === contract.id)) return contract;
-  const digest = createHash("sha256").update(`${contract.method} ${contract.endpoint}`).digest("hex");
+  const digest = createHash("sha256")
+    .update(`${contract.method} ${contract.endpoint} ${contract.bodyOperation}`)
+    .digest("hex");
   return { ...contract, id: `${contract.id.slice(0, 73)}-${digest.slice(0, 6)}` };
 }
 
 /** The document only grows: an operation that it holds stays as it is. */
 export function mergeContracts(document: ContractsDocument, pass: ContractsPass): ContractsDocument {
-  const keyOf = ({ method, endpoint }: ApiContract) => operationKey(method, endpoint, document.baseUrl);
+  const keyOf = ({ method, endpoint, bodyOperation }: ApiContract) =>
+    operationKey(method, endpoint, document.baseUrl, bodyOperation);
   const contracts = [...document.contracts];
   const known = new Set(contracts.map(keyOf));
   for (const contract of pass.contracts) {

@@ -1,13 +1,15 @@
-import { parseJson } from "../../../../shared/values/index.ts";
+import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
 import {
   type ApiContract,
-  isReadLikeRequest,
+  bodyCallsOf,
   isReadMethod,
+  onlyReads,
   type RequestField,
 } from "../../../../shared/web-systems/index.ts";
 import { contractIdOf, responseShapeFromSchema } from "../../model/index.ts";
 import { isRecordId, isRecordSegment, stripQuery } from "../common/addresses.ts";
 import { isSecretParameter } from "../common/secrets.ts";
+import { type CallForm, callFormOf } from "./call-form.ts";
 import type { Body, HarEntry } from "./har.ts";
 import { isHarmlessValue, MAX_REQUEST_FIELDS, requestFieldsFromSchema, SchemaTally } from "./infer-schema.ts";
 import { detectPagination } from "./pagination.ts";
@@ -24,7 +26,18 @@ export function parseBody(body: Body): unknown {
   return body.text && isForm(body) ? Object.fromEntries(new URLSearchParams(body.text)) : undefined;
 }
 
-/** All recorded requests with one method and one pattern of their path. */
+/** For the calls that no page has made while learning, and above all for those that write. */
+const ANY_OPERATION = "*";
+
+/** The operations that one request stands for. The empty text is that of its address. */
+export function bodyOperationsOf({ requestBody }: Pick<HarEntry, "requestBody">): string[] {
+  const calls = bodyCallsOf(requestBody.text);
+  if (calls.length === 0) return [""];
+  const [only, second] = calls;
+  return only?.reads && !second ? [only.name, ANY_OPERATION] : [ANY_OPERATION];
+}
+
+/** All recorded requests with one method, one pattern of their path and one operation in their body. */
 export class ObservedOperation {
   readonly #method: string;
   /** Of the first request's address. */
@@ -38,8 +51,11 @@ export class ObservedOperation {
   readonly #request = new SchemaTally({ fewestExamples: 1 });
   readonly #response = new SchemaTally();
   #sendsForm = false;
+  readonly #bodyOperation: string;
+  #callForm: CallForm | null = null;
 
-  constructor({ method, url }: HarEntry) {
+  constructor({ method, url }: HarEntry, bodyOperation = "") {
+    this.#bodyOperation = bodyOperation;
     this.#method = method;
     this.#segments = stripQuery(url).split("/");
   }
@@ -49,30 +65,47 @@ export class ObservedOperation {
       if (segment !== this.#segments[place]) this.#varyingSegments.add(place);
     for (const [name, value] of new URL(url).searchParams) this.#addQueryValue(name, value);
     this.#sendsForm ||= isForm(requestBody);
-    if (this.#request.count < MAX_SAMPLES) this.#request.add(parseBody(requestBody));
+    if (this.#bodyOperation) this.#callForm ??= callFormOf(parseBody(requestBody), this.#bodyOperation);
+    if (this.#request.count < MAX_SAMPLES) this.#request.add(this.#variablePartOf(requestBody));
     if (status === null) return;
     this.#statuses.add(status);
     if (status >= 200 && status < 300 && this.#response.count < MAX_SAMPLES)
       this.#response.add(parseBody(responseBody));
   }
 
+  /** What a caller gives: of a call only its parameters. */
+  #variablePartOf(requestBody: Body): unknown {
+    const body = parseBody(requestBody);
+    if (!this.#callForm) return body;
+    const { open } = this.#callForm;
+    return open && isPlainRecord(body) ? { [open]: body[open] } : undefined;
+  }
+
   contract(): ApiContract {
-    const method = this.#method;
+    const [method, bodyOperation] = [this.#method, this.#bodyOperation];
     const { endpoint, pathFields } = this.#template();
     const [requestSchema, responseSchema] = [this.#request, this.#response].map((tally) =>
       tally.count > 0 ? tally.schema() : undefined,
     );
-    const fields = [...pathFields, ...this.#queryFields(), ...requestFieldsFromSchema(requestSchema ?? {})];
+    const fields = [
+      ...pathFields,
+      ...this.#queryFields(),
+      ...(this.#callForm?.fields ?? []),
+      ...requestFieldsFromSchema(requestSchema ?? {}),
+    ];
     const pagination =
       isReadMethod(method) && detectPagination(responseSchema ?? {}, [...this.#query.keys()]);
+    const reads = bodyOperation ? bodyOperation !== ANY_OPERATION : onlyReads({ method, url: endpoint });
     const bodyType = this.#sendsForm ? "form" : "json";
     return {
-      id: contractIdOf(`har-${method}-${endpoint}`),
+      id: contractIdOf(`har-${method}-${endpoint}-${bodyOperation}`),
       source: "har",
       authoritative: false,
       endpoint,
       method,
-      risk: isReadLikeRequest(method, endpoint) ? "read" : "submit",
+      ...(bodyOperation && { bodyOperation }),
+      ...(this.#callForm && { ...this.#callForm.names, fixedBody: this.#callForm.fixedBody }),
+      risk: reads ? "read" : "submit",
       contentType: isReadMethod(method) ? "query" : bodyType,
       requestFields: fields.slice(0, MAX_REQUEST_FIELDS),
       ...(requestSchema && { requestSchema }),

@@ -118,3 +118,46 @@ it("warns of JSON that is no recording, and writes nothing for one that was cut 
   const { status, stderr, cwd } = await convert(cutOff, "--out", "out.json");
   expect([status, JSON.parse(stderr).ok, existsSync(path.join(cwd, "out.json"))]).toEqual([1, false, false]);
 });
+
+it("gives each call of a body its own operation, and leaves out icons", async () => {
+  const call = (method: string, params: unknown, answer: unknown) =>
+    harEntry("POST /erp/", { sent: { id: 7, method, params }, answer: { id: 7, result: answer } });
+  const graphql = {
+    operationName: "Orders",
+    query: "query Orders($first: Int) { orders { id } }",
+    variables: { first: 20 },
+  };
+  const har = harFile(
+    call("party.search", [[["name", "=", "Ann Lee"]], 0, 50, [["name", "ASC"]]], [1]),
+    call("party.create", [{ name: "Ann Lee" }], 2),
+    harEntry("POST /graphql", { sent: graphql, answer: { data: { orders: [] } } }),
+    harEntry("GET /images/search.svg", { content: { mimeType: "image/svg+xml" } }),
+  );
+  const { contracts } = await documentOf(har);
+  expect(contracts).toMatchObject([
+    {
+      operationId: "party.search",
+      risk: "read",
+      fixedBody: { id: 7, method: "party.search" },
+      requestFields: [
+        { name: "params", type: "array", examples: ['[[["name","=",""]],0,50,[["name","ASC"]]]'] },
+      ],
+    },
+    {
+      bodyOperation: "*",
+      risk: "submit",
+      requestFields: [{ name: "method", required: true }, { name: "params" }],
+    },
+    {
+      operationId: "Orders",
+      risk: "read",
+      fixedBody: { query: graphql.query, operationName: "Orders" },
+      requestFields: [{ name: "variables.first", type: "integer" }],
+    },
+    {
+      bodyOperation: "*",
+      risk: "submit",
+      requestFields: [{ name: "query" }, { name: "variables", type: "object" }],
+    },
+  ]);
+});

@@ -43,6 +43,7 @@ export function buildApiMap({ spec, discovered, sourceMap }: Evidence, { contrac
       summary: contract.summary,
       contentType: contract.contentType,
       requestFields: contract.requestFields,
+      fixedBody: contract.fixedBody,
       requestSchema: contract.requestSchema,
       responseSchema: contract.responseSchema,
       responseShape: contract.responseShape,

@@ -81,6 +81,8 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     operationId: given.operationId || undefined,
     summary: given.summary || undefined,
     graphqlOperation: given.graphqlOperation,
+    bodyOperation: given.bodyOperation,
+    fixedBody: given.fixedBody,
     contentType: given.contentType || (method === "GET" ? "query" : "form"),
     requestFields: fieldsOfContract(given, endpoint, method),
     requestSchema: given.requestSchema,

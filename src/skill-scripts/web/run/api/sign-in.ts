@@ -12,6 +12,7 @@ import {
 } from "../../../../shared/values/index.ts";
 import {
   type AuthRecipe,
+  basicCredentialOf,
   cookiesFor,
   type HeaderRule,
   isSignOutUrl,
@@ -35,6 +36,7 @@ function headerRulesOf(rule: LooseRecord): HeaderRule[] {
     key: textOf(rule.key),
     origin: textOf(rule.origin),
     decode: rule.decode === true,
+    joined: rule.joined === true,
     jsonPath,
   };
   return [{ name, source, ...lookUp, format: textOf(rule.format) || "{{value}}" }];
@@ -79,6 +81,7 @@ function itemsOf(
 
 function storedValue(rule: HeaderRule, url: string, signIn: SignIn): string {
   const stored = itemsOf(rule, url, signIn).find(({ name }) => name === rule.key)?.value ?? "";
+  if (rule.joined) return basicCredentialOf(stored);
   const value = rule.decode ? percentDecode(stored) : stored;
   return rule.jsonPath === undefined ? value : plainText(valueAtPath(parseJson(value), rule.jsonPath));
 }
