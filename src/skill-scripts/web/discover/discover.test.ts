@@ -9,6 +9,7 @@ import {
   startService,
 } from "../../base/testing/index.ts";
 import { discoverContracts, reportDrift } from "./index.ts";
+import { normalizeOpenApi } from "./openapi.ts";
 
 function folderWith(files: Record<string, object>): string {
   const cwd = scratchFolder();
@@ -89,6 +90,61 @@ test("takes the first published document, with references resolved and secrets l
       },
     },
   ]);
+});
+
+test("a document that knows nothing of its proxy is usable, and its bodies give fields that can be sent", async () => {
+  const line = { properties: { sku: { type: "string" }, id: { readOnly: true } } };
+  const order = {
+    allOf: [
+      { properties: { title: {}, id: { readOnly: true } }, required: ["title"] },
+      { $ref: "#/components/schemas/Lines" },
+    ],
+  };
+  const upload = { content: { "multipart/form-data": { schema: { properties: { file: {} } } } } };
+  const { base } = await startService({
+    "GET /openapi.json": {
+      openapi: "3.0.1",
+      servers: [{ url: "http://erp-backend:8080/api/{version}", variables: { version: { default: "v2" } } }],
+      components: { schemas: { Lines: { properties: { lines: { type: "array", items: line } } } } },
+      paths: {
+        "/orders": { post: { requestBody: json(order) } },
+        "/scans": { post: { requestBody: upload } },
+      },
+    },
+  });
+  expect((await discover(base)).contracts).toMatchObject([
+    {
+      endpoint: `${base}/api/v2/orders`,
+      contentType: "json",
+      requestFields: [
+        { name: "title", required: true },
+        { name: "lines", type: "array", label: "lines, each {sku: string}" },
+      ],
+    },
+    { contentType: "text" },
+  ]);
+  const { contracts } =
+    normalizeOpenApi(
+      { openapi: "3.0.1", servers: [{ url: "http://crm.test/api" }], paths: { "/a": { get: {} } } },
+      { url: "https://crm.test/openapi.json", baseUrl: "https://crm.test/", allowedDomains: ["crm.test"] },
+    ) ?? {};
+  expect(contracts).toMatchObject([{ endpoint: "https://crm.test/api/a" }]);
+});
+
+test("types that all refer to each other do not multiply", async () => {
+  const names = Array.from({ length: 150 }, (_, n) => `T${n}`);
+  const refs = Object.fromEntries(names.map((name) => [name, { $ref: `#/components/schemas/${name}` }]));
+  const schemas = Object.fromEntries(names.map((name) => [name, { properties: refs }]));
+  const paths = Object.fromEntries(
+    names.map((name) => [
+      `/${name}`,
+      { post: { requestBody: json({ $ref: `#/components/schemas/${name}` }) } },
+    ]),
+  );
+  const { base } = await startService({
+    "GET /openapi.json": { openapi: "3.0.1", components: { schemas }, paths },
+  });
+  expect(JSON.stringify(await discover(base)).length).toBeLessThan(60_000_000);
 });
 
 test("reads Swagger forms and GraphQL side by side, and stops at the cap", async () => {

@@ -7,6 +7,7 @@ import {
   plainText,
   recordsOf,
   textOf,
+  uniqueStrings,
 } from "../../../shared/values/index.ts";
 import {
   type ApiContract,
@@ -24,6 +25,7 @@ const METHODS = ["get", "post", "put", "patch", "delete", "head"];
 const MAX_FIELDS = 120;
 const MAX_ENUM_VALUES = 40;
 const MAX_SUMMARY = 200;
+const MAX_INSIDE = 400;
 const JSON_BODY = "application/json";
 const FORM_BODY = "application/x-www-form-urlencoded";
 
@@ -41,9 +43,18 @@ function detectOpenApi({ openapi, swagger }: LooseRecord) {
   return swagger === "2.0" || swagger === 2 ? "swagger2" : null;
 }
 
+/** With the default of each variable, as in "/api/{version}". */
+function serverAddress({ url, variables }: LooseRecord): string {
+  return textOf(url).replace(
+    /\{([^{}]+)\}/g,
+    (written, name: string) => plainText(fieldsOf(fieldsOf(variables)[name]).default) || written,
+  );
+}
+
 function serversOf(document: LooseRecord, baseUrl: string): string[] {
   const servers = recordsOf(document.servers)
-    .flatMap(({ url }) => (typeof url === "string" ? joinUrl(baseUrl, url) : []))
+    .map((server) => serverAddress(server))
+    .flatMap((url) => (url ? joinUrl(baseUrl, url) : []))
     .filter(Boolean);
   return servers.length > 0 ? servers : [baseUrl];
 }
@@ -52,6 +63,25 @@ function swaggerBasesOf({ schemes, host, basePath }: LooseRecord, baseUrl: strin
   const base = URL.canParse(baseUrl) ? new URL(baseUrl) : { protocol: "https:", host: "" };
   const listed = listOf(schemes).length > 0 ? listOf(schemes) : [base.protocol.slice(0, -1)];
   return listed.map((scheme) => `${scheme}://${firstText(host, base.host)}${textOf(basePath)}`);
+}
+
+/**
+ * Frameworks write down the address that they see, and know nothing of the proxy in front of them: its encryption, or
+ * its host. So a server on the system's host keeps the system's https, and when none of the servers may be reached,
+ * their paths are taken to lie where the document came from.
+ */
+function reachableBases(servers: readonly string[], { url, baseUrl, allowedDomains }: Origin): string[] {
+  const under = (origin: string, server: string) =>
+    URL.canParse(server) ? new URL(origin).origin + new URL(server).pathname : server;
+  const base = new URL(baseUrl);
+  const isBehindProxy = (server: string) =>
+    base.protocol === "https:" &&
+    URL.canParse(server) &&
+    new URL(server).hostname === base.hostname &&
+    server.startsWith("http:");
+  const placed = servers.map((server) => (isBehindProxy(server) ? under(baseUrl, server) : server));
+  const isAllowed = (server: string) => isUrlAllowed(server, allowedDomains);
+  return placed.some(isAllowed) ? placed : placed.map((server) => under(url, server));
 }
 
 function operationsOf(document: LooseRecord): Operation[] {
@@ -80,11 +110,39 @@ function successOf({ responses }: LooseRecord): unknown {
   return answers[Object.keys(answers).find((status) => /^2\d\d$/.test(status)) ?? "default"];
 }
 
+/** Of all parts of a composed schema; where it offers a choice, of the first. */
+function membersOf(schema: unknown): { properties: LooseRecord; required: readonly unknown[] } {
+  const { properties, required, allOf, oneOf, anyOf } = fieldsOf(schema);
+  const parts = [...listOf(allOf), ...listOf(oneOf).slice(0, 1), ...listOf(anyOf).slice(0, 1)].map(membersOf);
+  return {
+    properties: Object.assign({}, ...parts.map((part) => part.properties), fieldsOf(properties)),
+    required: [...parts.flatMap((part) => part.required), ...listOf(required)],
+  };
+}
+
+/** What an entry of a list or an object holds. The agent would have to guess it. */
+function insideOf(schema: unknown): string {
+  const { items } = fieldsOf(schema);
+  const members = Object.entries(membersOf(items ?? schema).properties).filter(
+    ([name, member]) => !isSensitiveName(name) && fieldsOf(member).readOnly !== true,
+  );
+  const listed = members.map(([name, member]) => `${name}: ${jsonType(member)}`).join(", ");
+  return listed && `${items ? "each" : "with"} {${listed.slice(0, MAX_INSIDE)}}`;
+}
+
 function fieldOf(name: string, place: string, required: boolean, schema: unknown): RequestField {
+  const inside = place === "body" ? insideOf(schema) : "";
   const values = listOf(fieldsOf(schema).enum).slice(0, MAX_ENUM_VALUES + 1);
   // A list that was cut would refuse the values that it has lost.
   const listed = values.length > MAX_ENUM_VALUES ? { examples: values.slice(0, -1) } : { enum: values };
-  return { name: name.trim(), in: place, type: jsonType(schema), required, ...(values.length > 0 && listed) };
+  return {
+    name: name.trim(),
+    in: place,
+    type: jsonType(schema),
+    required,
+    ...(inside && { label: `${name.trim()}, ${inside}` }),
+    ...(values.length > 0 && listed),
+  };
 }
 
 function requestFieldsFor({ parameters }: Operation, body: JsonSchema | undefined, document: LooseRecord) {
@@ -94,9 +152,10 @@ function requestFieldsFor({ parameters }: Operation, body: JsonSchema | undefine
       const schema = parameter.schema ? derefSchema(parameter.schema, document) : parameter;
       return fieldOf(textOf(parameter.name), firstText(parameter.in, "query"), !!parameter.required, schema);
     });
-  const ofBody = Object.entries(fieldsOf(body?.properties)).map(([name, schema]) =>
-    fieldOf(name, "body", listOf(body?.required).includes(name), schema),
-  );
+  const { properties, required } = membersOf(body);
+  const ofBody = Object.entries(properties)
+    .filter(([, schema]) => fieldsOf(schema).readOnly !== true)
+    .map(([name, schema]) => fieldOf(name, "body", required.includes(name), schema));
   const byPlace = new Map<string, RequestField>();
   for (const field of [...ofParameters, ...ofBody]) {
     const key = `${field.in}:${field.name}`;
@@ -105,11 +164,16 @@ function requestFieldsFor({ parameters }: Operation, body: JsonSchema | undefine
   return [...byPlace.values()].slice(0, MAX_FIELDS);
 }
 
+/** "text" for a body that no tool can send, such as XML or an upload. */
 function contentTypeOf({ method, members, parameters }: Operation, document: LooseRecord): string {
   if (isReadMethod(method)) return "query";
-  const content = fieldsOf(partOf(members.requestBody, document).content);
-  const takesFormOnly = FORM_BODY in content && !(JSON_BODY in content);
-  return takesFormOnly || parameters.some((parameter) => parameter.in === "formData") ? "form" : "json";
+  const formFields = parameters.filter((parameter) => parameter.in === "formData");
+  const types = Object.keys(fieldsOf(partOf(members.requestBody, document).content));
+  const taken = types.length > 0 ? types : uniqueStrings(members.consumes ?? document.consumes);
+  if (formFields.length > 0) return formFields.some(({ type }) => type === "file") ? "text" : "form";
+  const takesNoBody = types.length === 0 && !parameters.some((parameter) => parameter.in === "body");
+  if (takesNoBody || taken.length === 0 || taken.some((type) => /json|^\*\/\*/i.test(type))) return "json";
+  return taken.includes(FORM_BODY) ? "form" : "text";
 }
 
 function contractOf(operation: Operation, endpoint: string, document: LooseRecord, url: string): ApiContract {
@@ -153,7 +217,8 @@ export function normalizeOpenApi(
   const document = fieldsOf(answer);
   const kind = detectOpenApi(document);
   if (!kind) return null;
-  const bases = kind === "openapi3" ? serversOf(document, baseUrl) : swaggerBasesOf(document, baseUrl);
+  const servers = kind === "openapi3" ? serversOf(document, baseUrl) : swaggerBasesOf(document, baseUrl);
+  const bases = reachableBases(servers, { url, baseUrl, allowedDomains });
   const contracts: ApiContract[] = [];
   const warnings: string[] = [];
   for (const operation of operationsOf(document)) {

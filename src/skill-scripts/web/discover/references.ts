@@ -2,10 +2,12 @@ import { fieldsOf, isPlainRecord, type LooseRecord, recordOf, textOf } from "../
 import type { JsonSchema } from "../../../shared/web-systems/index.ts";
 import { isSensitiveName, REDACTED_SCHEMA } from "../model/index.ts";
 
-const MAX_REFERENCE_DEPTH = 8;
+/** The type of a part of a part is looked up by its name, in the list of the document's types. */
+const MAX_REFERENCES_IN_CHAIN = 2;
+const MAX_DEPTH = 12;
 const MAX_LIST_LENGTH = 200;
 /** Of one schema. Types that all refer to each other would else multiply at every level. */
-const MAX_FOLLOWED = 200;
+const MAX_FOLLOWED = 24;
 
 /** Null for a reference into another file, and for one that leads to no object. */
 function targetOf(reference: string, root: unknown): LooseRecord | null {
@@ -48,7 +50,11 @@ export function derefSchema(schema: unknown, root: unknown): JsonSchema {
   }
 
   function follow(reference: string, depth: number, chain: readonly string[]): unknown {
-    const mayFollow = depth < MAX_REFERENCE_DEPTH && followed < MAX_FOLLOWED && !chain.includes(reference);
+    const mayFollow =
+      depth < MAX_DEPTH &&
+      chain.length < MAX_REFERENCES_IN_CHAIN &&
+      followed < MAX_FOLLOWED &&
+      !chain.includes(reference);
     const target = mayFollow && targetOf(reference, root);
     if (!target) return { $ref: lastSegment(reference) };
     followed += 1;
