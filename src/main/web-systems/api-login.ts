@@ -1,8 +1,8 @@
 import { fieldsOf, type LooseRecord, numberOf, plainText } from "../../shared/values/index.ts";
 import {
   followRedirects,
-  hasPasswordField,
   isUrlAllowed,
+  looksLikeLoginPage,
   looksLikeLoginUrl,
   normalizeDomain,
   type StorageState,
@@ -95,7 +95,7 @@ async function beginningOf({ body }: Response): Promise<string> {
 
 /** Many systems refuse with status 200 and an anonymous cookie: they show the sign-in page again, or say so in JSON. */
 function isRefusal(text: string, url: string): boolean {
-  if (/^\s*</.test(text)) return hasPasswordField(text) || looksLikeLoginUrl(url);
+  if (/^\s*</.test(text)) return looksLikeLoginPage(text) || looksLikeLoginUrl(url);
   try {
     const { ok, success, error, code } = fieldsOf(JSON.parse(text));
     return ok === false || success === false || Boolean(error) || /^[45]\d\d$/.test(String(code));

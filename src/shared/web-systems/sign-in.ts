@@ -1,9 +1,11 @@
+import { formsIn, tagsIn } from "./html-tags.ts";
+import { isSignOutUrl } from "./words.ts";
+
 const SIGN_IN_WORD = "log[-_]?in|sign[-_]?in|auth|sso";
 export const SIGN_IN_PATH = new RegExp(
   `(?:^|[/_-])(?:${SIGN_IN_WORD})(?:$|[/_.;-])|/oauth2?(?:$|/(?!callback))`,
   "i",
 );
-const PASSWORD_FIELDS = /<input\b[^<>]*\stype\s*=\s*["']?password\b/gi;
 
 /** By its path or its route behind "#": "/user/login.do" and "/#/sign-in" do, "/authorize" does not. */
 export function looksLikeLoginUrl(url: string): boolean {
@@ -12,12 +14,23 @@ export function looksLikeLoginUrl(url: string): boolean {
   return SIGN_IN_PATH.test(pathname) || SIGN_IN_PATH.test(hash.replace(/^#|\?.*/g, ""));
 }
 
-/** Whether an HTML text has a field for a password. */
-export function hasPasswordField(html: string): boolean {
-  return html.search(PASSWORD_FIELDS) >= 0;
-}
+/** What a sign-in form has beside the name and the password. */
+const BESIDE_LOGIN = /^(?:hidden|checkbox|submit|button|image|reset)$/i;
+const CODE_FIELD = /captcha|code|verif/i;
 
-/** One password field: a form that sets or changes a password has two or three. */
+/**
+ * A form with one password field, and at most one more for the name. A form that changes a password has two or three
+ * such fields, one that edits a user has more of the others, and only a page inside the system can be signed out from.
+ */
 export function looksLikeLoginPage(html: string): boolean {
-  return html.match(PASSWORD_FIELDS)?.length === 1;
+  const asksForLogin = formsIn(html).some((form) => {
+    const inputs = tagsIn(form, "input").filter((tag) => !BESIDE_LOGIN.test(tag.get("type") ?? ""));
+    const others = inputs.filter((tag) => tag.get("type")?.toLowerCase() !== "password");
+    const names = others.filter((tag) => !CODE_FIELD.test(tag.get("name") ?? tag.get("id") ?? ""));
+    return inputs.length - others.length === 1 && names.length <= 1;
+  });
+  const addresses = [...tagsIn(html, "a"), ...tagsIn(html, "form")].map(
+    (tag) => tag.get("href") ?? tag.get("action"),
+  );
+  return asksForLogin && !addresses.some((url) => url && isSignOutUrl(url));
 }

@@ -6,15 +6,18 @@ export interface PageStorage {
   readonly sessionStorage: Items;
 }
 
-export function readPage(): PageStorage & { mayAskForPassword: boolean } {
+export function readPage(): PageStorage & { mayAskForPassword: boolean; showsMenu: boolean } {
   const itemsOf = (storage: Storage) =>
     Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").map((name) => ({
       name,
       value: storage.getItem(name) ?? "",
     }));
   const passwordFields = [...document.querySelectorAll("input[type=password]")];
+  const entries = "a[href], [role=menuitem], [role=treeitem]";
   return {
     origin: location.origin,
+    showsMenu:
+      [...document.querySelectorAll(entries)].filter((one) => one.getClientRects().length > 0).length >= 8,
     localStorage: itemsOf(localStorage),
     sessionStorage: itemsOf(sessionStorage),
     mayAskForPassword:

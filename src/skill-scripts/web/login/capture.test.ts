@@ -93,6 +93,27 @@ test.each([
   expect([result.completed, pauses.length]).toEqual([completed, polls]);
 });
 
+test("a system below /sso counts as entered once its pages stay", async () => {
+  const at = (path: string, looksInside: boolean): LoginView => ({
+    url: `https://crm.example${path}`,
+    state: { cookies: [{ name: "sid", value: "1", domain: "crm.example", path: "/" }], origins: [] },
+    isInside: false,
+    looksInside,
+  });
+  const views = [at("/sso/login", false), at("/sso/login", true), ...Array(9).fill(at("/sso/home", true))];
+  const wait = {
+    loginUrl: "",
+    allowedDomains: [],
+    timeoutMs: 60_000,
+    sessionCookie: "",
+    successUrlContains: "",
+  };
+  let seconds = 0;
+  const clock = { now: () => seconds * 1000, pause: async () => void seconds++ };
+  const result = await awaitLogin(async () => views.shift() ?? null, wait, clock);
+  expect([result.completed, seconds]).toEqual([true, 8]);
+});
+
 test("a login takes over what the system has renewed, and loses nothing", () => {
   const origin = "https://crm.example";
   const cookie = (path: string, value: string) => ({ name: "sid", value, domain: "crm.example", path });
@@ -117,6 +138,9 @@ test("a captured login leaves that of another system in the same file", () => {
   const first = { ...loginOf("crm.example", "a"), tovixSessionStorage: [] };
   const both = withLoginsOfOthers(loginOf("oa.example", "b"), first, ["oa.example"]);
   expect(keepAllowed(both, ["crm.example"])).toEqual(first);
+  const shared = { name: "sso", value: "s", domain: ".company.example", path: "/" };
+  const signedOn = { cookies: [shared, { ...shared, domain: "hr.company.example" }], origins: [] };
+  expect(keepAllowed(signedOn, ["erp.company.example"]).cookies).toEqual([shared]);
   const renewed = withLoginsOfOthers(loginOf("oa.example", "c"), both, ["oa.example"]);
   expect(renewed.cookies.map(({ value }) => value)).toEqual(["a", "c"]);
 });

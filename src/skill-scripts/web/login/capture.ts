@@ -1,7 +1,8 @@
 import path from "node:path";
+import type { BrowserContext } from "playwright-core";
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
-import { isUrlAllowed } from "../../../shared/web-systems/index.ts";
+import { isUrlAllowed, type StorageState } from "../../../shared/web-systems/index.ts";
 import {
   errorText,
   type Flags,
@@ -75,16 +76,43 @@ function readSettings(flags: Flags, { env }: Terminal): { places: Places; wait: 
   };
 }
 
+interface BridgeLogin {
+  readonly signedIn: boolean;
+  /** What the user has to know of a saved login that was tried in vain. */
+  readonly whyNot: string;
+}
+
 /** The main process signs in with the stored password, which this process never sees, and writes the file. */
-async function signInByBridge({ env, cwd }: Terminal, url: string, sessionPath: string): Promise<boolean> {
+async function signInByBridge(
+  { env, cwd }: Terminal,
+  url: string,
+  sessionPath: string,
+): Promise<BridgeLogin> {
   const requestTo = bridgeRequestOf(env);
-  if (!requestTo) return false;
+  if (!requestTo) return { signedIn: false, whyNot: "" };
   const [route, options] = requestTo(RELOGIN_ROUTE, {
     url,
     sessionStatePath: path.resolve(cwd, sessionPath),
   });
-  const { ok, cookiesUpdated } = fieldsOf(await send({ url: route, ...options }).then(jsonOf, () => null));
-  return ok === true && (numberOf(cookiesUpdated) ?? 0) > 0;
+  const answer = fieldsOf(await send({ url: route, ...options }).then(jsonOf, () => null));
+  const { ok, cookiesUpdated, code, status } = answer;
+  if (ok === true) return { signedIn: (numberOf(cookiesUpdated) ?? 0) > 0, whyNot: "" };
+  const answered = status ? `: the system answered with the status ${status}` : "";
+  const wasTried = code === "RELOGIN_FAILED";
+  return {
+    signedIn: false,
+    whyNot: wasTried ? `The saved website login was tried and did not work${answered}. ` : "",
+  };
+}
+
+/**
+ * The page on which the login ended, where that is a route of the same document: without it many single pages ask for
+ * the login again. What follows ";" or "?" in a route may be a key of the user, or what they looked at last.
+ */
+function entryRouteOf(endedAt: string, loginUrl: string): string {
+  const documentOf = (url: string) => (URL.canParse(url) ? new URL(url).origin + new URL(url).pathname : "");
+  const route = endedAt.replace(/^[^#]*#?/, "").replace(/[;?].*/s, "");
+  return route && documentOf(endedAt) === documentOf(loginUrl) ? `${documentOf(endedAt)}#${route}` : "";
 }
 
 /** The library's message goes on with the browser's whole log. */
@@ -96,7 +124,17 @@ function whyNoWindow(error: unknown): string {
   return text.replace(/\n.*/s, "");
 }
 
-async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait): Promise<void> {
+/** The profile forgets cookies that end with the browser, though the saved session may still hold. */
+async function restoreCookies(context: BrowserContext, { cookies }: StorageState): Promise<void> {
+  for (const cookie of cookies) await context.addCookies([cookie]).catch(() => undefined);
+}
+
+async function signInByHand(
+  terminal: Terminal,
+  places: Places,
+  wait: LoginWait,
+  whyNot: string,
+): Promise<void> {
   const { chromium } = requirePlaywright(terminal.env);
   const profile = path.resolve(terminal.cwd, places.profilePath);
   await makePrivateFolder(profile);
@@ -106,8 +144,11 @@ async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait)
     { headless: false },
     terminal.env,
   ).catch((error) => {
-    throw new Error(`LOGIN_WINDOW_FAILED: ${whyNoWindow(error)}`);
+    throw new Error(`LOGIN_WINDOW_FAILED: ${whyNot}${whyNoWindow(error)}`);
   });
+  const file = path.resolve(terminal.cwd, places.sessionPath);
+  const earlier = await readSessionFile(file);
+  await restoreCookies(context, keepAllowed(earlier, wait.allowedDomains));
   const login = await watchLogin(context, wait, terminal).finally(() => context.close());
 
   const state = keepAllowed(login.state, wait.allowedDomains);
@@ -123,14 +164,14 @@ async function signInByHand(terminal: Terminal, places: Places, wait: LoginWait)
     });
     return terminal.markFailed();
   }
-  const file = path.resolve(terminal.cwd, places.sessionPath);
-  const earlier = await readSessionFile(file);
   await writeSessionFileSecure(file, withLoginsOfOthers(state, earlier, wait.allowedDomains));
+  const entryUrl = entryRouteOf(login.url, wait.loginUrl);
   printJson(terminal, {
     ok: true,
     ...places,
     ...signals,
     completedSignal: login.completed,
+    ...(entryUrl && { entryUrl }),
     note: "Reuse this file via --storage-state for scan/discover/execute. Re-run only when a call reports stale/relearn (401/403).",
   });
 }
@@ -140,10 +181,12 @@ export const captureSession = jsonProgram(FORM, async (flags, terminal) => {
   const settings = { ...places, loginUrl: wait.loginUrl, allowedDomains: wait.allowedDomains };
   if (flags.has("dry-run")) return printJson(terminal, { ok: true, dryRun: true, ...settings });
   // A saved login gives cookies only, which a system that keeps its token in the page's storage does not take.
-  if (!flags.has("by-hand") && (await signInByBridge(terminal, wait.loginUrl, places.sessionPath)))
-    return printJson(terminal, { ok: true, mode: "credential", ...settings });
+  const saved = flags.has("by-hand")
+    ? { signedIn: false, whyNot: "" }
+    : await signInByBridge(terminal, wait.loginUrl, places.sessionPath);
+  if (saved.signedIn) return printJson(terminal, { ok: true, mode: "credential", ...settings });
   try {
-    await signInByHand(terminal, places, wait);
+    await signInByHand(terminal, places, wait, saved.whyNot);
   } catch (error) {
     if (!(error instanceof MissingLibrary)) throw error;
     const message = "Browser runtime is not available to capture a login session.";

@@ -1,7 +1,6 @@
 import {
   bareDomain,
   isHostAllowed,
-  looksLikeLoginUrl,
   type StorageItem,
   type StorageState,
 } from "../../../shared/web-systems/index.ts";
@@ -46,19 +45,27 @@ export function mergeCapturedStorage(state: StorageState, read: PageStorage | nu
   };
 }
 
-function keepWhere(state: StorageState, isWanted: (host: string) => boolean): StorageState {
+function keepWhere(
+  state: StorageState,
+  isWanted: (host: string) => boolean,
+  isSent: (domain: string) => boolean,
+): StorageState {
   const isWantedOrigin = ({ origin }: { origin: string }) =>
     URL.canParse(origin) && isWanted(new URL(origin).hostname);
   return {
-    cookies: state.cookies.filter(({ domain }) => isWanted(bareDomain(domain))),
+    cookies: state.cookies.filter(({ domain }) => isSent(bareDomain(domain))),
     origins: state.origins.filter(isWantedOrigin),
     tovixSessionStorage: state.tovixSessionStorage?.filter(isWantedOrigin) ?? [],
   };
 }
 
-/** The browser also holds the login of the company's sign-on service, and of whatever else the user opened. */
+/** Whether a browser sends such a cookie to an allowed host. That of a shared sign-on belongs to the whole company. */
+const isSentTo = (allowedDomains: readonly string[]) => (domain: string) =>
+  isHostAllowed(domain, allowedDomains) || allowedDomains.some((host) => isHostAllowed(host, [domain]));
+
+/** The browser also holds the storage of the company's sign-on service, and of whatever else the user opened. */
 export const keepAllowed = (state: StorageState, allowedDomains: readonly string[]) =>
-  keepWhere(state, (host) => isHostAllowed(host, allowedDomains));
+  keepWhere(state, (host) => isHostAllowed(host, allowedDomains), isSentTo(allowedDomains));
 
 /** Systems on different hosts may have been given one id, and so one file. Each of them finds only its own login there. */
 export function withLoginsOfOthers(
@@ -66,7 +73,12 @@ export function withLoginsOfOthers(
   earlier: StorageState,
   allowedDomains: readonly string[],
 ): StorageState {
-  const others = keepWhere(earlier, (host) => !isHostAllowed(host, allowedDomains));
+  const isSent = isSentTo(allowedDomains);
+  const others = keepWhere(
+    earlier,
+    (host) => !isHostAllowed(host, allowedDomains),
+    (domain) => !isSent(domain),
+  );
   return {
     cookies: [...others.cookies, ...state.cookies],
     origins: [...others.origins, ...state.origins],
@@ -75,16 +87,9 @@ export function withLoginsOfOthers(
 }
 
 /** Without an exact test this is true for an anonymous session too: the caller must also look at the page. */
-export function loginComplete(
-  url: string,
-  loginUrl: string,
-  state: StorageState,
-  tests: ExactTests,
-): boolean {
+export function loginComplete(url: string, state: StorageState, tests: ExactTests): boolean {
   if (tests.sessionCookie)
     return state.cookies.some(({ name, value }) => name === tests.sessionCookie && value);
   if (tests.successUrlContains) return url.includes(tests.successUrlContains);
-  return (
-    authSignalsFromStorageState(state).authSignalCount > 0 && (url !== loginUrl || !looksLikeLoginUrl(url))
-  );
+  return authSignalsFromStorageState(state).authSignalCount > 0;
 }

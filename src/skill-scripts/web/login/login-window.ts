@@ -10,6 +10,9 @@ const LOAD_LIMIT_MS = 60_000;
 /** A page is often seen for a moment before its script sends the user on to the sign-in page. */
 const POLLS_IN_A_ROW = 2;
 
+/** Some systems lie below "/auth" or "/sso" as a whole. Their pages are told from those of a sign-in by staying. */
+const POLLS_BELOW_SIGN_IN = 6;
+
 export interface LoginWait extends ExactTests {
   readonly loginUrl: string;
   readonly allowedDomains: readonly string[];
@@ -21,7 +24,11 @@ export interface LoginView {
   readonly state: StorageState;
   /** The page is one of the system's own, and does not ask the user to sign in. */
   readonly isInside: boolean;
+  /** Its address is like that of a sign-in, but it shows a menu and asks for no password. */
+  readonly looksInside?: boolean;
 }
+
+const pathOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url);
 
 /** Of the newest page, since some systems open in a second window. Null when the user has closed them all. */
 async function lookAt(context: BrowserContext, allowedDomains: readonly string[]): Promise<LoginView | null> {
@@ -31,10 +38,12 @@ async function lookAt(context: BrowserContext, allowedDomains: readonly string[]
   const cookies = await context.cookies().catch(() => []);
   // Reading fails while the page navigates.
   const read = isUrlAllowed(url, allowedDomains) ? await page.evaluate(readPage).catch(() => null) : null;
-  const isInside = read !== null && !read.mayAskForPassword && !looksLikeLoginUrl(url);
+  const asksForNothing = read !== null && !read.mayAskForPassword;
+  const isInside = asksForNothing && !looksLikeLoginUrl(url);
+  const looksInside = asksForNothing && read.showsMenu;
   return page.isClosed()
     ? null
-    : { url, state: mergeCapturedStorage({ cookies, origins: [] }, read), isInside };
+    : { url, state: mergeCapturedStorage({ cookies, origins: [] }, read), isInside, looksInside };
 }
 
 /** Answers the last view. It is null only when the window was closed before the first. */
@@ -47,14 +56,18 @@ export async function awaitLogin(
   const deadline = clock.now() + wait.timeoutMs;
   let view: LoginView | null = null;
   let goodPolls = 0;
+  let signInPath = "";
   while (clock.now() < deadline) {
     await clock.pause(POLL_MS);
     const seen = await look();
     if (!seen) break;
     view = seen;
-    const passes = loginComplete(view.url, wait.loginUrl, view.state, wait);
-    goodPolls = passes && view.isInside ? goodPolls + 1 : 0;
-    if (isExact ? passes : goodPolls >= POLLS_IN_A_ROW) return { completed: true, view };
+    const passes = loginComplete(view.url, view.state, wait);
+    if (!view.isInside && !view.looksInside) signInPath ||= pathOf(view.url);
+    const isBelowSignIn = !view.isInside && view.looksInside === true && pathOf(view.url) !== signInPath;
+    goodPolls = passes && (view.isInside || isBelowSignIn) ? goodPolls + 1 : 0;
+    const pollsNeeded = isBelowSignIn ? POLLS_BELOW_SIGN_IN : POLLS_IN_A_ROW;
+    if (isExact ? passes : goodPolls >= pollsNeeded) return { completed: true, view };
   }
   return { completed: false, view };
 }
@@ -69,5 +82,10 @@ export async function watchLogin(context: BrowserContext, wait: LoginWait, clock
   const seen = view?.state ?? { cookies: [], origins: [] };
   // A closed window has taken the browser with it, and then the last view is all there is.
   const whole = await context.storageState().catch(() => seen);
-  return { state: { ...seen, ...whole }, completed, signedIn: completed || Boolean(view?.isInside) };
+  return {
+    state: { ...seen, ...whole },
+    completed,
+    signedIn: completed || Boolean(view?.isInside),
+    url: view?.url ?? "",
+  };
 }
