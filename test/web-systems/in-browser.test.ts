@@ -216,7 +216,7 @@ test("an autonomous run writes only when it was confirmed, and ends when a click
 
   const other = await startService({ "GET /": "Find the partner" });
   const { result, office } = await autorun(
-    `<button onclick="${DELETE_TICKET}">×</button><a href="${other.base}/">Partner</a>`,
+    `<button onclick="${DELETE_TICKET}">Details</button><a href="${other.base}/">Partner</a>`,
     { instruction: "Find the partner" },
     { index: 0 },
     { index: 1 },
@@ -227,6 +227,14 @@ test("an autonomous run writes only when it was confirmed, and ends when a click
     success: false,
     stopReason: "action-blocked:off-allowlist-navigation",
   });
+
+  const unknown = await autorun(
+    `<button onclick="${DELETE_TICKET}">×</button>`,
+    { instruction: "Pay" },
+    { index: 0 },
+  );
+  expect(unknown.result).toMatchObject({ stopReason: "action-blocked:write-blocked-in-read-only" });
+  expect(unknown.office.tickets).toHaveLength(3);
 });
 
 test("a capture waits until the user has signed in, and its file opens the system", async () => {

@@ -74,6 +74,8 @@ export interface ScanDocument {
   readonly apiContracts: readonly (StaticFormApiContract | NetworkContract)[];
   readonly warnings: readonly ScanWarning[];
   /** These three only after a sign-in wall. */
+  /** Why nobody could work with what the scan has read: it saw only a sign-in page, or one bare page. */
+  readonly nothingLearned?: string;
   readonly code?: "AUTH_NOT_RESTORED";
   readonly message?: string;
   readonly relearnRecommended?: true;

@@ -1,18 +1,37 @@
-import { joinUrl } from "../../../../shared/web-systems/index.ts";
+import { joinUrl, looksLikeLoginUrl, namesId, queryPairsOf } from "../../../../shared/web-systems/index.ts";
 import { withoutSecrets } from "./secrets.ts";
 
-/** "#/orders" and "#!/orders" name a page of a single-page application; any other fragment a place in a page. */
-export const hashRouteOf = (url: string) => /#!?\/.*/s.exec(url)?.[0] ?? "";
+/** "#/orders", "#!/orders" and "#erp/orders" name a page of a single-page application; "#top" a place in a page. */
+export const hashRouteOf = (url: string) => /#[^/?#]*\/.*/s.exec(url)?.[0] ?? "";
 
-/** Without its fragment, unless that is a route. */
-export function normalizeUrl(url: string): string {
-  return url.trim().replace(/#.*/s, "") + hashRouteOf(url.trim());
+/**
+ * Without its fragment, unless that is a route. A system whose entry page was given as "/#acme" has routes of that
+ * form too.
+ */
+export function normalizeUrl(url: string, entry = ""): string {
+  const trimmed = url.trim();
+  const document = trimmed.replace(/#.*/s, "");
+  const fragment = trimmed.slice(document.length);
+  const isRoute = hashRouteOf(trimmed) !== "" || (/#./.test(entry) && !hashRouteOf(entry));
+  return document + (isRoute && fragment !== "#" ? fragment : "");
+}
+
+/** As "/auth/login" does. "/auth/roles" is where many systems keep their roles. */
+export function endsInSignIn(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { origin, pathname, hash } = new URL(url);
+  const lastOf = (route: string) =>
+    route
+      .replace(/\?.*|\/$/g, "")
+      .split("/")
+      .at(-1) ?? "";
+  return looksLikeLoginUrl(`${origin}/${lastOf(pathname)}#/${lastOf(hash.slice(1))}`);
 }
 
 /** Empty for no reference, and for one that only runs a script. */
-export function resolveReference(pageUrl: string, reference: string): string {
+export function resolveReference(pageUrl: string, reference: string, entry = ""): string {
   const isAddress = reference.trim() && !/^\s*javascript:/i.test(reference);
-  return isAddress ? normalizeUrl(joinUrl(pageUrl, reference.trim())) : "";
+  return isAddress ? normalizeUrl(joinUrl(pageUrl, reference.trim()), entry) : "";
 }
 
 /** Origin and path. A text that is no absolute address stays as it is. */
@@ -35,10 +54,10 @@ export function isRecordSegment(segments: readonly string[], place: number): boo
 /** As "/orders/3/edit" and "/edit.do?orderId=3" do. */
 export function namesRecord(url: string): boolean {
   if (!URL.canParse(url)) return false;
-  const { pathname, searchParams } = new URL(url);
+  const { pathname } = new URL(url);
   const segments = pathname.split("/");
-  const isId = ([name, value]: [string, string]) => /^id$|[_-]id$|[a-z]I[dD]$/.test(name) && value !== "";
-  return segments.some((_, place) => isRecordSegment(segments, place)) || [...searchParams].some(isId);
+  const isId = ([name, value]: [string, string]) => namesId(name) && value !== "";
+  return segments.some((_, place) => isRecordSegment(segments, place)) || queryPairsOf(url).some(isId);
 }
 
 const isParameter = (segment: string) => /^(?::|\{|%7B)/i.test(segment);
@@ -57,6 +76,6 @@ export function urlPattern(url: string): string {
 }
 
 /** The same for every record of one operation, whoever wrote it down. */
-export function operationKey(method: string, endpoint: string, baseUrl: string): string {
-  return `${method.toUpperCase()} ${urlPattern(joinUrl(baseUrl, endpoint).replace(/#.*/s, ""))}`;
+export function operationKey(method: string, endpoint: string, baseUrl: string, bodyOperation = ""): string {
+  return `${bodyOperation && `${bodyOperation} `}${method.toUpperCase()} ${urlPattern(joinUrl(baseUrl, endpoint).replace(/#.*/s, ""))}`;
 }

@@ -89,12 +89,13 @@ export class LearningRun {
     if (!outcome.ok) this.#warnings.push(`${id} failed; continuing with available evidence.`);
     else if (id === "bootstrapScan" || id === "expandedScan") {
       this.#finalScanPath = this.#options.paths[id];
-      const { coverage, pages } = await inspectScanOrThrow(this.#finalScanPath, id);
+      const { coverage, pages, nothingLearned } = await inspectScanOrThrow(this.#finalScanPath, id);
       // Else a system that is down would replace its skill with one that can do nothing.
       if (coverage.pageCount === 0)
         throw new Error(
           `${id} failed: NO_PAGE_READ: ${pages.map((page) => page.error && (page.detail ?? page.error))[0]}`,
         );
+      if (nothingLearned) throw new Error(`${id} failed: ${nothingLearned}`);
     }
     return outcome;
   }

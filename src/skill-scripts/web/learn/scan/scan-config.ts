@@ -38,7 +38,7 @@ const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
 
 function checkedScope(flags: Flags): Scope {
-  const baseUrl = normalizeUrl(flags.text("base-url"));
+  const baseUrl = normalizeUrl(flags.text("base-url"), flags.text("base-url"));
   if (!/^https?:\/\//i.test(baseUrl) || !URL.canParse(baseUrl))
     throw refusal("INVALID_BASE_URL", "base URL must be http(s)");
   const allowedDomains = normalizeAllowList(flags.all("allowed-domain"));

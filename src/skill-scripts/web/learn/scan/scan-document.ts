@@ -1,6 +1,7 @@
 import type { FailedPageRecord, ScanDocument, ScanPageRecord, ScanWarning } from "../../model/index.ts";
 import { stableHash } from "../common/texts.ts";
 import type { ScanConfig } from "./scan-config.ts";
+import { whyNothingLearned } from "./sign-in-wall.ts";
 
 const LIMITATIONS = [
   "Read-only mode follows same-domain links and does not submit forms.",
@@ -51,6 +52,7 @@ export function scanDocument(
     frontendSourceRouteHintCount: config.routeHintCount,
     frontendSourceSeedUrlCount: findings.seedUrlCount,
   };
+  const nothingLearned = status === "complete" && readable.length > 0 && whyNothingLearned(readable);
   return {
     ok: status !== "auth_blocked",
     schemaVersion: 1,
@@ -95,6 +97,7 @@ export function scanDocument(
     businessObjects: businessObjects.slice(0, 300),
     apiContracts: apiContracts.slice(0, 300),
     warnings,
+    ...(nothingLearned && { nothingLearned }),
     ...(status === "auth_blocked" && STOPPED_AT_WALL),
   };
 }

@@ -4,7 +4,7 @@ import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
 import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
-import { hashRouteOf, normalizeUrl } from "../common/addresses.ts";
+import { normalizeUrl } from "../common/addresses.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
 import { extractPage, type ReadPage } from "./page-record.ts";
 import type { ScanConfig } from "./scan-config.ts";
@@ -34,6 +34,8 @@ export class ScanTab {
   readonly #recorder: NetworkRecorder;
   readonly #config: ScanConfig;
   #foreignHost = "";
+  /** Since the last page was opened, so what the page sends may be what a control orders. */
+  wasClicked = false;
 
   constructor(page: Page, recorder: NetworkRecorder, config: ScanConfig) {
     this.#page = page;
@@ -49,13 +51,14 @@ export class ScanTab {
   }
 
   get url(): string {
-    return normalizeUrl(this.#page.url());
+    return normalizeUrl(this.#page.url(), this.#config.baseUrl);
   }
 
   async open(url: string): Promise<ReadPage> {
     // Another route alone would not load the page anew, and what a click has opened there would stay.
-    if (hashRouteOf(url)) await this.#goto("about:blank");
+    if (url.includes("#")) await this.#goto("about:blank");
     this.#begin();
+    this.wasClicked = false;
     const response = await this.#goto(url).finally(() => this.#assertInside());
     if (response && response.status() >= 400) throw new ErrorStatus(response.status());
     return this.#readWhenReady();
@@ -63,6 +66,7 @@ export class ScanTab {
 
   async click(scanId: string): Promise<ReadPage> {
     this.#begin();
+    this.wasClicked = true;
     const control = this.#page.locator(`[${SCAN_ID_ATTRIBUTE}="${scanId}"]`).first();
     // An event, not the mouse: that would hit whatever an open menu or dialog has laid over the control.
     await control.dispatchEvent("click", {}, { timeout: Math.min(this.#config.timeoutMs, 5000) });

@@ -57,9 +57,14 @@ async function crawlIn(
     if (blocked.has(detail) || blocked.add(detail).size > MAX_WARNINGS_OF_BLOCKS) return;
     findings.warnings.push({ url: stripQuery(url), code: "REQUEST_BLOCKED", detail });
   };
+  let tab: ScanTab | undefined;
   await judgeRequests(
     browser,
-    requestJudge(config, () => findings.pages.length === 0),
+    requestJudge(
+      config,
+      () => findings.pages.length === 0,
+      () => tab?.wasClicked === true,
+    ),
     noteBlocked,
   );
   const context = await openSignedInContext(browser, session, {
@@ -72,7 +77,8 @@ async function crawlIn(
   try {
     const recorder = new NetworkRecorder(config, (entry) => har?.add(entry));
     const page = await context.newPage();
-    const status = await new Crawl({ ...needs, tab: new ScanTab(page, recorder, config) }).run();
+    tab = new ScanTab(page, recorder, config);
+    const status = await new Crawl({ ...needs, tab }).run();
     if (config.sessionFile && status === "complete") await saveRenewedSession(page, session, config);
     return status;
   } finally {

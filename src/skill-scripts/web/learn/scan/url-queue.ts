@@ -1,5 +1,5 @@
-import { isUrlAllowed, looksLikeLoginUrl } from "../../../../shared/web-systems/index.ts";
-import { normalizeUrl, urlPattern } from "../common/addresses.ts";
+import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { endsInSignIn, normalizeUrl, urlPattern } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
 import type { ScanConfig } from "./scan-config.ts";
 import { DOWNLOAD_URL } from "./vocabulary.ts";
@@ -34,7 +34,7 @@ export class UrlQueue {
   }
 
   add(address: string): void {
-    const url = normalizeUrl(address);
+    const url = normalizeUrl(address, this.#config.baseUrl);
     if (this.#known.has(url) || !this.accepts(url)) return;
     const count = (this.#countByPattern.get(urlPattern(url)) ?? 0) + 1;
     const isPrompt = count <= PROMPT_PAGES_PER_PATTERN;
@@ -48,7 +48,7 @@ export class UrlQueue {
   accepts(url: string): boolean {
     const { baseUrl, allowedDomains, sessionFile } = this.#config;
     // Many sign-in pages throw the login away when they are opened.
-    if (sessionFile && looksLikeLoginUrl(url) && !looksLikeLoginUrl(baseUrl)) return false;
+    if (sessionFile && endsInSignIn(url) && !endsInSignIn(baseUrl)) return false;
     return (
       isUrlAllowed(url, allowedDomains) && !DOWNLOAD_URL.test(url) && mayOpen(baseUrl, { url, isLink: true })
     );
