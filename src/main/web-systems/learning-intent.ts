@@ -18,7 +18,9 @@ export function looksLikeWebSystemLearningIntent(text: string, files: readonly u
   const prose = request.replace(ADDRESSES_ALONE, "\n");
   const namesSystem = prose !== request || WORDS.system.occursIn(prose);
   if (!namesSystem) return false;
-  const wish = WORDS.otherSense.replaceIn(prose, "…");
+  // "能不能" and "可不可以" ask for it, where "不能" says that it cannot be done.
+  const asked = prose.replace(/([\u3400-\u9fff])不\1/g, "$1");
+  const wish = WORDS.otherSense.replaceIn(WORDS.systemNamedAfter.replaceIn(asked, "系统"), "…");
   return WORDS.order.occursIn(wish) || wish.split(CLAUSE_END).some(opensWithAction);
 }
 

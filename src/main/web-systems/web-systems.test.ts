@@ -175,6 +175,11 @@ describe("a wish to learn a web system", () => {
     "هل يمكنك أن تتعلم نظام الإدارة لدينا؟",
     "https://oa.test学习一下这个",
     "把这个后台做成技能",
+    "能不能学习一下 https://oa.test 这个系统",
+    "让 AI 学习我们的 OA 系统",
+    "学习我们的视频管理系统",
+    "学习课程管理系统",
+    "I'd like to automate our ERP",
     "تعلّم نظام الإدارة لدينا",
   ])("is %s", (text) => {
     expect(looksLikeWebSystemLearningIntent(text)).toBe(true);
@@ -187,6 +192,9 @@ describe("a wish to learn a web system", () => {
     "Summarise https://docs.test/learn/python",
     "I want to learn how a CRM works",
     "Add access control to the dashboard",
+    "Create a CV: skills include CRM and ERP",
+    "我不能学习这个系统，为什么？",
+    "学习网站上的视频课程",
     "推荐几个机器学习的网站",
     "学习英语",
     "Write an email telling staff to learn the new CRM",
