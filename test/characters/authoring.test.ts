@@ -44,11 +44,11 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   const canonical = { name: "Eve", description: "Keeps the lighthouse of Skarn." };
   const design = () => app.say("Design a character named Eve");
   const create = draft({ action: "create", canonical });
-  // After a "no" the model is not made to ask again.
+  // The words alone demand nothing: the answer stands whether a character was saved or not.
   await converse(withDecision(design, "Refuse"), create, "As you wish.");
-  await failures.waitFor();
   const asked = await converse(withDecision(design, "Allow once"), create, "Meet Eve.");
-  expect(asked?.userText).toContain(WORKFLOW);
+  expect(asked?.userText).not.toContain(WORKFLOW);
+  expect(await failures.count()).toBe(0);
   await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/Eve.*v1/s)]);
   expect(await systemText("Who are you?")).not.toContain("lighthouse");
 
@@ -62,13 +62,14 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   const refused = await say("Warmer, please", "Saved!", "Saved!", "Saved!");
   const [, targetReceiptId] = /targetReceiptId=([\w-]+)/.exec(refused?.userText ?? "") ?? [];
   expect((await channelMessages(app, sessionId)).at(-1)?.record?.terminal).toBe("turn.failed");
-  await failures.nth(1).waitFor();
+  await failures.waitFor();
   expect(await conversation.innerText()).not.toContain("角色");
   expect(await cards.count()).toBe(1);
 
   const revise = draft({ action: "revise", targetReceiptId, canonical: { personality: "Warm as toast." } });
   const retry = () => conversation.getByRole("button", { name: "Try again" }).last().click();
-  const retried = await converse(withDecision(retry, "Allow once"), revise, "Eve is warmer now.");
+  // Whoever has pressed "adjust" is not asked once more.
+  const retried = await converse(retry, revise, "Eve is warmer now.");
   expect(retried?.userText).toContain(`targetReceiptId=${targetReceiptId}`);
 
   await cards.filter({ hasText: "v2" }).locator('[data-action="preview"]').click();

@@ -6,7 +6,6 @@ import {
   type AuthoringIntent,
   buildCharacterAuthoringEngineText,
   type CharacterDrafts,
-  inferCharacterAuthoringIntent,
   isAuthoringKind,
 } from "../character-worlds/drafts/index.ts";
 import { resolveSessionPermissionMode } from "../preferences/index.ts";
@@ -15,8 +14,6 @@ import type { SessionRecord } from "../sessions/index.ts";
 import type { WebLearning } from "../web-systems/index.ts";
 
 const AUTHORING_REFRESH_TIMEOUT_MS = 15_000;
-/** A message that only sounds like authoring goes out in any case, so it is not held up for long. */
-const GUESS_REFRESH_TIMEOUT_MS = 1500;
 
 const AUTHORING_UNAVAILABLE =
   "角色库服务当前未启用或配置尚未刷新。Tovix 已自动刷新服务配置，但仍无法安全保存角色；请检查生产服务的 CHARACTER_WORLDS_ENABLED 配置。";
@@ -48,8 +45,8 @@ export interface RoutedMessage {
 type Unavailable = Refusal<"CHARACTER_WORLDS_UNAVAILABLE"> & { reason: string; refreshError?: string };
 
 /**
- * Tells requests for a character and for the learning of a web system from other messages. Authoring that the user
- * chose is refused while no character can be saved; a message that only sounds like it is then an ordinary one.
+ * A character must be saved only where the user chose that, and such a message is refused while none can be. In any
+ * other message it is the model that tells a character to talk to from one of a game or a text: it has the tool too.
  */
 export async function resolveEngineRouting(
   context: RoutingContext,
@@ -57,22 +54,17 @@ export async function resolveEngineRouting(
   message: RoutedMessage,
 ): Promise<EngineRouting | Refusal> {
   const { text, files } = message;
-  const chosen = chosenIntent(context.characterDrafts, session.id, message);
-  if (chosen && chosen.kind !== "character") return { ok: false, error: "FEATURE_DISABLED" };
-  const intent = chosen ?? inferCharacterAuthoringIntent(text);
+  const intent = chosenIntent(context.characterDrafts, session.id, message);
   if (intent) {
-    const timeoutMs = chosen ? AUTHORING_REFRESH_TIMEOUT_MS : GUESS_REFRESH_TIMEOUT_MS;
-    const available = await ensureCharacterAuthoringAvailable(context, session, timeoutMs);
-    if (available.ok) {
-      const engineText = buildCharacterAuthoringEngineText(text, intent);
-      return {
-        ok: true,
-        engineText,
-        requiredSuccessfulTools: [CHARACTER_DRAFT_TOOL],
-        webLearningIntent: false,
-      };
-    }
-    if (chosen) return available;
+    if (intent.kind !== "character") return { ok: false, error: "FEATURE_DISABLED" };
+    const available = await ensureCharacterAuthoringAvailable(context, session);
+    if (!available.ok) return available;
+    return {
+      ok: true,
+      engineText: buildCharacterAuthoringEngineText(text, intent),
+      requiredSuccessfulTools: [CHARACTER_DRAFT_TOOL],
+      webLearningIntent: false,
+    };
   }
   const { webLearning } = context;
   const webLearningIntent = webLearning.looksLikeWebSystemLearningIntent(text, files);
@@ -81,7 +73,7 @@ export async function resolveEngineRouting(
 }
 
 /** By a receipt's "adjust", or by the library's "create with the assistant". */
-function chosenIntent(
+export function chosenIntent(
   drafts: CharacterDrafts,
   sessionId: string,
   message: RoutedMessage,
@@ -95,7 +87,6 @@ function chosenIntent(
 export async function ensureCharacterAuthoringAvailable(
   { characterDrafts, engine }: RoutingContext,
   session: SessionRecord,
-  timeoutMs = AUTHORING_REFRESH_TIMEOUT_MS,
 ): Promise<{ readonly ok: true } | Unavailable | Refusal<"CHARACTER_AUTHORING_IN_PLAN_MODE">> {
   // The draft tool would be refused, and the turn would fail after it was paid for.
   if (resolveSessionPermissionMode(session) === "plan")
@@ -104,7 +95,7 @@ export async function ensureCharacterAuthoringAvailable(
   const refresh = await engine
     .refreshRemoteConfigForSend({
       force: true,
-      timeoutMs,
+      timeoutMs: AUTHORING_REFRESH_TIMEOUT_MS,
       repairManagedService: true,
       reason: "character_worlds_authoring",
     })

@@ -48,14 +48,28 @@ test("a message goes to the turn of its conversation, and the answer names both"
   expect(await send("unknown")).toEqual({ ok: false, error: "NO_SESSION" });
 });
 
-test("a request for a character must save one, also as a steer, and is never taken for web learning", async () => {
-  const { session, say, lastOptions } = open();
-  const steer = (text: string) => bench.ask(members.steerMessage, text, undefined, session.id);
-  await steer("Make it shorter");
-  expect(lastOptions()).toMatchObject({ mode: "steer" });
+test("only a character that the user chose to make must be saved, also as a steer or with a time in its text", async () => {
+  const parseDraft = vi.fn(async () => ({ ok: false, error: "EMPTY" }) as const);
+  const { session, say, lastOptions } = open(parseDraft);
+  const chosen: SendOptions = { characterAuthoringKind: "character" };
+  const steer = (text: string, options: SendOptions = {}) =>
+    bench.ask(members.steerMessage, text, undefined, session.id, undefined, options);
   await steer("Design a character named Eve");
+  expect(lastOptions()).toMatchObject({ mode: "steer" });
+  await steer("A sailor", chosen);
   expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
   expect(lastOptions()).not.toHaveProperty("mode");
+  await say("She greets me every morning at 8", chosen);
+  expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
+  expect(parseDraft).not.toHaveBeenCalled();
+  for (const text of ["Make a character that moves with the arrow keys", "创建一个角色，可以查看所有订单"]) {
+    await say(text);
+    expect(lastOptions(), text).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
+  }
+});
+
+test("a chosen character is never taken for web learning", async () => {
+  const { say, lastOptions } = open();
 
   await say("See https://a.test", { characterAuthoringKind: "character" });
   expect(lastOptions()).toMatchObject({
@@ -72,7 +86,7 @@ test("a request for a character must save one, also as a steer, and is never tak
   });
 });
 
-test("while characters are off, chosen authoring is refused after a refresh, and a guess is an ordinary turn", async () => {
+test("while characters are off, chosen authoring is refused, unless a refresh switches them on", async () => {
   const { say, rollout, turns, lastOptions, refreshRemoteConfigForSend: refresh } = open();
   rollout.enabled = false;
   expect(await say("A sailor", { characterAuthoringKind: "character" })).toMatchObject({
@@ -81,26 +95,21 @@ test("while characters are off, chosen authoring is refused after a refresh, and
     refreshError: "TIMEOUT",
   });
   expect(turns.sendUserMessage).not.toHaveBeenCalled();
-  await say("Design a character named Eve");
-  expect(lastOptions()).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
-
   refresh.mockImplementation(async () => {
     rollout.enabled = true;
     return { ok: false, error: "TIMEOUT" };
   });
-  await say("Design a character named Eve");
+  await say("A sailor", { characterAuthoringKind: "character" });
   expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
 });
 
-test("in plan mode, where nothing is saved, chosen authoring is refused unpaid, and a guess is an ordinary turn", async () => {
-  const { say, session, sessions, turns, lastOptions } = open();
+test("in plan mode, where nothing is saved, chosen authoring is refused unpaid", async () => {
+  const { say, session, sessions, turns } = open();
   sessions.setPermissionMode(session.id, "plan");
   expect(await say("A sailor", { characterAuthoringKind: "character" })).toMatchObject({
     error: "CHARACTER_AUTHORING_IN_PLAN_MODE",
   });
   expect(turns.sendUserMessage).not.toHaveBeenCalled();
-  await say("Design a character named Eve");
-  expect(lastOptions()).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
 });
 
 test("an adjustment's handle outlives refusals, is spent by the admission, and a retry revises again", async () => {

@@ -15,6 +15,7 @@ import type { SessionRecord } from "../sessions/index.ts";
 import type { SendOptions, SendResult } from "../turn/index.ts";
 import type { ChannelContext } from "./context.ts";
 import {
+  chosenIntent,
   ensureCharacterAuthoringAvailable,
   prepareLearningSkill,
   type RoutingContext,
@@ -119,6 +120,8 @@ export function registerSendChannels(context: TurnChannelContext): void {
 
   serve(channels, assistantMembers.sendMessage, [sendRequest]).with(
     sending((session, message) =>
+      // A time in the description of a character is a habit of that character.
+      !chosenIntent(context.characterDrafts, session.id, message) &&
       context.scheduleDrafts.looksLikeScheduledTaskIntent(message.text, message.files)
         ? offerScheduledTask(context, session, message, sendToEngine)
         : sendToEngine(session, message, { spawnEngine: true }),

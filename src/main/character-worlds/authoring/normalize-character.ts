@@ -12,6 +12,8 @@ import {
 
 const KNOWN_KEYS = new Set<string>(["schemaVersion", ...FIELD_DEFINITIONS.map(({ field }) => field)]);
 
+export const isCharacterKey = (key: string): boolean => KNOWN_KEYS.has(key);
+
 /**
  * A card from the editor, the agent or a pack, under the limits and with the codes of a card import. Unknown
  * top-level keys stay, unless they name executable content: those are left out and appended to `dropped`.
@@ -27,7 +29,7 @@ export function normalizeCharacterCanonical(input: unknown, dropped: string[] = 
   );
   const name = String(fields.name).trim();
   if (!name) throw cardError("CARD_ROOT_INVALID", "Character card name must be a non-empty string");
-  const unknown = Object.entries(card).filter(([key]) => !KNOWN_KEYS.has(key));
+  const unknown = Object.entries(card).filter(([key]) => !isCharacterKey(key));
   dropped.push(...unknown.map(([key]) => key).filter(executableKey));
   return {
     schemaVersion: CHARACTER_SCHEMA_VERSION,

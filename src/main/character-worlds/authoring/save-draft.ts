@@ -4,8 +4,11 @@ import { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore } from "../drafts/
 import { CharacterWorldsRepository } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
 import { CharacterAuthoringService } from "./authoring-service.ts";
+import { isCharacterKey } from "./normalize-character.ts";
 
 const AGENT_DRAFT_SOURCE = { kind: AGENT_DRAFT_SOURCE_KIND, format: "tovix", container: "json" };
+
+const STORES = { character: "characters", persona: "personas", worldBook: "worldBooks" } as const;
 
 /** What the agent asks for. A revision names a receipt, or the entity with the revision that it builds on. */
 export interface DraftRequest {
@@ -23,6 +26,8 @@ export interface SavedDraft {
   readonly revisionId: string;
   readonly revisionNumber: number;
   readonly droppedExecutableKeys?: string[];
+  /** What a character has no such field for: it is stored, and neither shown nor used. */
+  readonly unusedFields?: string[];
 }
 
 export interface DraftLibrary {
@@ -45,11 +50,16 @@ export function saveDraft(library: DraftLibrary, ownerScope: string, request: Dr
   const entry = { ownerScope, canonical: request.canonical, source: AGENT_DRAFT_SOURCE };
   if (request.action === "create") {
     const created = authoring.create(entry);
-    return savedDraft(created.entity.id, created);
+    return savedDraft(created.entity.id, created, request);
   }
   const target = targetOf(receipts, ownerScope, request);
-  // The agent cannot read the stored card, so what it leaves out must stay.
-  return savedDraft(target.entityId, authoring.amend({ ...entry, ...target }));
+  return repository.db.transaction(() => {
+    // The agent cannot read the stored card, so what it leaves out must stay.
+    const amended = authoring.amend({ ...entry, ...target });
+    // Else the change would succeed in a character that no list shows.
+    repository[STORES[request.kind]].rows.unarchive(ownerScope, target.entityId);
+    return savedDraft(target.entityId, amended, request);
+  })();
 }
 
 function targetOf(receipts: CharacterWorldsReceiptStore, ownerScope: string, request: DraftRequest) {
@@ -72,13 +82,18 @@ function targetOf(receipts: CharacterWorldsReceiptStore, ownerScope: string, req
 function savedDraft(
   entityId: string,
   written: { revision: { id: string; revisionNumber: number }; droppedExecutableKeys?: string[] },
+  { kind, canonical }: DraftRequest,
 ): SavedDraft {
-  const { revision, droppedExecutableKeys } = written;
+  const { revision, droppedExecutableKeys = [] } = written;
+  const unusedFields = Object.keys(canonical).filter(
+    (key) => kind === "character" && !isCharacterKey(key) && !droppedExecutableKeys.includes(key),
+  );
   return {
     ok: true,
     entityId,
     revisionId: revision.id,
     revisionNumber: revision.revisionNumber,
-    ...(droppedExecutableKeys && { droppedExecutableKeys }),
+    ...(droppedExecutableKeys.length > 0 && { droppedExecutableKeys }),
+    ...(unusedFields.length > 0 && { unusedFields }),
   };
 }

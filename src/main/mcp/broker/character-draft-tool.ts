@@ -15,7 +15,8 @@ const MAX_MESSAGE_LENGTH = 512;
 const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
 
 const DESCRIPTION = [
-  "Draft a new character, persona or world book in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId). Only when the user asks for it. A revise changes only the fields that you send and keeps the others.",
+  "Draft a new character in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId). A revise changes only the fields that you send and keeps the others.",
+  "A character of this library is somebody whom you then speak as. Use this tool only when the user wants that: a character to talk with, to work with or to role-play with. A character of a game, a story, a picture, a page or a program, a character of text, and a role with permissions in some system are ordinary work: do that work, and save nothing here.",
   "To create, infer and design the complete canonical from the user's own words. Never ask the user to fill in canonical fields, and never present a blank form as a finished character.",
   "A character is one consistent design, expressed through the narrative fields: identity and relationship; background and scenario; personality and emotional behaviour; expertise or worldview; goals, values and decision principles; voice and vocabulary; response patterns; boundaries and prohibited behaviour; positive and negative dialogue examples; an opening message; long-term consistency rules.",
   "For romance, sexuality or intimacy, do not infer an age or invent an adult boundary: when adulthood is not explicit, use an explicitly adult, non-explicit framing or ask one focused clarification, and generate no sexual detail.",
@@ -23,8 +24,7 @@ const DESCRIPTION = [
   "After saving, explain the design in ordinary language, invite a short trial conversation, and ask for confirmation before it is put to use. Show no internal ids, field names or tool terms unless asked.",
   "Claim nothing as created, saved or activated unless the tool returns ok:true. On a validation failure, repair and retry. When a decision of the user is missing, ask one focused question through the question tool, never as your final text.",
   "The draft is an inert library revision with agent_draft provenance: it never activates, selects or binds anything. The user reviews and selects it in the character library; approval is human-only. A REVISION_CONFLICT means that the entry has changed meanwhile: retry with its currentRevisionId as expectedBaseRevisionId and only the fields that you mean to change. Results are ids and revision numbers only.",
-  "For a persona, use identity, background, expertise, communicationStyle, goals, preferences and constraints when the user gives them.",
-  "For a world book, create named entries with title, content and explicit activation keys or constant behaviour; a name-only empty book is not a useful result.",
+  "Only kind=character can be saved, and only the fields of the schema take part in answers: write identity, background, expertise, goals and manner of speech into description and personality. When the result names unusedFields, revise their content into those.",
 ].join(" ");
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
@@ -41,17 +41,13 @@ const text = (length: number) => z.string().max(length).optional();
 const texts = (count: number, length: number) => z.array(z.string().max(length)).max(count).optional();
 const id = z.string().min(1).max(128).optional();
 const narrative = text(100_000);
-const traits = texts(32, 1024);
 
-/** One flat shape for all kinds, so that the model invents no nested card format. The library does the real checks. */
+/** One flat shape, so that the model invents no nested card format. The library does the real checks. */
 const CANONICAL_INPUT_SCHEMA = z.looseObject({
   schemaVersion: z.int().optional(),
   // A revision that had to repeat the name would undo the user's renaming.
   name: z.string().min(1).max(512).optional(),
   description: narrative,
-  identity: narrative,
-  background: narrative,
-  communicationStyle: narrative,
   personality: narrative,
   scenario: narrative,
   firstMessage: narrative,
@@ -59,18 +55,10 @@ const CANONICAL_INPUT_SCHEMA = z.looseObject({
   creatorNotes: narrative,
   systemPrompt: narrative,
   postHistoryInstructions: narrative,
-  expertise: traits,
-  goals: traits,
-  preferences: traits,
-  constraints: traits,
   alternateGreetings: texts(32, 100_000),
   tags: texts(64, 256),
   creator: text(512),
   characterVersion: text(128),
-  entries: z
-    .array(z.looseObject({ id, title: text(1024), content: narrative, enabled: z.boolean().optional() }))
-    .max(1000)
-    .optional(),
 });
 
 /** The agent's only way to write the character library. */

@@ -1,5 +1,6 @@
 import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { canConfine } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
@@ -67,6 +68,9 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Jud
   const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
   const judge = (nonInteractive: boolean) =>
     judgeRequest(mode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
+  // The user has asked for this very call, by the button that began the message.
+  const isOrdered = isCharacterDraftTool(subject.toolName) && run.requiredTools.required.size > 0;
+  if (isOrdered && mode !== "plan") return { verdict: "allow" };
   const isGranted =
     mode !== "plan" &&
     run.grants.covers(subject) &&

@@ -1,6 +1,6 @@
 import type { WebWrite } from "../../../shared/records/index.ts";
 import { readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
-import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
@@ -26,6 +26,12 @@ export function permissionSubject(input: LooseRecord = {}): string[] {
   );
   return [main, fieldLines(others)].filter(Boolean).map(showHiddenSigns);
 }
+
+/** The texts of a drafted character, without the ids around them. */
+export const characterSubject = ({ canonical }: LooseRecord = {}): string[] =>
+  [fieldLines(Object.entries(fieldsOf(canonical)).filter(([, value]) => String(value ?? "") !== ""))].map(
+    showHiddenSigns,
+  );
 
 /** Where it goes, then all that is sent. No field is left out: an empty one may clear what the system holds. */
 export function webWriteSubject({ method, url, query, body }: WebWrite): string[] {

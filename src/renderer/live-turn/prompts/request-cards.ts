@@ -1,11 +1,12 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
+import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
-import { mailSubject, permissionSubject, webWriteSubject } from "./permission-subject.ts";
+import { characterSubject, mailSubject, permissionSubject, webWriteSubject } from "./permission-subject.ts";
 import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
 
 /** "Always" holds for the very command or path of these; for any other tool it holds for the tool as a whole. */
@@ -29,8 +30,10 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     t("permission.approveActionTitle"),
     permissionLabelForView(request),
   );
-  const subjectOfInput = () =>
-    toolName === "mail_send_mail" ? mailSubject(input, mailFrom) : permissionSubject(input);
+  const subjectOfInput = () => {
+    if (isCharacterDraftTool(String(toolName))) return characterSubject(input);
+    return toolName === "mail_send_mail" ? mailSubject(input, mailFrom) : permissionSubject(input);
+  };
   for (const text of webWrite ? webWriteSubject(webWrite) : subjectOfInput()) {
     card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
   }
