@@ -16,12 +16,14 @@ function setUp() {
     homeFolder: testFolder()(),
     resolveOwnerScope: () => world.owner,
     readRollout: () => ({ enabled: world.enabled }),
+    getLocale: () => "en",
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   registerCharacterCatalogueChannels({
     shell: { channels: { handle: handlers.set.bind(handlers) } },
     characterWorlds: async () => area,
     getLocale: () => world.locale,
+    hasService: false,
   });
   const ask = async (channel: string, payload?: unknown) => fieldsOf(await handlers.get(channel)?.(payload));
   const install = async (id = officialId) => {
@@ -35,13 +37,15 @@ function setUp() {
 
 test("an installation is made once, and follows the language within one character", async () => {
   const { world, characters, install, row } = setUp();
+  expect(await row("tovix-cn-legal-counsel")).toMatchObject({ unavailable: "LEGAL_KB_NEEDS_SERVICE" });
+  expect(await row()).not.toHaveProperty("unavailable");
   expect(await row()).toMatchObject({
     installedCharacterId: null,
     installedVersion: 0,
     updateAvailable: false,
   });
   const [first, second] = await Promise.all([install(), install()]);
-  expect(first).toMatchObject({ ok: true, displayName: "Tovix · 研究员", official: true, version: 1 });
+  expect(first).toMatchObject({ ok: true, displayName: "Tovix · 研究员", official: true, version: 2 });
   expect(second).toEqual(first);
 
   world.locale = "en";
@@ -55,7 +59,7 @@ test("an installation is made once, and follows the language within one characte
 
   world.locale = "ar";
   await install("tovix-tutor");
-  expect(await row("tovix-tutor")).toMatchObject({ installedLocale: "en", updateAvailable: false });
+  expect(await row("tovix-tutor")).toMatchObject({ installedLocale: "ar", updateAvailable: false });
   world.owner = "bob";
   expect(await row()).toMatchObject({ installedCharacterId: null });
 });

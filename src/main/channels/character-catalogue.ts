@@ -1,4 +1,5 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
+import { requiresLegalKnowledge } from "../legal-kb/index.ts";
 import {
   areaOf,
   assertSelectionAllowed,
@@ -9,7 +10,11 @@ import {
 
 const members = assistantMembers.characterWorlds;
 
-export type CharacterCatalogueContext = CharacterChannelContext & { getLocale(): string };
+export type CharacterCatalogueContext = CharacterChannelContext & {
+  getLocale(): string;
+  /** False while the local service stands in for the publisher's, which alone has the law texts. */
+  readonly hasService: boolean;
+};
 
 export function registerCharacterCatalogueChannels(context: CharacterCatalogueContext): void {
   registerOfficialCharacterHandlers(context);
@@ -19,7 +24,12 @@ export function registerCharacterCatalogueChannels(context: CharacterCatalogueCo
 function registerOfficialCharacterHandlers(context: CharacterCatalogueContext): void {
   serveGuarded(context, members.listOfficialCharacters).with(async () => {
     const { catalogue, user } = await openCatalogue(context, "CHARACTER_WORLDS_UNAVAILABLE");
-    return { ok: true, characters: catalogue.listWithInstallations(user) };
+    const characters = catalogue.listWithInstallations(user).map((character) => {
+      const source = { kind: "official", officialId: character.id };
+      const isMute = !context.hasService && requiresLegalKnowledge({ source });
+      return isMute ? { ...character, unavailable: "LEGAL_KB_NEEDS_SERVICE" as const } : character;
+    });
+    return { ok: true, characters };
   });
   serveGuarded(context, members.getOfficialCharacter).with(async ({ officialId }) => {
     const { catalogue, user } = await openCatalogue(context, "INVALID_INPUT");

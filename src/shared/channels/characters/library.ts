@@ -27,6 +27,10 @@ export interface OfficialCharacterSummary {
   featured: boolean;
   visualKey: string;
   tags: string[];
+  /** Names, tags and other words by which people look for the character, in all languages. */
+  searchWords: string[];
+  /** What it does, in all languages: searched where no character has the words. */
+  searchText: string;
   official: true;
 }
 
@@ -40,6 +44,8 @@ export interface OfficialCharacter extends OfficialCharacterSummary {
   installedLocale: string;
   /** The installed copy is older, or in another language. */
   updateAvailable: boolean;
+  /** The code of what is missing here for its answers. */
+  unavailable?: "LEGAL_KB_NEEDS_SERVICE";
 }
 
 export interface OfficialCharacterDetail extends OfficialCharacterSummary {

@@ -2,18 +2,35 @@ import type { OfficialCharacterDetail, OfficialCharacterSummary } from "../../..
 import { deepFreeze } from "../../plain-data/index.ts";
 import { chooseCopy } from "../locales.ts";
 import FEATURED_OFFICIAL_CHARACTER_IDS from "./featured.json" with { type: "json" };
-import { ADDITIONAL_OFFICIAL_CHARACTERS, OFFICIAL_CHARACTERS } from "./general.ts";
-import { INDUSTRY_OFFICIAL_CHARACTERS } from "./industry.ts";
-import type { OfficialCharacterEntry, OfficialCharacterItem } from "./records.ts";
+import GENERAL_ROLES from "./general-roles.json" with { type: "json" };
+import INDUSTRY_ROLES from "./industry-roles.json" with { type: "json" };
+import { profileOf } from "./profile.ts";
+import type {
+  Language,
+  OfficialCharacterEntry,
+  OfficialCharacterItem,
+  RoleCopy,
+  RoleRow,
+} from "./records.ts";
 
 type RequestedLocale = string | null | undefined;
 
 /** In editorial order. */
-const ALL_OFFICIAL_CHARACTERS: readonly OfficialCharacterItem[] = deepFreeze([
-  ...OFFICIAL_CHARACTERS,
-  ...ADDITIONAL_OFFICIAL_CHARACTERS,
-  ...INDUSTRY_OFFICIAL_CHARACTERS,
-]);
+const ALL_OFFICIAL_CHARACTERS: readonly OfficialCharacterItem[] = deepFreeze(
+  [...GENERAL_ROLES, ...INDUSTRY_ROLES].map(itemOf),
+);
+
+function itemOf({ zh, en, ar, ...row }: RoleRow & Record<Language, RoleCopy>): OfficialCharacterItem {
+  const copies = [zh, en, ar];
+  const profile = (copy: RoleCopy, language: Language) => profileOf(copy, language, row.categoryId);
+  return {
+    ...row,
+    locales: { "zh-CN": profile(zh, "zh"), en: profile(en, "en"), ar: profile(ar, "ar") },
+    // Of all languages: people search in the one that they think in.
+    searchWords: copies.flatMap(({ name, tags, search }) => [name, ...tags, ...search]),
+    searchText: copies.map(({ use, output }) => `${use} ${output}`).join(" "),
+  };
+}
 
 export function listOfficialCharacters(locale?: RequestedLocale): OfficialCharacterSummary[] {
   return ALL_OFFICIAL_CHARACTERS.map((item) => publicOfficialCharacter(localized(item, locale)));
@@ -45,13 +62,26 @@ function publicOfficialCharacter(entry: OfficialCharacterEntry): OfficialCharact
   const { id, version, locale, tagline, category, categoryId, editorialOrder, featured, visualKey, tags } =
     entry;
   const labels = { displayName: entry.name, tagline, category, categoryId };
-  return { id, version, locale, ...labels, editorialOrder, featured, visualKey, tags, official: true };
+  const search = { searchWords: [...entry.searchWords], searchText: entry.searchText };
+  return {
+    id,
+    version,
+    locale,
+    ...labels,
+    editorialOrder,
+    featured,
+    visualKey,
+    tags,
+    ...search,
+    official: true,
+  };
 }
 
 function officialCharacterDetail({
   name,
   canonical,
+  searchWords,
   ...shown
 }: OfficialCharacterEntry): OfficialCharacterDetail {
-  return { ...shown, displayName: name, official: true };
+  return { ...shown, searchWords: [...searchWords], displayName: name, official: true };
 }

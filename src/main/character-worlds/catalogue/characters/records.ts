@@ -1,6 +1,20 @@
 import type { OfficialCharacterDetail } from "../../../../shared/channels/index.ts";
 import type { CatalogueLocale, Localized } from "../locales.ts";
 
+/** How the data files name the languages. */
+export type Language = "zh" | "en" | "ar";
+
+/** What the roles of a category have in common, in one language. */
+export interface CategoryCopy {
+  readonly category: string;
+  /** What every role of the category asks for. */
+  readonly required: string;
+  /** The first and the last step of the work. */
+  readonly confirm: string;
+  readonly verify: string;
+  readonly checks: readonly string[];
+}
+
 /** What is written for one role in one language. */
 export interface RoleCopy {
   readonly name: string;
@@ -10,8 +24,16 @@ export interface RoleCopy {
   readonly use: string;
   readonly input: string;
   readonly output: string;
+  /** How the trade does it: one clause, without a full stop. */
+  readonly method: string;
   readonly boundary: string;
   readonly tags: string[];
+  /** Other words by which people look for the role: trades, programs, everyday wishes. They are not shown. */
+  readonly search: readonly string[];
+  /** In place of the method and the category's checks. */
+  readonly creatorNotes?: string;
+  /** How the role talks, where that is not told by its method. */
+  readonly example?: { readonly user: string; readonly reply: string };
 }
 
 /** A row of a data file. */
@@ -57,10 +79,14 @@ export interface OfficialCharacterProfile
 
 export interface OfficialCharacterItem extends RoleRow {
   readonly locales: Localized<OfficialCharacterProfile>;
+  readonly searchWords: readonly string[];
+  readonly searchText: string;
 }
 
 /** One character in one language. */
-export interface OfficialCharacterEntry extends RoleRow, OfficialCharacterProfile {
+export interface OfficialCharacterEntry
+  extends Omit<OfficialCharacterItem, "locales">,
+    OfficialCharacterProfile {
   readonly locale: CatalogueLocale;
   readonly featured: boolean;
   readonly visualKey: string;

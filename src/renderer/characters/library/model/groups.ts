@@ -1,5 +1,6 @@
 import CATEGORY_ORDER from "./category-order.json";
-import { folded, type LibraryItem, type LibrarySource } from "./items.ts";
+import type { LibraryItem, LibrarySource } from "./items.ts";
+import { folded, search } from "./search.ts";
 
 /** One button of the rail. */
 export interface LibraryGroup {
@@ -49,11 +50,15 @@ export function deriveLibraryGroups(items: readonly LibraryItem[], collator: Int
 export function filterLibraryItems(items: readonly LibraryItem[], filter: LibraryFilter): LibraryItem[] {
   const query = folded(filter.query.trim());
   const tag = folded(filter.tag.trim());
+  // The library opens with a few featured characters. Whoever types there looks for one, and not for a featured one.
+  const groupId = filter.groupId === "featured" && query ? "all" : filter.groupId;
+  const official = items.filter(({ source }) => source === "official");
+  const found = query ? new Set(search(official, query)) : null;
   return items.filter(
     (item) =>
-      groupMatches(item, filter.groupId) &&
+      groupMatches(item, groupId) &&
       (!filter.source || filter.source === item.source) &&
-      item.searchText.includes(query) &&
+      (!found || (item.source === "official" ? found.has(item) : item.searchText.includes(query))) &&
       (!tag || item.tags.some((own) => folded(own).includes(tag))),
   );
 }

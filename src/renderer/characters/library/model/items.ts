@@ -1,3 +1,5 @@
+import { folded, type Searchable, spaced } from "./search.ts";
+
 const MAX_NAME_CHARS = 256;
 const MAX_SUMMARY_CHARS = 1024;
 const MAX_SEARCH_CHARS = 2 * MAX_SUMMARY_CHARS;
@@ -10,7 +12,7 @@ export const AGENT_DRAFT_SOURCE_KIND = "agent_draft";
 export type LibrarySource = "official" | "local";
 
 /** One card of the library: an official character, or one of the user's own. */
-export interface LibraryItem {
+export interface LibraryItem extends Searchable {
   /** "official:" and the catalogue's id for an entry of the catalogue, else the stored character's id. */
   readonly id: string;
   readonly name: string;
@@ -33,17 +35,20 @@ export interface LibraryItem {
   /** It speaks in the conversation on screen. */
   readonly active: boolean;
   readonly updateAvailable: boolean;
-  readonly searchText: string;
+  /** Why it cannot answer here; empty for one that can. */
+  readonly unavailable: string;
 }
 
 export type LibraryRow = Pick<LibraryItem, "id" | "name"> &
-  Partial<Omit<LibraryItem, "source" | "searchText">>;
+  Partial<Omit<LibraryItem, "source" | keyof Searchable>> & {
+    /** Of an official character, in all languages. */
+    readonly searchWords?: readonly string[];
+    readonly searchText?: string;
+  };
 
-/** Accents, then the vowel signs and hamzas of Arabic. `\p{Mn}` takes four times as long for a whole library. */
-const MARKS = /[\u0300-\u036f\u064b-\u0655\u0670]/g;
-
-/** For comparing: people type names without their marks. */
-export const folded = (text: string): string => text.normalize("NFKD").replace(MARKS, "").toLowerCase();
+/** A card's text as the model reads it: "{{char}} is a ferryman" names him. */
+export const withNames = (text: string, name: string): string =>
+  text.replace(/\{\{\s*char\s*\}\}/gi, () => name).replace(/\{\{\s*user\s*\}\}/gi, "User");
 
 /** A card's texts are a stranger's, and each may be a megabyte long. */
 export function boundedTexts({ summary = "", tags = [] }: Pick<LibraryRow, "summary" | "tags">) {
@@ -62,6 +67,12 @@ export function normalizeLibraryItem(row: LibraryRow): LibraryItem {
   const { summary, tags } = boundedTexts(row);
   // The tags come first, so that a long description does not push them out.
   const searched = [name, tagline, ...tags, summary].filter(Boolean).join(" ");
+  const search = row.officialId
+    ? {
+        searchWords: spaced([searched, ...(row.searchWords ?? [])].join(" ")),
+        searchText: spaced(row.searchText ?? ""),
+      }
+    : { searchWords: "", searchText: folded(searched.slice(0, MAX_SEARCH_CHARS)) };
   return {
     id: row.id,
     name,
@@ -80,7 +91,8 @@ export function normalizeLibraryItem(row: LibraryRow): LibraryItem {
     featured: row.featured ?? false,
     active: row.active ?? false,
     updateAvailable: row.updateAvailable ?? false,
-    searchText: folded(searched.slice(0, MAX_SEARCH_CHARS)),
+    unavailable: row.unavailable ?? "",
+    ...search,
   };
 }
 

@@ -29,21 +29,26 @@ export function renderList(scene: Scene, collator: Intl.Collator) {
   return html`<div id="characterLibraryGrid" class="library-grid" role="list"
     @keydown=${(event: KeyboardEvent) => walkGrid(event, "[data-library-select]")}>
     ${repeat(drawn, ({ id }) => id, card)}
+  </div>
+  ${scene.state.query ? html`<div class="library-more">${drawShowAll(scene, items, shown.length)}</div>` : nothing}`;
+}
+
+function drawEmpty(scene: Scene, items: readonly LibraryItem[]) {
+  return html`<div class="library-empty">
+    ${drawIcon(search)}
+    <p>${t("character.library.emptyList")}</p>
+    ${drawShowAll(scene, items, 0)}
   </div>`;
 }
 
 /** A search runs within the chosen group, so the way to what it finds elsewhere is offered. */
-function drawEmpty({ state, intents }: Scene, items: readonly LibraryItem[]) {
+function drawShowAll({ state, intents }: Scene, items: readonly LibraryItem[], shownCount: number) {
   const count = filterLibraryItems(items, { ...state, groupId: "all" }).length;
-  const showAll = html`<button type="button" class="btn btn-edged"
+  if (count <= shownCount) return nothing;
+  return html`<button type="button" class="btn btn-edged"
     @click=${() => intents.dispatch({ type: "group.changed", groupId: "all" })}>
     ${t("character.library.showAll", { count })}
   </button>`;
-  return html`<div class="library-empty">
-    ${drawIcon(search)}
-    <p>${t("character.library.emptyList")}</p>
-    ${count > 0 ? showAll : nothing}
-  </div>`;
 }
 
 /** Every official name begins with the maker's, which the line below it says already. */
