@@ -36,12 +36,18 @@ export interface InstanceLock {
   release(): void;
 }
 
+export interface ShellPageFiles {
+  /** Whether the user has dropped, pasted or picked the file at this path, and the page knows the path from that. */
+  hasPath(path: string): boolean;
+}
+
 export interface DesktopShell {
   readonly channels: ShellChannels;
   readonly schemes: ShellSchemes;
   readonly dialogs: ShellDialogs;
   readonly clipboard: ShellClipboard;
   readonly notifications: ShellNotifications;
+  readonly pageFiles: ShellPageFiles;
   readonly system: ShellSystem;
   readonly secrets: ShellSecrets;
   readonly power: ShellPower;

@@ -1,6 +1,6 @@
 import { assistantMembers } from "../../shared/channels/index.ts";
 import { textOf } from "../../shared/values/index.ts";
-import type { ShellDialogs } from "../../shell/index.ts";
+import type { ShellDialogs, ShellPageFiles } from "../../shell/index.ts";
 import {
   assertSelectionAllowed,
   type CharacterChannelContext,
@@ -16,7 +16,10 @@ const members = assistantMembers.characterWorlds;
 const PREVIEW_TOKEN_PATTERN = /^[0-9a-f]{64}$/;
 
 export type CharacterLibraryContext = CharacterChannelContext & {
-  readonly shell: { readonly dialogs: Pick<ShellDialogs, "open" | "save"> };
+  readonly shell: {
+    readonly dialogs: Pick<ShellDialogs, "open" | "save">;
+    readonly pageFiles: ShellPageFiles;
+  };
 };
 
 export function registerCharacterLibraryChannels(context: CharacterLibraryContext): void {
@@ -53,7 +56,8 @@ function serveImport(context: CharacterLibraryContext): void {
     const dropped = textOf(payload.sourcePath).trim();
     const sourcePath = dropped || (await pickCard());
     if (!sourcePath) return { ok: false, canceled: true };
-    const preview = await service.previewImport({ ownerScope, sourcePath, wasPicked: !dropped });
+    const wasPicked = !dropped || context.shell.pageFiles.hasPath(dropped);
+    const preview = await service.previewImport({ ownerScope, sourcePath, wasPicked });
     if (!preview.ok) return { ok: false, error: preview.code, fallback: "ordinary_attachment" };
     return preview;
   });

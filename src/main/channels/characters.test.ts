@@ -30,6 +30,7 @@ function setUp() {
     homeFolder: at("home"),
     resolveOwnerScope: () => world.owner,
     readRollout: () => ({ enabled: world.enabled }),
+    getLocale: () => "en",
   });
   onTestFinished(() => area.service.close());
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
@@ -37,8 +38,13 @@ function setUp() {
     open: vi.fn<ShellDialogs["open"]>(async () => null),
     save: vi.fn<ShellDialogs["save"]>(async ({ defaultPath = "" }) => at("out", defaultPath)),
   };
+  const dropped = new Set<string>();
   const context = {
-    shell: { dialogs, channels: { handle: handlers.set.bind(handlers) } },
+    shell: {
+      dialogs,
+      pageFiles: { hasPath: (path: string) => dropped.has(path) },
+      channels: { handle: handlers.set.bind(handlers) },
+    },
     characterWorlds: async () => area,
   };
   const resolveTurnOwnerScope = (id: string) =>
@@ -62,16 +68,18 @@ function setUp() {
     const { entity, revision } = await commit(await preview(bytes));
     return { entityId: String(fieldsOf(entity).id), revisionId: String(fieldsOf(revision).id) };
   };
-  return { ...stores, at, world, area, dialogs, ask, preview, commit, importCard };
+  return { ...stores, at, world, area, dialogs, dropped, ask, preview, commit, importCard };
 }
 
 describe("importing", () => {
-  it("takes a file outside the home folder from the dialog, and not from the page", async () => {
-    const { at, dialogs, ask, commit } = setUp();
+  it("takes a file outside the home folder from the dialog or a drop, and not by the page's word", async () => {
+    const { at, dialogs, dropped, ask, commit } = setUp();
     const sourcePath = at("stick", "ann.png");
     writeFileSync(sourcePath, cardPng());
     const named = await ask("character:import-preview", { sourcePath, wasPicked: true });
     expect(named).toEqual(refusal("IMPORT_SOURCE_UNAUTHORIZED"));
+    dropped.add(sourcePath);
+    expect(await ask("character:import-preview", { sourcePath })).toMatchObject({ ok: true });
     expect(await ask("character:import-preview")).toEqual({ ok: false, canceled: true });
     symlinkSync(sourcePath, at("home", "link.png"));
     dialogs.open.mockResolvedValue([at("home", "link.png")]);
@@ -133,7 +141,7 @@ describe("importing", () => {
 });
 
 describe("exporting", () => {
-  it("gives an edited character as a card that imports again, and names what stayed behind", async () => {
+  it("gives an edited character in its picture, with all else that came in with the card", async () => {
     const { at, area, ask, preview, importCard } = setUp();
     const { entityId, revisionId: baseRevisionId } = await importCard(cardPng({ card: LORE_CARD }));
     const { characters } = area.repository;
@@ -141,13 +149,43 @@ describe("exporting", () => {
     const edited = characters.createRevision({ ownerScope: "ann", entityId, baseRevisionId, canonical });
     expect(await ask("character:export", { revisionId: edited.id })).toMatchObject({
       mode: "canonical_v3",
-      fileName: "Ann B.json",
-      lossReport: { lossy: true, unpreserved: expect.arrayContaining(["/data/character_book"]) },
+      fileName: "Ann B.png",
+      lossReport: { unpreserved: [] },
     });
-    expect((await preview(readFileSync(at("out", "Ann B.json")))).canonical).toEqual(canonical);
+    expect(await preview(readFileSync(at("out", "Ann B.png")))).toMatchObject({
+      container: "png",
+      canonical,
+      characterBook: { entryCount: 1 },
+    });
     expect(await ask("character:export", { revisionId: edited.id })).toEqual(
       refusal("EXPORT_DESTINATION_EXISTS"),
     );
+  });
+
+  it("gives a copy, and a revision that was restored after an edit, as the very file that came in", async () => {
+    const { at, area, ask, importCard } = setUp();
+    const file = cardPng({ card: LORE_CARD });
+    const { entityId, revisionId } = await importCard(file);
+    const { character } = area.authoring;
+    const entry = { ownerScope: "ann", entityId };
+    const edited = character.edit({
+      ...entry,
+      expectedBaseRevisionId: revisionId,
+      canonical: { name: "Bo" },
+    });
+    const restored = character.restore({
+      ...entry,
+      revisionId,
+      expectedBaseRevisionId: edited.revision.id,
+    }).revision;
+    const copy = character.duplicate(entry).revision;
+    for (const { id } of [restored, copy]) {
+      const exported = await ask("character:export", { revisionId: id });
+      expect(exported).toMatchObject({ mode: "original", lossReport: { lossy: false } });
+      const written = at("out", String(exported.fileName));
+      expect(readFileSync(written)).toEqual(file);
+      rmSync(written);
+    }
   });
 
   it("proposes JSON for a picture whose stored file is gone", async () => {

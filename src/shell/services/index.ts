@@ -3,6 +3,7 @@ import type {
   ShellClipboard,
   ShellDialogs,
   ShellNotifications,
+  ShellPageFiles,
   ShellPower,
   ShellSecrets,
   ShellSystem,
@@ -22,6 +23,7 @@ export interface ShellServices {
   dialogs: ShellDialogs;
   clipboard: ShellClipboard;
   notifications: ShellNotifications;
+  pageFiles: ShellPageFiles;
   system: ShellSystem;
   secrets: ShellSecrets;
   power: ShellPower;
@@ -32,12 +34,12 @@ export interface ShellServices {
 /** Builds every service once; they find the page of the moment through the context. */
 export function createShellServices(context: ShellServiceContext): ShellServices {
   context.link.handle("page:hello", () => grantPagePermissions(context.protocol()));
-  servePathsOfPageFiles(context);
   const power = createPower(context.link);
   return {
     dialogs: createDialogs(context),
     clipboard: createClipboard(context),
     notifications: createNotifications(context),
+    pageFiles: servePathsOfPageFiles(context),
     system: createSystem(),
     secrets: createSecrets(context.appName),
     power,

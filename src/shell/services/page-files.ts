@@ -1,4 +1,5 @@
 import type { BrowserProtocol, ShellServiceContext } from "../internal.ts";
+import type { ShellPageFiles } from "../types.ts";
 
 /** Under this symbol the page half lays out the files whose paths it asks for. */
 export const PAGE_FILES_KEY = "shell.files";
@@ -7,8 +8,14 @@ export const PAGE_FILES_KEY = "shell.files";
  * Lets the page ask for the local path of a file object that it holds. The browser itself tells the path, and
  * only for files which the user dropped, pasted or picked, so the page cannot make one up.
  */
-export function servePathsOfPageFiles(context: ShellServiceContext): void {
-  context.link.handle("files:path", (id) => pathOfPageFile(context.protocol(), String(id)));
+export function servePathsOfPageFiles(context: ShellServiceContext): ShellPageFiles {
+  const given = new Set<string>();
+  context.link.handle("files:path", async (id) => {
+    const path = await pathOfPageFile(context.protocol(), String(id));
+    if (path) given.add(path);
+    return path;
+  });
+  return { hasPath: (path) => given.has(path) };
 }
 
 /** The empty text for a file that has no place on disk. */

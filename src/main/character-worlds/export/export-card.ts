@@ -23,12 +23,20 @@ export interface ExportBody {
   readonly omittedExecutable: readonly string[];
 }
 
+interface StoredFiles {
+  read(hash: string): Buffer | null;
+}
+
 /** The imported file, when the character is still the imported one and the stored copy proves intact; else null. */
-export function readExactOriginal(
-  blobs: { read(hash: string): Buffer | null },
-  { source, contentHash, cardAssets }: ExportedRevision,
+export const readExactOriginal = (blobs: StoredFiles, revision: ExportedRevision): Buffer | null =>
+  revision.source.originalCanonicalHash === revision.contentHash ? readImportedFile(blobs, revision) : null;
+
+/** Null when the stored copy is gone or was altered. */
+export function readImportedFile(
+  blobs: StoredFiles,
+  { source, cardAssets }: Pick<ExportedRevision, "source" | "cardAssets">,
 ): Buffer | null {
-  const original = source.originalCanonicalHash === contentHash ? originalAssetOf(source, cardAssets) : null;
+  const original = originalAssetOf(source, cardAssets);
   if (!original) return null;
   const bytes = blobs.read(original.hash);
   return bytes?.length === original.bytes && sha256Hex(bytes) === original.hash ? bytes : null;

@@ -26,9 +26,9 @@ function imported(file: Buffer): ExportedRevision {
   return JSON.parse(stableJson({ contentHash, canonical, cardAssets: [original], source }));
 }
 
-function rebuilt(revision: ExportedRevision, origin?: Parameters<typeof buildExportLossReport>[2]) {
+function rebuilt(revision: ExportedRevision, pinsWorldBook = false) {
   const { bytes, omittedExecutable } = buildCanonicalV3(revision);
-  const report = buildExportLossReport(revision, { mode: "canonical_v3", omittedExecutable }, origin);
+  const report = buildExportLossReport(revision, { mode: "canonical_v3", omittedExecutable, pinsWorldBook });
   return { bytes, text: bytes.toString(), report };
 }
 
@@ -141,32 +141,13 @@ describe("a rebuilt V3 card", () => {
   });
 });
 
-describe("an edited character", () => {
-  const card = cardJson({ data: { extensions: { world: "Coast" }, assets: [] }, book: { entries: [] } });
-  const first = imported(cardPng({ card }));
-  const edited: ExportedRevision = {
-    contentHash: "sha256:edited",
-    canonical: { ...first.canonical, scenario: "The storm has passed." },
-    cardAssets: [],
-    source: { kind: "edited", format: "tovix", container: "json" },
-  };
-
-  test("exports its edits, and the report names the lorebook, the extensions and the picture that stay behind", () => {
-    const { bytes, report } = rebuilt(edited, { importedSource: first.source, pinsWorldBook: true });
-    expect(parseCharacterCard(bytes)).toMatchObject({ canonical: edited.canonical, characterBook: null });
-    expect(report.unknownFields).toBe("left_behind");
-    expect(report.entries).toEqual([
-      { kind: "left_behind", path: "/data/character_book", lossy: true },
-      { kind: "left_behind", path: "/data/extensions", lossy: true },
-      { kind: "format_conversion", from: "tovix", to: "v3_json", lossy: true },
-      { kind: "container_conversion", from: "png", to: "json", lossy: true },
-    ]);
+test("a world book is reported as left behind only when the file lacks it", () => {
+  const first = imported(cardJson({ book: { entries: [] } }));
+  const own = { ...first, source: { kind: "created", format: "tovix", container: "json" } };
+  expect(rebuilt(own, true).report.entries).toContainEqual({
+    kind: "left_behind",
+    path: "/data/character_book",
+    lossy: true,
   });
-
-  test("a book is reported only when the file lacks it", () => {
-    const origin = { importedSource: null, pinsWorldBook: true };
-    expect(rebuilt(edited, origin).report.unpreserved).toEqual(["/data/character_book"]);
-    expect(rebuilt(edited).report.unpreserved).toEqual([]);
-    expect(rebuilt(first, { ...origin, importedSource: first.source }).report.unpreserved).toEqual([]);
-  });
+  expect([rebuilt(own), rebuilt(first, true)].map(({ report }) => report.unpreserved)).toEqual([[], []]);
 });

@@ -1,11 +1,6 @@
 import { compareCodeUnits, fieldsOf, listOf, numberOf } from "../../../shared/values/index.ts";
 import { FIELD_DEFINITIONS } from "../cards/index.ts";
-import {
-  escapePointerToken,
-  type JsonObject,
-  type JsonValue,
-  type RevisionSource,
-} from "../plain-data/index.ts";
+import type { RevisionSource } from "../plain-data/index.ts";
 import { type ExportedRevision, importedCardOf } from "./imported-card.ts";
 
 const MAX_PATH_UNITS = 4096;
@@ -50,7 +45,7 @@ export interface ExportLossReport {
   readonly preservedOriginal: boolean;
   readonly sourceFormat: string;
   readonly outputFormat: string;
-  readonly unknownFields: "preserved_original" | "preserved_inert" | "left_behind";
+  readonly unknownFields: "preserved_original" | "preserved_inert";
   readonly executableFields: "preserved_original_inert_in_tovix" | "omitted_inert" | "none_omitted";
   readonly omittedExecutable: readonly string[];
   readonly ignoredInvalid: readonly string[];
@@ -63,23 +58,17 @@ export interface ExportLossReport {
 
 export interface ExportOutput {
   readonly mode: "original" | "canonical_v3";
+  /** Of the file that is written; without it, plain JSON. */
+  readonly container?: string;
   readonly omittedExecutable?: readonly string[];
+  /** The character has a world book. */
+  readonly pinsWorldBook?: boolean;
 }
-
-/** What belongs to a character beyond the revision. An edited revision keeps nothing of the card that it began as. */
-export interface CharacterOrigin {
-  /** Of the nearest imported revision before this one. */
-  readonly importedSource: RevisionSource | null;
-  readonly pinsWorldBook: boolean;
-}
-
-const NO_ORIGIN: CharacterOrigin = { importedSource: null, pinsWorldBook: false };
 
 /** Never fails: what the stored source lacks counts as empty. */
 export function buildExportLossReport(
   { source }: Pick<ExportedRevision, "source">,
   output: ExportOutput,
-  origin = NO_ORIGIN,
 ): ExportLossReport {
   const sourceFormat = source.format || "unknown";
   const lossless: ExportLossReport = {
@@ -98,25 +87,21 @@ export function buildExportLossReport(
     preservedInert: pathList(fieldsOf(source.compatibility).preservedInert),
     entries: [],
   };
-  return output.mode === "original" ? lossless : reportOfRebuiltCard(lossless, source, output, origin);
+  return output.mode === "original" ? lossless : reportOfRebuiltCard(lossless, source, output);
 }
 
 function reportOfRebuiltCard(
   lossless: ExportLossReport,
   source: RevisionSource,
   output: ExportOutput,
-  origin: CharacterOrigin,
 ): ExportLossReport {
   const compatibility = fieldsOf(source.compatibility);
-  // The source whose card this revision came from but does not hold.
-  const ancestor = source.preserved ? null : origin.importedSource;
   const ignoredInvalid = pathList(compatibility.ignoredInvalid);
   const omittedExecutable = pathList(compatibility.rejectedExecutable, output.omittedExecutable);
   const aliasConflicts = aliasConflictsOf(source);
-  const conversions = conversionsOf(lossless.sourceFormat, (ancestor ?? source).container);
-  const lostWithAncestor = ancestor ? pathsBesideCharacter(ancestor) : [];
-  const lacksBook = origin.pinsWorldBook && !importedCardOf(source).otherFields.character_book;
-  const leftBehind = pathList(lostWithAncestor, lacksBook ? ["/data/character_book"] : []);
+  const conversions = conversionsOf(lossless.sourceFormat, source.container, output.container ?? "json");
+  const lacksBook = output.pinsWorldBook && !importedCardOf(source).otherFields.character_book;
+  const leftBehind = lacksBook ? ["/data/character_book"] : [];
 
   const entries: LossEntry[] = [
     ...ignoredInvalid.map((path) => ({ kind: "ignored_invalid", path, lossy: true }) as const),
@@ -136,7 +121,7 @@ function reportOfRebuiltCard(
     lossy: entries.some(({ lossy }) => lossy),
     preservedOriginal: false,
     outputFormat: "v3_json",
-    unknownFields: lostWithAncestor.length > 0 ? "left_behind" : "preserved_inert",
+    unknownFields: "preserved_inert",
     executableFields: omittedExecutable.length > 0 ? "omitted_inert" : "none_omitted",
     omittedExecutable,
     ignoredInvalid,
@@ -163,21 +148,6 @@ function pathList(...lists: unknown[]): string[] {
   return [...new Set(paths)].sort();
 }
 
-/** The members of an imported card that hold something and are no field of the character. */
-function pathsBesideCharacter(source: RevisionSource): string[] {
-  const { otherFields, fieldsPointer, otherRootMembers } = importedCardOf(source);
-  const filledMembers = (object: JsonObject, pointer: string) =>
-    Object.entries(object).flatMap(([key, value]) =>
-      isEmpty(value) ? [] : `${pointer}/${escapePointerToken(key)}`,
-    );
-  return [...filledMembers(otherFields, fieldsPointer), ...filledMembers(otherRootMembers, "")];
-}
-
-/** A null is not empty: it may stand for a number with a fraction. */
-function isEmpty(value: JsonValue): boolean {
-  return value === "" || (typeof value === "object" && value !== null && Object.keys(value).length === 0);
-}
-
 /** Where a card gave one field under several keys with different values, only the first was imported. */
 function aliasConflictsOf(source: RevisionSource): AliasConflict[] {
   const { fields, fieldsPointer } = importedCardOf(source);
@@ -198,10 +168,10 @@ function entryOfAliasConflict({ omittedPath, selectedPath, canonicalField }: Ali
   return { kind: "alias_conflict", path: omittedPath, selectedPath, canonicalField, lossy: true };
 }
 
-function conversionsOf(format: string, container: string): Conversion[] {
+function conversionsOf(format: string, container: string, written: string): Conversion[] {
   const conversions: Conversion[] = [
     { kind: "format_version", from: format, to: "v3_json", lossy: true },
-    { kind: "container", from: container, to: "json", lossy: true },
+    { kind: "container", from: container, to: written, lossy: true },
   ];
   return conversions.filter(({ from, to }) => from && from !== to);
 }

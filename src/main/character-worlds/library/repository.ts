@@ -1,7 +1,7 @@
+import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
 import { SessionBindings } from "../binding/index.ts";
-import type { RevisionSource } from "../plain-data/index.ts";
 import { CharacterSceneMemoryService, GroupScenes } from "../scene/index.ts";
 import { CharacterAssetLifecycle } from "./asset-lifecycle.ts";
 import { WorldBookCheckpointStore } from "./checkpoint-store.ts";
@@ -60,11 +60,21 @@ export class CharacterWorldsRepository {
     return importCharacter(this, input);
   }
 
-  /** The source of the import that this revision was edited from; null when there is none. */
-  importedSourceBefore({ ownerScope, parentRevisionId }: CharacterRevision): RevisionSource | null {
-    const headOf = (id: string | null) => (id ? this.characters.rows.head(ownerScope, id) : undefined);
-    let earlier = headOf(parentRevisionId);
-    while (earlier && earlier.source_kind !== "imported") earlier = headOf(earlier.parent_revision_id);
-    return earlier ? (this.characters.getRevision(ownerScope, earlier.id)?.source ?? null) : null;
+  /** The imported revision that this one is, or was edited, restored or copied from; null when there is none. */
+  importedRevisionOf(revision: CharacterRevision): CharacterRevision | null {
+    const { source, ownerScope, parentRevisionId } = revision;
+    if (source.kind === "imported") return revision;
+    const taken = textOf(source.restoredFromRevisionId ?? source.duplicatedFromRevisionId);
+    const before = this.#beforeEdits(ownerScope, taken || parentRevisionId);
+    return before && this.importedRevisionOf(before);
+  }
+
+  /** The edits may be megabytes each, so they are passed over without being unpacked. */
+  #beforeEdits(ownerScope: string, revisionId: string | null): CharacterRevision | null {
+    const { rows } = this.characters;
+    let head = revisionId ? rows.head(ownerScope, revisionId) : undefined;
+    while (head?.source_kind === "edited" && head.parent_revision_id)
+      head = rows.head(ownerScope, head.parent_revision_id);
+    return head ? this.characters.getRevision(ownerScope, head.id) : null;
   }
 }

@@ -9,7 +9,7 @@ import { Animation, type AnimationControl } from "./animation.ts";
 import { type Chunk, isPngSignature, readChunks, requireAtMost } from "./chunks.ts";
 import { Image } from "./image.ts";
 
-const CARD_KEYWORDS = ["ccv3", "chara"] as const;
+export const CARD_KEYWORDS = ["ccv3", "chara"] as const;
 export type CardKeyword = (typeof CARD_KEYWORDS)[number];
 
 const TEXT_TYPES = ["tEXt", "zTXt", "iTXt"] as const;
@@ -136,6 +136,9 @@ class TextChunks {
     );
   }
 }
+
+export const isCardChunk = ({ type, data }: Pick<Chunk, "type" | "data">): boolean =>
+  TEXT_TYPES.some((name) => name === type) && CARD_KEYWORDS.some((word) => hasKeyword(data, word));
 
 /** A chunk that is the bare keyword counts too: it is a broken card, not some other text. */
 function hasKeyword(data: Buffer, keyword: string): boolean {

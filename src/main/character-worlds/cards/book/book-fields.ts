@@ -31,13 +31,16 @@ const POSITION_NUMBERS: readonly InsertionPosition[] = [
 
 export const bool: Converter<boolean> = (value) => (typeof value === "boolean" ? value : undefined);
 /** The JSON reader hands on safe integers alone; any other number arrives as null. */
-const int: Converter<number> = (value) => (typeof value === "number" ? value : undefined);
+export const int: Converter<number> = (value) => (typeof value === "number" ? value : undefined);
 export const anyString: Converter<string> = (value) => (typeof value === "string" ? value : undefined);
 const string: Converter<string> = (value) => anyString(value) || undefined;
 const stringArray: Converter<string[]> = (value) =>
   isJsonArray(value) ? value.filter((item) => typeof item === "string") : undefined;
-const groupList: Converter = (value) => (typeof value === "string" && value ? [value] : stringArray(value));
-const role: Converter = (value) => ROLE_VALUES.find((name) => name === value);
+const groupList: Converter = (value) =>
+  typeof value === "string" ? [value].filter(Boolean) : stringArray(value);
+/** Editors write 0 for the usual role. */
+const role: Converter = (value) =>
+  value === 0 ? ROLE_VALUES[0] : ROLE_VALUES.find((name) => name === value);
 const selectiveLogic: Converter = (value) =>
   typeof value === "number"
     ? SELECTIVE_LOGIC_NUMBERS[value]

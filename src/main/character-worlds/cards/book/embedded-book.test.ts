@@ -39,7 +39,7 @@ describe("the book of a card", () => {
   test.each([
     [{}, "Ann embedded book", []],
     [{ name: "", displayName: "Coast" }, "Coast", ["/name"]],
-    [{ name: "  ", entries: null }, "Ann embedded book", ["/entries", "/name"]],
+    [{ name: "  ", entries: null }, "Ann embedded book", ["/name"]],
   ])("%j is named %j", (book, name, invalid) => {
     expect(importBook(book)).toMatchObject({ summary: { name, entryCount: 0 }, invalid });
   });

@@ -22,7 +22,7 @@ export function mapEmbeddedCharacterBook(
   mapping.consumeKey(data, "character_book");
   if (isJsonObject(book)) return mapping.pointer.at("character_book", () => mapBook(book, cardName, mapping));
   mapping.budget.consume();
-  mapping.classify("ignoredInvalid", "character_book");
+  if (book !== null) mapping.classify("ignoredInvalid", "character_book");
   return null;
 }
 

@@ -5,7 +5,7 @@ import {
   stripExecutableKeys,
 } from "../../plain-data/index.ts";
 import type { CardMapping } from "../card-mapping.ts";
-import type { Converter } from "./book-fields.ts";
+import { type Converter, int } from "./book-fields.ts";
 
 /** Reads one object of a card's book, and reports each member once. The card's pointer must stand at the object. */
 export class SourceReader {
@@ -25,6 +25,8 @@ export class SourceReader {
     if (!Object.hasOwn(this.#source, key)) return undefined;
     this.#handled.add(key);
     this.#mapping.budget.consume();
+    // Editors write null for a setting that was not made. Of a number it may also stand for a fraction.
+    if (this.#source[key] === null && convert !== int) return undefined;
     const value = convert(this.#source[key]);
     this.#mapping.classify(value === undefined ? "ignoredInvalid" : "supported", key);
     return value;
