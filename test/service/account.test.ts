@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { Secrets } from "../../src/main/secrets/index.ts";
 import { delay, gatewayToken, hangUp, refuse, type Seam, SMS_CODE, tamper } from "../bench/service.ts";
 import { benchService, gate, installation } from "./installation.ts";
@@ -198,4 +198,29 @@ test("a token near its end takes the models away but not the characters; the exp
     expect(service.getRemoteRuntimeEnvSync()).toEqual({});
     expect(service.getRemoteCharacterWorldsPolicySync()?.enabled).toBe(hasCharacters);
   }
+});
+
+test("a configuration is fetched anew shortly before its end, so that the characters stay", async () => {
+  const { bench, service } = await signedIn();
+  const start = Date.now();
+  const inMinutes = (minutes: number) => start + minutes * 60_000;
+  const expireAt = (time: number) => {
+    bench.accountConfig = { ...bench.accountConfig, expiresAt: new Date(time).toISOString() };
+  };
+  expireAt(inMinutes(60));
+  await service.refreshRemoteConfig();
+  expireAt(inMinutes(120));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(inMinutes(50));
+  expect(service.renewRemoteConfigWhenDue()).toBeNull();
+
+  vi.setSystemTime(inMinutes(56));
+  bench.next(CONFIG, refuse("BUSY", 500));
+  expect(await service.renewRemoteConfigWhenDue()).toMatchObject({ ok: false });
+  expect(service.renewRemoteConfigWhenDue()).toBeNull();
+  vi.setSystemTime(inMinutes(57.5));
+  expect(await service.renewRemoteConfigWhenDue()).toMatchObject({ ok: true });
+  vi.setSystemTime(inMinutes(70));
+  expect(service.getRemoteCharacterWorldsPolicySync()?.enabled).toBe(true);
 });

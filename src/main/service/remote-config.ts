@@ -13,6 +13,10 @@ import type {
   ServiceModelPreset,
 } from "./types.ts";
 
+/** A configuration is fetched anew this long before its end, or once half of a shorter life is over. */
+const RENEWAL_LEAD_MS = 5 * 60_000;
+const RENEWAL_PAUSE_MS = 60_000;
+
 export interface RemoteConfigSources {
   readonly account: Account;
   readonly cache: ConfigCache;
@@ -27,6 +31,7 @@ interface HeldConfig extends ConfigView {
   /** Of the refresh that brought it; 0 for the stored one. */
   readonly number: number;
   readonly configVersion: unknown;
+  readonly receivedAt: number;
   /** The user whom it was made for; empty for the device's. */
   readonly accountId: string;
 }
@@ -37,13 +42,15 @@ export function createRemoteConfig(sources: RemoteConfigSources): RemoteConfig {
   let held: HeldConfig | null = null;
   let aliases: ModelIdentityAliases = {};
   let refreshes = 0;
+  let lastRenewal = 0;
 
   const signedInId = () => account.accountStatus().user?.id ?? "";
   account.onPrincipalChange(listeners.call);
 
   function hold(state: LooseRecord, number: number): void {
     const { configVersion, accountId } = state;
-    held = { ...viewOfConfig(state), number, configVersion, accountId: textOf(accountId) };
+    const receivedAt = Date.parse(textOf(state.receivedAt)) || 0;
+    held = { ...viewOfConfig(state), number, configVersion, receivedAt, accountId: textOf(accountId) };
     aliases = sources.legacyAliases(held.catalog?.presets ?? [], aliases);
   }
 
@@ -88,6 +95,16 @@ export function createRemoteConfig(sources: RemoteConfigSources): RemoteConfig {
     return { ok: true, configVersion };
   };
 
+  function renewRemoteConfigWhenDue(): ReturnType<RemoteConfig["refreshRemoteConfig"]> | null {
+    if (!held) return null;
+    const now = Date.now();
+    const lead = Math.min(RENEWAL_LEAD_MS, Math.max(0, (held.expiresAt - held.receivedAt) / 2));
+    const isPausing = now < lastRenewal + Math.min(RENEWAL_PAUSE_MS, lead || RENEWAL_PAUSE_MS);
+    if (now < held.expiresAt - lead || isPausing) return null;
+    lastRenewal = now;
+    return refreshRemoteConfig({ reason: "expiry" });
+  }
+
   /** An account's gateway tokens serve nobody else, also while no other configuration can be fetched. */
   const inForce = () =>
     held && Date.now() <= held.expiresAt && (!held.accountId || held.accountId === signedInId())
@@ -106,6 +123,7 @@ export function createRemoteConfig(sources: RemoteConfigSources): RemoteConfig {
 
   return {
     refreshRemoteConfig,
+    renewRemoteConfigWhenDue,
     onRemoteConfigRefreshed: listeners.add,
     whenCacheRead: () => opened,
     getRemoteEffectiveConfigSync: () => fresh()?.effectiveConfig ?? null,

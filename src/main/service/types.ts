@@ -120,6 +120,8 @@ export type RemoteConfigRefreshResult =
 export interface RemoteConfig {
   /** A failure leaves the configuration in force as it is. */
   refreshRemoteConfig(payload?: { readonly reason?: string }): Promise<RemoteConfigRefreshResult>;
+  /** Null while the configuration in force lasts. To be called every few seconds, since a long timer sleeps too. */
+  renewRemoteConfigWhenDue(): Promise<RemoteConfigRefreshResult> | null;
   /**
    * Fires whenever the getters may answer anew, except by the passing of time: after a refresh, when the stored
    * configuration has been opened, and when the account changed. Gives the way to stop listening.

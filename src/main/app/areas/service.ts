@@ -21,6 +21,8 @@ import { packShippedApps } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import type { SecretsArea } from "./secrets.ts";
 
+const RENEWAL_CHECK_MS = 5_000;
+
 export interface ServiceArea {
   readonly service: Service;
   /** False while the local service stands in for the publisher's. */
@@ -42,6 +44,12 @@ export function wireService(app: Application & SecretsArea): ServiceArea {
     legacyAliases,
   });
 
+  // Without it the characters would leave running conversations when the configuration ends.
+  const renewal = setInterval(
+    () => void service.renewRemoteConfigWhenDue()?.then(logFailure("remote-config")),
+    RENEWAL_CHECK_MS,
+  );
+  app.lifeCycle.onStop("service", () => clearInterval(renewal));
   const firstConfigRefresh = new Promise<void>((resolve) => {
     app.lifeCycle.when("working", "service", () => void introduceDevice(service).finally(resolve));
   });
