@@ -103,6 +103,7 @@ export function packBench() {
       scriptsDir: bench.folder,
       resolveOwnerScope: () => scene.owner,
       readRollout: () => ({ enabled: true }),
+      getLocale: () => "en",
     });
     return scene.library;
   }

@@ -170,6 +170,8 @@ export type AssessmentsMeta = {
   subagentTelemetry?: SubagentTelemetry | null;
   contextOsScorecard?: ContextScorecard | null;
   memoryUsage?: MemoryUsage | null;
+  /** The name of the character that answered; null for the assistant itself. */
+  speaker?: string | null;
 };
 
 export type FailureMeta = {

@@ -34,6 +34,8 @@ export type TurnStartedPayload = {
   text: string;
   /** The text is the system's, or stands in the conversation already: no message of the user is made from it. */
   unprompted?: boolean;
+  /** The character that answers; missing for the assistant itself. */
+  speaker?: string;
   files?: readonly Attachment[] | null;
   queueLength?: number;
   /** For diagnosis: what shaped the engine's text. */

@@ -59,5 +59,6 @@ async function open({ sessions, service, identity, lifeCycle }: Needs): Promise<
     scriptsDir: path.join(PROJECT_ROOT, "dist", "main"),
     resolveOwnerScope: () => resolveCharacterOwnerScope(identity),
     readRollout: service.getRemoteCharacterWorldsPolicySync,
+    getLocale,
   });
 }

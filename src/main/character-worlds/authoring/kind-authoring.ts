@@ -131,6 +131,13 @@ export class KindAuthoring<Stored extends Revision<object>> {
     return { ok: true as const, entity: this.#kind.store.archive(entity.ownerScope, entity.id) ?? entity };
   }
 
+  unarchive(request: EntryRequest) {
+    this.#assertMayWrite(request);
+    const { ownerScope, id } = this.#entity(request);
+    this.#kind.store.rows.unarchive(ownerScope, id);
+    return { ok: true as const, entity: this.#entity(request) };
+  }
+
   /** Archives an entry that nothing refers to. No row and no file is removed. */
   delete(request: EntryRequest) {
     this.#assertMayWrite(request);

@@ -5,6 +5,7 @@ import { type CharacterWorldsPolicyDecision, readPolicy } from "../limits/rollou
 import { ReceiptActionBroker } from "./action-broker.ts";
 import type { AuthoringIntent } from "./intent.ts";
 import { CharacterWorldsReceiptStore } from "./receipt-store.ts";
+import { isOwnCharacter, type SpeakerChange, speakerChange } from "./speakers.ts";
 
 /** What the tool broker is told, since only the main process can read the account and the signed configuration. */
 export type CharacterWorldsBrokerBlock =
@@ -27,7 +28,10 @@ interface CompletedTurn<Archived> {
   readonly evidence: readonly unknown[];
 }
 
-/** The main process's side of the agent's drafts: who may write them, their receipts, and the way back to revise one. */
+/**
+ * The main process's side of the agent's drafts: who may write them, their receipts, and the way back to revise one.
+ * With it, what a turn's start must know of its character before the library is loaded.
+ */
 export class CharacterDrafts {
   readonly actions = new ReceiptActionBroker();
   readonly #needs: CharacterDraftsNeeds;
@@ -69,6 +73,17 @@ export class CharacterDrafts {
     const receiptId = at && this.actions.receiptIdOf(handle, at, "authoring");
     const receipt = at && receiptId && this.receipts.get(at, receiptId);
     return receipt ? { kind: receipt.kind, targetReceiptId: receipt.id } : null;
+  }
+
+  isOwnCharacter(revisionId: string): boolean {
+    const ownerScope = this.#needs.resolveOwnerScope();
+    return ownerScope !== null && isOwnCharacter(this.#needs.database(), ownerScope, revisionId);
+  }
+
+  /** For the turn that the revision is to answer; null stands for the assistant itself. */
+  speakerChange(sessionId: string, nextRevisionId: string | null): SpeakerChange | null {
+    const at = this.#authorityOf(sessionId);
+    return at && speakerChange(this.#needs.database(), at, nextRevisionId);
   }
 
   #receiptBlock(sessionId: string, turnId: string, evidence: unknown) {

@@ -1,63 +1,6 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { draftLibrary, evidenceOf, OWNER } from "../testing/drafts.ts";
 import { ReceiptActionBroker } from "./action-broker.ts";
-import { inferCharacterAuthoringIntent } from "./intent.ts";
-
-it.each([
-  "Design a character named Eve",
-  "Please create a witty, sarcastic character who loves cats.",
-  "Make sure you create a character card",
-  "Build me a pirate character\nShe owns a parrot.",
-  "Create a character with a rich persona",
-  "设计一个角色",
-  "帮我创建一个温柔的角色，人设是图书管理员",
-  "生成一张角色卡",
-  "新建一个人物叫小雪",
-  "Hi! Could you build me a character to chat with?",
-  "Make a character card for the hero of my novel",
-  "能帮我创建一个角色吗？",
-  "هل يمكنك أن تصمم لي شخصية قرصان؟",
-  "أنشِئ شخصيةً تُدعى نور",
-])("takes %j for a request to make a character", (text) => {
-  expect(inferCharacterAuthoringIntent(text)).toEqual({ kind: "character" });
-});
-
-it.each([
-  "Create a personal budget spreadsheet",
-  "Make the password at least 12 characters long",
-  "Make sure the password has a special character.",
-  "Create a regex that matches any character",
-  "Build a character-level language model",
-  "Create a character design sheet",
-  "Make the main character, Bob, braver",
-  "Who designed this character?",
-  "Build a character management system",
-  "Create a character for chapter-3.md",
-  "Create a persona",
-  "Make a lorebook for my character.",
-  "生成人物关系图",
-  "设计一个登录页，区分不同角色。",
-  "设计一份角色扮演游戏的说明文档",
-  "Does hardship build character?",
-  "Don't create a character, just answer",
-  'Translate "create a character" into French',
-  "Make Tom a sympathetic character who regrets it",
-  "Make a timeline and describe one character.",
-  "Create a class Character with name and hp",
-  "Design a character for our app icon",
-  "Create a character for my daughter's bedtime story",
-  "设计一个人物，用在我的作文里",
-  "创建一个角色，拥有只读权限",
-  "为 Kubernetes 创建一个角色",
-  "生成式AI在教育中的角色",
-  "生成一张古风人物",
-  "如何创建一个角色",
-  "أنشئ ميزانية شخصية",
-  "صمم بطاقة شخصية",
-  "كيف أنشئ شخصية في اللعبة؟",
-])("leaves %j an ordinary message", (text) => {
-  expect(inferCharacterAuthoringIntent(text)).toBeNull();
-});
 
 it("gives a receipt only for a draft that the library proves, and the same one again for the same call", () => {
   const { library, save, completeTurn } = draftLibrary();
@@ -82,6 +25,62 @@ it("gives a receipt only for a draft that the library proves, and the same one a
   expect(record.meta.characterWorldsReceiptRejected).toBe(4);
   expect(JSON.stringify(record)).not.toMatch(new RegExp(`${eve.entityId}|${eve.revisionId}`));
   expect(completeTurn("s", [evidenceOf(eve)]).resultBlocks).toEqual([record.resultBlocks[0]]);
+});
+
+it("brings an archived draft back to the list with the agent's change of it", () => {
+  const { library, save, draftInTurn } = draftLibrary();
+  const { entityId, receiptId } = draftInTurn("s");
+  const { characters } = library.repository;
+  characters.archive(OWNER, entityId);
+  save({ action: "revise", canonical: { personality: "Warm" }, targetReceiptId: receiptId });
+  expect(characters.get(OWNER, entityId)?.archivedAt).toBeNull();
+});
+
+it("knows the user's own characters, and tells when another one answers than before", () => {
+  const { stores, library, characterDrafts, save } = draftLibrary();
+  const { characters } = library.repository;
+  const official = { kind: "official", format: "tovix", container: "json" };
+  const accountant = characters.create({
+    ownerScope: OWNER,
+    canonical: { name: "Accountant" },
+    source: official,
+  });
+  const eve = save();
+  expect(
+    [eve.revisionId, accountant.revision.id, "gone"].map((id) => characterDrafts.isOwnCharacter(id)),
+  ).toEqual([true, false, false]);
+
+  const changeTo = (id: string | null) => characterDrafts.speakerChange("s", id);
+  expect(changeTo(eve.revisionId)).toBeNull();
+  const answered = (turnId: string, seq: number, characterRevisionId: string) => {
+    const characterWorlds = {
+      ...{ schemaVersion: 1, mode: "character", bindingVersion: 1, snapshotStatus: "ready" },
+      ...{ characterRevisionId, personaRevisionId: null, compatibilityProfile: "any" },
+    };
+    stores.db.run(
+      `INSERT INTO turn_inputs (session_id, admitted_seq, turn_id, created_at, metadata_json)
+       VALUES ('s', ?, ?, 0, ?)`,
+      seq,
+      turnId,
+      JSON.stringify({ characterWorlds }),
+    );
+    stores.db.run(
+      "INSERT INTO messages (session_id, seq, id, role, turn_id, created_at) VALUES ('s', ?, ?, 'assistant', ?, 0)",
+      seq,
+      turnId,
+      turnId,
+    );
+  };
+  answered("t1", 1, eve.revisionId);
+  const revised = save({
+    action: "revise",
+    canonical: { personality: "Warm" },
+    entityId: eve.entityId,
+    expectedBaseRevisionId: eve.revisionId,
+  });
+  expect(changeTo(revised.revisionId)).toBeNull();
+  expect(changeTo(null)).toEqual({ from: "Eve", to: null });
+  expect(changeTo(accountant.revision.id)).toEqual({ from: "Eve", to: "Accountant" });
 });
 
 it("keeps the answer when the receipts cannot be written", () => {

@@ -3,9 +3,5 @@
 export { isDomainCode } from "../limits/coded-error.ts";
 export type { ReceiptActionName } from "./action-broker.ts";
 export { CharacterDrafts } from "./character-drafts.ts";
-export {
-  type AuthoringIntent,
-  buildCharacterAuthoringEngineText,
-  inferCharacterAuthoringIntent,
-} from "./intent.ts";
+export { type AuthoringIntent, buildCharacterAuthoringEngineText } from "./intent.ts";
 export { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore, isAuthoringKind } from "./receipt-store.ts";

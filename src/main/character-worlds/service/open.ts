@@ -31,6 +31,8 @@ export interface CharacterWorldsNeeds {
   resolveOwnerScope(): string | null;
   /** The feature's block of the signed configuration. */
   readRollout(): unknown;
+  /** Of the interface: the dates in a card are written in it. */
+  getLocale(): string;
 }
 
 export type CharacterWorlds = ReturnType<typeof openCharacterWorlds>;
@@ -64,7 +66,7 @@ export function openCharacterWorlds(needs: CharacterWorldsNeeds) {
     service,
     authoring,
     previews,
-    runtime: new CharacterWorldsRuntime(repository, policy),
+    runtime: new CharacterWorldsRuntime(repository, policy, needs.getLocale),
     repository,
     resolveOwnerScope,
     policy,

@@ -9,6 +9,7 @@ export interface TurnCard extends CardRevision {
   readonly characterId: string;
   readonly displayName: string;
   readonly characterBookRevisionId: string | null;
+  readonly sourceKind: string;
 }
 
 export type LoadedScene = GroupScene & { readonly participants: readonly TurnCard[] };
@@ -43,6 +44,7 @@ function unpackCard(repository: CharacterWorldsRepository, ownerScope: string, i
     characterId: row.entity_id,
     displayName: row.display_name,
     characterBookRevisionId: row.character_book_revision_id ?? null,
+    sourceKind: row.source_kind,
     canonical: fieldsOf(unpackJson(row.canonical_json)),
   };
 }

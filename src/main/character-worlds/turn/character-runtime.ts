@@ -1,8 +1,9 @@
 import { getLogger } from "../../base/index.ts";
-import type { TurnBinding } from "../../store/index.ts";
+import { latestTimeBefore, type TurnBinding } from "../../store/index.ts";
 import type { CompiledCharacterContext, CompilerInput } from "../compile/index.ts";
 import type { CharacterWorldsRepository, CheckpointWrite } from "../library/index.ts";
 import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
+import type { MacroContext } from "../macros/index.ts";
 import { sceneMemorySection } from "../scene/index.ts";
 import { createCardReaders, loadScene, type ReadCard, type TurnCard } from "./cards.ts";
 import {
@@ -24,6 +25,9 @@ const log = getLogger("character-worlds");
 const USER_NAME = "User";
 /** More prose than any budget holds, and in Chinese still less than the macro expander takes. */
 const MAX_FIELD_CHARS = 80 * 1024;
+/** Times are told to the hour: a text that changed with each message would never come from the provider's cache. */
+const HOUR_MS = 60 * 60_000;
+const toTheHour = (time: number) => time - (time % HOUR_MS);
 
 export interface CharacterTurnRequest extends Pick<CompilerInput, "taskContract" | "model"> {
   readonly ownerScope: string | null;
@@ -52,11 +56,17 @@ export interface CharacterTurn {
 export class CharacterWorldsRuntime {
   readonly #repository: CharacterWorldsRepository;
   readonly #policy: () => CharacterWorldsPolicyDecision;
+  readonly #getLocale: () => string;
   readonly #cardReaderFor: (ownerScope: string) => ReadCard;
 
-  constructor(repository: CharacterWorldsRepository, policy: () => CharacterWorldsPolicyDecision) {
+  constructor(
+    repository: CharacterWorldsRepository,
+    policy: () => CharacterWorldsPolicyDecision,
+    getLocale: () => string,
+  ) {
     this.#repository = repository;
     this.#policy = policy;
+    this.#getLocale = getLocale;
     this.#cardReaderFor = createCardReaders(repository);
   }
 
@@ -107,9 +117,9 @@ export class CharacterWorldsRuntime {
       ...cards,
       snapshot: request.snapshot,
       userText: request.engineText || request.rawText,
-      taskContract: request.taskContract ?? null,
+      taskContract: contractOf(request, loaded.revision),
       model: request.model ?? null,
-      macroContext: { user: USER_NAME },
+      macroContext: this.#macroContext(turn),
       maxFieldCandidateChars: MAX_FIELD_CHARS,
       onDiagnostic(code) {
         policyReason = code;
@@ -120,6 +130,18 @@ export class CharacterWorldsRuntime {
       ...(compiled ? { context: compiled } : without(policyReason)),
       ...(runtimeSnapshot && { runtimeSnapshot }),
       advanceOnCompleted: (answer) => this.#finalizeTurn(runtimeSnapshot, pendingCheckpoint, answer),
+    };
+  }
+
+  #macroContext({ sessionId, turnId }: TurnIdentity): MacroContext {
+    const now = Date.now();
+    const latest = latestTimeBefore(this.#repository.db, sessionId, turnId) ?? now;
+    return {
+      user: USER_NAME,
+      now: toTheHour(now),
+      idleDuration: toTheHour(Math.max(0, now - latest)),
+      locale: this.#getLocale(),
+      timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     };
   }
 
@@ -137,5 +159,11 @@ export class CharacterWorldsRuntime {
 
 type Loaded = Pick<CompilerInput, "scene" | "sceneMemory"> &
   Pick<CharacterTurn, "runtimeSnapshot"> & { readonly revision: TurnCard | null };
+
+/** Plain talk with a character of the user's own is a scene, in which it speaks for itself. */
+function contractOf({ taskContract = null }: CharacterTurnRequest, card: TurnCard | null) {
+  const isScene = card !== null && card.sourceKind !== "official" && !taskContract?.active;
+  return isScene ? { expressionProfile: "immersive" } : taskContract;
+}
 
 const without = (policyReason: string) => ({ context: null, policyReason });

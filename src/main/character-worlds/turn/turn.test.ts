@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { TurnBinding } from "../../store/index.ts";
 import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
 import { testConversation } from "../testing/conversation.ts";
@@ -6,7 +6,11 @@ import { type CharacterTurnRequest, CharacterWorldsRuntime } from "./index.ts";
 
 function setUp(policy: CharacterWorldsPolicyDecision = { enabled: true, compatibilityProfile: "any" }) {
   const conversation = testConversation();
-  const runtime = new CharacterWorldsRuntime(conversation.repository, () => policy);
+  const runtime = new CharacterWorldsRuntime(
+    conversation.repository,
+    () => policy,
+    () => "en",
+  );
   const start = (more: Partial<CharacterTurnRequest> = {}) =>
     runtime.compileTurnContext({
       ...conversation.at,
@@ -15,6 +19,34 @@ function setUp(policy: CharacterWorldsPolicyDecision = { enabled: true, compatib
     });
   return { ...conversation, start };
 }
+
+it("speaks in character in plain talk with one of the user's own, and not in a task or in an official role", () => {
+  const { repository, at, create, bind, start } = setUp();
+  const profileOf = (taskContract: CharacterTurnRequest["taskContract"]) =>
+    start({ taskContract }).context?.expressionProfile;
+  bind(create("Innkeeper"));
+  expect(profileOf(null)).toBe("immersive");
+  expect(profileOf({ active: false, taskType: "general" })).toBe("immersive");
+  expect(profileOf({ active: true, taskType: "bug_investigation" })).toBe("task_preserving");
+  const official = { kind: "official", format: "tovix", container: "json" };
+  const card = { ownerScope: at.ownerScope, canonical: { name: "Accountant" }, source: official };
+  bind(repository.characters.create(card).revision.id);
+  expect(profileOf({ active: false, taskType: "general" })).toBe("balanced");
+});
+
+it("tells a card the hour and how long the user was away", () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 3, 17, 45) });
+  onTestFinished(() => void vi.useRealTimers());
+  const { db, at, create, bind, start } = setUp();
+  bind(create("Ada", { description: "{{isodate}} {{isotime}}, away {{idle_duration}}" }));
+  expect(start().context?.text).toContain("2026-05-03 17:00:00, away 0s");
+  db.run(
+    "INSERT INTO messages (session_id, seq, id, role, created_at) VALUES (?, 1, 'm', 'user', ?)",
+    at.sessionId,
+    Date.now() - 5.5 * 3_600_000,
+  );
+  expect(start().context?.text).toContain("17:00:00, away 5h");
+});
 
 it("names the user in the card, and remembers completed turns alone", () => {
   const { create, bind, start } = setUp();

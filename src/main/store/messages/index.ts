@@ -9,4 +9,8 @@ export {
 } from "./legacy-import.ts";
 export { MessageStore } from "./message-store.ts";
 export type { MessagePage, PageOptions } from "./pages.ts";
-export { clampLimit as clampPageLimit, readRecent as readRecentMessages } from "./pages.ts";
+export {
+  clampLimit as clampPageLimit,
+  latestTimeBefore,
+  readRecent as readRecentMessages,
+} from "./pages.ts";

@@ -230,6 +230,24 @@ describe("bulkInsertMissing", () => {
   });
 });
 
+it("has a character forget an answer that was withdrawn, and nothing else", () => {
+  store.bulkInsert("s", [
+    { ...say("early", "t1"), id: "m1", role: "assistant" },
+    { ...say("late", "t2"), id: "m2", role: "assistant" },
+  ]);
+  const remember = (id: string, turnId: string) =>
+    db.run(
+      `INSERT INTO character_scene_memory (owner_scope, session_id, character_revision_id, id, turn_id, kind, text,
+         source_turn_ids, confidence, normalized_hash, source_hash, created_at)
+       VALUES ('o', 's', 'r', ?, ?, 'scene_fact', 'x', '[]', 'derived', ?, ?, 0)`,
+      ...[id, turnId, id, id],
+    );
+  remember("a", "t1");
+  remember("b", "t2");
+  store.updateById("m1", (message) => ({ ...message, meta: { superseded: true } }));
+  expect(db.all("SELECT id FROM character_scene_memory WHERE invalidated_at IS NULL")).toEqual([{ id: "b" }]);
+});
+
 describe("removal", () => {
   const at = (second: number) => new Date(second * 1000).toISOString();
   const turn = (turnId: string, second: number, status = "accepted") => {

@@ -152,6 +152,8 @@ export class MessageStore {
       const row = this.#rowOf(messageId);
       const answer = row && updater(unpackEnvelope(row));
       if (typeof answer !== "object" || answer === null || Array.isArray(answer)) return null;
+      // Its character would go on telling what was withdrawn.
+      if (answer.meta?.superseded === true) this.#removal.forgetMemoryOf(messageId);
       return this.#rewrite({ ...answer, id: messageId });
     })();
   }

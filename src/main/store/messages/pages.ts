@@ -102,6 +102,13 @@ export function readRecent(db: Db, sessionId: string, limit: number): RecentMess
   });
 }
 
+/** Of the newest message outside of a turn; null for a conversation that begins with it. */
+export function latestTimeBefore(db: Db, sessionId: string, turnId: string): number | null {
+  const sql = `SELECT created_at AS time FROM messages WHERE session_id = ? AND turn_id IS NOT ?
+    ORDER BY created_at DESC LIMIT 1`;
+  return db.get<{ time: number }>(sql, sessionId, turnId)?.time ?? null;
+}
+
 export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? ORDER BY seq`;
   return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));

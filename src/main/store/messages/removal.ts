@@ -58,6 +58,16 @@ export class MessageRemoval {
     })();
   }
 
+  /** For an answer that was withdrawn and stays on record. */
+  forgetMemoryOf(messageId: string): void {
+    this.#db.run(
+      `UPDATE character_scene_memory SET invalidated_at = ? WHERE invalidated_at IS NULL
+         AND (session_id, turn_id) IN (SELECT session_id, turn_id FROM messages WHERE id = ?)`,
+      Date.now(),
+      messageId,
+    );
+  }
+
   clear(sessionId: string): void {
     this.#db.transaction(() => {
       this.#deleteWholeHistory(sessionId);

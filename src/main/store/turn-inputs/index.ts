@@ -14,6 +14,7 @@ export {
 export { deepFreeze, isBoundedText, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
 export { currentConversationSnapshot } from "./conversation-snapshot.ts";
 export type { DispatchClaim, DispatchClaimResult, PromotionPatch } from "./dispatch.ts";
+export { speakerOfLatestAnswer } from "./latest-speaker.ts";
 export {
   createQueueRecoveryEnvelope,
   normalizeQueueRecoveryEnvelope,

@@ -280,3 +280,7 @@ export function beginTurnState(
   state.updatedAt = startedAt;
   return state.turnGeneration;
 }
+
+/** The name of the character that answers the turn; null for the assistant itself. */
+export const speakerOf = ({ characterTurn }: Pick<TurnState, "characterTurn">): string | null =>
+  characterTurn?.context?.activationContract?.conversationRole.name ?? null;

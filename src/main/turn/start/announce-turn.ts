@@ -1,7 +1,7 @@
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
-import type { EnginePayload } from "../model/index.ts";
+import { type EnginePayload, speakerOf } from "../model/index.ts";
 import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
 
 /** A conversation whose own choice of a model is gone is answered by the current one. */
@@ -16,10 +16,12 @@ export function tellGoneModel(turn: StartingTurn): void {
 export function announceTurn({ core, session, state, options }: StartingTurn, payload: EnginePayload): void {
   const { trace, turnPolicy, rawText } = payload;
   const memory = trace.contextMemory;
+  const speaker = speakerOf(state);
   const { taskType, rigor, requiresFreshness, requiresSourceCoverage } = turnPolicy;
   core._emit(session.id, "turn.started", {
     text: rawText,
     ...(options.recordUser === false && !options.repeatedTurnId && { unprompted: true }),
+    ...(speaker !== null && { speaker }),
     queueLength: state.queue.length,
     engine: {
       textChanged: payload.text !== rawText,

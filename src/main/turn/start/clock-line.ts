@@ -6,13 +6,15 @@ const LIVE_SOURCES =
 
 const twoDigits = (value: number): string => String(value).padStart(2, "0");
 
-/** Tells the model what day and time it is where the user is. */
-export function currentDateTimeLine(now: Date = new Date()): string {
+/** Tells the model what day and time it is where the user is, and where to look up what has changed since. */
+export const currentDateTimeLine = (now?: Date): string => `${currentDateTime(now)} ${LIVE_SOURCES}`;
+
+export function currentDateTime(now: Date = new Date()): string {
   const date = [String(now.getFullYear()).padStart(4, "0"), now.getMonth() + 1, now.getDate()]
     .map((part) => (typeof part === "number" ? twoDigits(part) : part))
     .join("-");
   const time = `${twoDigits(now.getHours())}:${twoDigits(now.getMinutes())}`;
-  return `Current date/time: ${date} ${time} (${zoneOf(now)}). ${LIVE_SOURCES}`;
+  return `Current date/time: ${date} ${time} (${zoneOf(now)}).`;
 }
 
 function zoneOf(now: Date): string {

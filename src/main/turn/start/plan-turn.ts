@@ -54,6 +54,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
     state.documentDeliveryRecovery && turn.options.sourceTurnId
       ? services.sessionManager.turns.getTurnInputByTurnId(session.id, turn.options.sourceTurnId)
       : null;
+  const characterRevisionId = state.characterWorldsSnapshot?.characterRevisionId;
   const intelligence = services.evidence.documentDeliveryTurnIntelligence(
     resolveTurnIntelligence(services, {
       session,
@@ -62,6 +63,9 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
       files: (source?.files ?? files) as readonly Attachment[],
       turnId: source?.turnId ?? turnId,
       previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
+      isInCharacter: characterRevisionId
+        ? services.characterDrafts.isOwnCharacter(characterRevisionId)
+        : false,
     }),
     state.documentDeliveryRecovery,
   );

@@ -1,7 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
-import { currentDateTimeLine } from "./clock-line.ts";
+import { currentDateTime, currentDateTimeLine } from "./clock-line.ts";
 import type { TurnMemory } from "./context-memory.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
@@ -51,8 +51,10 @@ export async function buildPlatformContext(
   const { abilities, memory, intelligence } = input;
   const capabilities = describeCapabilities(turn, input);
   const parts = [
-    currentDateTimeLine(),
+    // A character of the user's own answers from its world, and names no sources.
+    intelligence.isScene ? currentDateTime() : currentDateTimeLine(),
     isPlanning(turn) ? PLAN_MODE : "",
+    describeSpeakerChange(turn),
     memory.trace.deduped ? "" : memory.memory.text,
     whatTheUserDidToFiles(turn, intelligence),
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
@@ -77,6 +79,19 @@ function whatTheUserDidToFiles(
   if (!project?.path || !last) return "";
   const since = Date.parse(last.timestamp ?? "") || 0;
   return core.services.workspace.fileVerdictsSince(since, session.id, project.path);
+}
+
+/** The engine's history does not say who gave an answer, and a model goes on in the voice that it finds there. */
+function describeSpeakerChange({ core, session, state }: StartingTurn): string {
+  const snapshot = state.characterWorldsSnapshot;
+  const change =
+    snapshot && core.services.characterDrafts.speakerChange(session.id, snapshot.characterRevisionId);
+  if (!change) return "";
+  const voice = (name: string | null) => (name === null ? "yourself, in no role" : JSON.stringify(name));
+  return (
+    `Who answers has changed. The answers before this message were given as ${voice(change.from)}. ` +
+    `From this message on you answer as ${voice(change.to)}, and do not go on in the earlier voice.`
+  );
 }
 
 async function retrieveFromWorkspace(turn: StartingTurn, policy: TurnPolicy): Promise<string> {

@@ -205,6 +205,7 @@ function neighbours(runner: TurnRunner): Overrides {
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
     characterWorlds: { compileTurnContext: async () => ({ context: null }) },
+    characterDrafts: { isOwnCharacter: () => false, speakerChange: () => null },
     schedules: { canStartRun: () => true, markRunStarted: () => true },
     usage: { recordUserSend: () => undefined },
   };

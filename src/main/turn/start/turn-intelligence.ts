@@ -14,6 +14,8 @@ export interface TurnIntelligence {
   readonly committedMessages: readonly MessageEnvelope[];
   readonly sessionSummary: SessionMemorySummary | null;
   readonly continuitySource: "conversation" | "summary" | "current_turn" | "baseline";
+  /** Plain talk with a character of the user's own. */
+  readonly isScene?: boolean;
   readonly error?: string;
 }
 
@@ -25,6 +27,8 @@ export interface TurnQuestion {
   readonly turnId: string;
   /** Of the task core that the turn repeats or continues, as it was stored. */
   readonly previousIntentContract: unknown;
+  /** The user talks with a character of their own, whose world has its own facts. */
+  readonly isInCharacter: boolean;
 }
 
 type History = Pick<TurnIntelligence, "committedMessages" | "sessionSummary">;
@@ -41,17 +45,21 @@ export function resolveTurnIntelligence(
   const { committedMessages, sessionSummary } = history;
   const lastIntentContract = sessionSummary?.lastIntentContract ?? null;
   try {
-    const taskContract = services.tasks.buildTaskContract({
+    const asked = services.tasks.buildTaskContract({
       text,
       files,
       projectPath: project?.path ?? "",
       messages: committedMessages.filter((message) => message.turnId !== turnId),
       previousIntentContract: question.previousIntentContract ?? lastIntentContract,
     });
+    // "Is the captain still alive?" is a question to the ferryman, not to the web.
+    const isTalk = question.isInCharacter && asked.taskType === "external_fact";
+    const taskContract = isTalk ? PLAIN_TALK : asked;
     return {
       ...history,
       taskContract,
-      turnPolicy: buildTurnPolicy({ text, taskContract }),
+      isScene: question.isInCharacter && !taskContract.active,
+      turnPolicy: buildTurnPolicy({ text: isTalk ? "" : text, taskContract }),
       continuitySource: committedMessages.length
         ? "conversation"
         : lastIntentContract

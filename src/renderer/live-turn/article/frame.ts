@@ -19,10 +19,20 @@ type StatusSlots = Pick<
 function createSpeaker(): HTMLElement {
   const speaker = el("div", "assistant-turn-speaker");
   speaker.append(
-    el("span", "assistant-turn-avatar", { textContent: "T", "aria-hidden": "true" }),
-    el("span", "assistant-turn-name", { textContent: "Tovix" }),
+    el("span", "assistant-turn-avatar", { "aria-hidden": "true" }),
+    el("bdi", "assistant-turn-name"),
   );
   return speaker;
+}
+
+/** The names of the official characters begin with the maker's, which no letter can tell apart. */
+function nameSpeaker(article: HTMLElement, { speaker }: LiveTurn): void {
+  const name = speaker || "Tovix";
+  const shown = article.querySelector(".assistant-turn-name");
+  if (!shown || shown.textContent === name) return;
+  shown.textContent = name;
+  const letter = /[\p{L}\p{N}]/u.exec(name.split(" · ").at(-1) ?? "")?.[0] ?? "T";
+  article.querySelector(".assistant-turn-avatar")?.replaceChildren(letter.toUpperCase());
 }
 
 /** An article with a place for everything that a turn may show. */
@@ -32,6 +42,7 @@ export function createLiveTurnArticleShell(slots: StatusSlots, turn: LiveTurn): 
     "aria-label": t("message.answer"),
   });
   article.append(createSpeaker(), ...TURN_VIEW_SLOT_ORDER.map(createSlotHost));
+  nameSpeaker(article, turn);
   const status = el("div", "assistant-turn-status is-live-status", { "data-role": "status" });
   slotHost(article, "header")?.append(status);
   slots.applyStatusDisplay(status, slots.buildLiveStatusText(turn), { live: true });
@@ -64,6 +75,7 @@ export function syncTurnArticleFrame(
     if (outcome) article.dataset.terminal = outcome;
     else delete article.dataset.terminal;
   }
+  nameSpeaker(article, turn);
   normalizeTurnArticleLayout(article);
   refreshLiveTurnStatusDisplay(slots, article, turn, context);
 }

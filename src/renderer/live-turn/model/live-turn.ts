@@ -79,6 +79,8 @@ export interface LiveTurn extends TimelineTarget {
   taskRun: TaskRunSummary | null;
   taskLifecycle: TaskLifecycle | null;
   memoryUsage: MemoryUsage | null;
+  /** The character that answers; null for the assistant itself. */
+  speaker: string | null;
 }
 
 export function newLiveTurn(turnId: string, ts: number): LiveTurn {
@@ -112,6 +114,7 @@ export function newLiveTurn(turnId: string, ts: number): LiveTurn {
     taskRun: null,
     taskLifecycle: null,
     memoryUsage: null,
+    speaker: null,
   };
 }
 

@@ -35,6 +35,7 @@ export function liveTurnFromRecord(record: StoredTurnRecord): LiveTurn {
     usage: record.usage ?? null,
     taskRun: compactTaskRunForStore(meta?.taskRun),
     memoryUsage: meta?.memoryUsage ?? null,
+    speaker: meta?.speaker ?? null,
     tools: byId(record.tools ?? [], ({ id }) => id),
     notices: [...(record.notices ?? [])],
     updatedAt: endedAt,

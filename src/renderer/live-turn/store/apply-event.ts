@@ -97,10 +97,14 @@ function commitUserMessage(session: RuntimeSession, event: RuntimeEventOf<"user.
 }
 
 /** A turn that is over here takes no further events: shown as started, it would never end. */
-function startTurn({ session, terminalTurns, recoveryTurns }: CachedSession, event: RuntimeEvent): void {
+function startTurn(
+  { session, terminalTurns, recoveryTurns }: CachedSession,
+  event: RuntimeEventOf<"turn.started">,
+): void {
   const { turnId, ts } = event;
   if (!turnId || terminalTurns.has(turnId) || recoveryTurns.has(turnId)) return;
   const turn = ensureLiveTurn(session, turnId, ts);
+  turn.speaker = event.payload.speaker ?? null;
   enterPhase(turn, session, "starting");
   session.attention = null;
   session.characterApplication = null;

@@ -53,6 +53,7 @@ export function endLiveTurn(turn: LiveTurn, event: TerminalEvent): void {
   turn.usage = record.usage ?? turn.usage;
   turn.taskRun = compactTaskRunForStore(meta?.taskRun) ?? turn.taskRun;
   turn.memoryUsage = meta?.memoryUsage ?? turn.memoryUsage;
+  turn.speaker = meta?.speaker ?? turn.speaker;
 }
 
 /** Puts the answer into the conversation, in the place of a copy that is there already. `turn` is what was seen of it. */

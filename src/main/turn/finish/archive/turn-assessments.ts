@@ -1,7 +1,7 @@
 import type { AssessmentsMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import { buildSubagentTelemetry } from "../../../tasks/index.ts";
-import type { TurnServices, TurnState } from "../../model/index.ts";
+import { speakerOf, type TurnServices, type TurnState } from "../../model/index.ts";
 
 const log = getLogger("turn-archive");
 
@@ -19,6 +19,7 @@ export function addAssessments(services: TurnServices, state: TurnState, record:
   const telemetry = assess("subagentTelemetry", () => buildSubagentTelemetry(record));
   addEvidenceViews(services, record);
   assess("contextOsScorecard", () => context.evaluateContextOsScorecard(record, state.enginePayload?.trace));
+  assess("speaker", () => speakerOf(state));
   assess("memoryUsage", () => context.summarizeMemoryUsage(state.enginePayload?.trace?.contextMemory));
 
   const breaches = Number(telemetry?.nestedTaskBreaches) || 0;

@@ -57,7 +57,7 @@ export interface TurnServices {
   readonly workspace: WorkspaceServices;
   readonly hooks: Pick<HookServices, "run">;
   readonly schedules: ScheduleServices;
-  readonly characterDrafts: Pick<CharacterDrafts, "attachDraftReceipts">;
+  readonly characterDrafts: Pick<CharacterDrafts, "attachDraftReceipts" | "isOwnCharacter" | "speakerChange">;
   readonly characterWorlds: CharacterWorldsServices;
   readonly externalCommands: ExternalCommandServices;
   readonly usage: UsageServices;
