@@ -13,7 +13,13 @@ function setUp() {
   const readRollout = () => rollout;
   const drafts = draftLibrary(readRollout);
   const folders = { homeFolder: testFolder()(), scriptsDir: "" };
-  const area = openCharacterWorlds({ ...drafts, ...folders, resolveOwnerScope: () => OWNER, readRollout });
+  const area = openCharacterWorlds({
+    ...drafts,
+    ...folders,
+    resolveOwnerScope: () => OWNER,
+    readRollout,
+    getLocale: () => "en",
+  });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const context = {
     shell: { channels: { handle: handlers.set.bind(handlers) } },

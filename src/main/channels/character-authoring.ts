@@ -55,6 +55,10 @@ function serveChanges(context: CharacterChannelContext): void {
     const { characters, ownerScope } = await writable();
     return characters.duplicate({ ownerScope, entityId: idOf(characterId) });
   });
+  serveGuarded(context, members.unarchiveCharacter).with(async ({ characterId }) => {
+    const { characters, ownerScope } = await writable();
+    return characters.unarchive({ ownerScope, entityId: idOf(characterId) });
+  });
   serveGuarded(context, members.archiveCharacter).with(async ({ characterId }) => {
     const { characters, ownerScope } = await writable();
     return characters.archive({ ownerScope, entityId: idOf(characterId) });

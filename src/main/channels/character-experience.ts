@@ -22,6 +22,8 @@ const NO_PREVIEW = {
   previewVersion: 0,
   bindingVersion: 0,
   character: false,
+  characterId: "",
+  characterName: "",
   persona: false,
   worldBookCount: 0,
   activation: null,
@@ -91,6 +93,9 @@ function servePreviews(context: CharacterExperienceContext): void {
       previewVersion,
       bindingVersion,
       character: character !== null,
+      characterId: character?.entityId ?? "",
+      characterName:
+        (character && area.repository.characters.get(at.ownerScope, character.entityId)?.displayName) ?? "",
       activation,
     };
     return { ok: true, preview };

@@ -3,6 +3,7 @@ interface CharacterEvents {
   "tovix:character-library-activated": { sessionId: string };
   "character-worlds:preview-changed": { sessionId: string };
   "character-worlds:adjust": { sessionId: string; receiptId: string };
+  "character-worlds:imported": { name: string; supported: number; inert: number; hasBook: boolean };
   "character-worlds:view": { entityId: string; revisionId: string };
 }
 

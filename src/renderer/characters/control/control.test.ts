@@ -237,6 +237,8 @@ describe("importing a card", () => {
     await expect.poll(notice).toEqual(["This file is not a character card."]);
     await click("#characterImportBtn");
     await click("#characterImportCommitBtn");
+    // It cannot be taken back any more.
+    expect(await find("#characterImportCancelBtn").isDisabled()).toBe(true);
     await bench.page.keyboard.press("Escape");
     await inPage(({ main }) => main.release("commitCharacterImport"));
     expect(await texts(".toast-msg")).toEqual([expect.stringContaining("Import the card again")]);
@@ -305,14 +307,14 @@ describe("a draft", () => {
     await inPage(({ main }) => main.held.add("getReceiptActions"));
     await find("[data-action=preview]").dblclick();
     await inPage(({ main }) => main.release("getReceiptActions"));
-    await expect.poll(role).toBe("Draft character: Preview");
+    await expect.poll(role).toBe("Draft character: On trial");
     expect(await bench.calls("startPreview")).toHaveLength(1);
 
     await inPage(({ main }) => {
       main.refusals.activatePreview = ["CHARACTER_BINDING_CONFLICT", "CHARACTER_ACTION_FORBIDDEN"];
     });
     await click("[data-action=activate]");
-    await expect.poll(() => texts(".character-preview-status")).toEqual([expect.stringContaining("failed")]);
+    await expect.poll(() => texts(".character-preview-status")).toEqual(["That did not work. Try again."]);
     await click("[data-action=activate]");
     await expect.poll(role).toBe("Eve: Selected");
     expect(await find("#characterPreviewBanner").isHidden()).toBe(true);
@@ -356,7 +358,7 @@ describe("a draft", () => {
 
   test("on trial says when it could not be applied", async () => {
     await click("[data-action=preview]");
-    await expect.poll(role).toBe("Draft character: Preview");
+    await expect.poll(role).toBe("Draft character: On trial");
     await inPage(({ happen }) => {
       happen("turn.started");
       happen("character.application", { status: "bypassed", revisionId: "eve1" });

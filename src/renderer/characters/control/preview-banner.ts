@@ -3,19 +3,19 @@ import flask from "lucide-static/icons/flask-conical.svg?raw";
 import { drawIcon, t } from "../../base/index.ts";
 import type { PreviewController } from "./preview-controller.ts";
 import type { CharacterPreviewState } from "./state.ts";
-import { failureText } from "./words.ts";
+import { failureText, shownName } from "./words.ts";
 
 /** Says above the messages that a draft is being tried, and ends the trial one way or the other. */
 export function renderCharacterPreviewBanner(
   holder: HTMLElement,
-  { character, activation, loading, conflict }: CharacterPreviewState,
+  { character, characterName, activation, loading, conflict }: CharacterPreviewState,
   { activate, exit }: PreviewController,
 ): void {
   holder.hidden = !character;
   holder.ariaBusy = String(loading);
   const banner = () => html`${drawIcon(flask)}
     <p class="character-preview-copy">
-      ${t("character.preview.active")}
+      ${t("character.preview.active", { name: shownName(characterName) })}
       <span class="character-preview-status" role="status">${conflict ? failureText(conflict, "character.preview.actionFailed") : nothing}</span>
     </p>
     <button type="button" class="btn" data-action="exit" ?disabled=${loading} @click=${exit}>

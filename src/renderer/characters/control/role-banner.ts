@@ -16,7 +16,7 @@ function faceOf(state: CharacterControlState): Face {
   // A draft that is being tried answers in the place of whoever is bound.
   if (state.preview.character) {
     const status = standing === "bypassed" || standing === "next" ? standing : "preview";
-    return { kind: "draft", name: t("character.previewRole"), status };
+    return { kind: "draft", name: state.preview.characterName || t("character.previewRole"), status };
   }
   if (state.characterRevisionId || state.characterName)
     return { kind: "character", name: shownName(state.characterName), status: standing ?? "selected" };

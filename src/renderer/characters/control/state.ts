@@ -12,6 +12,10 @@ export interface ControlCharacter {
   readonly officialId: string;
   readonly tagline: string;
   readonly categoryId: string;
+  /** An official character's installed copy is older, or in another language: choosing it renews the copy. */
+  readonly updateAvailable: boolean;
+  /** Why it cannot answer here; empty for one that can. */
+  readonly unavailable: string;
 }
 
 /** What the user sees of a card before importing it. */
@@ -29,7 +33,10 @@ export interface ImportPreviewSummary
 
 /** The trial of a character that the agent drafted. */
 export interface CharacterPreviewState
-  extends Pick<CharacterPreview, "previewVersion" | "bindingVersion" | "character" | "activation"> {
+  extends Pick<
+    CharacterPreview,
+    "previewVersion" | "bindingVersion" | "character" | "characterId" | "characterName" | "activation"
+  > {
   readonly loading: boolean;
   /** The code of the last action, when it failed. */
   readonly conflict: string | null;
@@ -92,6 +99,8 @@ export const initialCharacterControlState: CharacterControlState = {
     previewVersion: 0,
     bindingVersion: 0,
     character: false,
+    characterId: "",
+    characterName: "",
     activation: null,
     loading: false,
     conflict: null,

@@ -10,7 +10,7 @@ import {
   showToast,
 } from "../../base/index.ts";
 import { startCharacterAuthoring } from "../authoring-marker.ts";
-import { sendCharacterEvent } from "../events.ts";
+import { onCharacterEvent, sendCharacterEvent } from "../events.ts";
 import { createLibraryActions } from "./actions/index.ts";
 import { focusCard, focusFirst, recoverFocus } from "./focus.ts";
 import { isFormDirty } from "./model/form.ts";
@@ -124,8 +124,9 @@ export function initCharacterLibrary(): LibraryDialog {
   };
 
   async function locate({ entityId, revisionId, editCharacterId }: LibraryTarget): Promise<void> {
-    const item = findCharacterLibraryItem(state.items ?? [], entityId ?? revisionId ?? editCharacterId);
-    if (!item) return;
+    const wanted = entityId ?? revisionId ?? editCharacterId;
+    const item = findCharacterLibraryItem(state.items ?? [], wanted);
+    if (!item) return actions.tellArchived(wanted);
     if (editCharacterId && item.source === "local") return actions.openEdit(item);
     if (!groupMatches(item, state.groupId))
       dispatch({ type: "group.changed", groupId: item.source === "official" ? "industry" : "my" });
@@ -135,6 +136,15 @@ export function initCharacterLibrary(): LibraryDialog {
   }
 
   onLocaleChange(draw);
+  // A card may be dropped onto the open library, and is then imported by the conversation behind it.
+  onCharacterEvent("character-worlds:imported", ({ hasBook, ...params }) => {
+    if (!state.open) return;
+    dispatch({
+      type: "notice.set",
+      notice: { code: hasBook ? "import_report_with_book" : "import_report", params },
+    });
+    void actions.loadCurrentTab();
+  });
 
   return {
     async open(target) {

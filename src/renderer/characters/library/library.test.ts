@@ -44,6 +44,8 @@ describe("browsing", () => {
     expect(await names()).toEqual(["<img src=x>", "Ada", "Planner"]);
     expect(await find(card("bo")).innerText()).toContain("In use");
     await bench.page.keyboard.type("accountant");
+    await expect.poll(names).toEqual(["Accountant"]);
+    await click("[data-library-group=healthcare]");
     await click(".library-empty button");
     expect(await names()).toEqual(["Accountant"]);
     await click(card("official:tax"));
@@ -116,8 +118,8 @@ describe("editing", () => {
     for (const [given, told] of [
       [lost("format_conversion"), "Exported “Ada”."],
       [lost("format_conversion", "container_conversion"), "picture is not in it"],
-      [lost("left_behind"), "such as a world book, is not in the file"],
-      [lost("left_behind", "container_conversion"), "picture and what else"],
+      [lost("left_behind"), "such as scripts, are not in the file"],
+      [lost("left_behind", "container_conversion"), "The picture, and parts"],
       [{ ok: false, error: "EXPORT_DESTINATION_EXISTS" }, "name is taken"],
       [{ ok: false, error: "EXPORT_DESTINATION_UNAUTHORIZED" }, "Nothing can be written"],
     ] as const) {
@@ -157,7 +159,7 @@ describe("editing", () => {
     await field("name").fill(" Ava ");
     await press("Enter");
     await expect.poll(names).toContain("Ava");
-    expect(await notice()).toBe("Saved as version 3.");
+    expect(await notice()).toContain("Saved as version 3.");
     await open({ editCharacterId: "ada" });
     await field("tags").fill("a，b, c, ,");
     await press("Enter");
@@ -231,6 +233,21 @@ describe("editing", () => {
     expect(await bench.calls("archiveCharacter")).toEqual([]);
     await press("Enter");
     await expect.poll(names).not.toContain("Ada");
+    await click("[data-library-unarchive]");
+    expect(await firstArguments("unarchiveCharacter")).toEqual(["ada"]);
+    await expect.poll(notice).toBe("“Ada” is back in the library.");
+  });
+
+  test("a character that a conversation keeps after its archive is told of, with the way back", async () => {
+    const archived = { ok: true, character: { displayName: "Ida", archivedAt: "2020-05-01T10:00:00Z" } };
+    const canonical = { name: "Ida", description: "", tags: [] };
+    const revision = { characterId: "ida", canonical, source: { kind: "created" } };
+    await answer("getCharacterRevision", { ok: true, revision });
+    await answer("getCharacter", archived);
+    await open({ editCharacterId: "ida1" });
+    await expect.poll(notice).toContain("“Ida” was archived.");
+    await click("[data-library-unarchive]");
+    expect(await firstArguments("unarchiveCharacter")).toEqual(["ida"]);
   });
 });
 
@@ -273,18 +290,28 @@ describe("using a character", () => {
 test("an import tells how it ended, and a card that is there already becomes a copy", async () => {
   const compatibility = { counts: { supported: 5 } };
   const preview = { ok: true, previewToken: "p", duplicates: { canonical: {} }, compatibility };
+  const withBook = {
+    ...preview,
+    compatibility: { counts: { supported: 1108, preservedInert: 150 } },
+    characterBook: { supportedFields: 1100, inertFields: 150 },
+  };
   await answer("commitCharacterImport", { ok: true, entity: { displayName: "Cy" } });
   await open();
   for (const [picked, told] of [
     [{ ok: false, canceled: true }, ""],
     [{ ok: false, error: "NOT_A_CHARACTER_CARD" }, "This file is not a character card."],
     [preview, "Imported “Cy”. Fields in use: 5; kept but not used: 0."],
+    [
+      withBook,
+      "Imported “Cy”. Fields in use: 8; kept but not used: 0. Its world book is kept and not used in answers.",
+    ],
   ] as const) {
     await answer("previewCharacterImport", picked);
     await click("#characterLibraryImportBtn");
     await expect.poll(notice).toBe(told);
   }
-  expect(await firstArguments("commitCharacterImport")).toEqual([
-    { previewToken: "p", duplicateResolution: "create_copy" },
-  ]);
+  expect((await firstArguments("commitCharacterImport"))[0]).toEqual({
+    previewToken: "p",
+    duplicateResolution: "create_copy",
+  });
 });

@@ -112,6 +112,9 @@ export const characterAuthoringMembers = {
   duplicateCharacter: callPacked<[characterId: string], IpcResult<Revision & { entity: CharacterEntity }>>(
     "character:duplicate",
   ).as(packCharacterId),
+  unarchiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
+    "character:unarchive",
+  ).as(packCharacterId),
   archiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
     "character:archive",
   ).as(packCharacterId),

@@ -31,7 +31,10 @@ export interface CharacterSwitchNotice {
 export interface CharacterPreview {
   previewVersion: number;
   bindingVersion: number;
+  /** Whether a character is tried; which one, the next two say. */
   character: boolean;
+  characterId: string;
+  characterName: string;
   persona: boolean;
   worldBookCount: number;
   activation: { receiptId: string; actionToken: string } | null;

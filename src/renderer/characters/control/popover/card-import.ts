@@ -2,6 +2,7 @@ import type { CharacterImportPreview } from "../../../../shared/channels/index.t
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../shared/values/index.ts";
 import { client, showToast } from "../../../base/index.ts";
 import { importFailureOf } from "../../import-failure.ts";
+import { fieldCountsOf } from "../../import-report.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter, ImportPreviewSummary } from "../state.ts";
 import { noticeText } from "../words.ts";
@@ -9,18 +10,18 @@ import { ownEntry } from "./character-list.ts";
 
 export function normalizePreview(answer: CharacterImportPreview): ImportPreviewSummary {
   const { previewToken, format, container, canonical, compatibility, characterBook, duplicates } = answer;
-  const countOf = (section: string) => numberOf(fieldsOf(compatibility.counts)[section]) ?? 0;
+  const { supported, inert } = fieldCountsOf(answer);
+  const rejected = numberOf(fieldsOf(compatibility.counts).rejectedExecutable) ?? 0;
   const warnings = recordsOf(compatibility.warnings).map(({ code }) => textOf(code));
-  if (countOf("rejectedExecutable") > 0 && !warnings.includes("EXECUTABLE_REJECTED"))
-    warnings.unshift("EXECUTABLE_REJECTED");
+  if (rejected > 0 && !warnings.includes("EXECUTABLE_REJECTED")) warnings.unshift("EXECUTABLE_REJECTED");
   return {
     previewToken,
     format,
     container,
     name: textOf(canonical.name),
     level: textOf(compatibility.level),
-    supportedCount: countOf("supported"),
-    inertCount: countOf("preservedInert"),
+    supportedCount: supported,
+    inertCount: inert,
     bookEntryCount: characterBook?.entryCount ?? null,
     duplicateKind: (duplicates.exact && "exact") || (duplicates.canonical && "canonical"),
     warnings,

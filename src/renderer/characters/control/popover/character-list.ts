@@ -3,12 +3,21 @@ import { client } from "../../../base/index.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter } from "../state.ts";
 
+const NOTHING_OFFICIAL = {
+  officialId: "",
+  tagline: "",
+  categoryId: "",
+  updateAvailable: false,
+  unavailable: "",
+};
+
 export function ownEntry({ id, displayName, currentRevisionId }: CharacterEntity): ControlCharacter {
-  return { id, displayName, currentRevisionId, officialId: "", tagline: "", categoryId: "" };
+  return { id, displayName, currentRevisionId, ...NOTHING_OFFICIAL };
 }
 
 function officialEntry(character: OfficialCharacter): ControlCharacter {
-  const { id, installedCharacterId, displayName, currentRevisionId, tagline, categoryId } = character;
+  const { id, installedCharacterId, displayName, currentRevisionId, tagline, categoryId, updateAvailable } =
+    character;
   return {
     id: installedCharacterId ?? `official:${id}`,
     displayName,
@@ -16,6 +25,8 @@ function officialEntry(character: OfficialCharacter): ControlCharacter {
     officialId: id,
     tagline,
     categoryId,
+    updateAvailable,
+    unavailable: character.unavailable ?? "",
   };
 }
 

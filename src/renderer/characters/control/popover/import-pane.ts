@@ -10,8 +10,17 @@ const WARNING_KEYS: ReadonlyMap<string, string> = new Map([
   ["COMPATIBILITY_REPORT_TRUNCATED", "character.import.warningTruncated"],
 ]);
 
-function factsOf({ level, supportedCount, inertCount, bookEntryCount, duplicateKind }: ImportPreviewSummary) {
-  const levelKey = `character.import.level.${level}`;
+function factsOf({
+  level,
+  supportedCount,
+  inertCount,
+  bookEntryCount,
+  duplicateKind,
+  warnings,
+}: ImportPreviewSummary) {
+  // The level counts a setting that could not be read like a script that was taken out.
+  const isUnread = level === "safe_behavior" && !warnings.includes("EXECUTABLE_REJECTED");
+  const levelKey = `character.import.level.${isUnread ? "unread" : level}`;
   return [
     hasText(levelKey) ? t(levelKey) : level,
     t("character.import.supportedFields", { count: supportedCount }),
@@ -54,7 +63,7 @@ export function renderCharacterImportPreview(
     </div>
     ${notice}
     <div class="character-popover-foot is-decision">
-      <button id="characterImportCancelBtn" type="button" class="btn" @click=${cancel}>${t("character.import.cancel")}</button>
+      <button id="characterImportCancelBtn" type="button" class="btn" ?disabled=${committing} @click=${cancel}>${t("character.import.cancel")}</button>
       <button id="characterImportCommitBtn" type="button" class="btn btn-main" aria-disabled=${committing || nothing} @click=${commit}
         >${t(committing ? "character.import.committing" : "character.import.commit")}</button>
     </div>`;

@@ -21,9 +21,11 @@ interface Group {
   readonly characters: readonly ControlCharacter[];
 }
 
-function groupsOf(characters: readonly ControlCharacter[]): Group[] {
+function groupsOf(characters: readonly ControlCharacter[], triedId: string): Group[] {
   const official = characters.filter(({ officialId }) => officialId);
-  const own = characters.filter(({ officialId }) => !officialId).slice(0, MAX_LISTED_CHARACTERS);
+  const own = characters
+    .filter(({ officialId }) => !officialId)
+    .filter(({ id }, place) => place < MAX_LISTED_CHARACTERS || id === triedId);
   const categories = [...new Set(official.map(({ categoryId }) => categoryId))].map((id) => {
     const key = `character.library.category.${id || "uncategorized"}`;
     const heading = t(hasText(key) ? key : "character.officialHeading");
@@ -45,12 +47,19 @@ export function renderList(
   state: CharacterControlState,
   { isLoaded, select }: { isLoaded: boolean; select(character: ControlCharacter | null): void },
 ): TemplateResult {
+  const { characterId: triedId } = state.preview;
   const pinned = pinnedCharacter(state);
+  const speaks = (character: ControlCharacter) =>
+    state.preview.character ? character.id === triedId : character === pinned;
   const optionRow = (character: ControlCharacter) =>
-    html`<button type="button" class="character-option" role="menuitemradio" aria-checked=${character === pinned}
+    html`<button type="button" class="character-option" role="menuitemradio" aria-checked=${speaks(character)}
+      ?disabled=${character.unavailable !== ""}
       data-character-official-id=${character.officialId || nothing} @click=${() => select(character)}>
       ${characterAvatar(character.displayName)}
-      ${drawCopy(shownName(character.displayName), character.tagline)}
+      ${drawCopy(
+        shownName(character.displayName),
+        character.unavailable ? t("character.needsLegalTexts") : character.tagline,
+      )}
       ${character.officialId ? html`<span class="character-option-badge">${t("character.officialBadge")}</span>` : nothing}
       ${drawIcon(check)}
     </button>`;
@@ -62,12 +71,12 @@ export function renderList(
 
   return html`<div id="characterList" role="menu" aria-labelledby="characterPopoverTitle">
     <button type="button" class="character-option" role="menuitemradio" data-character-mode="native"
-      aria-checked=${effectiveCharacterMode(state) === "native"} @click=${() => select(null)}>
+      aria-checked=${!state.preview.character && effectiveCharacterMode(state) === "native"} @click=${() => select(null)}>
       <span class="character-avatar">${drawIcon(person)}</span>
       ${drawCopy(t("character.nativeOption"), t("character.nativeTagline"))}
       ${drawIcon(check)}
     </button>
-    ${repeat(groupsOf(state.characters), ({ key }) => key, drawGroup)}
+    ${repeat(groupsOf(state.characters, triedId), ({ key }) => key, drawGroup)}
     ${isLoaded && state.characters.length === 0 ? html`<p class="character-list-empty">${t("character.emptyLibrary")}</p>` : nothing}
   </div>`;
 }

@@ -12,6 +12,8 @@ import {
   syncCustomSelects,
 } from "../../../base/index.ts";
 import { startCharacterAuthoring } from "../../authoring-marker.ts";
+import { sendCharacterEvent } from "../../events.ts";
+import { importFailureOf } from "../../import-failure.ts";
 import { openLibrary } from "../../open-library.ts";
 import { type CharacterControlState, type ControlCharacter, pinnedCharacter } from "../state.ts";
 import { noticeText } from "../words.ts";
@@ -33,7 +35,7 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   const { control, trigger } = context;
   const panel = pageElement("characterPopover", HTMLElement);
   const scene = createSceneSectionController(control, redraw);
-  const commands = createCommands(context, { close, showImport });
+  const commands = createCommands(context, { close, showImport, tellImportFailure });
   let popover: Popover | null = null;
   let isLoaded = false;
 
@@ -82,6 +84,12 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
     return true;
   }
 
+  /** Reading a large card takes seconds, in which the popover may be closed. */
+  function tellImportFailure(error: string): void {
+    if (popover) control.dispatch({ type: "import.previewFailed", error });
+    else showToast(noticeText(importFailureOf(error)));
+  }
+
   function followOpen(state: CharacterControlState, before: CharacterControlState): void {
     if (!state.sessionId) close();
     redraw();
@@ -119,7 +127,11 @@ function showChosen(): number | undefined {
 
 function createCommands(
   context: BindingContext,
-  { close, showImport }: Pick<CharacterPopover, "showImport"> & { close(): void },
+  {
+    close,
+    showImport,
+    tellImportFailure,
+  }: Pick<CharacterPopover, "showImport"> & { close(): void; tellImportFailure(error: string): void },
 ): PopoverCommands {
   const { control } = context;
   const leaveFor = (next: () => unknown) => () => {
@@ -139,11 +151,16 @@ function createCommands(
     async startImportPreview() {
       const answer = await client.characterWorlds.previewCharacterImport();
       if (answer.ok) showImport(answer);
-      else if (!answer.canceled) control.dispatch({ type: "import.previewFailed", error: answer.error });
+      else if (!answer.canceled) tellImportFailure(answer.error);
     },
     async commitImport() {
+      const card = control.state.importPreview;
       const character = await commitImport(control);
-      if (character) await select(character);
+      if (!character || !card) return;
+      await select(character);
+      const { supportedCount: supported, inertCount: inert, bookEntryCount } = card;
+      const hasBook = bookEntryCount !== null;
+      sendCharacterEvent("character-worlds:imported", { name: card.name, supported, inert, hasBook });
     },
     cancelImport: () => control.dispatch({ type: "import.dismissed" }),
     create: leaveFor(startCharacterAuthoring),

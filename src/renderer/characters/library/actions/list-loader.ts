@@ -5,7 +5,7 @@ import type {
 } from "../../../../shared/channels/index.ts";
 import { textOf } from "../../../../shared/values/index.ts";
 import { client, createLatest, store } from "../../../base/index.ts";
-import { boundedTexts, type LibraryRow } from "../model/items.ts";
+import { boundedTexts, type LibraryRow, withNames } from "../model/items.ts";
 import { CARDS_PER_FRAME } from "../model/state.ts";
 import { answerOf, type LibraryActionsContext } from "./context.ts";
 
@@ -74,7 +74,7 @@ async function readActiveRevisionId(): Promise<string | null> {
 const factsOf = ({ canonical, source }: StoredCharacterRevision): RevisionFacts =>
   // A part of a text keeps the whole text in memory; a copy does not.
   structuredClone({
-    ...boundedTexts({ summary: canonical.description, tags: canonical.tags }),
+    ...boundedTexts({ summary: withNames(canonical.description, canonical.name), tags: canonical.tags }),
     sourceKind: source.kind,
     officialId: source.kind === "official" ? textOf(source.officialId) : "",
   });

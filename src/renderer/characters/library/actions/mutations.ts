@@ -1,10 +1,10 @@
-import type { IpcResult, StoredRevision } from "../../../../shared/channels/index.ts";
-import { fieldsOf, numberOf } from "../../../../shared/values/index.ts";
+import type { CharacterEntity, IpcResult, StoredRevision } from "../../../../shared/channels/index.ts";
 import { client } from "../../../base/index.ts";
 import { importFailureOf } from "../../import-failure.ts";
+import { fieldCountsOf } from "../../import-report.ts";
 import { editedCard } from "../model/form.ts";
 import type { LibraryItem } from "../model/items.ts";
-import type { LibraryNotice } from "../model/notices.ts";
+import { type LibraryNotice, NOTICES } from "../model/notices.ts";
 import { answerOf, type LibraryActionsContext, noticeOfRefusal } from "./context.ts";
 import { readCurrentRevisionId } from "./reads.ts";
 
@@ -56,6 +56,12 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
         () => ({ code: "duplicated", params: { name } }),
       ),
 
+    unarchive: (characterId: string) =>
+      mutate<{ entity: CharacterEntity }>(
+        () => client.characterWorlds.unarchiveCharacter(characterId),
+        ({ entity }) => ({ code: "unarchived", params: { name: entity.displayName } }),
+      ),
+
     async confirmAction(): Promise<void> {
       const { confirm, history } = getState();
       if (!confirm) return;
@@ -63,7 +69,7 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
       if (confirm.action === "archive") {
         return mutate(
           () => client.characterWorlds.archiveCharacter(characterId),
-          () => ({ code: "archived", params: { name: confirm.name } }),
+          () => ({ code: "archived", params: { name: confirm.name }, archivedId: characterId }),
         );
       }
       const newest = history?.revisions[0]?.revisionId ?? "";
@@ -85,7 +91,7 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
       const notice = await importPickedCard();
       dispatch({ type: "busy.set", busy: false });
       if (notice) dispatch({ type: "notice.set", notice });
-      if (notice?.code === "import_report") await reload();
+      if (notice && NOTICES[notice.code].tone === "done") await reload();
     },
   };
 }
@@ -102,13 +108,6 @@ async function importPickedCard(): Promise<LibraryNotice | null> {
     }),
   );
   if (!imported.ok) return refused(imported.error);
-  const counts = fieldsOf(preview.compatibility.counts);
-  return {
-    code: "import_report",
-    params: {
-      name: imported.entity.displayName,
-      supported: numberOf(counts.supported) ?? 0,
-      inert: numberOf(counts.preservedInert) ?? 0,
-    },
-  };
+  const params = { name: imported.entity.displayName, ...fieldCountsOf(preview) };
+  return { code: preview.characterBook ? "import_report_with_book" : "import_report", params };
 }

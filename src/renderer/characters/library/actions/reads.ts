@@ -1,7 +1,7 @@
 import type { CharacterExport } from "../../../../shared/channels/index.ts";
 import { client, createLatest } from "../../../base/index.ts";
 import { initialFormValues, type LibraryForm } from "../model/form.ts";
-import type { LibraryItem } from "../model/items.ts";
+import { type LibraryItem, withNames } from "../model/items.ts";
 import type { LibraryNotice } from "../model/notices.ts";
 import type { LibraryAction, LibraryDetail } from "../model/state.ts";
 import { answerOf, type LibraryActionsContext } from "./context.ts";
@@ -56,6 +56,16 @@ export function createReads({ getState, dispatch }: LibraryActionsContext) {
             : null,
         ),
       ),
+    /** For a character that a conversation still has, and the list no longer: `id` is its own or a revision's. */
+    async tellArchived(id: string | undefined): Promise<void> {
+      if (!id) return;
+      const revision = await answerOf(client.characterWorlds.getCharacterRevision(id));
+      const characterId = revision.ok ? revision.revision.characterId : id;
+      const answer = await answerOf(client.characterWorlds.getCharacter(characterId));
+      if (!answer.ok || !answer.character.archivedAt) return;
+      const params = { name: answer.character.displayName };
+      dispatch({ type: "notice.set", notice: { code: "was_archived", params, archivedId: characterId } });
+    },
     async exportItem({ currentRevisionId, name }: LibraryItem): Promise<void> {
       const answer = await answerOf(client.characterWorlds.exportCharacter(currentRevisionId));
       if (answer.ok)
@@ -78,8 +88,12 @@ async function readDetail(item: LibraryItem): Promise<LibraryDetail | null> {
   if (!item.currentRevisionId) return null;
   const answer = await answerOf(client.characterWorlds.getCharacterRevision(item.currentRevisionId));
   if (!answer.ok) return null;
-  const { description, personality, scenario } = answer.revision.canonical;
-  return { summary: description, personality, scenario };
+  const { name, description, personality, scenario } = answer.revision.canonical;
+  return {
+    summary: withNames(description, name),
+    personality: withNames(personality, name),
+    scenario: withNames(scenario, name),
+  };
 }
 
 /** The list may be older than the last save, so the main process is asked which revision is the current one. */

@@ -32,6 +32,9 @@ export const NOTICES = {
   exported_without_picture: { key: "character.library.exportedWithoutPicture", tone: "done" },
   exported_in_part: { key: "character.library.exportedInPart", tone: "done" },
   exported_bare: { key: "character.library.exportedBare", tone: "done" },
+  unarchived: { key: "character.library.unarchived", tone: "done" },
+  was_archived: { key: "character.library.wasArchived", tone: "asked" },
+  import_report_with_book: { key: "character.library.importReportWithBook", tone: "done" },
   import_report: { key: "character.library.importReport", tone: "done" },
   activated: { key: "character.library.activated", tone: "done" },
 } as const;
@@ -39,4 +42,6 @@ export const NOTICES = {
 export interface LibraryNotice {
   readonly code: keyof typeof NOTICES;
   readonly params?: MessageParams;
+  /** The character that the notice offers to bring back. */
+  readonly archivedId?: string;
 }

@@ -81,6 +81,7 @@ const usual: Answers = {
     ok: true,
     revision: store(`${id}-copy`, currentOf(id)?.canonical ?? {}),
   }),
+  unarchiveCharacter: () => ({ ok: true, entity: { displayName: "Ada" } }),
   archiveCharacter: (id: string) => ({ ok: characters.delete(id) }),
   getSessionCharacterBinding: () => ({
     ok: true,

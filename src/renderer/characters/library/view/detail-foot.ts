@@ -60,7 +60,8 @@ export function drawFoot({ state, intents }: Scene, item: LibraryItem) {
     ${isAsking ? confirmBar(t("character.library.confirmArchive", { name: nameInSentence(item.name) }), intents) : nothing}
     ${item.source === "local" ? actions() : nothing}
     ${hasConversation ? nothing : html`<p class="library-note">${t("character.library.needsConversation")}</p>`}
-    <button type="button" class="btn btn-main" data-library-activate
+    ${item.unavailable ? html`<p class="library-note">${t("character.needsLegalTexts")}</p>` : nothing}
+    <button type="button" class="btn btn-main" data-library-activate ?disabled=${item.unavailable !== ""}
       aria-disabled=${state.activating || !hasConversation} @click=${() => intents.activateItem(item)}>
       ${t(state.activating ? "character.library.activating" : useKey)}
     </button>

@@ -43,11 +43,18 @@ export function renderCharacterLibrary(scene: Scene) {
     </div>`;
 }
 
+const drawWayBack = ({ archivedId }: LibraryNotice, intents: Scene["intents"]) =>
+  archivedId
+    ? html` <button type="button" class="btn" data-library-unarchive @click=${() => intents.unarchive(archivedId)}>
+        ${t("character.library.unarchive")}
+      </button>`
+    : nothing;
+
 /** The notice takes the place of the hint, so that nothing moves when it comes. */
 function renderHead({ state: { notice, busy }, intents }: Scene) {
   const line = notice
     ? html`<p id="characterLibraryNotice" class="library-notice is-${NOTICES[notice.code].tone}"
-        title=${libraryNoticeText(notice)}>${libraryNoticeText(notice)}</p>`
+        title=${libraryNoticeText(notice)}>${libraryNoticeText(notice)}${drawWayBack(notice, intents)}</p>`
     : html`<p id="characterLibraryFacetHint" class="library-note">${t("character.library.facetHintCharacter")}</p>`;
   return html`<header class="library-head">
     <div class="library-head-texts">
