@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { beginConversation } from "../page/desk.ts";
@@ -31,26 +32,17 @@ test("a damaged database of the engine is set aside, the user is told, and the m
 });
 
 test("a command ends with its engine", async () => {
-  const pidFile = path.join(scene.app.folders.home, "Tovix Workbench", "pid.txt");
+  // By its words: a confined command does not know the number that it has outside.
+  const isAtWork = () => spawnSync("pgrep", ["-fx", "sleep 604.25"]).status === 0;
   scene.gateway.reply([
-    { tool: "bash", input: { command: "echo $$ > pid.txt; sleep 600; echo late", description: "Waits" } },
+    { tool: "bash", input: { command: "sleep 604.25; echo late", description: "Waits" } },
   ]);
   await scene.app.say("Wait a while");
-  await expect.poll(() => (existsSync(pidFile) ? readFileSync(pidFile, "utf8") : "")).toMatch(/\d\n/);
-  const group = -Number(readFileSync(pidFile, "utf8"));
-  expect(process.kill(group, 0)).toBe(true);
+  await expect.poll(isAtWork).toBe(true);
 
   process.kill(scene.enginePid(), "SIGKILL");
   await scene.text("The assistant stopped unexpectedly").waitFor();
-  await expect
-    .poll(() => {
-      try {
-        return process.kill(group, 0);
-      } catch {
-        return false;
-      }
-    })
-    .toBe(false);
+  await expect.poll(isAtWork).toBe(false);
   await scene.ask("What happened?", "Done.");
   expect(scene.known()).toContain("Wait a while");
 });

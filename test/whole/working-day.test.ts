@@ -124,13 +124,15 @@ describe.skipIf(lacksKeyStore() || lacksMailServer() || lacksPrograms("soffice")
 
     async function restoreSpoiltReport(): Promise<void> {
       const report = readFileSync(inWorkspace("report.docx"));
+      // What the task has made is saved already.
+      writeFileSync(inWorkspace("notes.txt"), "Mine");
       await at(".workspace-version-entry").click();
       await at(".workspace-version-save").click();
       await app.page.getByText("Saved by you").waitFor();
       await app.page.keyboard.press("Escape");
       writeFileSync(inWorkspace("report.docx"), "spoilt");
       await at(".workspace-version-entry").click();
-      await at(".workspace-version-row").first().getByRole("button").click();
+      await at(".workspace-version-restore").first().click();
       await at(".confirm-dialog-confirm").click();
       await app.page.getByText("After a restore").waitFor();
       await app.page.keyboard.press("Escape");
