@@ -1,4 +1,5 @@
 import type { Plugin } from "@opencode-ai/plugin";
+import { fieldsOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { isOff } from "../settings.ts";
@@ -15,8 +16,10 @@ export const LoopDetectorPlugin: Plugin = async () => ({
   "tool.execute.after": failOpen(({ tool, sessionID, args }, result) => {
     if (isOff("TOVIX_LOOP_DETECT") || !tool) return;
     const text = resultText(result) ?? JSON.stringify(result);
+    // The same command, explained in other words, is the same call.
+    const { description: _words, ...call } = fieldsOf(args);
     const signatures = track.use(sessionID || "default");
-    signatures.push(`${tool}|${hash(JSON.stringify(args ?? null))}|${hash(text)}`);
+    signatures.push(`${tool}|${hash(JSON.stringify(call))}|${hash(text)}`);
     if (signatures.length > WINDOW) signatures.shift();
     const reason = detectLoop(signatures);
     if (reason) appendNote(result, noteFor(reason));

@@ -173,7 +173,8 @@ export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
 
 function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPreviewLabels): string {
   const lower = tool.toLowerCase();
-  if (lower === "bash") return commandLabel(readToolInput(input, "command"), mediaLabels);
+  if (lower === "bash")
+    return cut(textOf(input.description)) || commandLabel(readToolInput(input, "command"), mediaLabels);
   if (isCharacterDraftTool(lower))
     return cut(`${mediaLabels.character} ${textOf(fieldsOf(input.canonical).name)}`);
   const own = ownToolOf(lower);
