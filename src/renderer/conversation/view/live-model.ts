@@ -25,9 +25,10 @@ export function runtimeVisualSig(session: RuntimeSession): string {
     liveTurn.timeline.findLast(({ kind }) => kind === "notice")?.ts,
     [...liveTurn.tools.values()].map(({ id, status }) => `${id}:${status}`).join(","),
     [...liveTurn.subagents.values()].map(subagentSig).join(","),
-    liveTurn.permissions.size,
-    liveTurn.questions.size,
-    liveTurn.hooks.size,
+    // One may take another's place between two looks.
+    ...[liveTurn.permissions, liveTurn.questions, liveTurn.hooks].map((waiting) =>
+      [...waiting.keys()].join(),
+    ),
     queue.length,
     ...around,
   ].join("|");

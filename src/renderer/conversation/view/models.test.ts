@@ -112,6 +112,11 @@ test("a conversation counts as changed when a message joins it", () => {
   const liveTurn = newLiveTurn("t", 0);
   const before = runtimeVisualSig(session({ liveTurn }));
   expect(runtimeVisualSig(session({ liveTurn, committedMessages: [said("user", "t2")] }))).not.toBe(before);
+  const asking = (requestId: string) => {
+    const permissions = new Map([[requestId, { requestId, toolName: "bash" }]]);
+    return runtimeVisualSig(session({ liveTurn: { ...liveTurn, permissions } }));
+  };
+  expect(asking("p1")).not.toBe(asking("p2"));
 });
 
 test("each message has a name of its own", () => {
