@@ -1,5 +1,10 @@
 import type { Plugin } from "@opencode-ai/plugin";
-import { IDENTITY_ARGUMENT, jobToolOf, SCOPE_ARGUMENT } from "../../shared/engine-plugins/index.ts";
+import {
+  BROWSER_ARGUMENT,
+  IDENTITY_ARGUMENT,
+  jobToolOf,
+  SCOPE_ARGUMENT,
+} from "../../shared/engine-plugins/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
 import { awaitLiveToken, awaitScopeToken } from "../live-identity.ts";
 
@@ -7,6 +12,13 @@ const UNAVAILABLE = "TOVIX_RUNTIME_IDENTITY_UNAVAILABLE";
 
 const isTovixBrokerTool = (tool: string) =>
   tool.startsWith("tovix_tool_broker_") || tool.startsWith("tovix_tb_");
+
+const isBrowserTool = (tool: string) => tool.startsWith("playwright_");
+
+function argumentFor(tool: string): string {
+  if (isBrowserTool(tool)) return BROWSER_ARGUMENT;
+  return jobToolOf(tool) ? SCOPE_ARGUMENT : IDENTITY_ARGUMENT;
+}
 
 const refusal = (reason: string) =>
   Object.assign(new Error(`${UNAVAILABLE}: ${reason}`), { code: UNAVAILABLE });
@@ -18,11 +30,12 @@ async function addScopeToken(engineSessionId: string, args: unknown): Promise<vo
 }
 
 /**
- * One tool broker and one server of background jobs serve all conversations of a folder, and a call says nothing of
- * who makes it. So each call gets the live token of its engine session.
+ * One tool broker, one server of background jobs and one of browsers serve all conversations of a folder, and a call
+ * says nothing of who makes it. So each call gets the live token of its engine session, or the session's name.
  */
 export const RuntimeIdentityPlugin: Plugin = async () => ({
   async "tool.execute.before"({ tool, sessionID }, output) {
+    if (isBrowserTool(tool) && isPlainRecord(output.args)) output.args[BROWSER_ARGUMENT] = sessionID;
     if (process.env.TOVIX_RUNTIME_IDENTITY_V1 === "0") return;
     if (jobToolOf(tool)) return addScopeToken(sessionID, output.args);
     if (!isTovixBrokerTool(tool)) return;
@@ -39,7 +52,7 @@ export const RuntimeIdentityPlugin: Plugin = async () => ({
     for (const { parts } of messages) {
       for (const part of parts) {
         if (part.type !== "tool" || !isPlainRecord(part.state.input)) continue;
-        const argument = jobToolOf(part.tool) ? SCOPE_ARGUMENT : IDENTITY_ARGUMENT;
+        const argument = argumentFor(part.tool);
         if (!(argument in part.state.input)) continue;
         const { [argument]: _token, ...input } = part.state.input;
         part.state.input = input;

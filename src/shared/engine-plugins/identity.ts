@@ -9,6 +9,9 @@ export const SCOPE_ARGUMENT = "scopeToken";
 
 export const MAX_IDENTITY_TOKEN_LENGTH = 8192;
 
+/** The member of a browser call's arguments that names its engine session: each has a browser of its own. */
+export const BROWSER_ARGUMENT = "__tovixBrowser";
+
 /** The live token of one engine session. */
 export interface IdentityGrant {
   readonly token: string;
@@ -69,11 +72,16 @@ export function liveTokenIn(
   return grant && grant.expiresAt > now && typeof grant.token === "string" ? grant.token : "";
 }
 
-const FILLED_IN = [IDENTITY_ARGUMENT, SCOPE_ARGUMENT, LAUNCH_ARGUMENT];
+const FILLED_IN = [IDENTITY_ARGUMENT, SCOPE_ARGUMENT, BROWSER_ARGUMENT, LAUNCH_ARGUMENT];
 
 /** The arguments of a tool call as they may be shown, stored or handed to a hook. The same record when it has no token. */
 export function withoutTokens<Input>(input: Input): Input {
   if (!isPlainRecord(input) || !FILLED_IN.some((name) => name in input)) return input;
-  const { [IDENTITY_ARGUMENT]: _token, [LAUNCH_ARGUMENT]: _launch, ...rest } = input;
+  const {
+    [IDENTITY_ARGUMENT]: _token,
+    [BROWSER_ARGUMENT]: _browser,
+    [LAUNCH_ARGUMENT]: _launch,
+    ...rest
+  } = input;
   return (SCOPE_ARGUMENT in rest ? { ...rest, [SCOPE_ARGUMENT]: "[redacted]" } : rest) as Input;
 }

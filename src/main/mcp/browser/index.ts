@@ -1,4 +1,7 @@
-/* Stands in for the browser server until a browser tool is called. Its arguments are that server's own. */
+/*
+ * Stands in for the browser server until a browser tool is called, and starts one for each conversation. Its arguments
+ * are that server's own, after "--other-release" when the build does not know that server's tools.
+ */
 
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
@@ -6,15 +9,19 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Introduction, serveUntilNeeded } from "./stand-in.ts";
 
-const serverArguments = process.argv.slice(2);
+const isOtherRelease = process.argv[2] === "--other-release";
+const serverArguments = process.argv.slice(isOtherRelease ? 3 : 2);
 // The build writes it beside this program.
 const introductionFile = path.join(path.dirname(fileURLToPath(import.meta.url)), "browser-introduction.json");
-const introduction = JSON.parse(readFileSync(introductionFile, "utf8")) as Introduction;
+const { "tools/list": tools = {}, ...greeting } = JSON.parse(
+  readFileSync(introductionFile, "utf8"),
+) as Introduction;
+const introduction = isOtherRelease ? greeting : { ...greeting, "tools/list": tools };
 
 serveUntilNeeded(introduction, { input: process.stdin, output: process.stdout }, () => {
   const server = spawn(process.execPath, serverArguments, { stdio: ["pipe", "pipe", "inherit"] });
-  server.once("close", (code) => process.exit(code ?? 1));
-  // Its end is told by "close".
+  // Its end is told by that of its output.
+  server.on("error", (error) => console.error(error));
   server.stdin.on("error", () => undefined);
   return { input: server.stdout, output: server.stdin };
 });

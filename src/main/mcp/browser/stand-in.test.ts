@@ -1,5 +1,5 @@
 import { PassThrough } from "node:stream";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { serveUntilNeeded } from "./stand-in.ts";
 
 function peer() {
@@ -11,25 +11,41 @@ function peer() {
   return { input, output, heard, say };
 }
 
-it("starts the real server only for a call, greets it as the engine did, and ends it with the engine", async () => {
-  const [engine, server] = [peer(), peer()];
-  const start = vi.fn(() => server);
+it("starts a real server for each session that calls, greets it as the engine did, and ends all with the engine", async () => {
+  const engine = peer();
+  const servers: ReturnType<typeof peer>[] = [];
+  const start = () => {
+    const server = peer();
+    servers.push(server);
+    return server;
+  };
   serveUntilNeeded({ initialize: { name: "browser" }, "tools/list": { tools: [] } }, engine, start);
   const greeting = [{ method: "initialize", params: { roots: {} } }, { method: "notifications/initialized" }];
   engine.say({ ...greeting[0], id: 0 }, { ...greeting[1] }, { id: 1, method: "tools/list" });
   await expect.poll(() => engine.heard).toMatchObject([{ id: 0 }, { id: 1, result: { tools: [] } }]);
-  expect(start).not.toHaveBeenCalled();
+  expect(servers).toEqual([]);
 
-  const calls = [2, 3].map((id) => ({ id, method: "tools/call" }));
-  engine.say(...calls);
-  await expect.poll(() => server.heard).toMatchObject([...greeting, ...calls]);
-  server.say(
-    { ...Object(server.heard[0]), result: {} },
-    { id: 0, method: "roots/list" },
-    { id: 2, result: {} },
-  );
-  await expect.poll(() => engine.heard.slice(2)).toMatchObject([{ method: "roots/list" }, { id: 2 }]);
+  const call = (id: number, session: string) => ({
+    ...{ id, method: "tools/call" },
+    params: { name: "browser_snapshot", arguments: { depth: 1, __tovixBrowser: session } },
+  });
+  engine.say(call(2, "one"), call(3, "two"), call(4, "one"));
+  const received = { method: "tools/call", params: { name: "browser_snapshot", arguments: { depth: 1 } } };
+  await expect
+    .poll(() => servers[0]?.heard)
+    .toEqual([expect.anything(), greeting[1], { id: 2, ...received }, { id: 4, ...received }]);
+  await expect.poll(() => servers[1]?.heard).toMatchObject([...greeting, { id: 3, ...received }]);
+
+  // Both ask under the same number, and each gets its own answer.
+  for (const server of servers)
+    server.say({ ...Object(server.heard[0]), result: {} }, { id: 0, method: "roots/list" });
+  await expect.poll(() => engine.heard.slice(2)).toHaveLength(2);
+  engine.say(...engine.heard.slice(2).map((asked) => ({ id: Object(asked).id, result: { roots: [] } })));
+  for (const server of servers)
+    await expect.poll(() => server.heard.at(-1)).toEqual({ id: 0, result: { roots: [] } });
+
+  servers[1]?.input.end();
+  await expect.poll(() => engine.heard.at(-1)).toMatchObject({ id: 3, error: { message: /closed/ } });
   engine.input.end();
-  await expect.poll(() => server.output.writableEnded).toBe(true);
-  expect(start).toHaveBeenCalledOnce();
+  await expect.poll(() => servers[0]?.output.writableEnded).toBe(true);
 });

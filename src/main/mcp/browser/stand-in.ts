@@ -1,5 +1,7 @@
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
+import { BROWSER_ARGUMENT } from "../../../shared/engine-plugins/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 
 /** The real server's results for "initialize" and "tools/list", as the build has recorded them. */
 export type Introduction = Readonly<Record<string, object>>;
@@ -12,9 +14,18 @@ export interface Peer {
 interface Message {
   readonly id?: string | number;
   readonly method?: string;
+  readonly params?: unknown;
+}
+
+interface Browser extends Peer {
+  /** The calls that it has not answered. */
+  readonly calls: Set<Message["id"]>;
 }
 
 const GREETING_ID = "stand-in-greeting";
+/** A browser takes some hundred megabytes, so the one that was used longest ago gives way. */
+const MOST_BROWSERS = 6;
+
 const send = ({ output }: Peer, message: object) => output.write(`${JSON.stringify(message)}\n`);
 
 function onMessage({ input }: Peer, take: (message: Message) => void) {
@@ -25,34 +36,70 @@ function onMessage({ input }: Peer, take: (message: Message) => void) {
 
 /**
  * The engine starts its tool servers for each folder that it opens, and most conversations never use a browser. This
- * answers what every start asks, and starts the real server at the first request beyond that. It loads no package:
- * being small is its purpose.
+ * answers what every start asks, and starts a real server for each engine session that calls a tool: one server has
+ * one browser, and no conversation is to see or press what another has opened. It loads no package: being small is
+ * its purpose.
  */
 export function serveUntilNeeded(introduction: Introduction, engine: Peer, startServer: () => Peer): void {
   const results = new Map(Object.entries({ ...introduction, ping: {} }));
-  /** The engine's greeting, which the real server needs first. */
+  /** The engine's greeting, which each real server needs first. */
   const greeting: Message[] = [];
-  let server: Peer | undefined;
+  /** By engine session, the one used longest ago first. */
+  const browsers = new Map<string, Browser>();
+  /** What the real servers have asked the engine. Each counts its questions from 0. */
+  const questions: { readonly browser: Browser; readonly id: Message["id"] }[] = [];
 
-  function start(): Peer {
-    const started = startServer();
-    onMessage(started, (message) => {
-      if (message.id !== GREETING_ID) send(engine, message);
+  function start(session: string): Browser {
+    const browser: Browser = { ...startServer(), calls: new Set() };
+    onMessage(browser, (message) => {
+      if (message.id === GREETING_ID) return;
+      if (message.method === undefined) browser.calls.delete(message.id);
+      const isQuestion = message.method !== undefined && message.id !== undefined;
+      send(
+        engine,
+        isQuestion ? { ...message, id: questions.push({ browser, id: message.id }) - 1 } : message,
+      );
+    }).once("close", () => {
+      if (browsers.get(session) === browser) browsers.delete(session);
+      const error = { code: -32000, message: "The browser has closed. The next call opens a new one." };
+      for (const id of browser.calls) send(engine, { jsonrpc: "2.0", id, error });
     });
-    for (const message of greeting) send(started, message);
-    return started;
+    for (const message of greeting) send(browser, message);
+    return browser;
+  }
+
+  function browserOf(session: string): Browser {
+    const browser = browsers.get(session) ?? start(session);
+    browsers.delete(session);
+    browsers.set(session, browser);
+    const idle = [...browsers].find(([, { calls }]) => calls.size === 0);
+    if (browsers.size > MOST_BROWSERS && idle && idle[1] !== browser) {
+      browsers.delete(idle[0]);
+      idle[1].output.end();
+    }
+    return browser;
   }
 
   onMessage(engine, (message) => {
-    const { id, method = "" } = message;
-    const result = results.get(method);
-    if (server || (id !== undefined && !result)) {
-      server ??= start();
-      send(server, message);
-      return;
-    }
+    const { id, method } = message;
+    const result = results.get(method ?? "");
     if (method === "initialize") greeting.push({ ...message, id: GREETING_ID });
-    if (id === undefined) greeting.push(message);
-    else send(engine, { jsonrpc: "2.0", id, result });
-  }).once("close", () => server?.output.end());
+    if (method === "notifications/initialized") greeting.push(message);
+    if (method === undefined) {
+      const question = questions[Number(id)];
+      if (question) send(question.browser, { ...message, id: question.id });
+    } else if (id === undefined) for (const browser of browsers.values()) send(browser, message);
+    else if (result) send(engine, { jsonrpc: "2.0", id, result });
+    else {
+      const { [BROWSER_ARGUMENT]: session, ...args } = fieldsOf(fieldsOf(message.params).arguments);
+      const browser = browserOf(textOf(session));
+      browser.calls.add(id);
+      send(
+        browser,
+        session ? { ...message, params: { ...fieldsOf(message.params), arguments: args } } : message,
+      );
+    }
+  }).once("close", () => {
+    for (const { output } of browsers.values()) output.end();
+  });
 }

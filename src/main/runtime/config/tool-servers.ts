@@ -90,12 +90,13 @@ function ownServersIn(scriptsDir: string): OwnServer {
   };
 }
 
-/** The heavy server starts behind a stand-in. That of a runtime pack is another release, with tools of its own. */
+/** The heavy server starts behind a stand-in, which gives each conversation a browser of its own. */
 function buildBrowserMcpEntry(browser: BrowserRuntime, scriptsDir: string): McpServerEntry {
   const server = playwrightMcpServer(browser);
   const standIn = path.join(scriptsDir, `${OWN_TOOL_SERVERS.playwright.script}.js`);
-  const canStandIn = browser.source === "base-runtime" && existsSync(standIn);
-  return canStandIn ? { ...server, args: [standIn, ...server.args] } : server;
+  // That of a runtime pack has tools of its own.
+  const release = browser.source === "base-runtime" ? [] : ["--other-release"];
+  return existsSync(standIn) ? { ...server, args: [standIn, ...release, ...server.args] } : server;
 }
 
 function buildToolBrokerMcpEntry(
