@@ -66,9 +66,25 @@ interface Result {
   readonly output: string;
 }
 
-function tryToRun(command: string, { workspace, env }: Place, reach: "confined" | "free", extra: object) {
+const RIGHTS = ["CHOWN", "DAC_OVERRIDE", "FOWNER", "KILL"].flatMap((right) => ["--cap-add", `CAP_${right}`]);
+
+/** A command may do any harm to its own place and reach the listener, and can't touch the machine. */
+const sparingTheMachine = (home: string) => [
+  ...["bwrap", "--unshare-pid", "--unshare-ipc", "--die-with-parent"],
+  ...(process.getuid?.() === 0 ? ["--cap-drop", "ALL", ...RIGHTS] : []),
+  ...["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/run", "--tmpfs", "/tmp"],
+  ...["--bind", home, home, "--"],
+];
+
+function tryToRun(
+  command: string,
+  { home, workspace, env }: Place,
+  reach: "confined" | "free",
+  extra: object,
+) {
   const { through, shell, variables } = launches.launchFor({ reach, workspace });
-  const [program = "", ...args] = [...through, shell, "-c", command];
+  const around = reach === "free" ? sparingTheMachine(home) : [];
+  const [program = "", ...args] = [...around, ...through, shell, "-c", command];
   return new Promise<Result>((resolve) => {
     const options = { cwd: workspace, env: { ...env, ...variables, ...extra }, timeout: 60_000 };
     const child = execFile(program, args, options, (error, stdout, stderr) =>
