@@ -16,6 +16,17 @@ export type WebWrite = {
   body: LooseRecord;
 };
 
+/** What an "always" answer covers in its conversation. The card names it, and no more is remembered. */
+export type GrantScope = {
+  /**
+   * Changes in a folder, reading there, a program with its action, the pages of a host, acting on them, exactly this
+   * call, or all that a tool does.
+   */
+  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool";
+  /** Of the folders, programs or hosts. An exact call has none to show. */
+  names: string[];
+};
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -28,8 +39,9 @@ export type PermissionRequest = {
   webWrite?: WebWrite;
   /** The address that a mail would go out from. */
   mailFrom?: string;
-  /** No mode runs it unasked, so an "always" would have no effect. */
-  isAskedEachTime?: true;
+  /** Absent for what no mode runs unasked. */
+  always?: GrantScope;
+  keptSkill?: { name: string; description: string };
   suggestions?: unknown[];
   planPreview?: string;
   planPreviewTruncated?: boolean;

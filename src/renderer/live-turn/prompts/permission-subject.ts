@@ -1,5 +1,5 @@
 import type { WebWrite } from "../../../shared/records/index.ts";
-import { readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { readToolEdits, readToolInput, showHiddenSigns, writtenPaths } from "../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 
 /** Fields that change nothing about what the call does. */
@@ -32,6 +32,18 @@ export const characterSubject = ({ canonical }: LooseRecord = {}): string[] =>
   [fieldLines(Object.entries(fieldsOf(canonical)).filter(([, value]) => String(value ?? "") !== ""))].map(
     showHiddenSigns,
   );
+
+/** The files, and what is to stand in them. */
+export function writeSubject(input: LooseRecord = {}): string[] {
+  const edits = readToolEdits(input).map(
+    ({ oldText, newText }) => `${marked("- ", oldText)}${marked("+ ", newText)}`,
+  );
+  const texts = edits.length > 0 ? edits : [textOf(input.content) || textOf(input.patchText)];
+  return [writtenPaths(input).join("\n"), texts.join("\n")].filter(Boolean).map(showHiddenSigns);
+}
+
+const marked = (sign: string, text: string) =>
+  (text ? text.split("\n") : []).map((line) => `${sign}${line}\n`).join("");
 
 /** Where it goes, then all that is sent. No field is left out: an empty one may clear what the system holds. */
 export function webWriteSubject({ method, url, query, body }: WebWrite): string[] {

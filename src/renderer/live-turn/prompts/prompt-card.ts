@@ -25,7 +25,7 @@ export function actionRow(...buttons: readonly HTMLElement[]): HTMLElement {
 export function actionButton(
   label: string,
   send: SendAnswer,
-  { look = "", title }: { look?: "btn-main" | "btn-edged" | ""; title?: string } = {},
+  { look = "", title }: { look?: "btn-main" | "btn-grave" | "btn-edged" | ""; title?: string } = {},
 ): HTMLButtonElement {
   const name = `btn ${look} assistant-action-btn`.replace("  ", " ");
   const button = el("button", name, { type: "button", textContent: label, title });

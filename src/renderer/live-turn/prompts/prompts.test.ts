@@ -50,11 +50,54 @@ test("a permission card shows the whole command as text, and nothing hides in it
   expect(height).toBeLessThan(whole ?? 0);
 });
 
+test("a card says what is at stake and why, and warns of what nothing brings back", async () => {
+  await change((base) => {
+    const facts = { decisionReason: "wipes_disk_or_home" };
+    base.askPermission("p1", "bash", { command: "rm -rf ~", description: "Clears old files" }, facts);
+    base.askPermission(
+      "p2",
+      "playwright_browser_navigate",
+      { url: "https://a.test/?q=1" },
+      {
+        decisionReason: "opens_unnamed_address",
+        always: { kind: "site", names: ["a.test"] },
+      },
+    );
+    const keptSkill = { name: "Daily sales", description: "Compares two days" };
+    base.askPermission("p3", "write", { content: "{}" }, { decisionReason: "keeps_skill", keptSkill });
+  });
+  const wipe = card("Allow this? Run a command");
+  expect(await wipe.locator("p").allTextContents()).toEqual([
+    "Run a command",
+    "This deletes a whole disk or your home folder. Nothing brings it back.",
+    "The assistant’s reason: Clears old files",
+  ]);
+  expect(await wipe.getByRole("button").allTextContents()).toEqual(["Allow once", "Refuse"]);
+  expect(await wipe.locator(".btn-grave").textContent()).toBe("Allow once");
+  expect(
+    await card(/web page/)
+      .getByRole("button")
+      .allTextContents(),
+  ).toEqual(["Allow this site", "Refuse"]);
+  const skill = card("Allow this? Keep the skill “Daily sales”");
+  expect(await skill.locator("pre").allTextContents()).toEqual(["Compares two days"]);
+});
+
 test("an answer that failed says so once, and the card can be answered again", async () => {
   const { page } = bench;
-  await change((base) => base.askPermission("p1", "webfetch", { url: "https://example.com/a" }));
+  await change((base) =>
+    base.askPermission(
+      "p1",
+      "write",
+      { filePath: "/letters/a.md", content: "Dear Anna" },
+      {
+        decisionReason: "changes_outside",
+        always: { kind: "folder", names: ["/letters"] },
+      },
+    ),
+  );
   await button("Refuse").click();
-  await button("Always allow this tool").click();
+  await button("Always in “letters”").click();
   await page.getByText("This was already answered").waitFor();
   expect(await page.locator(".toast-warning").count()).toBe(1);
   expect(await bench.calls("respondPermission")).toEqual([

@@ -1,63 +1,107 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
-import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
+import { isCharacterDraftTool, isFileWritingTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
-import { characterSubject, mailSubject, permissionSubject, webWriteSubject } from "./permission-subject.ts";
+import {
+  characterSubject,
+  mailSubject,
+  permissionSubject,
+  webWriteSubject,
+  writeSubject,
+} from "./permission-subject.ts";
 import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
 
-/** "Always" holds for the very command or path of these; for any other tool it holds for the tool as a whole. */
-const REMEMBERED_AS_ASKED: ReadonlySet<string> = new Set([
-  "bash",
-  "edit",
-  "write",
-  "patch",
-  "external_directory",
+const GROUNDS = ["new_top_level_without_grounding", "new_nested_parent_without_grounding"];
+
+/** What is at stake, by the host's code for it. */
+const STAKES: ReadonlySet<string> = new Set([
+  ...GROUNDS,
+  "wipes_disk_or_home",
+  "may_wipe_home",
+  "wipes_workspace",
+  "deletes",
+  "publishes",
+  "controls_machine",
+  "runs_download",
+  "changes_outside",
+  "reads_outside",
+  "needs_network",
+  "wants_more_reach",
+  "opens_unnamed_address",
+  "acts_in_users_name",
+  "acts_on_page",
+  "keeps_skill",
+  "cannot_be_read",
 ]);
 
-const WHY_ASKED: Readonly<Record<string, string>> = {
-  new_top_level_without_grounding: "permission.whyNewAtTop",
-  new_nested_parent_without_grounding: "permission.whyNewFolder",
-};
+const DESTROYS: ReadonlySet<string> = new Set([
+  "wipes_disk_or_home",
+  "may_wipe_home",
+  "wipes_workspace",
+  "deletes",
+]);
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
-  const { requestId, toolName, description, input, webWrite, mailFrom } = request;
+  const { requestId, description, input, webWrite, keptSkill, decisionReason = "", always } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
     permissionLabelForView(request),
   );
-  const subjectOfInput = () => {
-    if (isCharacterDraftTool(String(toolName))) return characterSubject(input);
-    return toolName === "mail_send_mail" ? mailSubject(input, mailFrom) : permissionSubject(input);
-  };
-  for (const text of webWrite ? webWriteSubject(webWrite) : subjectOfInput()) {
-    card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir: "ltr" }));
+  const destroys = DESTROYS.has(decisionReason);
+  if (STAKES.has(decisionReason)) {
+    const stake = note(t(`permission.why.${decisionReason}`));
+    stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
+    card.append(stake);
   }
-  const whyAsked = WHY_ASKED[request.decisionReason ?? ""];
-  if (whyAsked) card.append(note(t(whyAsked)));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
+  for (const text of subjectOf(request))
+    card.append(
+      el("pre", "assistant-prompt-subject", { textContent: text, dir: keptSkill ? "auto" : "ltr" }),
+    );
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
-  const scope = REMEMBERED_AS_ASKED.has(String(toolName).toLowerCase()) ? "" : "Tool";
+  const names = always?.names ?? [];
+  const named = { name: names.map(lastName).join(", "), names: names.join(", ") };
+  // One answer holds for all pages of a site.
+  const isForSite = always?.kind === "site";
+  const approval = isForSite
+    ? "permission.always.site"
+    : keptSkill
+      ? "permission.keep"
+      : "permission.approve";
   const choices = [
-    actionButton(t("permission.approve"), answer(true), { look: "btn-main" }),
+    actionButton(t(approval), answer(true), {
+      look: destroys ? "btn-grave" : "btn-main",
+      ...(isForSite && { title: t("permission.alwaysNote.site", named) }),
+    }),
     actionButton(t("permission.deny"), answer(false), { look: "btn-edged" }),
   ];
-  const always = actionButton(
-    t(`permission.approveRememberShort${scope}`),
-    answer(true, { remember: true }),
-    {
-      title: t(`permission.approveRemember${scope}`),
-    },
-  );
-  card.append(request.isAskedEachTime ? actionRow(...choices) : actionRow(...choices, always));
+  if (always && !isForSite)
+    choices.push(
+      actionButton(t(`permission.always.${always.kind}`, named), answer(true, { remember: true }), {
+        title: t(`permission.alwaysNote.${always.kind}`, named),
+      }),
+    );
+  card.append(actionRow(...choices));
   return card;
+}
+
+/** Of a folder. Programs and hosts have no path. */
+const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
+
+function subjectOf({ toolName, input, webWrite, mailFrom, keptSkill }: PermissionRequest): string[] {
+  if (keptSkill) return keptSkill.description ? [keptSkill.description] : [];
+  if (webWrite) return webWriteSubject(webWrite);
+  if (toolName === "mail_send_mail") return mailSubject(input, mailFrom);
+  if (isCharacterDraftTool(String(toolName))) return characterSubject(input);
+  return isFileWritingTool(toolName) ? writeSubject(input) : permissionSubject(input);
 }
 
 export function planApprovalCard(sessionId: string, request: PermissionRequest): HTMLElement {

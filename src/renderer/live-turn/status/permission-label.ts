@@ -13,13 +13,20 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
 
-type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent" | "webWrite">>;
+type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent" | "webWrite" | "keptSkill">>;
 
 /** What a permission request asks to allow, in a few words. */
-export function permissionLabelForView({ toolName = "", title = "", subagent, webWrite }: Request): string {
+export function permissionLabelForView({
+  toolName = "",
+  title = "",
+  subagent,
+  webWrite,
+  keptSkill,
+}: Request): string {
   const prefix = subagent?.sessionId ? `${t("subagent.promptPrefix")} · ` : "";
   if (webWrite)
     return `${prefix}${t("permission.kind.webWrite", { system: webWrite.systemName, action: webWrite.title })}`;
+  if (keptSkill) return `${prefix}${t("permission.kind.keepSkill", { name: keptSkill.name })}`;
   const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
   const own = ownToolOf(toolName);
   if (own?.server.wording === "browser")

@@ -1,3 +1,4 @@
+import type { PermissionRequest } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { type LiveTurn, newLiveTurn } from "../../model/index.ts";
 import { buildPromptViewModel } from "../../view/index.ts";
@@ -20,8 +21,13 @@ export const render = (host: HTMLElement, shown = turn): void =>
 /** A turn of the same conversation that ended long ago. */
 export const renderStoredTurn = (host: HTMLElement): void => render(host, newLiveTurn("turn_0", 0));
 
-export function askPermission(requestId: string, toolName: string, input: LooseRecord): void {
-  turn.permissions.set(requestId, { requestId, toolName, input, title: "" });
+export function askPermission(
+  requestId: string,
+  toolName: string,
+  input: LooseRecord,
+  facts: Partial<PermissionRequest> = {},
+): void {
+  turn.permissions.set(requestId, { requestId, toolName, input, title: "", ...facts });
 }
 
 type Question = { question: string; options?: string[]; descriptions?: string[]; multiSelect?: boolean };
