@@ -75,6 +75,13 @@ test("a command that waits for the host is listed like the engine's requests, un
   const { client, sdk, seen, askForRedirection } = await startEngine();
   const sessionID = await askForRedirection();
   await expect.poll(() => seen("permission.asked")).toHaveLength(1);
+  const bash = gateway
+    .turns()
+    .at(-1)
+    ?.body.tools?.find((tool) => tool.function.name === "bash");
+  expect(bash).toMatchObject({
+    function: { parameters: { properties: { description: { type: "string" } } } },
+  });
   const request = { sessionID, permission: "bash", metadata: { command: "> made.txt" } };
   expect(await client.permission?.list?.({})).toMatchObject({ data: [request] });
 

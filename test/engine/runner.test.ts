@@ -213,12 +213,12 @@ describe("what goes wrong between host and engine", () => {
     expect(chat.ends).toHaveLength(2);
   });
 
-  const read = { tool: "read", input: { filePath: path.join(path.sep, "outside", "notes.txt") } };
+  const publish = { tool: "bash", input: { command: "git push" } };
   const question = { question: "Which?", header: "Choice", options: [{ label: "This", description: "It" }] };
   test.each([
-    { name: "permission request", steps: [read] },
+    { name: "permission request", steps: [publish] },
     { name: "question", steps: [{ tool: "question", input: { questions: [question] } }] },
-    { name: "sub-agent with its request", steps: [helper, read] },
+    { name: "sub-agent with its request", steps: [helper, publish] },
   ])("a $name that falls into a gap of the events still reaches the user, once", async ({ name, steps }) => {
     const chat = bench.open(`gap-${name}`, { spawn: { permissionMode: "ask" } });
     await chat.ask("Hello");

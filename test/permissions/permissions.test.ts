@@ -116,6 +116,34 @@ test("one card allows a command, also that of a sub-agent", async () => {
   expect(contents()).toEqual(["new\n", "new\n"]);
 });
 
+test("each request of a step is settled by its own answer, and a folder that was granted stays so after a restart", async () => {
+  await useMode("ask");
+  const folder = path.join(app.folders.root, "letters");
+  mkdirSync(folder);
+  const at = (name: string) => path.join(folder, `${name}.md`);
+  gateway.reply([write(at("one")), write(at("two")), bash(`echo x > ${at("three")}`)], "Two of three.");
+  await app.say("Write three letters.");
+  await expect.poll(() => card().count()).toBe(3);
+  const answer = (name: string, choice: string) =>
+    card()
+      .filter({ hasText: at(name) })
+      .getByRole("button", { name: choice })
+      .click();
+  await answer("two", "Refuse");
+  await answer("one", "Allow once");
+  await answer("three", "Always in “letters”");
+  await answeredWith("Two of three.");
+  const made = () => ["one", "two", "three", "four", "five"].filter((name) => existsSync(at(name)));
+  expect(made()).toEqual(["one", "three"]);
+
+  await app.kill();
+  app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
+  gateway.reply([write(at("four")), bash(`cp notes.txt ${at("five")}`)], "All are there.");
+  await app.say("Go on.");
+  await answeredWith("All are there.");
+  expect(made()).toEqual(["one", "three", "four", "five"]);
+});
+
 test("a command whose card was open at a stop never runs, and the next turn does", async () => {
   gateway.reply([bash(`echo x > ${outside}`)]);
   await app.say("Overwrite it.");

@@ -12,10 +12,12 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
-import { errorMessage, isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { errorMessage, escapeRegExp, isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
+import { withReason } from "./reason-parameter.ts";
 import { TempFiles } from "./temp-files.ts";
 
 // Read once for all folders, and then removed: commands and tool servers inherit this environment.
@@ -46,9 +48,11 @@ const { TOVIX_USER_DATA_DIR: userData } = process.env;
 const pagesFolder = userData ? path.join(userData, "browser-output") : "";
 
 /**
+ * Asks the host about every call that the engine's rules ask about, and allows them in those rules: when the user
+ * refuses one request, the engine would drop all others of the conversation.
+ *
  * Lets no call of the tools in `options.tools` run without the host's consent. The engine's own permission rules
  * are not enough for that: it asks nothing for a shell line that holds only redirections, `cd` or `export`.
- *
  * The engine's settings deny these tools and this plug-in allows them, so an engine that failed to load it has no
  * shell at all.
  *
@@ -71,6 +75,15 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
   }));
   const children = new Set<string>();
   const webCalls = new Set<string>();
+  /** By engine session. */
+  const pages = new RecentlyUsed(50, () => ({ address: "" }));
+  let rules: readonly (readonly [pattern: string, verdict: unknown])[] = [];
+
+  function isAskedAbout(tool: string): boolean {
+    // The engine has one rule for all tools that change a file.
+    const name = isFileWritingTool(tool) ? "edit" : tool;
+    return rules.findLast(([pattern]) => matchesRule(name, pattern))?.[1] === "ask";
+  }
 
   function endCommand(callID: string): void {
     launches.delete(callID);
@@ -79,10 +92,13 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
 
   return {
     async config(config) {
-      config.permission = {
-        ...config.permission,
-        ...Object.fromEntries(tools.map((tool) => [tool, "allow"])),
-      };
+      rules = Object.entries(config.permission ?? {});
+      const allowed = rules.map(([pattern, verdict]) => [pattern, verdict === "ask" ? "allow" : verdict]);
+      config.permission = Object.fromEntries([...allowed, ...tools.map((tool) => [tool, "allow"])]);
+    },
+
+    async "tool.definition"({ toolID }, output) {
+      if (toolID === "bash") output.parameters = withReason(output.parameters);
     },
 
     async event({ event }) {
@@ -112,13 +128,18 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
         workspace: directory,
       });
       const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
-      if (!isCommand && !namesFile && unnamed.length === 0) return;
+      const isAsked = isAskedAbout(tool);
+      if (!isCommand && !isAsked && !namesFile && unnamed.length === 0) return;
       const call = new AbortController();
       waiting.set(call, sessionID);
-      const gated = { directory, sessionID, callID, tool, args, unnamedAddresses: unnamed };
-      const verdict = await askHost({ ...gated, madeTempFiles: tempFiles.made }, call.signal).finally(() =>
-        waiting.delete(call),
-      );
+      const gated = {
+        ...{ directory, sessionID, callID, tool, args },
+        isAskedAbout: isAsked,
+        page: pages.use(sessionID).address,
+        unnamedAddresses: unnamed,
+        madeTempFiles: tempFiles.made,
+      };
+      const verdict = await askHost(gated, call.signal).finally(() => waiting.delete(call));
       if (verdict.allow !== true) throw new Error(refusalText(verdict.message));
       if (jobToolOf(tool) && isPlainRecord(args))
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
@@ -134,7 +155,9 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       if (launch) env[LAUNCH_VARIABLE] = launchScript(launch, Object.keys(process.env));
     },
 
-    async "tool.execute.after"({ callID }, result) {
+    async "tool.execute.after"({ tool, sessionID, callID }, result) {
+      const page = tool.startsWith("playwright_") && SHOWN_PAGE.exec(resultText(result) ?? "")?.[1];
+      if (page) pages.use(sessionID).address = page;
       const launch = launches.get(callID);
       if (!launch) return;
       endCommand(callID);
@@ -142,6 +165,13 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
   };
 };
+
+/** The browser server's own words. What a page says cannot stand there. */
+const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
+
+/** As the engine reads its rules: "*" stands for any characters. */
+const matchesRule = (name: string, pattern: string) =>
+  new RegExp(`^${pattern.split("*").map(escapeRegExp).join(".*")}$`).test(name);
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;

@@ -1,4 +1,4 @@
-import { OWN_TOOL_PREFIXES, OWN_TOOL_SERVERS, ownToolOf } from "../../shared/turn/index.ts";
+import { OWN_TOOL_PREFIXES, OWN_TOOL_SERVERS, ownToolOf, readToolInput } from "../../shared/turn/index.ts";
 
 /** The key that a server of ours gets where the length of tool names is limited. */
 export function shortServerKey(key: string): string {
@@ -25,12 +25,20 @@ export function addsToWorkspace(name: string): boolean {
   return own?.server.addingTools?.includes(own.tool) ?? false;
 }
 
-export const FILE_NAMING_TOOL_PREFIXES = OWN_TOOL_PREFIXES.filter(
-  (prefix) => ownToolOf(prefix)?.server.fileArgument,
-);
+/** The engine's own tools that read what they are given a path of. */
+const ENGINE_READERS = ["read", "grep", "glob", "list", "lsp"];
 
-/** The file that a call of a tool server's tool names, as it was given. */
+export const FILE_NAMING_TOOL_PREFIXES = [
+  ...ENGINE_READERS,
+  ...OWN_TOOL_PREFIXES.filter((prefix) => ownToolOf(prefix)?.server.fileArgument),
+];
+
+/** The file that a call names, as it was given. */
 export function fileNamedBy(tool: string, args: Readonly<Record<string, unknown>>) {
+  if (ENGINE_READERS.includes(tool)) {
+    const file = readToolInput(args, "filePath");
+    return file ? { file, access: "read" as const } : null;
+  }
   const argument = ownToolOf(tool)?.server.fileArgument;
   const file = argument && args[argument.name];
   return argument && typeof file === "string" && file ? { file, access: argument.access } : null;

@@ -34,6 +34,10 @@ export interface GatedCall {
   readonly callID: string;
   readonly tool: string;
   readonly args: unknown;
+  /** The engine's rules say that the user decides about this tool. */
+  readonly isAskedAbout: boolean;
+  /** The address of the page that the conversation's browser shows. */
+  readonly page: string;
   /** The web addresses in the arguments that neither the user nor a page has named. */
   readonly unnamedAddresses: readonly string[];
   /** What earlier commands have left in the temp folders. */

@@ -43,7 +43,8 @@ export function buildSharedBaseConfig(
     prompt,
     permission: denyTools(permission, tools),
     shell: commandLauncher,
-    firstPlugins: [[toolGatePath, { tools, filePrefixes: FILE_NAMING_TOOL_PREFIXES }]],
+    // After all plug-ins that refuse a call: the user is asked about none that would not run anyway.
+    lastPlugins: [[toolGatePath, { tools, filePrefixes: FILE_NAMING_TOOL_PREFIXES }]],
   });
 }
 
@@ -64,14 +65,14 @@ interface DocumentParts {
   readonly instructions?: readonly string[] | undefined;
   readonly shell?: string | undefined;
   /** Each with its options. */
-  readonly firstPlugins?: readonly (readonly [path: string, options: object])[];
+  readonly lastPlugins?: readonly (readonly [path: string, options: object])[];
 }
 
 /** Members keep this order: the text's identity decides which engine server serves it. */
 function buildDocument(
   options: EngineConfigOptions,
   services: ModelConfigServices,
-  { prompt, permission, instructions, shell, firstPlugins = [] }: DocumentParts,
+  { prompt, permission, instructions, shell, lastPlugins = [] }: DocumentParts,
 ): EngineConfigResult {
   const env = options.tovixEnv ?? {};
   const resolved = resolveOpencodeModelConfig(env, options, services);
@@ -83,7 +84,7 @@ function buildDocument(
   const mcp = translateMcpServers(options.mcpServers);
   const skillPaths = filled(options.skillPaths);
   const standing = filled(instructions);
-  const plugin = [...firstPlugins, ...filled(options.pluginPaths)];
+  const plugin = [...filled(options.pluginPaths), ...lastPlugins];
   const document = {
     ...JSON.parse(resolved.configContent),
     small_model: `${model.providerID}/${tiers.haiku}`,

@@ -176,9 +176,8 @@ export function createOpencodeSdkSession(
     async respondPermission(sessionID, permissionID, decision) {
       const permission = required(client.permission, "permission");
       if (permission.reply) {
-        const message = decision.message ? { message: decision.message } : {};
-        const reach = decision.reach ? { reach: decision.reach } : {};
-        const answer = { ...folder, requestID: permissionID, reply: decision.reply, ...message, ...reach };
+        const { message, ...terms } = decision;
+        const answer = { ...folder, requestID: permissionID, ...terms, ...(message && { message }) };
         return await run("respondPermission", permission.reply(answer), "permission.reply");
       }
       if (!permission.respond) throw missing("permission");

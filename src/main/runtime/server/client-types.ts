@@ -20,6 +20,13 @@ type Calls<Resource extends keyof OpencodeClient, Names extends keyof OpencodeCl
   ) => Promise<EngineAnswer<DataOf<OpencodeClient[Resource][Name]>>>;
 };
 
+/** How far a command gets that the host lets through. */
+export interface LaunchTerms {
+  readonly reach?: CommandReach;
+  /** Folders outside the workspace that it may change even when it is confined. */
+  readonly openFolders?: readonly string[];
+}
+
 /** What we use of the engine's HTTP client. A release that lacks a resource is told apart by its absence. */
 export interface EngineClient {
   readonly session?: Calls<
@@ -29,7 +36,7 @@ export interface EngineClient {
     Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete">>;
   readonly permission?: Partial<Calls<"permission", "respond" | "list">> & {
     reply?(
-      parameters: ParametersOf<OpencodeClient["permission"]["reply"]> & { readonly reach?: CommandReach },
+      parameters: ParametersOf<OpencodeClient["permission"]["reply"]> & LaunchTerms,
     ): Promise<EngineAnswer<DataOf<OpencodeClient["permission"]["reply"]>>>;
   };
   readonly question?: Calls<"question", "reply"> & Partial<Calls<"question", "list">>;

@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import {
-  type CommandReach,
+  type GatedCall,
   type GateVerdict,
+  SCOPE_ARGUMENT,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   withoutTokens,
@@ -17,10 +18,9 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
-import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
 import { openLaunches } from "../confinement/index.ts";
 import { keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
-import type { EngineClient } from "./client-types.ts";
+import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
   addressQuestion,
   fileAccessQuestion,
@@ -79,11 +79,14 @@ export async function openToolGate(
   }
 
   /** Without a reach the user has allowed the call, as it is. */
-  function launchOf({ directory, madeTempFiles, request }: WaitingCall, reach: CommandReach = "free") {
+  function launchOf(
+    { directory, madeTempFiles, request }: WaitingCall,
+    { reach = "free", openFolders = [] }: LaunchTerms,
+  ) {
     if (!SHELL_TOOLS.includes(request.permission)) return {};
     try {
       const keys = keysForCommand(request.metadata, directory);
-      const launch = launches.launchFor({ reach, workspace: directory, madeTempFiles, keys });
+      const launch = launches.launchFor({ reach, workspace: directory, openFolders, madeTempFiles, keys });
       return { launch: { ...launch, printsOnlyWeb: printsOnlyWeb(request.metadata, directory) } };
     } catch (error) {
       const message = `The command was not run, because it could not be confined: ${errorMessage(error)}`;
@@ -94,12 +97,12 @@ export async function openToolGate(
   function settle(
     requestID: string,
     verdict: GateVerdict,
-    { cancelled = false, reach }: { readonly cancelled?: boolean; readonly reach?: CommandReach } = {},
+    { cancelled = false, ...terms }: { readonly cancelled?: boolean } & LaunchTerms = {},
   ): void {
     const call = waiting.get(requestID);
     if (!call) return;
     waiting.delete(requestID);
-    sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, reach)) });
+    sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, terms)) });
     const reply = verdict.allow ? "once" : "reject";
     const { sessionID } = call.request;
     const properties = { sessionID, requestID, reply, ...(cancelled && { cancelled }) };
@@ -109,11 +112,12 @@ export async function openToolGate(
   function join(client: EngineClient, directory: string): EngineClient {
     const permission: EngineClient["permission"] = {
       async reply(parameters) {
-        const { reach, ...answer } = parameters;
+        const { reach, openFolders, ...answer } = parameters;
         const { requestID, reply, message } = answer;
         if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(answer) ?? {};
         const allow = reply === "once" || reply === "always";
-        settle(requestID, { allow, ...(typeof message === "string" && { message }) }, reach ? { reach } : {});
+        const terms = { ...(reach && { reach }), ...(openFolders && { openFolders }) };
+        settle(requestID, { allow, ...(typeof message === "string" && { message }) }, terms);
         return { data: true };
       },
       async list(parameters) {
@@ -150,9 +154,13 @@ function readCall(
   if (!isPlainRecord(body)) return null;
   const { directory, sessionID, callID, tool, args } = body;
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
-  const input = isPlainRecord(args) ? withoutTokens(args) : {};
+  const { [SCOPE_ARGUMENT]: _token, ...input } = isPlainRecord(args) ? withoutTokens(args) : {};
   const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
-  const question = questionAbout(tool, input, directory, textsOf(body.unnamedAddresses));
+  const question = questionAbout(tool, input, directory, {
+    unnamedAddresses: textsOf(body.unnamedAddresses),
+    isAskedAbout: body.isAskedAbout === true,
+    page: textOf(body.page),
+  });
   if (!question) return call;
   const request = {
     ...question,
@@ -171,15 +179,13 @@ function questionAbout(
   tool: string,
   input: Readonly<Record<string, unknown>>,
   directory: string,
-  unnamedAddresses: readonly string[],
+  { unnamedAddresses, isAskedAbout, page }: Pick<GatedCall, "unnamedAddresses" | "isAskedAbout" | "page">,
 ): GateQuestion | null {
   if (SHELL_TOOLS.includes(tool))
     return { permission: tool, metadata: { ...input, ...(unnamedAddresses.length && { unnamedAddresses }) } };
-  return (
-    scriptAddressQuestion(input) ??
-    addressQuestion(tool, unnamedAddresses) ??
-    (FILE_NAMING_TOOL_PREFIXES.some((prefix) => tool.startsWith(prefix))
-      ? fileAccessQuestion(tool, input, directory)
-      : null)
-  );
+  const script = scriptAddressQuestion(input);
+  if (script) return script;
+  if (isAskedAbout)
+    return { permission: tool, metadata: { ...input, ...(tool.startsWith("playwright_") && { page }) } };
+  return addressQuestion(tool, unnamedAddresses) ?? fileAccessQuestion(tool, input, directory);
 }

@@ -1,6 +1,5 @@
 import type { GlobalHealthResponse, PermissionRequest, QuestionRequest } from "@opencode-ai/sdk/v2/client";
-import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
-import type { EngineClient, SessionData, SessionParameters } from "./client-types.ts";
+import type { EngineClient, LaunchTerms, SessionData, SessionParameters } from "./client-types.ts";
 
 /** What makes one engine server. Conversations that ask for the same profile share its process. */
 export interface ServeProfile {
@@ -108,11 +107,9 @@ export interface RecentEvent {
   readonly partID: string;
 }
 
-export interface PermissionReply {
+export interface PermissionReply extends LaunchTerms {
   readonly reply: "once" | "always" | "reject";
   readonly message?: string;
-  /** Of a command that the user was not asked about. */
-  readonly reach?: CommandReach;
 }
 
 export interface SummaryBody {
