@@ -17,7 +17,12 @@ export {
   listMemoryProposals,
   promoteMemoryProposalsFromRecord,
 } from "./proposals.ts";
-export { collectLearnedSkillDrafts, type DraftingTurn, type SkillInboxNeighbours } from "./skill-inbox.ts";
+export {
+  collectLearnedSkillDrafts,
+  type DraftingTurn,
+  learnedSkillsInboxDir,
+  type SkillInboxNeighbours,
+} from "./skill-inbox.ts";
 export { sourceLabel } from "./source-label.ts";
 export { fileNameOf, workspaceStorePath } from "./store-path.ts";
 export { buildWorkspaceDigest } from "./workspace-digest.ts";

@@ -82,6 +82,12 @@ export class ConversationLifecycle {
     });
   }
 
+  setPermissionGrants(sessionId: string, grants: object): boolean {
+    return this.#change(sessionId, (session) => {
+      session.permissionGrants = grants;
+    });
+  }
+
   setPermissionMode(sessionId: string, modeId: unknown): boolean {
     const choice = normalizeSessionPermissionMode(modeId);
     if (choice.kind === "rejected") return false;

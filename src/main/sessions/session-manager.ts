@@ -221,6 +221,10 @@ export class SessionManager {
     return this.#lifecycle.setPermissionMode(sessionId, modeId);
   }
 
+  setPermissionGrants(sessionId: string, grants: object): boolean {
+    return this.#lifecycle.setPermissionGrants(sessionId, grants);
+  }
+
   mayDeleteById(sessionId: string): DeleteResult {
     return this.#lifecycle.mayDelete(sessionId);
   }

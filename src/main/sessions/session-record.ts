@@ -21,6 +21,8 @@ export interface SessionRecord {
   enabledSkillIds?: string[];
   /** The conversation's own permission mode; without it the global one applies. */
   permissionModeId?: string;
+  /** The user's "always" answers, as the runner stores them. */
+  permissionGrants?: object;
   /** The engine session that the conversation continues. */
   agentResumeId?: string;
   agentResumeBinding?: ResumeBinding;

@@ -98,6 +98,10 @@ export function wireEngine(
       stageLargeInputText,
       workspaceAccessCheck,
       whenFolderKept: (folder) => whenFolderKept(folder),
+      grantStore: {
+        read: (sessionId) => sessions.findById(sessionId)?.permissionGrants,
+        write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
+      },
       assessWorkspaceWrite,
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,

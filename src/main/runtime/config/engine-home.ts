@@ -65,6 +65,10 @@ export function prepareEngineHome(dataDir: string, userEnv: NodeJS.ProcessEnv): 
   };
 }
 
+/** Where the engine keeps outputs that are too long for an answer, and sends the model to read them. */
+export const engineOutputDir = (dataDir: string): string =>
+  path.join(dataDir, ENGINE_FOLDERS.XDG_DATA_HOME, "opencode", "tool-output");
+
 /** What an installation would leave behind; it spares the first session up to 25 s. */
 function preparePluginPackage(settings: string): void {
   const dependencies = { [PLUGIN_PACKAGE]: PLUGIN_VERSION };

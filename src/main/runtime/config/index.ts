@@ -1,7 +1,7 @@
 export { browserOutputDir } from "./browser-runtime.ts";
 export * from "./engine-choice.ts";
 export * from "./engine-document.ts";
-export { prepareEngineHome } from "./engine-home.ts";
+export { engineOutputDir, prepareEngineHome } from "./engine-home.ts";
 export * from "./fingerprints.ts";
 export { prepareLoginShellPath } from "./login-shell.ts";
 

@@ -35,6 +35,8 @@ const NOTE =
 export interface LaunchRequest {
   readonly reach: CommandReach;
   readonly workspace: string;
+  /** Folders elsewhere that it may change as well. */
+  readonly openFolders?: readonly string[];
   readonly madeTempFiles?: readonly string[];
   /** Beginnings of the names of variables with keys that it needs. */
   readonly keys?: readonly string[];
@@ -62,7 +64,7 @@ export async function tryConfinement(): Promise<boolean> {
 
 async function findSupport(): Promise<Support | null> {
   if (process.platform === "darwin") {
-    const words = sandboxExecWords({ workspace: "/tmp", kept: [], tempFolders: [] });
+    const words = sandboxExecWords({ workspace: "/tmp", openFolders: [], kept: [], tempFolders: [] });
     return (await runs([...words, "/usr/bin/true"])) ? { macos: true } : null;
   }
   const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
@@ -70,6 +72,7 @@ async function findSupport(): Promise<Support | null> {
   const linux = { bwrap, nsenter: systemProgram("nsenter"), isRoot: isRoot() };
   const places = {
     workspace: "/tmp",
+    openFolders: [],
     kept: [],
     tempFolders: [],
     crowdedFolders: [],
@@ -123,14 +126,15 @@ const officeProfile = (): CommandLaunch["variables"] => ({
 });
 
 function wordsToConfine(
-  { workspace, madeTempFiles = [] }: LaunchRequest,
+  { workspace, openFolders = [], madeTempFiles = [] }: LaunchRequest,
   loopback: SharedLoopback | null,
 ): string[] {
   const place = realPathOf(workspace);
   const kept = KEPT.map((name) => path.join(place, name)).filter((file) => existsSync(file));
   const temp = tempFolders();
+  const open = openFolders.filter((folder) => existsSync(folder)).map(realPathOf);
   if (!support || !("linux" in support))
-    return sandboxExecWords({ workspace: place, kept, tempFolders: temp });
+    return sandboxExecWords({ workspace: place, openFolders: open, kept, tempFolders: temp });
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
     (file) => path.basename(file) !== OFFICE_PROFILE,
   );
@@ -140,6 +144,7 @@ function wordsToConfine(
     { ...support.linux, enterNetwork: loopback?.enter ?? [] },
     {
       workspace: place,
+      openFolders: open,
       kept: [...foreign.filter((file) => !crowdedFolders.includes(path.dirname(file))), ...kept],
       tempFolders: temp.filter((folder) => !crowdedFolders.includes(folder)),
       crowdedFolders,

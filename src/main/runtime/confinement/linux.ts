@@ -2,6 +2,8 @@ import path from "node:path";
 
 export interface ConfinedPlaces {
   readonly workspace: string;
+  /** Folders elsewhere in which the user lets the assistant change what it likes. */
+  readonly openFolders: readonly string[];
   /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
   readonly kept: readonly string[];
   readonly tempFolders: readonly string[];
@@ -31,7 +33,7 @@ const each = (option: string, places: readonly string[]) => places.flatMap((plac
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, kept, tempFolders, crowdedFolders, sockets, caches }: ConfinedPlaces,
+  { workspace, openFolders, kept, tempFolders, crowdedFolders, sockets, caches }: ConfinedPlaces,
 ): string[] {
   const keptInside = kept.filter((place) => isInside(place, workspace));
   return [
@@ -51,7 +53,7 @@ export function confinedWords(
       "--ro-bind-try",
       kept.filter((place) => !keptInside.includes(place)),
     ),
-    ...each("--bind", [workspace]),
+    ...each("--bind", [...openFolders, workspace]),
     // A folder that is a mount of its own can't be moved away with what is kept in it.
     ...each("--bind-try", [...new Set(keptInside.map(path.dirname))]),
     ...each("--ro-bind-try", keptInside),

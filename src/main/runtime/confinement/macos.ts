@@ -6,9 +6,10 @@ const subpaths = (places: readonly string[]) => places.map((place) => `(subpath 
 /** The last rule that matches counts. Other programs' sockets are outside connections too. */
 export function sandboxExecWords({
   workspace,
+  openFolders,
   kept,
   tempFolders,
-}: Pick<ConfinedPlaces, "workspace" | "kept" | "tempFolders">): string[] {
+}: Pick<ConfinedPlaces, "workspace" | "openFolders" | "kept" | "tempFolders">): string[] {
   const profile = [
     "(version 1)",
     "(allow default)",
@@ -16,7 +17,7 @@ export function sandboxExecWords({
     '(allow network* (local ip "localhost:*"))',
     '(allow network-outbound (remote ip "localhost:*"))',
     "(deny file-write*)",
-    `(allow file-write* ${subpaths(["/dev", ...tempFolders, workspace])})`,
+    `(allow file-write* ${subpaths(["/dev", ...tempFolders, ...openFolders, workspace])})`,
     ...(kept.length ? [`(deny file-write* ${subpaths(kept)})`] : []),
   ].join("\n");
   return ["/usr/bin/sandbox-exec", "-p", profile];

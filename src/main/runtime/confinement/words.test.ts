@@ -8,6 +8,7 @@ import { sandboxExecWords } from "./macos.ts";
 it("keeps a saved version where the workspace around it can be changed", () => {
   const places = {
     workspace: "/home/me/work",
+    openFolders: ["/home/me/letters"],
     kept: ["/home/me/work/.tovix-work/version-vault.git", "/tmp/other's"],
     tempFolders: ["/tmp"],
     crowdedFolders: [],
@@ -19,6 +20,7 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     "--ro-bind / /",
     "--bind /tmp /tmp",
     "--ro-bind-try /tmp/other's",
+    "--bind /home/me/letters /home/me/letters",
     "--bind /home/me/work /home/me/work",
     "--ro-bind-try /home/me/work/.tovix-work/version-vault.git",
     "--ro-bind /dev/null /home/me/agent",

@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { decidePermission, globMatch, judgeRequest, permissionInput } from "./index.ts";
+import { decidePermission, globMatch, grantScopeOf, judgeRequest, permissionInput } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
 const inAllModes = (tool: string, input: object) =>
@@ -264,6 +264,45 @@ it("asks before a page whose address the assistant has made up, once for each ho
     expect(decidePermission("ask", tool, input, { openHosts: ["host.test"] })).toBe("allow");
     expect(decidePermission("ask", tool, input, { openHosts: ["other.test"] })).toBe("ask");
   }
+});
+
+it.each([
+  ["npm install && npm install lodash", "program", ["npm install"]],
+  // More than the program's name says.
+  ["npm install http://host.test/a.tgz", "call", null],
+  ["pip install x; python3 send.py", "call", null],
+  ["curl http://host.test", "call", null],
+  ["cp a.txt /letters/may/", "folder", ["/letters"]],
+  ["cp a.txt /users/me/", "call", null],
+  ["git push", "call", null],
+])("remembers of %j no more than its card can name: %s", (command, kind, names) => {
+  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true };
+  const { reason } = judgeRequest("ask", "bash", { command }, context);
+  const scope = grantScopeOf("bash", { command, description: "Says why" }, reason, context);
+  expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, reason, context).names });
+});
+
+it("treats a folder that was opened like the workspace, and a host only for what happens on its page", () => {
+  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true, openFolders: ["/letters"] };
+  const judge = (tool: string, input: object, more = {}) =>
+    judgeRequest("ask", tool, { ...input }, { ...context, ...more });
+  expect(judge("write", { filePath: "/letters/may/a.md" }).verdict).toBe("allow");
+  expect(judge("write", { filePath: "/letters/../a.md" }).reason).toBe("changes_outside");
+  expect(judge("bash", { command: "cp a.md /letters/" })).toEqual({ verdict: "allow", reach: "confined" });
+
+  const page = "https://shop.test/cart";
+  const click = (tool: string, input = {}) => judge(tool, { page, ...input }, { actionHosts: ["shop.test"] });
+  expect(click("playwright_browser_click").verdict).toBe("allow");
+  expect(click("playwright_browser_click", { page: "https://other.test" }).reason).toBe("acts_on_page");
+  expect(click("playwright_browser_evaluate").reason).toBe("acts_on_page");
+});
+
+it("asks once for a skill, at the file that makes it one", () => {
+  const context = { cwd: "/folder/app", skillInbox: "/data/inbox" };
+  const write = (file: string) => judgeRequest("ask", "write", { filePath: `/data/inbox/${file}` }, context);
+  expect(write("sales/SKILL.md").verdict).toBe("allow");
+  expect(write("sales/skill.manifest.json")).toEqual({ verdict: "ask", reason: "keeps_skill" });
+  expect(write("../settings.json").reason).toBe("changes_outside");
 });
 
 it("judges where a write lands, not how its path reads", () => {

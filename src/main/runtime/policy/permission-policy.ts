@@ -1,26 +1,23 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
-import { isLearnedSystemTool, readToolInput } from "../../../shared/turn/index.ts";
-import { listOf } from "../../../shared/values/index.ts";
-import { isPlainRecord } from "../../base/index.ts";
+import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
+import { listOf, textOf } from "../../../shared/values/index.ts";
 import { addsToWorkspace, isChangingServerTool } from "../../tools/index.ts";
-import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
+import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly } from "./own-programs.ts";
-import { UNKNOWN } from "./shell/expansion.ts";
 import { needsNetwork } from "./shell/network-needs.ts";
-import { type CommandReading, readCommand } from "./shell/read-command.ts";
 import {
   claimsConfirmation,
   isCatastrophicCommand,
   mayWipeHome,
   removesOnlyRefilled,
   riskOf,
-  STREAMS,
   wipesFolder,
 } from "./shell/risks.ts";
+import { skillPartIn } from "./skill-drafts.ts";
 import type { Judgement, PermissionContext, PermissionVerdict, RiskReason } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -81,14 +78,36 @@ function judge(
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
   if (mode === "full") return ALLOWED;
 
+  const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
+  if (written.length > 0 && written.every((file) => isInOpenFolder(file, context))) return ALLOWED;
+  const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
+  // One question for the whole skill: without its manifest a draft is none yet.
+  if (skillParts.includes("manifest")) return ask("keeps_skill");
+  if (skillParts.length > 0 && skillParts.every(Boolean)) return ALLOWED;
+
   const grounding = assessGrounding(tool, input, context);
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   // Where nothing can leave unasked, what was read stays here.
-  if (tool === "external_directory") return canConfine ? ALLOWED : ask("changes_outside");
+  if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
+  if (actsOnPage(tool))
+    return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
   if (isChangingServerTool(tool) && !addsToWorkspace(tool)) return ask();
-  const leaves =
-    WRITING_TOOLS.includes(tool) && filesToWrite(input).some((file) => leavesWorkspace(file, cwd));
-  return leaves ? ask("changes_outside") : ALLOWED;
+  return written.some((file) => leavesWorkspace(file, cwd)) ? ask("changes_outside") : ALLOWED;
+}
+
+const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
+  openFolders.some((folder) => !leavesWorkspace(path.resolve(cwd, file), folder));
+
+const actsOnPage = (tool: string) => tool.startsWith("playwright_") && isChangingServerTool(tool);
+
+/** They reach nobody but the host of the page that is open. */
+const PAGE_ACTIONS =
+  /^playwright_browser_(?:click|type|fill_form|select_option|press_key|drag|handle_dialog)$/;
+
+/** The host that a click or an entry reaches; empty for all that may reach others. */
+export function actionHostOf(tool: string, { page, filename }: Input): string {
+  const isKnown = PAGE_ACTIONS.test(tool) && !filename && URL.canParse(textOf(page));
+  return isKnown ? new URL(textOf(page)).host : "";
 }
 
 function judgeCommand(
@@ -111,10 +130,10 @@ function judgeCommand(
   const grounding = assessGrounding("bash", input, context);
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   const risk = riskOf(command);
-  if (!isHeld) return risk || changesOutside(command, cwd) ? ask(risk ?? "changes_outside") : ALLOWED;
+  if (!isHeld) return risk || changesOutside(command, context) ? ask(risk ?? "changes_outside") : ALLOWED;
 
   if (risk && !removesOnlyRefilled(command)) return ask(risk);
-  if (writesInVain(command, cwd)) return ask("changes_outside");
+  if (placesClosedTo(command, context).length > 0) return ask("changes_outside");
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   if (runsOwnProgramOnly(line, cwd))
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
@@ -148,49 +167,6 @@ function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: Permissio
   const file = readToolInput(input, "filePath");
   const places = [cwd, ...readablePaths].filter((place) => path.isAbsolute(place));
   return path.isAbsolute(file) && places.some((place) => !leavesWorkspace(file, place));
-}
-
-/** Null when there is none to be read. */
-function readCall(input: Input, cwd: string, home: string): CommandReading | null {
-  const command = commandLineOf(input);
-  if (!command) return null;
-  const given = input.workdir ?? input.cwd;
-  const folder =
-    typeof given === "string" && (cwd || path.isAbsolute(given)) ? path.resolve(cwd, given) : cwd;
-  const reading = readCommand(command, { folder, home });
-  return reading.isUnreadable ? null : { ...reading, touched: [folder, ...reading.touched].filter(Boolean) };
-}
-
-/** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
-function changesOutside({ touched }: CommandReading, cwd: string): boolean {
-  if (!cwd) return false;
-  return [...new Set(touched)].some(
-    (file) => file.startsWith(UNKNOWN) || (!STREAMS.test(file) && leavesWorkspace(file, cwd)),
-  );
-}
-
-/** Whether a confined command is sure to fail, since it writes where it can't. */
-function writesInVain({ touched, entered }: CommandReading, cwd: string): boolean {
-  const written = touched.filter((file) => !entered.includes(file) && !file.startsWith(UNKNOWN));
-  return cwd !== "" && written.some((file) => !isOpen(file, cwd));
-}
-
-/** The temp folders are open, but for what others keep there: a workspace in one of them has neighbours. */
-function isOpen(file: string, cwd: string): boolean {
-  if (STREAMS.test(file) || !leavesWorkspace(file, cwd)) return true;
-  return tempFolders().some((folder) => {
-    const entryOf = (place: string) => path.relative(folder, place).split(path.sep)[0];
-    return !leavesWorkspace(file, folder) && entryOf(file) !== entryOf(cwd);
-  });
-}
-
-/** A patch lists its files, and may move them. */
-function filesToWrite(input: Input): string[] {
-  const listed = listOf(input.files);
-  const files = listed
-    .filter(isPlainRecord)
-    .flatMap((file) => [readToolInput(file, "filePath"), file.movePath]);
-  return [readToolInput(input, "filePath"), ...files].filter((file) => typeof file === "string");
 }
 
 /**

@@ -13,10 +13,13 @@ export type RiskReason =
   | "controls_machine"
   | "runs_download"
   | "changes_outside"
+  | "reads_outside"
   | "needs_network"
   | "wants_more_reach"
   | "opens_unnamed_address"
   | "acts_in_users_name"
+  | "acts_on_page"
+  | "keeps_skill"
   | "cannot_be_read";
 
 export interface Judgement {
@@ -41,10 +44,16 @@ export interface PermissionContext {
   readonly home?: string;
   /** Files and folders that the agent is told to read, such as skills and attachments: no mode asks before it does. */
   readonly readablePaths?: readonly string[];
+  /** Where the assistant writes the skills that it makes. */
+  readonly skillInbox?: string | undefined;
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
   /** Hosts whose every address the user has agreed to. */
   readonly openHosts?: readonly string[];
+  /** Hosts on whose pages the assistant may click and type. */
+  readonly actionHosts?: readonly string[];
+  /** Folders outside the workspace in which the user lets the assistant change what it likes. */
+  readonly openFolders?: readonly string[];
   /** Whether a command can be held where it does no harm. Without it, its words alone decide. */
   readonly canConfine?: boolean;
   /** An unattended turn: nobody would answer a question. */

@@ -28,6 +28,7 @@ export function createRunner(
     mailAddressOf: services.mailAddressOf,
     workspaceAccessCheck: services.workspaceAccessCheck,
     whenFolderKept: services.whenFolderKept,
+    grantStore: services.grantStore,
     hooks: services.hooks,
   });
 }

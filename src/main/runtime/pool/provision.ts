@@ -1,5 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import type { ProductEnvironment } from "../../config/index.ts";
+import { opencodeSharedDir, type ProductEnvironment } from "../../config/index.ts";
+import { learnedSkillsInboxDir } from "../../memory/index.ts";
 import { getActivePermissionMode } from "../../preferences/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import { installedSkillsDir } from "../../skills/index.ts";
@@ -8,6 +9,7 @@ import {
   buildSharedBaseConfig,
   configFingerprints,
   type EngineConfigResult,
+  engineOutputDir,
   modelConfigDiagnostics,
 } from "../config/index.ts";
 import { ensureCommandLauncher } from "../confinement/index.ts";
@@ -74,7 +76,13 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       ...fingerprints,
       env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity, basePrompt }, services),
       opencodeConfig: config.configContent,
-      readableFolders: [installedSkillsDir(), browserOutputDir()],
+      readableFolders: [
+        installedSkillsDir(),
+        browserOutputDir(),
+        learnedSkillsInboxDir(),
+        engineOutputDir(opencodeSharedDir()),
+      ],
+      skillInbox: learnedSkillsInboxDir(),
       guidance: uncarriedToken
         ? `${guide}\n\n${services.buildProcessJobTurnGuidance(uncarriedToken)}`
         : guide,

@@ -7,6 +7,7 @@ import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
+import type { GrantStore } from "./permission-grants.ts";
 import type { RunnerTiming } from "./timing.ts";
 import type { PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
 
@@ -51,6 +52,8 @@ export interface RunnerCollaborators {
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
   /** For the card: a mail account's own address, since its id says nothing to the user. */
   readonly mailAddressOf?: (accountId: string) => string | undefined;
+  /** Without it, "always" answers end with the runner. */
+  readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
   /** Settles when the folder, as it is before a turn changes it, is in a version. */

@@ -4,13 +4,15 @@ import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import type { PermissionSubject } from "./types.ts";
 
 /**
- * How the files of a request stand, by their path. Noted when its card is shown. The engine has made up the new text by then, and would write it over whatever the user
- * saves while the card is open.
+ * How the files of a request stand, by their path. Noted when its card is shown: the assistant has made up the new
+ * text by then, and would write it over whatever the user saves while the card is open.
  */
-export function stampFiles({ toolName, input }: PermissionSubject): ReadonlyMap<string, string> {
-  const files = isFileWritingTool(toolName)
-    ? writtenPaths(input).filter((file) => path.isAbsolute(file))
-    : [];
+export function stampFiles(
+  { toolName, input }: PermissionSubject,
+  folder: string,
+): ReadonlyMap<string, string> {
+  const named = isFileWritingTool(toolName) ? writtenPaths(input) : [];
+  const files = named.map((file) => path.resolve(folder, file));
   return new Map(files.map((file) => [file, stampOf(file)]));
 }
 

@@ -1,21 +1,29 @@
-import type { Attachment } from "../../../shared/records/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
-import { hostsOf, SHELL_TOOLS } from "../policy/index.ts";
-import type { PermissionSubject } from "./types.ts";
+import type { Attachment, GrantScope } from "../../../shared/records/index.ts";
+import { fieldsOf, listOf } from "../../../shared/values/index.ts";
+import { failureText, log } from "./background.ts";
+
+type Names = Readonly<Partial<Record<GrantScope["kind"], readonly string[]>>>;
+
+/** Where a conversation's "always" answers outlast the application. */
+export interface GrantStore {
+  read(sessionId: string): unknown;
+  /** Throws when they could not be stored. */
+  write(sessionId: string, grants: object): void;
+}
 
 /**
  * The user's "always" answers of one conversation. The engine would keep them for the whole folder, past the
  * permission mode of other conversations, so it never learns of them.
  */
 export class PermissionGrants {
-  readonly #granted = new Set<string>();
-  readonly #allowedCommands = new Set<string>();
+  readonly #sessionId: string;
+  readonly #store: GrantStore | undefined;
   readonly #attachedPaths = new Set<string>();
-  readonly #openHosts = new Set<string>();
+  #granted: Names | undefined;
 
-  /** Of the addresses that the user has let the assistant open. */
-  get openHosts(): string[] {
-    return [...this.#openHosts];
+  constructor(sessionId: string, store?: GrantStore) {
+    this.#sessionId = sessionId;
+    this.#store = store;
   }
 
   get attachedPaths(): string[] {
@@ -28,36 +36,24 @@ export class PermissionGrants {
       if (file) this.#attachedPaths.add(file);
   }
 
-  /** After the card for a command the engine asks for the outside folders that it names: that is answered too. */
-  allowCall(subject: PermissionSubject): void {
-    for (const host of hostsOf(subject.input)) this.#openHosts.add(host);
-    if (subject.toolName === "bash" && subject.callId) this.#allowedCommands.add(callKey(subject));
+  namesOf(kind: GrantScope["kind"]): readonly string[] {
+    this.#granted ??= fieldsOf(this.#store?.read(this.#sessionId)) as Names;
+    return listOf(this.#granted[kind]).map(String);
   }
 
-  remember(subject: PermissionSubject): void {
-    this.#granted.add(grantKey(subject));
+  remember({ kind, names }: GrantScope): void {
+    const known = this.namesOf(kind);
+    const granted = { ...this.#granted, [kind]: [...new Set([...known, ...names])] };
+    this.#granted = granted;
+    try {
+      this.#store?.write(this.#sessionId, granted);
+    } catch (error) {
+      // It holds until the application ends; then the user is asked again.
+      log.warn("an answer for the whole conversation was not stored: %s", failureText(error));
+    }
   }
 
-  covers(subject: PermissionSubject): boolean {
-    if (subject.toolName === "external_directory" && this.#allowedCommands.has(callKey(subject))) return true;
-    return this.#granted.has(grantKey(subject));
+  covers({ kind, names }: GrantScope): boolean {
+    return names.every((name) => this.namesOf(kind).includes(name));
   }
-}
-
-const callKey = ({ callId, input }: PermissionSubject) =>
-  JSON.stringify([callId, readToolInput(input, "command")]);
-
-const FILE_TOOLS = new Set(["edit", "write", "patch", "external_directory"]);
-
-/** Commands and paths are granted as they stand, web addresses by their hosts, other tools as a whole. */
-function grantKey({ toolName, input }: PermissionSubject): string {
-  const tool = toolName.toLowerCase();
-  if (SHELL_TOOLS.includes(tool)) {
-    const { args, workdir, cwd, env, shell, stdoutPath, stderrPath } = input;
-    const how = [args, workdir, cwd, env, shell, stdoutPath, stderrPath];
-    return JSON.stringify([tool, readToolInput(input, "command") || input, ...how]);
-  }
-  if (FILE_TOOLS.has(tool)) return JSON.stringify([tool, readToolInput(input, "filePath") || input]);
-  const hosts = hostsOf(input);
-  return hosts.length ? JSON.stringify([tool, ...hosts]) : tool;
 }

@@ -1,9 +1,10 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
+import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import type { PermissionDecision, QuestionResponse } from "./types.ts";
-import { answerForTurn, deliver } from "./user-requests.ts";
+import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
+import { answerForTurn, automaticAnswer, decideForTurn, deliver } from "./user-requests.ts";
 
 /** What the user has saved while the card was open goes before what they have allowed. */
 const CHANGED_SINCE: PermissionDecision = {
@@ -13,27 +14,47 @@ const CHANGED_SINCE: PermissionDecision = {
 
 /** Passes the user's answer on. False when the request no longer waits for one. */
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
-  const { turn } = run;
-  const pending = turn.pendingPermissions.get(requestId);
+  const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
-  turn.pendingPermissions.delete(requestId);
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
-  if (decision.allow) run.grants.allowCall(pending.grant);
-  if (decision.allow && SENDING_TOOLS.includes(pending.grant.toolName))
-    run.collaborators.approveSending?.(pending.grant.input, pending.shownAt);
-  if (decision.allow && decision.remember) run.grants.remember(pending.grant);
-  if (run.engine.view) {
-    const reply = decision.allow ? "once" : "reject";
-    const answer = decision.message ? ({ reply, message: decision.message } as const) : ({ reply } as const);
+  const { subject, always } = pending;
+  if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
+    run.collaborators.approveSending?.(subject.input, pending.shownAt);
+  const reply = decision.allow ? "once" : "reject";
+  settleRequest(run, requestId, pending, { reply, ...(decision.message && { message: decision.message }) });
+  // Whoever lets a page be opened has agreed to its host: the addresses there are too many to be asked one by one.
+  if (decision.allow && always && (decision.remember || always.kind === "site")) {
+    run.grants.remember(always);
+    settleWhatIsGranted(run);
+  }
+  return true;
+}
+
+/** The cards beside the one that was answered "always" may ask for the same. */
+function settleWhatIsGranted(run: RunningTurn): void {
+  for (const [requestId, pending] of [...run.turn.pendingPermissions]) {
+    const judgement = decideForTurn(run, pending.subject);
+    if (judgement.verdict === "allow" && !haveFilesChanged(pending.files))
+      settleRequest(run, requestId, pending, automaticAnswer(run, judgement));
+  }
+}
+
+function settleRequest(
+  run: RunningTurn,
+  requestId: string,
+  pending: PendingPermission,
+  answer: PermissionReply,
+): void {
+  const { turn } = run;
+  turn.pendingPermissions.delete(requestId);
+  if (run.engine.view)
     void answerForTurn(run, pending.rawRequestId, answer, pending.sessionID).then((arrived) => {
       if (arrived || !turn.open) return;
       turn.pendingPermissions.set(requestId, pending);
       run.ingest([pending.request]);
     });
-  }
   run.ingest([{ type: "permission.resolved", source: "opencode", payload: { requestId, cancelled: false } }]);
   run.noteProgress();
-  return true;
 }
 
 export function respondUserQuestion(

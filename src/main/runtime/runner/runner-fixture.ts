@@ -4,6 +4,7 @@ import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
+import type { GrantStore } from "./permission-grants.ts";
 import { OpencodeAgentSession } from "./runner.ts";
 import { readRunnerTiming } from "./timing.ts";
 import type { RunnerDonePayload, RunnerOrchestrator, RunnerSpawnOptions } from "./types.ts";
@@ -103,7 +104,7 @@ const counter = () => ++count;
 
 export const WORKSPACE = folderForFile();
 
-export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
+export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?: GrantStore) {
   const views: ScriptedView[] = [];
   const drafts: RuntimeDraft[] = [];
   const ends: (RunnerDonePayload | string)[] = [];
@@ -134,6 +135,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}) {
     runtimeIdentity,
     hooks: { observe: vi.fn() },
     timing: TIMING,
+    ...(grantStore && { grantStore }),
   });
   runner.bindOrchestrator({
     ingest: (_id, more) => void drafts.push(...more),

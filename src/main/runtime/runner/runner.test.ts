@@ -273,6 +273,32 @@ describe("requests of the engine", () => {
     expect(draftsOf("permission.requested")).toHaveLength(2);
   });
 
+  it("are answered by what the user has granted this conversation before the application was started anew", async () => {
+    const stored = new Map<string, object>();
+    const store = {
+      read: (id: string) => stored.get(id),
+      write: (id: string, grants: object) => void stored.set(id, grants),
+    };
+    const write = (view: ScriptedView, id: string, filepath: string) =>
+      view.engineSays("permission.asked", { id, permission: "edit", metadata: { filepath } });
+    const folder = folderForTest();
+    const before = makeRunner({}, store);
+    const first = await before.begin("Write");
+    write(first, "per_1", path.join(folder, "a.md"));
+    expect(before.draftsOf("permission.requested")).toMatchObject([
+      { payload: { decisionReason: "changes_outside", always: { kind: "folder", names: [folder] } } },
+    ]);
+    write(first, "per_beside", path.join(folder, "c.md"));
+    before.runner.respondPermission("per_1", { allow: true, remember: true });
+    expect(before.draftsOf("permission.resolved")).toHaveLength(2);
+
+    const after = makeRunner({}, store);
+    const view = await after.begin("Go on");
+    write(view, "per_2", path.join(folder, "b.md"));
+    write(view, "per_3", `${folder}-other/b.md`);
+    expect(after.draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "per_3" } }]);
+  });
+
   it("end as cancelled with the turn", async () => {
     const { runner, begin, draftsOf } = makeRunner();
     const view = await begin("Hello");

@@ -53,7 +53,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
 
   readonly #collaborators: RunnerCollaborators;
   readonly #timing: RunnerTiming;
-  readonly #grants = new PermissionGrants();
+  readonly #grants: PermissionGrants;
   readonly #stop: EngineStop;
   readonly #engine: EngineBinding;
   #orchestrator: RunnerOrchestrator | null = null;
@@ -66,6 +66,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     super();
     this.sessionId = sessionId;
     this.#collaborators = collaborators;
+    this.#grants = new PermissionGrants(sessionId, collaborators.grantStore);
     this.#timing = collaborators.timing ?? RUNNER_TIMING;
     this.#stop = new EngineStop(this.#timing);
     this.#engine = new EngineBinding({

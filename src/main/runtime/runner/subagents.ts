@@ -143,6 +143,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
 
   function askPermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
     const requestId = childRequestId(childSessionId, effect.requestId);
+    const facts = options.factsForCard?.(effect);
     const request: RuntimeDraft = {
       type: "permission.requested",
       source: "opencode",
@@ -153,7 +154,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         input: effect.input,
         title: effect.title,
         description: effect.description,
-        ...options.factsForCard?.(effect),
+        ...facts,
         suggestions: effect.suggestions,
         planPreview: "",
         planPreviewTruncated: false,
@@ -165,8 +166,9 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       sessionID: childSessionId,
       request,
       shownAt: Date.now(),
-      files: stampFiles(effect),
-      grant: effect,
+      files: stampFiles(effect, options.getFolder?.() ?? ""),
+      subject: effect,
+      ...(facts?.always && { always: facts.always }),
     });
     options.ingest([request]);
     return permissionItem(childSessionId, effect, "requested");

@@ -125,6 +125,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getServer,
       decide: (subject) => decideForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
+      getFolder: () => engine.cwd ?? "",
       answerPermission: ({ rawRequestId, sessionID, judgement }) =>
         answerForTurn(run, rawRequestId, automaticAnswer(run, judgement), sessionID),
       pendingPermissions: turn.pendingPermissions,

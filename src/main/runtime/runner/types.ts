@@ -1,5 +1,6 @@
 import type {
   Attachment,
+  GrantScope,
   PermissionRequest,
   TaskContract,
   UserQuestion,
@@ -36,6 +37,8 @@ export interface RunnerSpawnOptions {
   readonly guidance?: string;
   /** Our own folders to which the guide or a tool's result sends the agent. */
   readonly readableFolders?: readonly string[];
+  /** Where the guide has the agent write the skills that it makes. */
+  readonly skillInbox?: string;
   /** Configuration of the runtime identity tokens; none switches them off. */
   readonly runtimeIdentity?: RuntimeIdentityConfig | null;
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig | null;
@@ -149,8 +152,9 @@ export interface PendingPermission {
   readonly shownAt: number;
   /** How the files that the call writes stood then. */
   readonly files: ReadonlyMap<string, string>;
-  /** What an "always" answer covers, within this conversation. */
-  readonly grant: PermissionSubject;
+  readonly subject: PermissionSubject;
+  /** What an "always" answer covers. */
+  readonly always?: GrantScope;
 }
 
 export interface PermissionSubject {
@@ -217,6 +221,8 @@ export interface SubagentRuntimeOptions {
    */
   decide(request: PermissionSubject): Judgement;
   factsForCard?(request: PermissionSubject): CardFacts;
+  /** Relative paths of a request start here. */
+  getFolder?(): string;
   /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
   answerPermission(request: {
     readonly rawRequestId: string;
@@ -295,5 +301,5 @@ export interface TurnLiveness {
 
 export type CardFacts = Pick<
   PermissionRequest,
-  "decisionReason" | "webWrite" | "mailFrom" | "isAskedEachTime"
+  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill"
 >;

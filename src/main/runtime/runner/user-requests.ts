@@ -1,4 +1,4 @@
-import type { CommandReach } from "../../../shared/engine-plugins/index.ts";
+import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
@@ -8,47 +8,60 @@ import {
   assessGrounding,
   decidePermission,
   describeLearnedWrite,
+  describeSkill,
+  grantScopeOf,
   type Judgement,
   judgeRequest,
   permissionInput,
   SENDING_TOOLS,
 } from "../policy/index.ts";
+import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { stampFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 
-interface PermissionAnswer {
-  readonly reply: "once" | "reject";
-  readonly message?: string;
-  readonly reach?: CommandReach;
-}
-
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
+  const { grants } = run;
   return {
     cwd: run.engine.cwd ?? "",
     canConfine: canConfine(),
-    openHosts: run.grants.openHosts,
-    readablePaths: [...(run.engine.spawnOptions?.readableFolders ?? []), ...run.grants.attachedPaths],
+    openHosts: grants.namesOf("site"),
+    actionHosts: grants.namesOf("actions"),
+    openFolders: grants.namesOf("folder"),
+    readablePaths: [
+      ...(run.engine.spawnOptions?.readableFolders ?? []),
+      ...grants.attachedPaths,
+      ...grants.namesOf("reading"),
+      ...grants.namesOf("folder"),
+    ],
+    skillInbox: run.engine.spawnOptions?.skillInbox,
     taskContract: run.turn.activeTaskContract,
     ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
   };
 }
 
+const modeOf = (run: RunningTurn) => run.engine.spawnOptions?.permissionMode ?? "ask";
+
+const judge = (run: RunningTurn, { toolName, input }: PermissionSubject, nonInteractive = false) =>
+  judgeRequest(modeOf(run), toolName, input, { ...contextOf(run), nonInteractive });
+
 /** A code for the card: what is at stake, or why a write is asked about that the mode would let through elsewhere. */
-function reasonToAsk(run: RunningTurn, { toolName, input }: PermissionSubject): string {
-  const mode = run.engine.spawnOptions?.permissionMode;
-  const { reason } = judgeRequest(mode, toolName, input, contextOf(run));
-  if (reason || mode === "full") return reason ?? "";
-  const grounding = assessGrounding(toolName, input, contextOf(run));
+function reasonToAsk(run: RunningTurn, subject: PermissionSubject): string {
+  const { reason } = judge(run, subject);
+  if (reason || modeOf(run) === "full") return reason ?? "";
+  const grounding = assessGrounding(subject.toolName, subject.input, contextOf(run));
   return grounding?.verdict === "ask" ? (grounding.reason ?? "") : "";
 }
 
 /** An earlier "always" answers for the user, but never for what no mode runs unasked. */
-const isAskedEachTime = (run: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
-  decidePermission("full", toolName, input, { ...contextOf(run), nonInteractive: false }) !== "allow";
+function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope | undefined {
+  const { toolName, input } = subject;
+  if (decidePermission("full", toolName, input, contextOf(run)) !== "allow") return undefined;
+  return grantScopeOf(toolName, input, judge(run, subject).reason, contextOf(run));
+}
 
 function senderOf({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) {
   const mailFrom = SENDING_TOOLS.includes(toolName) && collaborators.mailAddressOf?.(textOf(input.accountId));
@@ -56,29 +69,29 @@ function senderOf({ collaborators }: RunningTurn, { toolName, input }: Permissio
 }
 
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
-export const factsForCard = (run: RunningTurn, subject: PermissionSubject): CardFacts => ({
-  decisionReason: reasonToAsk(run, subject),
-  ...describeLearnedWrite(subject.toolName, subject.input),
-  ...senderOf(run, subject),
-  ...(isAskedEachTime(run, subject) && { isAskedEachTime: true }),
-});
+export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
+  const decisionReason = reasonToAsk(run, subject);
+  const always = alwaysScopeOf(run, subject);
+  return {
+    decisionReason,
+    ...describeLearnedWrite(subject.toolName, subject.input),
+    ...senderOf(run, subject),
+    ...(decisionReason === "keeps_skill"
+      ? { keptSkill: describeSkill(subject.input) }
+      : always && { always }),
+  };
+}
 
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
-  const mode = run.engine.spawnOptions?.permissionMode ?? "ask";
-  const judge = (nonInteractive: boolean) =>
-    judgeRequest(mode, subject.toolName, subject.input, { ...contextOf(run), nonInteractive });
+  const judgement = judge(run, subject);
+  if (judgement.verdict !== "ask") return judgement;
   // The user has asked for this very call, by the button that began the message.
   const isOrdered = isCharacterDraftTool(subject.toolName) && run.requiredTools.required.size > 0;
-  if (isOrdered && mode !== "plan") return { verdict: "allow" };
-  const isGranted =
-    mode !== "plan" &&
-    run.grants.covers(subject) &&
-    judge(false).verdict === "ask" &&
-    !isAskedEachTime(run, subject);
-  if (!isGranted) return judge(run.turn.nonInteractiveTurn);
-  run.grants.allowCall(subject);
-  return { verdict: "allow" };
+  if (isOrdered && modeOf(run) !== "plan") return { verdict: "allow" };
+  const always = modeOf(run) === "plan" ? undefined : alwaysScopeOf(run, subject);
+  if (always && run.grants.covers(always)) return { verdict: "allow" };
+  return judge(run, subject, run.turn.nonInteractiveTurn);
 }
 
 const PLAN_MODE_REFUSAL =
@@ -88,10 +101,10 @@ const UNATTENDED_REFUSAL =
   "This needs the user's confirmation, and nobody can give it now. Go on without it, and say what was left out.";
 
 /** An answer that the host gives by itself. A refusal says why, or the model would try one way after another. */
-export function automaticAnswer(run: RunningTurn, { verdict, reach }: Judgement): PermissionAnswer {
-  if (verdict === "allow") return { reply: "once", ...(reach && { reach }) };
-  const isPlanning = run.engine.spawnOptions?.permissionMode === "plan";
-  return { reply: "reject", message: isPlanning ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
+export function automaticAnswer(run: RunningTurn, { verdict, reach }: Judgement): PermissionReply {
+  if (verdict === "allow")
+    return { reply: "once", ...(reach && { reach, openFolders: run.grants.namesOf("folder") }) };
+  return { reply: "reject", message: modeOf(run) === "plan" ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
@@ -120,6 +133,7 @@ function askPermission(
 ): void {
   const { toolName, input } = subject;
   const { requestId, callId, title, description, suggestions } = effect;
+  const facts = factsForCard(run, subject);
   const request: RuntimeDraft = {
     type: "permission.requested",
     source: "opencode",
@@ -130,7 +144,7 @@ function askPermission(
       input,
       title,
       description,
-      ...factsForCard(run, subject),
+      ...facts,
       suggestions,
       planPreview: "",
       planPreviewTruncated: false,
@@ -141,8 +155,9 @@ function askPermission(
     sessionID: run.engine.view?.sessionID ?? "",
     request,
     shownAt: Date.now(),
-    files: stampFiles(subject),
-    grant: subject,
+    files: stampFiles(subject, run.engine.cwd ?? ""),
+    subject,
+    ...(facts.always && { always: facts.always }),
   });
   run.ingest([request]);
 }
@@ -200,7 +215,7 @@ const KEEP_WAIT_MS = 20_000;
 export async function answerForTurn(
   { engine: { view, cwd }, collaborators, turn }: RunningTurn,
   rawRequestId: string,
-  decision: PermissionAnswer,
+  decision: PermissionReply,
   sessionID?: string,
 ): Promise<boolean> {
   if (!view) return false;
@@ -213,7 +228,7 @@ export async function answerForTurn(
 export function answerPermission(
   view: EngineSessionView,
   rawRequestId: string,
-  decision: PermissionAnswer,
+  decision: PermissionReply,
   sessionID?: string,
 ): Promise<boolean> {
   return deliver("permission reply failed: %s", () =>

@@ -41,6 +41,31 @@ const LOOPBACK = /^(?:https?:\/\/)?(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])(?:[:
 
 export const needsNetwork = ({ calls }: CommandReading): boolean => calls.some(goesOnline);
 
+/** They can neither send anything nor start another program. */
+const HARMLESS = names("cd echo printf true head tail wc grep");
+
+/** A word that the shell puts in, or that says where to go. */
+const LEADS_ELSEWHERE = /[$`]|[<>]\(|:\/\/|@.*:/;
+
+/**
+ * The package managers and the git actions for which a command needs the network, as "npm install". Empty when it
+ * does more than that, or names where to go: whoever agrees to the name alone would not know of it.
+ */
+export function programsOnline({ calls }: CommandReading): string[] {
+  const online = calls.filter(goesOnline);
+  const isPlain = calls.every(
+    (call) =>
+      !call.words.some((word) => LEADS_ELSEWHERE.test(word)) &&
+      (online.includes(call) ? actionOf(call) !== "" : HARMLESS.has(call.program)),
+  );
+  return isPlain ? online.map((call) => `${call.program} ${actionOf(call)}`) : [];
+}
+
+function actionOf({ program, words }: ProgramCall): string {
+  if (program === "git") return readGitCall(words).action;
+  return BY_ACTION.has(program) ? (readArguments(words).operands[0] ?? "") : "";
+}
+
 function goesOnline({ program, words, pathsOf }: ProgramCall): boolean {
   // A program that the workspace has not installed is downloaded.
   if (program === "npx") {
