@@ -40,7 +40,6 @@ async function dueNow(prompt: string): Promise<void> {
 }
 
 test("a question with a schedule's word is answered; a request gets a card, and the card one task or one turn", async () => {
-  gateway.replyAside("{}");
   gateway.reply("About thirty.");
   await app.say("What is my hourly rate if I earn 5000 a month?");
   await shown("About thirty.");
@@ -58,13 +57,32 @@ test("a question with a schedule's word is answered; a request gets a card, and 
   await card().getByText("The task is scheduled").waitFor();
   expect(await tasks()).toMatchObject([{ prompt: "Sum up the new files", status: "scheduled" }]);
 
+  modelDrafts("Write a plan", { type: "daily", hour: time.hour });
   gateway.reply("Here is your plan.");
-  await app.say("Write me a daily plan");
+  await app.say("Every day, write me a plan");
   await card().locator(".button-secondary").dblclick();
   await shown("Here is your plan.");
   await card().getByText("Not scheduled").waitFor();
-  expect(asked("Write me a daily plan")).toHaveLength(1);
+  expect(asked("write me a plan")).toHaveLength(1);
   await untilQuiet(app, sessionId);
+});
+
+test("a wish in any words gets the agent's card, which makes a task, and then follows it", async () => {
+  const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
+  const input = { title: "Packing", prompt: "Send the packing list", schedule: { type: "once", at } };
+  gateway.reply([{ tool: "tovix_tool_broker_tovix_schedule_card", input }], "Please confirm the card.");
+  await app.say("In three days send me a packing list");
+  await shown("Please confirm the card.");
+  await card().getByText("Packing", { exact: true }).waitFor();
+  await card().locator(".button-primary").click();
+  await card().getByText("The task is scheduled").waitFor();
+  const task = (await tasks()).find(({ title }) => title === "Packing");
+  expect(task).toMatchObject({ prompt: "Send the packing list", nextRunAt: at });
+  await app.page.locator("#scheduledTaskBtn").click();
+  const item = app.page.locator(`.scheduled-task-item[data-task-id="${task?.id}"]`);
+  await item.locator("[data-action=remove]").click();
+  await app.page.keyboard.press("Escape");
+  await card().getByText("This task was removed").waitFor();
 });
 
 test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {
@@ -145,9 +163,7 @@ test("a run in a folder whose engine settings nobody agreed to fails, and asks n
   sessionId = created.ok ? created.session.id : "";
   await dueNow("Read the news");
   await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("failed");
-  expect(JSON.stringify(await channelMessages(app, sessionId))).toContain(
-    "you are asked whether you trust them",
-  );
+  expect(JSON.stringify(await channelMessages(app, sessionId))).toContain("asked whether you trust them");
   expect(asked("Read the news")).toEqual([]);
 
   await app.client("deleteSession", sessionId);

@@ -45,10 +45,6 @@ export class ConversationBench extends SessionsFixture {
       sendUserMessage: vi.fn(async (): Promise<object> => ({ ok: true, turnId: "t", userCommitted: null })),
       completeLocalAssistantTurn: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),
       retryLastMessage: vi.fn(async () => ({ ok: true, turnId: "t", userCommitted: null })),
-      echoUserMessage(sessionId: string, text: string) {
-        sessions.pushMessageTo(sessionId, "user", text, null, { turnId: "echo" });
-        return "echo";
-      },
     };
     const ensureSessionRunner = vi.fn(async () => ({ runner: null }));
     const channels = {

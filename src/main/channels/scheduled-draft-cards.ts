@@ -43,7 +43,7 @@ export function createFromCard(
   scheduler: ScheduledTaskManager,
   choice: CardChoice,
 ): { ok: true; task: CreatedTask; conversation: ConversationMessage[]; alreadyCreated?: true } | Refusal {
-  const { sessionId, projectId } = choice;
+  const { sessionId } = choice;
   const found = findCard(sessions, choice);
   if (!found.ok) return found;
   const { card } = found;
@@ -52,35 +52,55 @@ export function createFromCard(
     return { ok: true, alreadyCreated: true, task, conversation: newestPage(sessions, sessionId) };
   }
   if (!found.isPending) return NOT_PENDING;
-  // Named after the card, so that a second click makes no second task when the card could not be written.
-  const created = scheduler.create({ ...card.draft, sessionId, projectId, key: choice.messageId });
-  if (!created.ok) return created;
-  const { id, title, scheduleText, nextRunAt } = created.task;
-  found.update({ status: "created", taskId: id, task: { id, title, scheduleText, nextRunAt } });
-  return { ok: true, task: created.task, conversation: newestPage(sessions, sessionId) };
+  const done = confirm(scheduler, card, choice);
+  if (!done.ok) return done;
+  const { id, title, scheduleText, nextRunAt } = done.task;
+  const task = { id, title, scheduleText, nextRunAt };
+  found.update({ status: "created", taskId: id, task });
+  return { ok: true, task, conversation: newestPage(sessions, sessionId) };
 }
 
-/** Sends the card's text as an ordinary message, which stands in the conversation already. */
+function confirm(
+  scheduler: ScheduledTaskManager,
+  { change, draft }: ScheduledDraftCard,
+  { sessionId, projectId, messageId }: CardChoice,
+): { ok: true; task: CreatedTask } | Refusal {
+  // Named after the card, so that a second click makes no second task when the card could not be written.
+  if (!change) return scheduler.create({ ...draft, sessionId, projectId, key: messageId });
+  // The task may belong to another conversation.
+  if (!change.removes) return scheduler.change(change.taskId, draft, {});
+  const removed = scheduler.remove(change.taskId, {});
+  return removed.ok ? { ok: true, task: { id: change.taskId, title: draft.title } } : removed;
+}
+
+const DO_IT_NOW =
+  "(The user was offered to schedule this, and chose to have it done now instead, once. Do not put up a card for it.)";
+
+/** Sends the card's text as an ordinary message, which stands in the conversation already. The agent's card has none. */
 export async function rejectCard({ sessions, turns }: ChannelContext, choice: CardChoice) {
   const { sessionId, projectId, messageId } = choice;
   const found = findCard(sessions, choice);
   if (!found.ok) return found;
   const { card, turnId } = found;
-  if (!card.originalText?.trim()) return { ok: false, error: "DRAFT_NOT_FOUND" } as const;
   if (!found.isPending) return NOT_PENDING;
+  const reject = () => {
+    found.update({ status: "rejected", rejectedAt: new Date().toISOString() });
+    return { sessionId, projectId, conversation: newestPage(sessions, sessionId) };
+  };
+  if (card.source === "agent") return { ok: true, ...reject() } as const;
+  if (!card.originalText?.trim()) return { ok: false, error: "DRAFT_NOT_FOUND" } as const;
   rejecting.add(messageId);
   try {
     const sent = await turns.sendUserMessage(sessionId, card.originalText, [], {
       recordUser: false,
+      engineText: `${card.originalText}\n\n${DO_IT_NOW}`,
       sourceTurnId: turnId,
       repeatedTurnId: turnId,
       // The ledger takes this id once, also when the application ends before the card says "rejected".
       turnId: `turn_${messageId}`,
       durableQueueKey: messageId,
     });
-    if (!sent.ok) return sent;
-    found.update({ status: "rejected", rejectedAt: new Date().toISOString() });
-    return { ...sent, sessionId, projectId, conversation: newestPage(sessions, sessionId) };
+    return sent.ok ? { ...sent, ...reject() } : sent;
   } finally {
     rejecting.delete(messageId);
   }

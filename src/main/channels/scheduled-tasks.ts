@@ -3,7 +3,7 @@ import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
-import { fields, flag, serve, text, unread } from "./serve.ts";
+import { fields, flag, record, serve, text, unread } from "./serve.ts";
 import type { ScheduleDrafts } from "./turns.ts";
 
 export interface ScheduleChannelContext extends ChannelContext {
@@ -88,6 +88,9 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
   );
 
   const task = { ...scope, taskId: text };
+  serve(channels, assistantMembers.changeScheduledTask, [fields({ ...task, draft: record })]).with(
+    forTask((request, manager) => manager.change(request.taskId, request.draft, request)),
+  );
   serve(channels, assistantMembers.setScheduledTaskEnabled, [fields({ ...task, enabled: flag })]).with(
     forTask((request, manager) => manager.setEnabled(request.taskId, request.enabled, request)),
   );

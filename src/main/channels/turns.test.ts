@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
 import { assistantMembers as members, type SendOptions, type SentFile } from "../../shared/channels/index.ts";
-import type { ScheduledTaskDraft } from "../../shared/records/index.ts";
 import { draftLibrary } from "../character-worlds/testing/drafts.ts";
 import type { WebLearning } from "../web-systems/index.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
@@ -9,7 +8,7 @@ import { registerSendChannels, type ScheduleDrafts } from "./turns.ts";
 const bench = new ConversationBench();
 const DRAFT_TOOL = ["tovix_character_draft"];
 
-function open(parseDraftSmart?: ScheduleDrafts["parseDraftSmart"]) {
+function open() {
   const opened = bench.open();
   const rollout = { enabled: true };
   const library = draftLibrary(() => rollout);
@@ -21,8 +20,8 @@ function open(parseDraftSmart?: ScheduleDrafts["parseDraftSmart"]) {
     ensureWebSystemLearningSkillForSession: async () => ({ ok: true, needsReloadBeforeNextTurn: true }),
   };
   const scheduleDrafts: ScheduleDrafts = {
-    looksLikeScheduledTaskIntent: () => parseDraftSmart !== undefined,
-    parseDraftSmart: parseDraftSmart ?? (async () => ({ ok: false, error: "EMPTY" })),
+    looksLikeScheduledTaskIntent: (text) => text.startsWith("Remind me"),
+    parseDraftSmart: async () => ({ ok: false, error: "EMPTY" }),
   };
   registerSendChannels({ ...opened.context, ...library, engine, webLearning, scheduleDrafts });
   const session = opened.sessions.create("p");
@@ -138,36 +137,12 @@ test("an adjustment's handle outlives refusals, is spent by the admission, and a
   expect(turns.retryLastMessage.mock.calls).toEqual([[session.id]]);
 });
 
-test("a request for a schedule is shown once and answered with a card", async () => {
-  const draft = { title: "Reminder" } as ScheduledTaskDraft;
-  const { session, sessions, turns } = open(async () => ({ ok: true, draft, source: "model" }));
-  expect(await send(session.id)).toMatchObject({ ok: true, scheduledDraft: true });
-  expect(turns.completeLocalAssistantTurn).toHaveBeenCalledWith(
-    session.id,
-    "Remind me every day",
-    [],
-    expect.objectContaining({ recordUser: false, turnId: "echo" }),
-  );
-  expect(sessions.getConversation(session.id)).toHaveLength(1);
-});
-
-test("a message that was shown and then refused is withdrawn, unless others follow it", async () => {
-  const { session, sessions, turns } = open(async () => ({ ok: false, error: "SCHEDULE_NOT_FOUND" }));
-  turns.sendUserMessage.mockResolvedValueOnce({ ok: false, error: "NO_API_KEY", detail: "" });
-  expect(await send(session.id)).toEqual({
-    ok: false,
-    error: "NO_API_KEY",
-    sessionId: session.id,
-    projectId: "p",
-  });
-  expect(sessions.getConversation(session.id)).toEqual([]);
-
-  turns.sendUserMessage.mockImplementationOnce(async () => {
-    sessions.pushMessageTo(session.id, "user", "Something else", null, { turnId: "later" });
-    return { ok: false, error: "NO_API_KEY" };
-  });
-  await send(session.id);
-  expect(sessions.getConversation(session.id)).toHaveLength(2);
+test("only a message that may ask for a schedule is marked for the question", async () => {
+  const { say, lastOptions } = open();
+  await say("Remind me every day");
+  expect(lastOptions()).toMatchObject({ mayAskForSchedule: true });
+  await say("Write the weekly report");
+  expect(lastOptions()).toMatchObject({ mayAskForSchedule: false });
 });
 
 test("a message is sent only while its files are there, as a copy or where they came from", async () => {

@@ -6,7 +6,7 @@ import {
   type RetryAnswer,
   type SendAnswer,
 } from "../../shared/channels/index.ts";
-import type { Attachment, ScheduledDraftCard } from "../../shared/records/index.ts";
+import type { Attachment } from "../../shared/records/index.ts";
 import { textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { keepSentCopies } from "../files/index.ts";
@@ -23,19 +23,16 @@ import {
 } from "./message-routing.ts";
 import { fields, optionalText, record, serve, text } from "./serve.ts";
 
-/** Finds messages that ask for a scheduled task. */
 export interface ScheduleDrafts {
-  /** By the words alone, at once. */
+  /** Whether it is worth asking a model about a message. By its words alone, at once. */
   looksLikeScheduledTaskIntent(text: string, files: readonly Attachment[]): boolean;
-  /** Asks a model, which takes seconds. */
+  /** Reads a text that was written to be scheduled. Asks a model, which takes seconds. */
   parseDraftSmart(request: DraftRequest): Promise<DraftResult>;
 }
 
 export interface TurnChannelContext extends ChannelContext, Omit<RoutingContext, "engine"> {
   readonly scheduleDrafts: ScheduleDrafts;
 }
-
-const DRAFT_ANSWER = "I understand this as an automated task. Please confirm to create it.";
 
 const sendRequest = fields({
   text,
@@ -61,7 +58,7 @@ const retryRequest = fields({
 type SendRequest = z.output<typeof sendRequest>;
 
 /** What the turns answer, or why the message did not come to them. */
-type Sent = (SendResult & { readonly scheduledDraft?: true }) | Refusal;
+type Sent = SendResult | Refusal;
 
 const NO_SESSION_ID: Refusal<"SESSION_ID_REQUIRED"> = { ok: false, error: "SESSION_ID_REQUIRED" };
 const NO_SESSION: Refusal<"NO_SESSION"> = { ok: false, error: "NO_SESSION" };
@@ -112,20 +109,18 @@ export function registerSendChannels(context: TurnChannelContext): void {
     return { ok: true, options };
   };
 
-  const sendToEngine = async (session: SessionRecord, message: SendRequest, options: SendOptions = {}) => {
-    const routed = await route(session, message);
-    if (!routed.ok) return routed;
-    return turns.sendUserMessage(session.id, message.text, message.files, { ...routed.options, ...options });
-  };
-
   serve(channels, assistantMembers.sendMessage, [sendRequest]).with(
-    sending((session, message) =>
+    sending(async (session, message) => {
+      const routed = await route(session, message);
+      if (!routed.ok) return routed;
+      const { text, files } = message;
       // A time in the description of a character is a habit of that character.
-      !chosenIntent(context.characterDrafts, session.id, message) &&
-      context.scheduleDrafts.looksLikeScheduledTaskIntent(message.text, message.files)
-        ? offerScheduledTask(context, session, message, sendToEngine)
-        : sendToEngine(session, message, { spawnEngine: true }),
-    ),
+      const isForCharacter = chosenIntent(context.characterDrafts, session.id, message);
+      const mayAskForSchedule =
+        !isForCharacter && context.scheduleDrafts.looksLikeScheduledTaskIntent(text, files);
+      const options = { ...routed.options, spawnEngine: true, mayAskForSchedule };
+      return turns.sendUserMessage(session.id, text, files, options);
+    }),
   );
 
   serve(channels, assistantMembers.interruptAndSend, [sendRequest]).with(
@@ -158,57 +153,6 @@ export function registerSendChannels(context: TurnChannelContext): void {
   serve(channels, assistantMembers.getFeatureFlags, []).with(() => ({
     steer: process.env.TOVIX_ENABLE_STEER !== "0",
   }));
-}
-
-/**
- * Shows the message at once, since reading the schedule takes seconds, and answers with a card that offers the task.
- * A message without a schedule goes to the engine like any other.
- */
-async function offerScheduledTask(
-  { turns, sessions, scheduleDrafts }: TurnChannelContext,
-  session: SessionRecord,
-  message: SendRequest,
-  sendToEngine: (session: SessionRecord, message: SendRequest, options: SendOptions) => Promise<Sent>,
-): Promise<Sent> {
-  const { id: sessionId, projectId } = session;
-  const { text, files, displayFiles } = message;
-  const turnId = turns.echoUserMessage(sessionId, text, files, displayFiles);
-  let isTaken = false;
-  try {
-    const parsed = await scheduleDrafts.parseDraftSmart({ text, sessionId, projectId });
-    if (parsed.ok) {
-      const scheduledDraft: ScheduledDraftCard = {
-        status: "pending",
-        source: parsed.source,
-        originalText: text,
-        draft: parsed.draft,
-        createdAt: new Date().toISOString(),
-      };
-      const options = { displayFiles, assistant: DRAFT_ANSWER, recordUser: turnId === null, turnId };
-      const answer = await turns.completeLocalAssistantTurn(sessionId, text, files, {
-        ...options,
-        scheduledDraft: { ...scheduledDraft },
-      });
-      isTaken = answer.ok;
-      return { ...answer, scheduledDraft: true };
-    }
-    const options = {
-      spawnEngine: true,
-      recordUser: turnId === null,
-      sourceTurnId: turnId,
-      repeatedTurnId: turnId,
-    };
-    const answer = await sendToEngine(session, message, options);
-    isTaken = answer.ok || hasTurn(answer);
-    return answer;
-  } finally {
-    // The composer gives a refused message back, and the next try would store it a second time. What others wrote
-    // in the meantime stands after it and stays.
-    if (!isTaken && turnId && sessions.getLastMessage(sessionId)?.turnId === turnId) {
-      sessions.deleteMessagesFromTurn(sessionId, turnId);
-      turns.forgetRecentEvents(sessionId);
-    }
-  }
 }
 
 /** A turn without them would be paid for, and could only say so. The user's own file stands in for its copy. */

@@ -5,7 +5,7 @@ export function scheduledDraftsMatch(one: DraftHolder, other: DraftHolder): bool
   const a = scheduledDraftSignature(one);
   const b = scheduledDraftSignature(other);
   if (!a || !b || !a.title || a.title !== b.title) return false;
-  const facts = ["originalText", "scheduleText", "rrule"] as const;
+  const facts = ["originalText", "scheduleText", "rrule", "createdAt"] as const;
   const differ = facts.some((fact) => a[fact] && b[fact] && a[fact] !== b[fact]);
   // A title alone may stand on two different schedules.
   return !differ && facts.some((fact) => a[fact] || b[fact]);

@@ -1,25 +1,27 @@
+import {
+  computeNextRunAt,
+  describeSchedule,
+  hasPassed,
+  normalizeScheduleSpec,
+  replannedRunAt,
+} from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
-import {
-  computeNextRunAt,
-  currentTimeZone,
-  hasPassed,
-  normalizeScheduleSpec,
-  replannedRunAt,
-} from "./calendar/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
 import { endOfEvent } from "./runs/run-records.ts";
 import { Runs } from "./runs/runs.ts";
 import { hasActiveRun, normalizeTask, TaskBook } from "./task-book.ts";
 import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
-import type { NewTask, SchedulerContext, Scope } from "./types.ts";
+import { currentTimeZone } from "./time-zone.ts";
+import type { NewTask, SchedulerContext, Scope, TaskChanges } from "./types.ts";
 
 /** The longest time between two passes. Timers do not count the time in which the computer sleeps. */
 const TICK_MS = 60_000;
 const FIRST_TICK_MS = 1_200;
+const SPENT_DAYS = 7;
 
 type Result<Fields, Code extends string = string> = ({ ok: true } & Fields) | { ok: false; error: Code };
 
@@ -44,7 +46,7 @@ export class ScheduledTaskManager {
   }
 
   /** What the turns ask and report. */
-  readonly forTurns: ScheduleServices = {
+  readonly forTurns: Omit<ScheduleServices, "cardFor"> = {
     canStartRun: (runId) => this.#withRun(runId, (run) => this.#runs.mayStart(run)) ?? "unknown",
     markRunStarted: (runId, turnId, dispatchAttemptId, dispatchStartedAt) =>
       this.#withRun(runId, (run) =>
@@ -82,6 +84,7 @@ export class ScheduledTaskManager {
     this.#attempt(() => {
       this.#reviewRuns();
       this.#followTimeZone();
+      this.#clearSpent();
       const now = isoOf(this.#context.now());
       for (const task of this.#tasks())
         if (task.nextRunAt && task.nextRunAt <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
@@ -169,6 +172,25 @@ export class ScheduledTaskManager {
     return { ok: true, task: this.#save({ ...task, enabled, nextRunAt }) };
   }
 
+  /** What is not given stays. A task that was paused stays paused; one whose single date is over can run again. */
+  change(taskId: string, changes: TaskChanges, scope: Scope): Result<{ task: ScheduledTask }> {
+    const task = this.#findOwnedTask(taskId, scope);
+    if (!task) return refuse("NOT_FOUND");
+    const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
+    if (!schedule) return refuse("INVALID_SCHEDULE");
+    const now = this.#context.now();
+    if (changes.schedule !== undefined && hasPassed(schedule, now))
+      return refuse("AI_DRAFT_INVALID_NEXT_RUN");
+    const prompt = promptOf(changes.prompt) || task.prompt;
+    const due = changes.schedule !== undefined && {
+      schedule,
+      scheduleText: describeSchedule(schedule),
+      nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
+    };
+    const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
+    return { ok: true, task: this.#save({ ...task, ...due, title, prompt }) };
+  }
+
   remove(taskId: string, scope: Scope): Result<object, "NOT_FOUND" | "TASK_ACTIVE"> {
     const task = this.#findOwnedTask(taskId, scope);
     if (!task) return refuse("NOT_FOUND");
@@ -197,6 +219,14 @@ export class ScheduledTaskManager {
     const owner = this.#context.resolvePrincipal();
     for (const run of owner ? this.#book.store.activeRunsOf(owner) : [])
       this.#attempt(() => this.#runs.review(run));
+  }
+
+  /** A single date that has had its run stays in the list for a while, so that its end can be seen there. */
+  #clearSpent(): void {
+    const latest = isoOf(this.#context.now() - SPENT_DAYS * 86_400_000);
+    for (const { id, schedule, lastRunAt } of this.#tasks())
+      if (schedule.type === "once" && lastRunAt && lastRunAt >= schedule.at && lastRunAt < latest)
+        this.#attempt(() => this.#book.store.deleteTask(id));
   }
 
   #followTimeZone(): void {

@@ -120,6 +120,31 @@ it("runs on time, never beside itself, and makes one run of all that was missed"
   expect(sends).toHaveLength(4);
 });
 
+it("changes what a task does or when, and forgets a single date a week after its run", async () => {
+  const id = create(DAILY);
+  const at = new Date(Date.now() + 2 * MINUTE).toISOString();
+  const once = { type: "once", at } as const;
+  expect(scheduler.change(id, { schedule: once, prompt: "Call Ann" }, {})).toMatchObject({
+    ok: true,
+    task: {
+      schedule: once,
+      nextRunAt: at,
+      prompt: "Call Ann",
+      scheduleText: expect.stringContaining("Once"),
+    },
+  });
+  expect(scheduler.change(id, { schedule: { type: "never" } }, {})).toMatchObject({
+    error: "INVALID_SCHEDULE",
+  });
+  await pass(2 * MINUTE);
+  begin(runId(0));
+  complete(runId(0));
+  await pass(6 * 24 * 60 * MINUTE);
+  expect(listed()?.id).toBe(id);
+  await pass(2 * 24 * 60 * MINUTE);
+  expect(listed()).toBeUndefined();
+});
+
 it("keeps to the clock on the wall when the computer travels, and to the count of hours", async () => {
   vi.stubEnv("TZ", "Europe/Berlin");
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
+import { computeNextRunAt, describeSchedule, normalizeScheduleSpec } from "../../shared/calendar/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
 import { fieldsOf, firstText, listOf, textOf } from "../../shared/values/index.ts";
 import { getLogger, readJsonFile } from "../base/index.ts";
 import { ownerScopeFromPrincipal } from "../identity/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
-import { computeNextRunAt, describeSchedule, normalizeScheduleSpec } from "./calendar/index.ts";
 import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
 
 const log = getLogger("scheduled-tasks");

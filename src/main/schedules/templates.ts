@@ -1,6 +1,6 @@
+import { describeSchedule, normalizeScheduleSpec } from "../../shared/calendar/index.ts";
 import type { ScheduledTask, SkippedTemplate, TaskTemplate } from "../../shared/records/index.ts";
 import { fieldsOf, listOf, textOf } from "../../shared/values/index.ts";
-import { describeSchedule, normalizeScheduleSpec } from "./calendar/index.ts";
 import type { ScheduledTaskManager } from "./scheduled-task-manager.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
 

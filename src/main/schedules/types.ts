@@ -40,3 +40,9 @@ export interface NewTask {
   /** Requests with one key make one task. */
   readonly key?: string;
 }
+
+export interface TaskChanges {
+  readonly title?: unknown;
+  readonly prompt?: unknown;
+  readonly schedule?: unknown;
+}

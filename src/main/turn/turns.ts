@@ -23,7 +23,6 @@ export interface Turns
     // Messages
     | "sendUserMessage"
     | "interruptAndSend"
-    | "echoUserMessage"
     | "completeLocalAssistantTurn"
     | "retryLastMessage"
     | "admitExternalCommand"

@@ -22,6 +22,7 @@ export {
 export {
   focusSession,
   hasPendingUserQuestion,
+  refreshTaskCards,
   respondPendingUserQuestionFromComposer,
   syncComposerForActiveSession,
   wireMessageIpc,

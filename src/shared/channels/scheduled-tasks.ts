@@ -45,14 +45,18 @@ export const scheduledTaskMembers = {
     [task?: Partial<Omit<ScheduledTaskDraft, keyof TaskScope>> & TaskScope & { enabled?: boolean }],
     IpcResult<{ task: ScheduledTask }>
   >("scheduled-tasks:create", plainOrEmpty),
+  changeScheduledTask: call<
+    [change?: TaskScope & { taskId: string; draft: ScheduledTaskDraft }],
+    IpcResult<{ task: ScheduledTask }>
+  >("scheduled-tasks:change", plainOrEmpty),
   createScheduledTaskFromDraftMessage: call<
     [choice?: CardChoice],
     IpcResult<{ task: CreatedTask; conversation: ConversationMessage[]; alreadyCreated?: true }>
   >("scheduled-tasks:create-from-draft-message", plainOrEmpty),
-  /** Sends the text that the draft was made from as an ordinary message. */
+  /** Sends the text that the draft was made from as an ordinary message; a card of the agent's is only put aside. */
   rejectScheduledTaskDraftMessage: call<
     [choice?: CardChoice],
-    SendAnswer & { conversation?: ConversationMessage[] }
+    (SendAnswer | { ok: true }) & { conversation?: ConversationMessage[] }
   >("scheduled-tasks:reject-draft-message", plainOrEmpty),
   setScheduledTaskEnabled: callPacked<
     [taskId: string, enabled: boolean, scope?: TaskScope],

@@ -7,7 +7,10 @@ export type DraftHolder = {
   readonly meta?: DraftMeta;
   readonly record?: { readonly meta?: DraftMeta } | null;
 };
-export type DraftSignature = Record<"originalText" | "title" | "scheduleText" | "rrule", string>;
+export type DraftSignature = Record<
+  "originalText" | "title" | "scheduleText" | "rrule" | "createdAt",
+  string
+>;
 
 /** What a card with a proposed schedule proposes; null for every other message. */
 export function scheduledDraftSignature(item: DraftHolder): DraftSignature | null {
@@ -20,6 +23,8 @@ export function scheduledDraftSignature(item: DraftHolder): DraftSignature | nul
     title: firstText(card.prompt, card.title, draft.prompt, draft.title),
     scheduleText: firstText(card.scheduleText, card.summary, draft.scheduleText, draft.summary),
     rrule: firstText(card.rrule, draft.rrule),
+    // The same wish may be offered again.
+    createdAt: firstText(card.createdAt),
   };
 }
 

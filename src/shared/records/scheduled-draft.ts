@@ -19,8 +19,11 @@ export type CreatedTask = { id: string; title?: string; scheduleText?: string; n
 export type ScheduledDraftCard = {
   /** "rejecting" while the text is on its way to the agent as an ordinary message. */
   status: "pending" | "rejecting" | "rejected" | "created";
+  /** "agent" for a card that the agent put up: no message of the user's waits behind it. */
   source: string;
   originalText: string;
+  /** The task that the card changes or removes. It makes one without this. */
+  change?: { taskId: string; removes?: true };
   draft: ScheduledTaskDraft;
   createdAt: string;
   updatedAt?: string;

@@ -9,6 +9,12 @@ export {
   type OwnServerKey,
   ownToolOf,
 } from "./own-tool-servers.ts";
+export { REMEMBER_TOOL } from "./remember-tool.ts";
+export {
+  isScheduleCardTool,
+  SCHEDULE_CARD_TOOL,
+  type ScheduleProposal,
+} from "./schedule-card-tool.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

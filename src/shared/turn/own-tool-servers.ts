@@ -43,6 +43,10 @@ export const OWN_TOOL_SERVERS = {
     readingTools: [
       "tovix_intent_contract_commit",
       "tovix_legal_search",
+      "tovix_schedule_list",
+      // These two only ask the user.
+      "tovix_schedule_card",
+      "tovix_remember",
       "tovix_capability_list",
       "tovix_capability_status",
       "runtime_pack_list",

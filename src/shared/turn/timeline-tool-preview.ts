@@ -15,11 +15,21 @@ import { readToolInput } from "./tool-input.ts";
 import { writtenFiles } from "./written-files.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "save_attachment" | "send_mail";
+type AskingTool = "tovix_schedule_card" | "tovix_schedule_list" | "tovix_remember";
 
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
   Record<
-    "image" | "video" | "speech" | "character" | "browser" | "largeFile" | "files" | MailTool | JobTool,
+    | "image"
+    | "video"
+    | "speech"
+    | "character"
+    | "browser"
+    | "largeFile"
+    | "files"
+    | MailTool
+    | JobTool
+    | AskingTool,
     string
   >
 >;
@@ -43,6 +53,9 @@ export const MEDIA_PREVIEW_LABELS = {
     job_logs: "读取后台任务的输出",
     job_stop: "停止后台任务",
     job_list: "列出后台任务",
+    tovix_schedule_card: "准备定时任务：",
+    tovix_schedule_list: "查看定时任务",
+    tovix_remember: "建议记住：",
   },
   en: {
     image: "Generate image",
@@ -62,6 +75,9 @@ export const MEDIA_PREVIEW_LABELS = {
     job_logs: "Read output of background job",
     job_stop: "Stop background job",
     job_list: "List background jobs",
+    tovix_schedule_card: "Prepare scheduled task:",
+    tovix_schedule_list: "List scheduled tasks",
+    tovix_remember: "Suggest to remember:",
   },
   ar: {
     image: "إنشاء صورة",
@@ -81,6 +97,9 @@ export const MEDIA_PREVIEW_LABELS = {
     job_logs: "قراءة مخرجات مهمة خلفية",
     job_stop: "إيقاف مهمة خلفية",
     job_list: "عرض المهام الخلفية",
+    tovix_schedule_card: "تحضير مهمة مجدولة:",
+    tovix_schedule_list: "عرض المهام المجدولة",
+    tovix_remember: "اقتراح للتذكر:",
   },
 } as const satisfies Record<string, MediaPreviewLabels>;
 
@@ -204,9 +223,9 @@ function ownToolLabel(
     const action = tool.replace(/^browser_/, "").replaceAll("_", " ");
     return cut(`${mediaLabels.browser}: ${action} ${firstText(input, ["url", "element"])}`, SUBJECT_MAX);
   }
-  const words = server.wording === "each tool" && Object.hasOwn(mediaLabels, tool);
-  if (!words) return "";
-  const subject = jobSubject(input) || firstText(input, ["subject", "from", "text", "filename"]);
+  if (!Object.hasOwn(mediaLabels, tool)) return "";
+  const subject =
+    jobSubject(input) || firstText(input, ["subject", "from", "text", "filename", "title", "rule"]);
   return cut(`${mediaLabels[tool as keyof MediaPreviewLabels]} ${subject}`, SUBJECT_MAX);
 }
 

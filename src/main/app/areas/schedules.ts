@@ -8,6 +8,9 @@ import { scheduledTasksDbPath, scheduledTasksPath } from "../../config/index.ts"
 import { resolveCurrentPrincipal } from "../../identity/index.ts";
 import { askModel } from "../../models/index.ts";
 import {
+  cardOfProposal,
+  createProposalObserver,
+  draftByModel,
   looksLikeScheduledTaskIntent,
   parseDraftSmart,
   ScheduledTaskManager,
@@ -19,6 +22,7 @@ import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
+import type { TurnsArea } from "./turns.ts";
 
 export interface SchedulesArea {
   /** Null when its database could not be opened: the application then runs without it. */
@@ -29,7 +33,7 @@ export interface SchedulesArea {
 }
 
 const nothing = () => undefined;
-const NO_SCHEDULER: ScheduleServices = {
+const NO_SCHEDULER: ScheduledTaskManager["forTurns"] = {
   canStartRun: () => "unknown",
   markRunStarted: nothing,
   completeRunById: nothing,
@@ -52,25 +56,30 @@ export function wireSchedules(
     store && new ScheduledTaskManager(store, { sessions, projects, turns, resolvePrincipal, now: Date.now });
   lifeCycle.onStop("scheduled tasks", () => store?.close());
 
-  const scheduleDrafts: ScheduleDrafts = {
-    looksLikeScheduledTaskIntent: (...message) =>
-      scheduler !== null && looksLikeScheduledTaskIntent(...message),
-    parseDraftSmart: (request) =>
-      parseDraftSmart(
-        {
-          now: Date.now,
-          async askModel(sessionId, question) {
-            await models.openKeys();
-            return askModel(models.environmentOf(sessionId), question);
-          },
-        },
-        request,
-      ),
+  const draftServices: Parameters<typeof parseDraftSmart>[0] = {
+    now: Date.now,
+    async askModel(sessionId, question) {
+      await models.openKeys();
+      return askModel(models.environmentOf(sessionId), question);
+    },
   };
   return {
     scheduler,
-    schedules: scheduler?.forTurns ?? NO_SCHEDULER,
-    scheduleDrafts,
+    schedules: {
+      ...(scheduler?.forTurns ?? NO_SCHEDULER),
+      async cardFor(message) {
+        const drafted = await draftByModel(draftServices, message);
+        if (!drafted.ok) return null;
+        const { source, draft } = drafted;
+        const createdAt = new Date().toISOString();
+        return { status: "pending", source, originalText: message.text, draft, createdAt };
+      },
+    },
+    scheduleDrafts: {
+      looksLikeScheduledTaskIntent: (...message) =>
+        scheduler !== null && looksLikeScheduledTaskIntent(...message),
+      parseDraftSmart: (request) => parseDraftSmart(draftServices, request),
+    },
     connectSchedules(built) {
       standing = built;
     },
@@ -78,11 +87,26 @@ export function wireSchedules(
 }
 
 /** Comes after the turns, which it sends its runs to. */
-export function wireScheduledRuns(app: Application & ChannelContext & ServiceArea & SchedulesArea): void {
-  const { shell, lifeCycle, scheduler } = app;
+export function wireScheduledRuns(
+  app: Application & ChannelContext & ServiceArea & SchedulesArea & TurnsArea,
+): void {
+  const { shell, lifeCycle, scheduler, sessions, turns } = app;
   app.connectSchedules(app.turns);
   registerScheduledTaskHandlers(app);
   if (!scheduler) return;
+  const putUp = createProposalObserver((sessionId, proposal) => {
+    const { projectId = "" } = sessions.findById(sessionId) ?? {};
+    const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId }, Date.now());
+    if (!scheduledDraft) return;
+    const { title } = scheduledDraft.draft;
+    // It waits for the end of the turn in which the agent put it up, and so stands below the answer.
+    turns
+      .completeLocalAssistantTurn(sessionId, title, [], {
+        ...{ recordUser: false, assistant: `Please confirm: ${title}`, scheduledDraft },
+      })
+      .catch((error) => getLogger("scheduled-tasks").warn("card not put up: %s", errorMessage(error)));
+  });
+  app.eventBus.addObserver(putUp);
   app.service.onPrincipalChange(() => scheduler.handlePrincipalChange());
   lifeCycle.when("wired", "earlier scheduled tasks", () => scheduler.importLegacy(scheduledTasksPath()));
   lifeCycle.when("windowOpen", "schedules", () => scheduler.start());

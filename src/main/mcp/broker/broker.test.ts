@@ -10,6 +10,7 @@ import { createToolBrokerMcpServer } from "./server.ts";
 
 const secret = "s".repeat(32);
 const COMMIT = "tovix_intent_contract_commit";
+const REMEMBER = "tovix_remember";
 const REPORTS = ["tovix_capability_list", "tovix_capability_status"];
 const ids = {
   principalId: "p",
@@ -35,7 +36,7 @@ const broker = ({ context = "", identified = true, more = {} as Partial<BrokerDe
 test("offers what it can run itself, and without identity only what needs no conversation", async () => {
   const names = async (identified: boolean) =>
     (await (await broker({ identified })).tools()).map(({ name }) => name);
-  expect(await names(true)).toEqual([COMMIT, ...REPORTS]);
+  expect(await names(true)).toEqual([COMMIT, ...REPORTS, REMEMBER]);
   expect(await names(false)).toEqual(REPORTS);
 });
 
@@ -63,12 +64,12 @@ test("the reports say why a tool is missing, and which skills fit", async () => 
   const { call } = await broker({ context: '{"platformOnly":true,"runtime":{"browserAvailable":"true"}}' });
   const status = await call("tovix_capability_status", as({ activeSkillIds: ["tovix-browser-qa"] }));
   expect(status).toMatchObject({
-    tools: ["tovix_capability_list", COMMIT],
+    tools: ["tovix_capability_list", COMMIT, REMEMBER],
     activeSkillGraph: [{ id: "tovix-browser-qa" }],
   });
   expect(status.unavailableTools.slice(-2)).toMatchObject([
-    { name: "mail_send_mail", reason: "SKILL_NOT_ACTIVE", missingSkillIds: ["tovix-mail-assistant"] },
-    { name: "browser_open", reason: "BROWSER_RUNTIME_UNAVAILABLE" },
+    { name: "playwright_browser_click", reason: "BROWSER_RUNTIME_UNAVAILABLE" },
+    { name: "playwright_browser_type", reason: "BROWSER_RUNTIME_UNAVAILABLE" },
   ]);
   const list = await call("tovix_capability_list", { query: "fill in the form", files: [{ path: "A.PDF" }] });
   expect([list.skillGraph[0].id, list.runtimePacks.evaluated]).toEqual(["tovix-pdf-form", true]);

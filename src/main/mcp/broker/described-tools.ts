@@ -1,7 +1,6 @@
 /* Tools of other servers. They stand here so that the reports can say where each lives and why it is not there. */
 
 import path from "node:path";
-import { z } from "zod";
 import type { LearnedSystem } from "../../config/index.ts";
 import { serverNameForSystem, TOOL_OPENING_SKILLS } from "../../tools/index.ts";
 import { buildSystemTools } from "../learned-tool-forms.ts";
@@ -26,18 +25,27 @@ export const MAIL_TOOLS: readonly BrokerToolDefinition[] = Object.values(MAIL_TO
   isAvailable: (context) => context.connectorStatus?.mailConnected === true,
 }));
 
-export const BROWSER_TOOL: BrokerToolDefinition = {
-  name: "browser_open",
-  group: "browser",
-  requiredSkillIds: [TOOL_OPENING_SKILLS.browser],
-  executionSurface: "browser_runtime",
-  mcpServerName: "playwright",
-  description: "Open a URL in the broker-managed browser runtime.",
-  inputSchema: { url: z.string().describe("URL to open") },
-  annotations: { openWorldHint: true },
-  isAvailable: (context) => context.runtime?.browserAvailable === true,
-  ...unavailable("BROWSER_RUNTIME_UNAVAILABLE"),
+const BROWSER_TOOLS_DESCRIBED = {
+  browser_navigate: "Open a URL in the browser.",
+  browser_snapshot: "Read the page that is open, with a reference for each element.",
+  browser_click: "Click an element of the page.",
+  browser_type: "Type into a field of the page.",
 };
+
+export const BROWSER_TOOLS: readonly BrokerToolDefinition[] = Object.entries(BROWSER_TOOLS_DESCRIBED).map(
+  ([name, description]) => ({
+    name: `playwright_${name}`,
+    group: "browser",
+    requiredSkillIds: [TOOL_OPENING_SKILLS.browser],
+    executionSurface: "browser_runtime",
+    mcpServerName: "playwright",
+    description,
+    inputSchema: {},
+    annotations: { openWorldHint: true },
+    isAvailable: (context) => context.runtime?.browserAvailable === true,
+    ...unavailable("BROWSER_RUNTIME_UNAVAILABLE"),
+  }),
+);
 
 export const learnedSystemTools = (system: LearnedSystem): BrokerToolDefinition[] =>
   buildSystemTools(system).map(({ fullName, description, inputSchema, annotations }) => ({

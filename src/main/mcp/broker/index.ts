@@ -16,6 +16,7 @@ import { serveOverStdio } from "../tool-server.ts";
 import { readStartUpContext } from "./context.ts";
 import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
+import { createTaskReader } from "./stored-tasks.ts";
 
 function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
   const secret = process.env.TOVIX_RUNTIME_IDENTITY_SECRET?.trim();
@@ -36,6 +37,7 @@ await serveOverStdio("tool-broker-mcp", () =>
       }),
       readLearnedSystems,
       saveDraft: createLazyDraftAuthoring(),
+      readTasks: createTaskReader(),
       legalKnowledgeManager: { search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request) },
       runtimePackInstaller: { PACK_SPECS, installedRuntimePackIds, runtimePackJob, startRuntimePackInstall },
     },

@@ -5,8 +5,10 @@ import { capabilityListTool, capabilityStatusTool } from "./capability-reports.t
 import { buildCharacterDraftTool, type SaveDraft } from "./character-draft-tool.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
-import { BROWSER_TOOL, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
+import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
 import { intentContractTool } from "./intent-contract-tool.ts";
+import { rememberTool } from "./remember-tool.ts";
+import { type ReadTasks, scheduleTools } from "./schedule-tools.ts";
 
 interface LegalKnowledge {
   search(request: { readonly query: string; readonly topK?: number | undefined }): unknown;
@@ -28,6 +30,7 @@ export interface BrokerDependencies {
   readonly capabilities: Capabilities;
   readonly legalKnowledgeManager?: LegalKnowledge;
   readonly saveDraft?: SaveDraft;
+  readonly readTasks?: ReadTasks;
   readonly runtimePackInstaller?: RuntimePackInstaller;
   /** Asked at each report, since a system may have been learned meanwhile. */
   readonly readLearnedSystems?: (activeSkillIds?: readonly string[]) => readonly LearnedSystem[];
@@ -89,7 +92,7 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 
 /** Every tool that the broker knows of, whoever may see it. */
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
-  const { capabilities, legalKnowledgeManager, runtimePackInstaller, saveDraft } = dependencies;
+  const { capabilities, legalKnowledgeManager, runtimePackInstaller, saveDraft, readTasks } = dependencies;
   const reports = {
     capabilities,
     allTools: ({ activeSkillIds }: ToolBrokerContext) => [
@@ -105,8 +108,10 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     capabilityStatusTool(reports),
     ...MAIL_TOOLS,
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
-    BROWSER_TOOL,
+    ...BROWSER_TOOLS,
     ...(saveDraft ? [buildCharacterDraftTool(saveDraft)] : []),
+    ...(readTasks ? scheduleTools(readTasks) : []),
+    rememberTool,
   ];
   return tools;
 }

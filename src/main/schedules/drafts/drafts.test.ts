@@ -1,6 +1,6 @@
 import { afterAll, expect, it, vi } from "vitest";
 import type { ModelQuestion } from "../../models/index.ts";
-import { parseDraftSmart } from "./drafts.ts";
+import { draftByModel, parseDraftSmart } from "./drafts.ts";
 
 vi.stubEnv("TZ", "Asia/Shanghai");
 afterAll(() => vi.unstubAllEnvs());
@@ -39,13 +39,18 @@ it.each([
   ["remind me tomorrow", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Pay on the first Monday of a month", '{"unsupported":true}', { error: "SCHEDULE_UNSUPPORTED" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
-  ["What is my hourly rate?", null, { error: "SCHEDULE_NOT_FOUND" }],
-  ["Write a cron expression for every Monday at 9am", null, { error: "SCHEDULE_NOT_FOUND" }],
-  ["I drink three coffees every day. Is that too much", null, { error: "SCHEDULE_NOT_FOUND" }],
-  ["帮我写个通知：每周五下午三点提交周报", null, { error: "SCHEDULE_NOT_FOUND" }],
   ["I want a summary every day", null, { source: "local_fallback" }],
-  ["Can you remind me hourly?", null, { source: "local_fallback" }],
   ["check the mail hourly", "Sure!", { source: "local_fallback", draft: { prompt: "check the mail" } }],
 ])("%s, answered with %s", async (text, answer, result) =>
   expect(await parse(text, answer)).toMatchObject(result),
 );
+
+it("leaves a message to the agent unless the model makes a schedule of it", async () => {
+  const services = (answer: string) => ({
+    now: Date.now,
+    askModel: async () => ({ ok: true, texts: [answer] }) as const,
+  });
+  const request = { text: "Every day we sell 40 croissants", sessionId: "chat", projectId: "desk" };
+  for (const answer of ["", "{}", '{"schedule":{"type":"weekly"}}'])
+    expect(await draftByModel(services(answer), request)).toMatchObject({ ok: false });
+});

@@ -1,15 +1,17 @@
+import {
+  computeNextRunAt,
+  describeSchedule,
+  hasPassed,
+  localTimeOf,
+  normalizeScheduleSpec,
+} from "../../../shared/calendar/index.ts";
 import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/index.ts";
 import { type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
-import { computeNextRunAt, describeSchedule, hasPassed, normalizeScheduleSpec } from "../calendar/index.ts";
-import {
-  onlySpeaksOfSchedule,
-  parseScheduleFromText,
-  sanitizeScheduledTaskPrompt,
-} from "../grammar/index.ts";
+import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
-import { INSTRUCTION, localTimeOf } from "./instruction.ts";
+import { INSTRUCTION } from "./instruction.ts";
 
 /** For models that think first. */
 const MODEL_TIMEOUT_MS = 30_000;
@@ -18,6 +20,8 @@ export interface DraftRequest {
   readonly text: string;
   readonly sessionId: string;
   readonly projectId: string;
+  /** Gives the question to the model up. */
+  readonly signal?: AbortSignal;
 }
 
 export type DraftResult =
@@ -29,11 +33,12 @@ export interface DraftServices {
   askModel(sessionId: string, question: ModelQuestion): Promise<ModelAnswer>;
 }
 
-/**
- * Proposes a task, and stores nothing. The grammar serves only when the model could not be asked, or gave no JSON or a
- * schedule that is none.
- */
-export async function parseDraftSmart(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
+/** The model could not be asked, or gave no JSON. */
+const NO_ANSWER = "AI_DRAFT_FAILED";
+const INVALID_SCHEDULE = "AI_DRAFT_INVALID_SCHEDULE";
+
+/** Lets the model say whether the text asks for a schedule, and which. Stores nothing. */
+export async function draftByModel(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
   if (hasScheduledTaskNegation(request.text)) return { ok: false, error: "SCHEDULE_NEGATED" };
@@ -41,15 +46,24 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
     system: INSTRUCTION,
     user: `Now: ${localTimeOf(services.now())}\nUser request: ${request.text}`,
     timeoutMs: MODEL_TIMEOUT_MS,
+    signal: request.signal,
   });
   const proposed = answer.ok && answer.texts.map(parseJsonObject).find(Boolean);
-  return proposed
-    ? normalizeModelDraft(proposed, request, services.now())
-    : parseDraft(request, services.now());
+  return proposed ? normalizeModelDraft(proposed, request, services.now()) : { ok: false, error: NO_ANSWER };
+}
+
+/**
+ * For a text that was written to be scheduled. The grammar serves when the model could not be asked, or gave a schedule
+ * that is none.
+ */
+export async function parseDraftSmart(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
+  const drafted = await draftByModel(services, given);
+  if (drafted.ok || (drafted.error !== NO_ANSWER && drafted.error !== INVALID_SCHEDULE)) return drafted;
+  const read = parseDraft({ ...given, text: promptOf(given.text) }, services.now());
+  return read.ok || drafted.error === NO_ANSWER ? read : drafted;
 }
 
 function parseDraft(request: DraftRequest, now: number): DraftResult {
-  if (onlySpeaksOfSchedule(request.text)) return { ok: false, error: "SCHEDULE_NOT_FOUND" };
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
@@ -60,21 +74,15 @@ function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: 
   if (!proposed.schedule)
     return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
   const schedule = normalizeScheduleSpec(proposed.schedule);
-  if (!schedule) {
-    const read = parseDraft(request, now);
-    return read.ok ? read : { ok: false, error: "AI_DRAFT_INVALID_SCHEDULE" };
-  }
+  if (!schedule) return { ok: false, error: INVALID_SCHEDULE };
   if (hasPassed(schedule, now)) return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
-  return {
-    ok: true,
-    source: "model",
-    draft: draftOf(request, schedule, textOf(proposed.title), prompt, now),
-  };
+  const draft = draftOf(request, schedule, textOf(proposed.title), prompt, now);
+  return { ok: true, source: "model", draft };
 }
 
-function draftOf(
-  { sessionId, projectId }: DraftRequest,
+export function draftOf(
+  { sessionId, projectId }: Pick<DraftRequest, "sessionId" | "projectId">,
   schedule: ScheduleSpec,
   title: string,
   prompt: string,

@@ -1,9 +1,7 @@
 import { promptOf } from "../texts.ts";
-import { readSchedule } from "./parse.ts";
+import { MORE_OF_IT, readSchedule } from "./parse.ts";
 
 const WISH = /^(?:以后|从现在起|请|麻烦|帮我|请帮我|的|[,，\s])+/;
-/** What else said when, as in "每天9点到18点每小时" and "hourly at half past". */
-const MORE_OF_IT = /^\s*(?:每天|每日|半点|every\s+day\b|كل\s+يوم(?!\p{L}))|\s*\bat\s+half\s+past(?!\s+\w)/giu;
 const CREATION_PHRASES = [
   /^(?:好的|可以|请|麻烦|帮我|为我|给我|我来|让我)?\s*(?:创建|建立|新增|设置|安排|配置|生成)(?:一个|一条|的|\s)*(?:定时|自动|计划|任务|提醒)(?:定时|自动|计划|任务|提醒|的|\s)*/,
   /^(?:定时|自动|计划)?任务[:：\s]+/,

@@ -1,5 +1,5 @@
+import { timeOf, timesOf } from "../../../shared/calendar/index.ts";
 import type { TimeOfDay } from "../../../shared/records/index.ts";
-import { timeOf, timesOf } from "../calendar/index.ts";
 import {
   ARABIC_NUMBER,
   ARABIC_PART,
@@ -42,7 +42,7 @@ const FREE = "(?<![\\w.:/\\\\-])";
 const CLOCKS = [
   `(?<part>${CHINESE_PART})?\\s*(?<hour>${CHINESE_NUMBER})\\s*[点时](?![间候建意要原以])(?:整(?!理)|钟)?(?:\\s*(?<minute>半|[一三]刻|(?:${CHINESE_NUMBER})(?=\\s*分)|[0-5]\\d(?!\\d)|[二三四五]?十五?)(?:\\s*分)?)?`,
   `(?<part>${CHINESE_PART}|${ARABIC_PART}|\\b(?:${ENGLISH_PART})\\b)?\\s*(?<at>\\bat\\s+|(?:في\\s+)?الساعة\\s*)?(?<![\\w.:/-])(?<hour>\\d{1,2})(?<colon>[:：])(?<minute>[0-5]\\d)(?![\\d:])(?:\\s*(?<half>${ENGLISH_HALF}|${ARABIC_PART}))?`,
-  `(?:\\b(?<part>${ENGLISH_PART})s?\\s+)?(?<at>\\bat\\s+)?${FREE}(?<hour>${ENGLISH_NUMBER})(?:\\.(?<minute>[0-5]\\d))?\\s*(?<half>${ENGLISH_HALF})`,
+  `(?:\\b(?<part>${ENGLISH_PART})s?\\s+)?(?<at>\\bat\\s+)?${FREE}(?<hour>${ENGLISH_NUMBER})(?:\\.(?<minute>[0-5]\\d))?(?:\\s*o['’]clock)?\\s*(?<half>${ENGLISH_HALF})`,
   `(?:\\b(?<part>${ENGLISH_PART})s?\\s+)?(?<at>\\bat\\s+)(?<hour>${ENGLISH_NUMBER})(?:\\.(?<minute>[0-5]\\d))?(?![\\w:%/]|\\.\\d)(?:\\s*o['’]clock|(?=\\s*(?:$|[,.;!?]|(?:every|each|on|to|and|in)\\b))|(?<bare>))`,
   `(?:\\b(?<part>${ENGLISH_PART})s?\\s+)?(?<at>\\bat\\s+)?\\b(?<fraction>half|(?:a\\s+)?quarter)\\s+(?<side>past|to)\\s+(?<hour>${ENGLISH_NUMBER})\\b(?:\\s*(?<half>${ENGLISH_HALF}))?`,
   `(?<part>${ARABIC_PART})?\\s*(?<at>(?:في\\s+)?الساعة\\s*)(?<hour>${ARABIC_NUMBER})(?:\\s*و\\s*(?<minute>النصف|نصف|الربع|ربع))?(?:\\s*(?<half>${ARABIC_PART}))?`,

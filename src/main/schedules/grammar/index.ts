@@ -1,3 +1,3 @@
 export { sanitizeScheduledTaskPrompt } from "./clean.ts";
-export { looksLikeScheduledTaskIntent, onlySpeaksOfSchedule } from "./intent.ts";
+export { looksLikeScheduledTaskIntent } from "./intent.ts";
 export { parseScheduleFromText } from "./parse.ts";

@@ -1,9 +1,9 @@
+import { normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
 import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
 import { hasScheduledTaskNegation } from "../../tasks/index.ts";
-import { normalizeScheduleSpec } from "../calendar/index.ts";
 import { safeText } from "../texts.ts";
 import { type ClockList, clockListsIn, hourRangeIn } from "./clocks.ts";
-import { LIMITS, RHYTHMS } from "./rhythms.ts";
+import { RHYTHMS, UNREAD_TIME } from "./rhythms.ts";
 import {
   ARABIC_WEEKDAY,
   CHINESE_NUMBER,
@@ -48,13 +48,17 @@ export function readSchedule(
     const built = found && rhythm.build(match.groups ?? {}, { text, times: found.times, range, now });
     if (!built) return { ok: false, error: "SCHEDULE_UNSUPPORTED" };
     const rest = without(original, [place, ...found.spans]);
-    if (LIMITS.test(withLatinDigits(rest))) return { ok: false, error: "SCHEDULE_UNSUPPORTED" };
+    if (UNREAD_TIME.test(withLatinDigits(rest.replace(MORE_OF_IT, ""))))
+      return { ok: false, error: "SCHEDULE_UNSUPPORTED" };
     const schedule = normalizeScheduleSpec(built);
     return schedule ? { ok: true, schedule, rest } : { ok: false, error: "INVALID_SCHEDULE" };
   }
   return { ok: false, error: "SCHEDULE_NOT_FOUND" };
 }
 
+/** What else said when, as in "每天9点到18点每小时" and "hourly at half past". */
+export const MORE_OF_IT =
+  /^\s*(?:每天|每日|半点|every\s+day\b|كل\s+يوم(?!\p{L}))|\s*\bat\s+half\s+past(?!\s+\w)/giu;
 const BESIDE = pattern("^[\\s,，]*(?:的|在|于|提醒我|叫我|remind\\s+me|at|in|on|by|في)?\\s*$");
 /** As in "每周一的会议记录", the records of every Monday. */
 const IS_ATTRIBUTE = pattern(`^的(?!\\s*(?:${CHINESE_PART}|(?:${CHINESE_NUMBER})\\s*[点时:：]))`);

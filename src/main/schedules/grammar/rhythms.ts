@@ -1,5 +1,5 @@
+import { computeNextRunAt, normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
 import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
-import { computeNextRunAt, normalizeScheduleSpec } from "../calendar/index.ts";
 import type { HourRange } from "./clocks.ts";
 import {
   ARABIC_NUMBER,
@@ -13,6 +13,7 @@ import {
   ENGLISH_PART,
   ENGLISH_UNIT,
   ENGLISH_WEEKDAY,
+  NUMBER_WORDS,
   numberOf,
   pattern,
   unitOf,
@@ -58,7 +59,8 @@ const daily: Build = (_groups, request) => {
   return times.length === 1 ? { type: "daily", ...times[0] } : { type: "daily_times", times };
 };
 
-const hourly: Build = (_groups, { text, range }) => {
+const hourly: Build = (_groups, { text, range, times }) => {
+  if (times.length > 0) return null;
   const minute = /半点|\bhalf\s+past\b/i.test(text) ? 30 : 0;
   if (!range) return { type: "hourly", minute };
   return range.hours && { type: "daily_window_interval", ...range.hours, minute };
@@ -95,6 +97,8 @@ const interval: Build = ({ gap, count = "1", unit: single, dual, day }, request)
   if (request.range && unit !== "hour") return null;
   if (unit === "week") return everyFewDays(every * DAYS_OF_WEEK, day ? weekdayToNumber(day) : -1, request);
   if (unit === "day") return every === 1 ? daily({}, request) : everyFewDays(every, -1, request);
+  // A first run at a named time is more than an interval of hours can say.
+  if (request.times.length > 0) return null;
   if (!request.range) return { type: "interval", every, unit };
   return request.range.hours && { type: "daily_window_interval", ...request.range.hours, every };
 };
@@ -182,17 +186,18 @@ export const RHYTHMS: readonly Rhythm[] = RULES.map(([source, build, takesHours]
   takesHours,
 }));
 
-/** What would change a schedule, and is beyond the grammar. */
-export const LIMITS = pattern(
+/**
+ * Words of time and number. Where one stands in what a schedule has left of its request, it may belong to the schedule,
+ * as in "three times a day" and "every Monday until June".
+ */
+export const UNREAD_TIME = pattern(
   [
-    `\\b(?:except|excluding|apart\\s+from|but\\s+not|until|till|starting|beginning)\\s+(?:on\\s+|from\\s+)?(?:the\\s+)?(?:next\\s+|end\\b|holidays?|weekends?|weekdays?|tomorrow|(?:${ENGLISH_WEEKDAY})s?\\b|\\d)`,
-    `\\bfrom\\s+(?:next|tomorrow|now|(?:\\d[\\d:]*\\s*(?:[ap]m)?|${ENGLISH_WEEKDAY})\\s*(?:to|through|until|till|-))\\b`,
-    `\\b(?:first|second|third|fourth|last)\\s+(?:${ENGLISH_WEEKDAY}|(?:working|business)\\s+day|weekday)\\s+(?:of|in)\\b`,
-    `\\b(?:every|each)\\s+(?:\\w+\\s+)?(?:${ENGLISH_UNIT}|${ENGLISH_WEEKDAY}|month|quarter|year|weekday|weekend)s?\\b`,
-    `\\bon\\s+(?:weekdays|weekends|${PLURAL_DAY})|工作日(?![历志])|(?<![上下本这])周${CHINESE_DAY}[到至~～-]周?${CHINESE_DAY}`,
-    `除了?(?:${CHINESE_WEEK}|节假日|周末)|(?:节假日|周末)除外|为止|从(?:明天|下|\\d+[点月日号])|(?:第.|最后一)个(?:${CHINESE_WEEK}${CHINESE_DAY}|工作日)`,
-    `每[^天日]{0,3}(?:小时|周|星期|礼拜|月|季|年)|早中?晚|[单双]周`,
-    `(?:عدا|باستثناء|إلا|حتى|من|بدء[اًا]+\\s+من)\\s+(?:أيام\\s+|يوم\\s+)?(?:${ARABIC_WEEKDAY}|العطل|الغد|الربع|ربع|ثلث)|(?:يوم|أيام)\\s+(?:ال)?عمل|^\\s*عمل(?!\\p{L})|نهاية\\s+الأسبوع`,
+    "\\d|[二两三四五六七八九十](?!分)|除了|为止|从明天|从下|最后一|早中?晚|[单双]周|周末|节假日|工作日(?![历志])|每[^天日]{0,3}(?:小时|周|星期|礼拜|月|季|年)",
+    `(?<![上下本这])${CHINESE_WEEK}${CHINESE_DAY}`,
+    `\\b(?:${NUMBER_WORDS.english}|first|second|third|fourth|last|once|twice|half|quarter|o['’]clock)\\b(?!\\s+(?:week|month|year|(?:${ENGLISH_WEEKDAY})\\b))`,
+    "\\b(?:except|excluding|apart\\s+from|but\\s+not|until|till|starting|beginning|from\\s+(?:next|tomorrow|now)|weekdays?|weekends?|workdays?|holidays?)\\b",
+    `\\b(?:every|each)\\s+(?:\\w+\\s+)?(?:${ENGLISH_UNIT}|${ENGLISH_WEEKDAY}|month|quarter|year)s?\\b|\\b(?:on|and)\\s+(?:${ENGLISH_WEEKDAY})s?\\b`,
+    `(?<!\\p{L})(?:${NUMBER_WORDS.arabic}|مرتين|مرات|عدا|باستثناء|إلا|حتى|بدء[اًا]+|العطل|الربع|ربع|ثلث|(?:يوم|أيام)\\s+(?:ال)?عمل|^\\s*عمل|نهاية\\s+الأسبوع)(?!\\p{L})`,
   ].join("|"),
   "u",
 );

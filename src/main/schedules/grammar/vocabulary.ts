@@ -31,6 +31,10 @@ export const CHINESE_NUMBER = "\\d{1,2}|[一二两三四五六七八九十]{1,3}
 export const CHINESE_UNIT = choiceOf(UNITS, CHINESE);
 export const CHINESE_PART = choiceOf(PARTS, CHINESE);
 
+/** From two on: "one" and its like stand for other things, too. */
+const SEVERAL = words.numbers.slice(2);
+export const NUMBER_WORDS = { english: choiceOf(SEVERAL, LATIN), arabic: choiceOf(SEVERAL, ARABIC) };
+
 export const ENGLISH_NUMBER = `\\d{1,2}|${choiceOf(words.numbers, LATIN)}`;
 export const ENGLISH_UNIT = choiceOf(UNITS, LATIN);
 export const ENGLISH_WEEKDAY = choiceOf(words.weekdays, LATIN);

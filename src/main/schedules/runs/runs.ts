@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { localTimeOf, nextRunAfterNow } from "../../../shared/calendar/index.ts";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { nextRunAfterNow } from "../calendar/index.ts";
 import type { TaskBook } from "../task-book.ts";
 import { isoOf } from "../texts.ts";
 import type { SchedulerContext } from "../types.ts";
@@ -121,16 +121,21 @@ export class Runs {
 
   async #send(
     task: ScheduledTask,
-    { id, sessionId }: ScheduledTaskRun,
+    { id, sessionId, manual, scheduledFor }: ScheduledTaskRun,
     nonInteractive: boolean,
   ): Promise<void> {
     const sent = await this.#context
       .turns()
-      .sendUserMessage(sessionId, buildTaskPrompt(task), [], {
-        ...{ recordUser: true, spawnEngine: true, nonInteractive },
-        ...{ scheduledTaskId: task.id, scheduledTaskRunId: id, scheduledTaskTitle: task.title },
-        ...{ queueOrigin: "scheduled_task", queueVisibility: "background" },
-      })
+      .sendUserMessage(
+        sessionId,
+        buildTaskPrompt({ ...task, ...(!manual && { dueAt: localTimeOf(Date.parse(scheduledFor)) }) }),
+        [],
+        {
+          ...{ recordUser: true, spawnEngine: true, nonInteractive },
+          ...{ scheduledTaskId: task.id, scheduledTaskRunId: id, scheduledTaskTitle: task.title },
+          ...{ queueOrigin: "scheduled_task", queueVisibility: "background" },
+        },
+      )
       .catch((error: unknown) => ({ ok: false as const, error: errorMessage(error) }));
     // The turn may have begun, or ended, before this answer.
     const run = this.#book.store.findActiveRun(id);

@@ -1,1 +1,1 @@
-export { ScheduledTaskStore } from "./scheduled-task-store.ts";
+export { ScheduledTaskStore, type StoredTask } from "./scheduled-task-store.ts";

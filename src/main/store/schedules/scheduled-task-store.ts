@@ -55,6 +55,11 @@ export class ScheduledTaskStore {
       .map(taskOf);
   }
 
+  /** Whoever owns them. */
+  allTasks(): StoredTask[] {
+    return this.#db.all<TaskRow>(`${TASKS} ORDER BY created_at, rowid`).map(taskOf);
+  }
+
   tasksOfOthers(owner: string): StoredTask[] {
     return this.#db.all<TaskRow>(`${TASKS} WHERE owner_principal <> ?`, owner).map(taskOf);
   }

@@ -38,6 +38,7 @@ const OPTION_KEYS = [
   "localAssistant",
   "reloadSkillsBeforeStart",
   "spawnEngine",
+  "mayAskForSchedule",
   "skipPreflight",
   "skipVision",
   "skipDocument",

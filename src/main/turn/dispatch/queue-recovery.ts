@@ -57,10 +57,8 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
       if (!core.services.sessionManager.findById(sessionId)) return 0;
       if (state.turnGeneration === 0) completeStoredEnd(core, sessionId);
       core._restoreOutcomeUnknownIntoState(sessionId);
-      for (const turn of read(core, sessionId, "undispatchedTurnInputs")) {
-        const isAlive = turn.turnId === state.turnId || state.echoedTurnIds.has(turn.turnId);
-        if (!isAlive) endUndispatchedTurn(core, turn);
-      }
+      for (const turn of read(core, sessionId, "undispatchedTurnInputs"))
+        if (turn.turnId !== state.turnId) endUndispatchedTurn(core, turn);
       const held = new HeldTurns(state.turnId, state.queue);
       const restored: QueueItem[] = [];
       for (const turn of read(core, sessionId, "pendingTurnInputs")) {

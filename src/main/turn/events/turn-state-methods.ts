@@ -50,7 +50,9 @@ export function createTurnStateMethods(
 
     _emitQueue(sessionId) {
       const { queue, turnId } = core._state(sessionId);
-      core._emit(sessionId, "queue.updated", { items: queue.map(compactQueueItem) }, { turnId });
+      // One whose turn has begun stands in the conversation: a stop must not also give it back to the composer.
+      const waiting = queue.filter((item) => !turnId || item.admittedTurnInput?.turnId !== turnId);
+      core._emit(sessionId, "queue.updated", { items: waiting.map(compactQueueItem) }, { turnId });
     },
 
     _emitEngineNotice(sessionId, given) {

@@ -24,7 +24,6 @@ it("takes a message only with words or files, and only for a conversation that i
   const { core, send, session } = setUp();
   expect(await send("  \n")).toEqual({ ok: false, error: "EMPTY" });
   expect(await core.interruptAndSend(session.id, " ")).toEqual({ ok: false, error: "EMPTY" });
-  expect(core.echoUserMessage(session.id, " ")).toBeNull();
   expect(await core.sendUserMessage("gone", "hello")).toEqual({ ok: false, error: "NO_SESSION" });
   expect(await send(" ", {}, [{ name: "a.txt" }])).toMatchObject({ ok: true });
 });
@@ -145,17 +144,16 @@ it("steers into the running turn, or queues what the engine doesn't take", async
   expect([waiting(), transcript()]).toEqual([["queued"], ["starts", "first", "second"]]);
 });
 
-it("answers without the engine, at once or in its turn, under the id of an echoed message", async () => {
+it("answers without the engine, at once or in its turn, under the id that it was given", async () => {
   const { core, session, send, sent, state, events, transcript, statusOf, finish } = setUp();
-  const echoed = core.echoUserMessage(session.id, "remind me") ?? "";
+  const turnId = "card";
   const card = { assistant: " Shall I? ", scheduledDraft: aDraftCard() };
-  const answer = { ...card, recordUser: false, turnId: echoed };
+  const answer = { ...card, turnId };
   expect(await core.completeLocalAssistantTurn(session.id, "remind me", [], answer)).toMatchObject({
     ok: true,
-    turnId: echoed,
-    userCommitted: null,
+    turnId,
   });
-  expect([transcript(), statusOf(echoed), state.phase]).toEqual([["remind me"], "completed", "idle"]);
+  expect([transcript(), statusOf(turnId), state.phase]).toEqual([["remind me"], "completed", "idle"]);
   expect(events.map(({ type }) => type)).toEqual(["user.committed", "turn.started", "turn.completed"]);
 
   await send("runs");

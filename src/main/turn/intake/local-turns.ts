@@ -3,7 +3,6 @@ import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import {
   beginTurnState,
-  factsOf,
   isConversationFree,
   type LocalTurnMethods,
   type LocalTurnOptions,
@@ -16,7 +15,7 @@ import {
 import { initializeTurnEvidenceState } from "../recovery/evidence-context.ts";
 import { guardLocalAssistantTurn, refuseKnownTurn } from "../start/index.ts";
 import { bindAdmission } from "../start/open-turn.ts";
-import { endWithoutTaskCore } from "../start/task-core.ts";
+import { endWithOwnAnswer } from "../start/own-answer.ts";
 import { createPromptAnswers } from "./prompt-answers.ts";
 import { createRuntimeControl } from "./runtime-control.ts";
 import { EMPTY, NO_SESSION } from "./send-message.ts";
@@ -37,7 +36,8 @@ export function createLocalTurnMethods(core: TurnCore): LocalTurnMethods {
       if (options.fromQueue || isNext) return guardLocalAssistantTurn(core, session, text, files, options);
       const { assistant = "", scheduledDraft = null, turnId = null } = options;
       const localAssistant = { assistant, scheduledDraft, turnId };
-      const item = createQueueItem(core, text, files, { ...options, localAssistant });
+      const queueVisibility = options.recordUser === false ? "background" : "composer";
+      const item = createQueueItem(core, text, files, { ...options, localAssistant, queueVisibility });
       return enqueueMessage(core, session, item, { metadata: { fromQueue: true, localAssistant: true } });
     },
 
@@ -61,7 +61,7 @@ function startLocalTurn(
   files: readonly Attachment[],
   options: LocalTurnOptions,
 ): TurnStartResult {
-  const { attachments, evidence, tasks } = core.services;
+  const { attachments, evidence } = core.services;
   const { id: sessionId } = session;
   const given = options.admittedTurnInput?.sessionId === sessionId ? options.admittedTurnInput : null;
   const displayFiles = attachments.mergeDisplayFileMetadata(files, options.displayFiles);
@@ -76,27 +76,13 @@ function startLocalTurn(
   const known = given ? null : refuseKnownTurn(core, session, state, admitted);
   if (known) return known;
   bindAdmission(core, state, admitted, "local");
-  const captured = tasks.captureAndPersistTaskCore(factsOf(state), {
-    taskContract: null,
-    files,
-    projectId: session.projectId,
-    characterSnapshot: state.characterWorldsSnapshot,
-  });
-  if (!captured.ok) return endWithoutTaskCore(core, sessionId, captured.reason);
-
   const userCommitted = options.recordUser === false ? null : commitLocalMessage(core, state);
-  core._emit(sessionId, "turn.started", {
-    text,
-    ...(options.recordUser === false && { unprompted: true }),
-    queueLength: state.queue.length,
-    engine: { localAssistant: true },
-    taskContract: null,
-    turnPolicy: null,
+  const refusal = endWithOwnAnswer(core, session, {
+    assistant: (options.assistant ?? "").trim(),
+    scheduledDraft: options.scheduledDraft ?? null,
+    isUnprompted: options.recordUser === false,
   });
-  const assistant = (options.assistant ?? "").trim();
-  const scheduledDraft = options.scheduledDraft ?? null;
-  state.assistantText = assistant;
-  void core._finalize(sessionId, "turn.completed", { assistant, scheduledDraft, resultFromCli: false });
+  if (refusal) return refusal;
   return { ok: true, turnId, userCommitted, localAssistant: true };
 }
 

@@ -1,11 +1,10 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { localIdentityAssistantResponse } from "../../tasks/index.ts";
 import {
   comesByItself,
   isConversationFree,
-  newTurnId,
   type SendOptions,
   type SendResult,
   type TurnAdmissionMethods,
@@ -52,34 +51,6 @@ export function createTurnAdmissionMethods(core: TurnCore): TurnAdmissionMethods
       const text = rawText.trim();
       if (!text && files.length === 0) return EMPTY;
       return replaceQueue(core, session, text, files, options);
-    },
-
-    echoUserMessage(sessionId, rawText, files = [], displayFiles = null) {
-      const { sessionManager, attachments } = core.services;
-      const session = sessionManager.findById(sessionId);
-      const text = rawText.trim();
-      if (!session || (!text && files.length === 0)) return null;
-      const { historyReservation, echoedTurnIds } = core._state(sessionId);
-      // A rewind that is under way would take the message with it.
-      if (historyReservation) return null;
-      const shown = attachments.mergeDisplayFileMetadata(files, displayFiles);
-      const turnId = newTurnId();
-      echoedTurnIds.add(turnId);
-      core._admitTurnInput(session, {
-        turnId,
-        delivery: "local",
-        status: "admitted",
-        userText: text,
-        files: shown,
-        metadata: { echoed: true, localAssistant: true },
-      });
-      try {
-        core.transcriptStore.commitUserMessage(sessionId, { text, files: shown, turnId });
-      } catch (error) {
-        log.warn("echo user message commit failed: %s", errorMessage(error));
-      }
-      core._emit(sessionId, "user.committed", { text, files: shown.length ? shown : null }, { turnId });
-      return turnId;
     },
   };
 }

@@ -83,8 +83,6 @@ export interface TurnAdmissionMethods {
     files?: Files,
     options?: SendOptions,
   ): Promise<SendResult>;
-  /** Shows a message before anything is decided about it; gives the turn id to send it under. */
-  echoUserMessage(sessionId: string, text: string, files?: Files, displayFiles?: Files | null): string | null;
   /** Throws with the ledger's code when it refuses. */
   _admitTurnInput(
     session: SessionRecord,

@@ -28,11 +28,13 @@ export type QueueItem = {
 };
 
 /**
- * The end of a background job and a scheduled run: each comes once, and waits unseen. The user who stops other work
- * does not mean them.
+ * The end of a background job, a scheduled run and what the application itself says: each comes once, and waits unseen.
+ * The user who stops other work does not mean them.
  */
 export const comesByItself = ({ options }: QueueItem): boolean =>
-  options.queueOrigin === "long_task" || options.queueOrigin === "scheduled_task";
+  options.queueOrigin === "long_task" ||
+  options.queueOrigin === "scheduled_task" ||
+  (options.localAssistant !== null && !options.recordUser);
 
 export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
@@ -63,6 +65,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     localAssistant,
     reloadSkillsBeforeStart: Boolean(options.reloadSkillsBeforeStart),
     spawnEngine: options.spawnEngine,
+    ...(options.mayAskForSchedule && { mayAskForSchedule: true }),
     skipPreflight: Boolean(options.skipPreflight),
     skipVision: Boolean(options.skipVision),
     skipDocument: Boolean(options.skipDocument),

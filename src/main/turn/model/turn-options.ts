@@ -37,6 +37,8 @@ export interface TurnStartOptions {
   readonly skipPreflight?: boolean;
   readonly skipVision?: boolean;
   readonly skipDocument?: boolean;
+  /** The message may ask for a schedule: a model says so before the engine gets it. */
+  readonly mayAskForSchedule?: boolean;
   /** Stands in for the user's text towards the engine. */
   readonly engineText?: string | null;
   readonly recovery?: TurnRecovery | null;
@@ -89,6 +91,8 @@ export type TurnStarted = {
   readonly turnId: string;
   readonly userCommitted: UserCommitted | null;
   readonly localAssistant?: true;
+  /** The answer is a card that offers a scheduled task. */
+  readonly scheduledDraft?: true;
 };
 
 /** Why nothing runs. `retry` asks the queue to try again, `ownerPause` to wait for the message's owner. */

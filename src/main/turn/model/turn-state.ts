@@ -109,8 +109,6 @@ export interface LastingState {
   withdrawals: number;
   /** How many decisions about repeating or continuing the last turn are still open. */
   openDecisions: number;
-  /** Messages that were shown before anything was decided about them. Their rows are open, but not lost. */
-  readonly echoedTurnIds: Set<string>;
   recoveryInFlight: Promise<void> | null;
   dispatchBusyRetries: number;
   workspaceVersionBaseline: WorkspaceVersionBaseline | null;
@@ -190,7 +188,6 @@ export function createTurnState(sessionId: string): TurnState {
     historyReservation: null,
     withdrawals: 0,
     openDecisions: 0,
-    echoedTurnIds: new Set(),
     recoveryInFlight: null,
     dispatchBusyRetries: 0,
     workspaceVersionBaseline: null,

@@ -1,4 +1,6 @@
 import { expect, it, vi } from "vitest";
+import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
+import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { extractUserOriginalRequest, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createQueueItem } from "../intake/turn-admission.ts";
@@ -48,6 +50,40 @@ it("says who answers in place of a chosen model that is gone", async () => {
   expect(await start()).toMatchObject({ ok: true });
   const notices = events.filter(({ type }) => type === "engine.warning" || type === "engine.notice");
   expect(JSON.stringify(notices)).toContain('"code":"chosenModelGone","params":{"model":"Current"}');
+});
+
+it("asks for the schedule of a message in its own turn, which can be stopped, and answers with a card", async () => {
+  const asked: AbortSignal[] = [];
+  let answer: (card: ScheduledDraftCard | null) => void = () => undefined;
+  const cardFor = ({ signal }: { signal: AbortSignal }) => {
+    asked.push(signal);
+    return new Promise<ScheduledDraftCard | null>((resolve) => {
+      answer = resolve;
+    });
+  };
+  const { start, core, session, state, runner, eventTypes, statusOf } = setUp({ schedules: { cardFor } });
+  const ask = async (turnId: string, card: ScheduledDraftCard | null) => {
+    const started = start("Every day, sum up", { turnId, mayAskForSchedule: true });
+    await vi.waitFor(() => expect(state.turnId).toBe(turnId));
+    await vi.waitFor(() => expect(eventTypes().at(-1)).toBe("user.committed"));
+    expect(state.phase).toBe("starting");
+    return { started, answer: () => answer(card) };
+  };
+  const offered = await ask("offered", aDraftCard());
+  offered.answer();
+  expect(await offered.started).toMatchObject({ ok: true, turnId: "offered", scheduledDraft: true });
+  expect([state.phase, statusOf("offered"), runner.sent]).toEqual(["idle", "completed", []]);
+
+  const stopped = await ask("stopped", aDraftCard());
+  await core._finalize(session.id, "turn.interrupted");
+  expect(asked.at(-1)?.aborted).toBe(true);
+  stopped.answer();
+  expect(await stopped.started).toMatchObject({ ok: false, error: "TURN_START_ABORTED" });
+
+  const plain = await ask("plain", null);
+  plain.answer();
+  expect(await plain.started).toMatchObject({ ok: true, turnId: "plain" });
+  expect(runner.sent).toMatchObject([{ rawText: "Every day, sum up" }]);
 });
 
 it("takes the force out of layers that stand in the user's text", async () => {

@@ -7,6 +7,7 @@ import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
 import { giveWay } from "./give-way.ts";
+import { offerSchedule } from "./offer-schedule.ts";
 import { commitUserMessage, openTurn } from "./open-turn.ts";
 import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
 import { prepareRunner, runnerToDispatchTo } from "./prepare-runner.ts";
@@ -44,6 +45,8 @@ async function startTurn(
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   tellGoneModel(turn);
+  const offered = await offerSchedule(turn, userCommitted);
+  if (offered) return offered;
   await giveWay(turn);
 
   const sourceTaskCore = trustedSourceTaskCore(

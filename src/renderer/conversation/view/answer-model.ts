@@ -37,6 +37,12 @@ export function rewindActionTarget({ turnId, record }: ConversationMessage): Rew
 
 export interface ScheduledDraftPreview {
   messageId: string;
+  /** What the card does with its task. */
+  action: "create" | "change" | "remove";
+  /** The task that it has made or changed. */
+  taskId: string;
+  /** The agent put it up, so no message waits for the answer. */
+  isAgents: boolean;
   created: boolean;
   rejected?: true;
   title: string;
@@ -46,9 +52,12 @@ export interface ScheduledDraftPreview {
 }
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
-  const { status, draft, task } = meta?.scheduledDraft ?? {};
+  const { status, draft, task, change, taskId = "", source } = meta?.scheduledDraft ?? {};
   return {
     messageId: id || "",
+    action: change?.removes ? "remove" : change ? "change" : "create",
+    taskId,
+    isAgents: source === "agent",
     created: status === "created",
     ...(status === "rejected" && { rejected: true }),
     title: draft?.title ?? "",

@@ -173,6 +173,9 @@ test("what can be done with an answer", () => {
   );
   expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft } })).toEqual({
     messageId: "m",
+    action: "create",
+    taskId: "",
+    isAgents: false,
     created: false,
     prompt: "",
     title: "News",

@@ -7,6 +7,7 @@ import {
   scheduledDraftPreviewModel,
 } from "../view/index.ts";
 import { createScheduledDraftFromMessage, rejectScheduledDraftFromMessage } from "./draft-actions.ts";
+import { refreshTaskCards } from "./task-cards.ts";
 
 /** Puts the card of a proposed schedule into its conversation, at the end or before an element. */
 export function appendScheduledDraftArticle(
@@ -23,6 +24,11 @@ export function appendScheduledDraftArticle(
     "data-message-key": key,
   });
   const card = el("div", "scheduled-draft-chat-card");
+  const { action, created, taskId } = preview;
+  if (created && action !== "remove") {
+    card.dataset.taskId = taskId;
+    refreshTaskCards();
+  }
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),
@@ -38,12 +44,27 @@ const labelled = <Tag extends "h3" | "span" | "strong" | "button">(
   key: string,
 ) => el(tag, className, { textContent: t(key) });
 
-function titleOf({ created, rejected }: ScheduledDraftPreview): string {
-  if (created) return "scheduled.cardCreatedTitle";
-  return rejected ? "scheduled.cardRejectedTitle" : "scheduled.cardTitle";
+const TITLES = {
+  create: { open: "scheduled.cardTitle", done: "scheduled.cardCreatedTitle", act: "scheduled.cardCreate" },
+  change: {
+    open: "scheduled.cardChangeTitle",
+    done: "scheduled.cardChangedTitle",
+    act: "scheduled.cardChange",
+  },
+  remove: {
+    open: "scheduled.cardRemoveTitle",
+    done: "scheduled.cardRemovedTitle",
+    act: "scheduled.cardRemove",
+  },
+};
+
+function titleOf({ action, created, rejected, isAgents }: ScheduledDraftPreview): string {
+  if (created) return TITLES[action].done;
+  if (rejected) return isAgents ? "scheduled.cardDismissedTitle" : "scheduled.cardRejectedTitle";
+  return TITLES[action].open;
 }
 
-function buildRows({ title, prompt, scheduleText, nextRunAt }: ScheduledDraftPreview): HTMLElement {
+function buildRows({ action, title, prompt, scheduleText, nextRunAt }: ScheduledDraftPreview): HTMLElement {
   const rows = el("div", "scheduled-draft-rows");
   const add = (label: string, value: HTMLElement) => {
     const row = el("div", "scheduled-draft-row");
@@ -53,19 +74,23 @@ function buildRows({ title, prompt, scheduleText, nextRunAt }: ScheduledDraftPre
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add("scheduled.previewTitle", title ? own(title) : labelled("strong", "", "scheduled.untitled"));
   if (prompt !== title) add("scheduled.previewPrompt", own(prompt));
-  add("scheduled.previewSchedule", own(scheduleText));
-  add("scheduled.previewNextRun", own(formatScheduledTime(nextRunAt)));
+  const when = own(scheduleText);
+  when.dataset.when = "";
+  add("scheduled.previewSchedule", when);
+  const next = own(formatScheduledTime(nextRunAt));
+  next.dataset.nextRun = "";
+  if (action !== "remove") add("scheduled.previewNextRun", next);
   add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
   return rows;
 }
 
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");
-  const { created, rejected, messageId } = preview;
+  const { action, created, rejected, isAgents, messageId } = preview;
   if (created || rejected) {
-    actions.append(
-      labelled("span", "scheduled-draft-pill", created ? "scheduled.created" : "scheduled.cardRejected"),
-    );
+    const done = action === "create" ? "scheduled.created" : TITLES[action].done;
+    const undone = action === "create" ? "scheduled.cardRejected" : "scheduled.cardDismissedTitle";
+    actions.append(labelled("span", "scheduled-draft-pill", created ? done : undone));
     return actions;
   }
   const add = (className: string, key: string, act: typeof createScheduledDraftFromMessage) => {
@@ -74,7 +99,8 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
     button.addEventListener("click", () => void act({ sessionId, messageId, button }));
     actions.append(button);
   };
-  add("btn btn-main button-primary", "scheduled.cardCreate", createScheduledDraftFromMessage);
-  add("btn button-secondary", "scheduled.cardReject", rejectScheduledDraftFromMessage);
+  add("btn btn-main button-primary", TITLES[action].act, createScheduledDraftFromMessage);
+  const decline = isAgents ? "scheduled.cardDismiss" : "scheduled.cardReject";
+  add("btn button-secondary", decline, rejectScheduledDraftFromMessage);
   return actions;
 }

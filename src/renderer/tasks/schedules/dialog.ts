@@ -20,6 +20,7 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
       opensAccount = true;
       leave("");
     },
+    (task) => form.edit(task),
   );
   const form = new DraftForm(
     page.readComposer().trim(),

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { Refusal } from "../../../shared/channels/index.ts";
+import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
 import type { ScheduledTaskDraft } from "../../../shared/records/index.ts";
 import { $, client, createLatest, refusalSentence, showToast, store, t } from "../../base/index.ts";
 import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
@@ -21,12 +21,16 @@ function activeScope(): { projectId: string; sessionId: string } | null {
   return projectId && sessionId ? { projectId, sessionId } : null;
 }
 
+const scopeOf = ({ projectId, sessionId }: ListedTask) => ({ projectId, sessionId });
+
 /** From the user's words to a task, by way of a preview. */
 export class DraftForm {
   text: string;
   #draft: ScheduledTaskDraft | null = null;
   #status: Status | null = null;
   #isCreating = false;
+  /** The task that is edited; a new one is made without it. */
+  #edited: ListedTask | null = null;
   readonly #parses = createLatest();
   readonly #draw: () => void;
   readonly #onCreated: (text: string) => void;
@@ -40,6 +44,15 @@ export class DraftForm {
   /** An answer that is still on its way no longer counts. */
   forget(): void {
     this.#parses.begin();
+  }
+
+  /** Puts a task and its time into the field. */
+  edit(task: ListedTask): void {
+    this.#edited = task;
+    this.text = `${scheduleInWords(task)}: ${task.prompt}`;
+    this.forget();
+    this.#show(null, { type: "info", text: t("scheduled.editing", { title: task.title }) });
+    $("scheduledTaskPrompt")?.focus();
   }
 
   /** Null when the text gave no draft, or has changed meanwhile. */
@@ -68,12 +81,19 @@ export class DraftForm {
     this.#draw();
     const text = this.text.trim();
     const draft = this.#draft ?? (await this.parse());
-    const answer = draft && (await client.createScheduledTask(draft).catch(asRefusal));
+    const edited = this.#edited;
+    const send = (ready: ScheduledTaskDraft) =>
+      edited
+        ? client.changeScheduledTask({ ...scopeOf(edited), taskId: edited.id, draft: ready })
+        : client.createScheduledTask(ready);
+    const answer = draft && (await send(draft).catch(asRefusal));
     this.#isCreating = false;
     if (answer?.ok) {
       this.text = "";
-      this.#show(null, { type: "success", text: t("scheduled.created") });
-      showToast(t("scheduled.created"), "success");
+      this.#edited = null;
+      const done = t(edited ? "scheduled.changed" : "scheduled.created");
+      this.#show(null, { type: "success", text: done });
+      showToast(done, "success");
       this.#onCreated(text);
     } else if (answer)
       this.#show(draft, { type: "error", text: refusalSentence(answer, t("scheduled.createFailed")) });
@@ -81,8 +101,10 @@ export class DraftForm {
     $("scheduledTaskPrompt")?.focus();
   }
 
-  #edit(text: string): void {
+  #write(text: string): void {
     this.text = text;
+    // Who has emptied the field writes something new.
+    if (!text.trim()) this.#edited = null;
     this.forget();
     this.#show(null, null);
   }
@@ -96,14 +118,15 @@ export class DraftForm {
   view(): TemplateResult {
     const canCreate = Boolean(this.text.trim() && activeScope()) && !this.#isCreating;
     const useExample = (key: string) => {
-      this.#edit(t(key));
+      this.#edited = null;
+      this.#write(t(key));
       void this.parse();
     };
     return html`
       <label class="scheduled-label" for="scheduledTaskPrompt">${t("scheduled.promptLabel")}</label>
       <textarea id="scheduledTaskPrompt" class="field" rows="3" dir="auto" maxlength="4000"
         placeholder=${t("scheduled.promptPlaceholder")} .value=${live(this.text)} ?readonly=${this.#isCreating}
-        @input=${(event: Event) => this.#edit((event.target as HTMLTextAreaElement).value)}></textarea>
+        @input=${(event: Event) => this.#write((event.target as HTMLTextAreaElement).value)}></textarea>
       <div class="scheduled-examples" role="group" aria-label=${t("scheduled.examplesLabel")}>
         ${Object.entries(EXAMPLES).map(
           ([name, key]) => html`<button type="button" class="btn" data-scheduled-example=${name}
@@ -116,7 +139,7 @@ export class DraftForm {
         <button id="scheduledTaskParseBtn" type="button" class="dialog-btn" ?disabled=${this.#isCreating}
           @click=${() => void this.parse()}>${t("scheduled.parse")}</button>
         <button id="scheduledTaskCreateBtn" type="button" class="dialog-btn dialog-btn--primary"
-          ?disabled=${!canCreate} @click=${() => void this.#create()}>${t("scheduled.create")}</button>
+          ?disabled=${!canCreate} @click=${() => void this.#create()}>${t(this.#edited ? "scheduled.saveChange" : "scheduled.create")}</button>
       </div>`;
   }
 }

@@ -12,7 +12,7 @@ import {
   store,
   t,
 } from "../../base/index.ts";
-import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
+import { formatScheduledTime, refreshTaskCards, scheduleInWords } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { findConversation } from "../find-conversation.ts";
 import { asRefusal } from "./draft-form.ts";
@@ -54,7 +54,15 @@ export class TaskList {
   readonly #openSession: (sessionId: string) => void;
   readonly #openAccount: () => void;
 
-  constructor(draw: () => void, openSession: (sessionId: string) => void, openAccount: () => void) {
+  readonly #edit: (task: ListedTask) => void;
+
+  constructor(
+    draw: () => void,
+    openSession: (sessionId: string) => void,
+    openAccount: () => void,
+    edit: (task: ListedTask) => void,
+  ) {
+    this.#edit = edit;
     this.#draw = draw;
     this.#openSession = openSession;
     this.#openAccount = openAccount;
@@ -74,6 +82,7 @@ export class TaskList {
       this.#failure = refusalSentence(answer, t("scheduled.listFailed"));
     else this.#failure = t("scheduled.needScope");
     this.#draw();
+    refreshTaskCards();
   }
 
   async #act(task: ListedTask, request: () => Promise<{ ok: true } | Refusal>, done = ""): Promise<void> {
@@ -134,6 +143,7 @@ export class TaskList {
       <div class="scheduled-item-actions">
         ${button("open-session", "scheduled.openSession", false, () => this.#openSession(sessionId))}
         ${button("run", "scheduled.runNow", isActive, run)}
+        ${button("edit", "scheduled.edit", false, () => this.#edit(task))}
         ${button("toggle", enabled ? "scheduled.pause" : "scheduled.resume", false, toggle)}
         ${button("remove", "scheduled.remove", isActive, remove)}
       </div>

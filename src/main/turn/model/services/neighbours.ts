@@ -3,6 +3,7 @@ import type {
   ExternalCommandAnswer,
   ExternalCommandChecks,
   ExternalCommandEnvelope,
+  ScheduledDraftCard,
   TerminalEventType,
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
@@ -14,6 +15,13 @@ import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
 import type { SendOptions } from "../turn-options.ts";
 
 export interface ScheduleServices {
+  /** Asks a model, which takes seconds. Null for a message that wants no schedule, and when no model can say. */
+  cardFor(message: {
+    readonly text: string;
+    readonly sessionId: string;
+    readonly projectId: string;
+    readonly signal: AbortSignal;
+  }): Promise<ScheduledDraftCard | null>;
   /** False while too many others run. "unknown" for a run that has ended or never was: waiting would not help. */
   canStartRun(runId: string): boolean | "unknown";
   markRunStarted(

@@ -6,7 +6,7 @@ export function scheduledDraftsMatch(one: ConversationMessage, other: Conversati
   const a = scheduledDraftSignature(one);
   const b = scheduledDraftSignature(other);
   if (!a || !b || a.title !== b.title) return false;
-  const facts = ["originalText", "scheduleText", "rrule"] as const;
+  const facts = ["originalText", "scheduleText", "rrule", "createdAt"] as const;
   const isSame = facts.every((fact) => a[fact] === b[fact]);
   // Without a title nothing but full agreement will do, and a title alone may stand on two schedules.
   const mayBeSame = a.title !== "" && facts.every((fact) => !a[fact] || !b[fact] || a[fact] === b[fact]);

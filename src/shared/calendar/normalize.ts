@@ -1,5 +1,5 @@
-import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
-import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { fieldsOf, type LooseRecord, listOf, textOf } from "../values/index.ts";
 
 const MAX_INTERVAL = 10_000;
 

@@ -1,4 +1,4 @@
-import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
 
 const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
 const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };

@@ -1,4 +1,4 @@
-import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
 const MISSED_GRACE_MS = 5_000;

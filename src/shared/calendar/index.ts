@@ -1,4 +1,5 @@
 export { describeSchedule } from "./describe.ts";
+export { localTimeOf } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export { computeNextRunAt, hasPassed, nextRunAfterNow, replannedRunAt } from "./occurrences.ts";
-export { currentTimeZone } from "./time-zone.ts";
+export { SCHEDULE_SHAPES } from "./shapes.ts";

@@ -1,0 +1,109 @@
+import { z } from "zod";
+import {
+  describeSchedule,
+  hasPassed,
+  localTimeOf,
+  normalizeScheduleSpec,
+  SCHEDULE_SHAPES,
+} from "../../../shared/calendar/index.ts";
+import type { ScheduleSpec } from "../../../shared/records/index.ts";
+import { SCHEDULE_CARD_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
+import { ownerScopeFromPrincipal } from "../../identity/index.ts";
+import type { StoredTask } from "../../store/index.ts";
+import type { ToolBrokerContext } from "./context.ts";
+import { brokerTool } from "./definition.ts";
+
+/** Every stored task, whoever owns it. */
+export type ReadTasks = () => Promise<readonly StoredTask[]>;
+
+const LIST_TOOL = "tovix_schedule_list";
+
+const CARD_DESCRIPTION = [
+  'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it.',
+  "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
+  "Nothing is scheduled before the user confirms the card, which stands below your answer: say that in one short sentence, and never that it is done. A task runs in this conversation while the application is open.",
+].join(" ");
+
+const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
+
+/** The tasks of the one whose turn calls. */
+async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext) {
+  return (await readTasks()).flatMap((task) => {
+    const schedule = normalizeScheduleSpec(task.schedule);
+    const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
+    if (!isOwn || !schedule) return [];
+    const { id, title, prompt, nextRunAt, sessionId } = task;
+    return {
+      ...{ taskId: textOf(id), title: textOf(title), prompt: textOf(prompt), schedule },
+      ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId },
+    };
+  });
+}
+
+export const scheduleTools = (readTasks: ReadTasks) => [
+  brokerTool({
+    name: LIST_TOOL,
+    group: "schedules",
+    description: "List the user's scheduled tasks and reminders, with the taskId that a change needs.",
+    inputSchema: {},
+    async handler(_args, context) {
+      const tasks = await ownTasks(readTasks, context);
+      return {
+        ok: true,
+        now: localTimeOf(Date.now()),
+        tasks: tasks.map(({ taskId, title, prompt, schedule, isOn, nextRunAt, sessionId }) => ({
+          ...{ taskId, title, prompt, schedule, when: describeSchedule(schedule) },
+          state: stateOf(schedule, isOn),
+          ...(isOn && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
+          runsInThisConversation: sessionId === context.sessionId,
+        })),
+      };
+    },
+  }),
+  brokerTool({
+    name: SCHEDULE_CARD_TOOL,
+    group: "schedules",
+    description: CARD_DESCRIPTION,
+    inputSchema: {
+      title: z.string().max(80).optional().describe("short, in the user's language"),
+      prompt: z
+        .string()
+        .max(4000)
+        .optional()
+        .describe(
+          "what you will be told to do when it is due, complete without this conversation and without the time; for a reminder, what to remind of",
+        ),
+      schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
+      taskId: z.string().optional().describe(`of ${LIST_TOOL}; what you leave out stays as it is`),
+      remove: z.boolean().optional().describe("removes the task of taskId"),
+    },
+    async handler({ taskId, remove, ...given }, context) {
+      const tasks = taskId ? await ownTasks(readTasks, context) : [];
+      const task = tasks.find((each) => each.taskId === taskId);
+      if (taskId ? !task : remove) return refuse("TASK_NOT_FOUND", `Take the taskId from ${LIST_TOOL}.`);
+      const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : task?.schedule;
+      if (!schedule)
+        return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
+      if (given.schedule && hasPassed(schedule, Date.now()))
+        return refuse("TIME_HAS_PASSED", `It is ${localTimeOf(Date.now())}. Give a later time.`);
+      const prompt = given.prompt?.trim() || task?.prompt;
+      if (!prompt) return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
+      const proposal: ScheduleProposal = {
+        ...(task && { taskId: task.taskId }),
+        ...(remove && { removes: true }),
+        ...{ title: given.title?.trim() || task?.title || prompt.slice(0, 48), prompt, schedule },
+      };
+      return {
+        ok: true,
+        proposal,
+        note: "The card follows your answer. Nothing has changed until the user confirms it there.",
+      };
+    },
+  }),
+];
+
+function stateOf(schedule: ScheduleSpec, isOn: boolean): string {
+  if (schedule.type === "once" && Date.parse(schedule.at) < Date.now()) return "over";
+  return isOn ? "on" : "paused";
+}

@@ -1,0 +1,44 @@
+import { normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
+import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
+import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import { isScheduleCardTool } from "../../../shared/turn/index.ts";
+import { fieldsOf, parseJsonObject, textOf } from "../../../shared/values/index.ts";
+import { promptOf } from "../texts.ts";
+import { draftOf } from "./drafts.ts";
+
+/** An observer of the event bus that hands on the proposal of each call with which the agent puts up a card. */
+export function createProposalObserver(
+  take: (sessionId: string, proposal: unknown) => void,
+): (sessionId: string, events: readonly RuntimeEvent[]) => void {
+  const calls = new Set<string>();
+  return (sessionId, events) => {
+    for (const event of events) {
+      if (event.type === "tool.started" && isScheduleCardTool(event.payload.name))
+        calls.add(event.payload.id);
+      if (event.type !== "tool.done" || !calls.delete(event.payload.id)) continue;
+      // As the page shows it: the text, and whether it was cut.
+      const answer = parseJsonObject(textOf(fieldsOf(event.payload.result).content));
+      if (answer?.ok === true) take(sessionId, answer.proposal);
+    }
+  };
+}
+
+/** Null for what is no proposal: it has passed through the engine. */
+export function cardOfProposal(
+  value: unknown,
+  scope: { readonly sessionId: string; readonly projectId: string },
+  now: number,
+): ScheduledDraftCard | null {
+  const { taskId, removes, title, prompt, schedule: given } = fieldsOf(value);
+  const schedule = normalizeScheduleSpec(given);
+  const task = promptOf(textOf(prompt));
+  if (!schedule || !task) return null;
+  return {
+    status: "pending",
+    source: "agent",
+    originalText: "",
+    ...(textOf(taskId) && { change: { taskId: textOf(taskId), ...(removes === true && { removes }) } }),
+    draft: draftOf(scope, schedule, textOf(title), task, now),
+    createdAt: new Date(now).toISOString(),
+  };
+}

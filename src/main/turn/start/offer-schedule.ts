@@ -1,0 +1,28 @@
+import type { TurnStarted, UserCommitted } from "../model/index.ts";
+import { endWithOwnAnswer } from "./own-answer.ts";
+import { mustBeCurrent, noticeSink, StartEnded, type StartingTurn } from "./starting-turn.ts";
+
+const ANSWER = "I understand this as an automated task. Please confirm to create it.";
+const NOTICE = { code: "readingSchedule", level: "progress" } as const;
+
+/** Ends the turn with a card when its message asks for a schedule. Null for a message that the engine answers. */
+export async function offerSchedule(
+  turn: StartingTurn,
+  userCommitted: UserCommitted | null,
+): Promise<TurnStarted | null> {
+  const { core, session, state, options, rawText: text, turnId } = turn;
+  if (!options.mayAskForSchedule) return null;
+  const { id: sessionId, projectId } = session;
+  const { signal } = state.ended;
+  // The question takes seconds: the page offers Stop from this notice on, and the message no longer waits.
+  const show = noticeSink(turn);
+  show({ ...NOTICE, panel: true });
+  if (options.fromQueue) core._emitQueue(sessionId);
+  const scheduledDraft = await core.services.schedules.cardFor({ text, sessionId, projectId, signal });
+  mustBeCurrent(turn);
+  show({ ...NOTICE, panel: true, done: true, replace: true, replacesCode: NOTICE.code });
+  if (!scheduledDraft) return null;
+  const failure = endWithOwnAnswer(core, session, { assistant: ANSWER, scheduledDraft, isUnprompted: false });
+  if (failure) throw new StartEnded(failure);
+  return { ok: true, turnId, userCommitted, scheduledDraft: true };
+}

@@ -1,0 +1,44 @@
+import type { ListedTask } from "../../../shared/channels/index.ts";
+import { client, t } from "../../base/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
+import { formatScheduledTime, scheduleInWords } from "../view/index.ts";
+
+let isAsked = false;
+let followsTurns = false;
+
+/** Brings the cards of made tasks in line with how these stand: one may have been paused, changed or removed since. */
+export function refreshTaskCards(): void {
+  // The end of a run may be the end of its task.
+  if (!followsTurns) runtimeStore.onTurnEnd(refreshTaskCards);
+  followsTurns = true;
+  if (isAsked) return;
+  isAsked = true;
+  // After the messages that are drawn together, which need one answer.
+  setTimeout(async () => {
+    isAsked = false;
+    const cards = document.querySelectorAll<HTMLElement>(".scheduled-draft-chat-card[data-task-id]");
+    if (cards.length === 0) return;
+    const answer = await client.listScheduledTasks({ sessionId: null, projectId: null }).catch(() => null);
+    if (!answer?.ok) return;
+    const tasks = new Map(answer.tasks.map((task) => [task.id, task]));
+    for (const card of cards) showStanding(card, tasks.get(card.dataset.taskId ?? ""));
+  });
+}
+
+function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
+  const isOver = task?.schedule.type === "once" && (task.lastRunAt ?? "") >= task.schedule.at;
+  const rests = !task || isOver || !task.enabled;
+  const state = !task ? "scheduled.cardGone" : isOver ? "scheduled.cardOver" : "scheduled.cardPaused";
+  const title = card.querySelector("h3");
+  const pill = card.querySelector(".scheduled-draft-pill");
+  const next = card.querySelector<HTMLElement>("[data-next-run]");
+  if (title) {
+    title.dataset.done ??= title.textContent;
+    title.textContent = rests ? t(state) : title.dataset.done;
+  }
+  if (pill instanceof HTMLElement) pill.hidden = rests;
+  const when = card.querySelector<HTMLElement>("[data-when]");
+  if (when && task) when.textContent = scheduleInWords(task);
+  if (next) next.textContent = formatScheduledTime(task?.nextRunAt);
+  if (next?.parentElement) next.parentElement.hidden = rests;
+}

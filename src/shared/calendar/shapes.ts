@@ -1,0 +1,14 @@
+/** How a model writes a schedule. */
+export const SCHEDULE_SHAPES = `{"type":"once","at":"ISO 8601 date-time with its offset, such as 2026-12-24T09:00:00+08:00"}
+{"type":"daily","hour":0-23,"minute":0-59}
+{"type":"daily_times","times":[{"hour":0-23,"minute":0-59}]}
+{"type":"weekly","weekday":0-6 (0 = Sunday),"hour":0-23,"minute":0-59}
+{"type":"weekdays_times","weekdays":[0-6],"times":[{"hour":0-23,"minute":0-59}]}
+{"type":"monthly","dayOfMonth":1-31 (31 = the last day of every month),"hour":0-23,"minute":0-59}
+{"type":"interval","every":positive integer,"unit":"minute"|"hour"|"day","start":"the first run, as in "once"; needed when a time of day or a weekday is named"}
+{"type":"hourly","every":positive integer,"minute":0-59}
+{"type":"daily_window_interval","startHour":0-23,"startMinute":0-59,"endHour":0-23,"endMinute":0-59,"every":positive integer,"unit":"hour","minute":0-59}
+Ranges such as Monday to Friday at 10 and 11 use "weekdays_times".
+Every other Friday at 15:00 is an interval of 14 days whose "start" is the next Friday at 15:00.
+An hour without its half of the day is the one that people mean: a reminder "at 3" is 15:00.
+Never give a schedule that runs at other times than the user asked for. No shape says the first Monday of a month, once a quarter or a year, except on holidays, or until a date.`;

@@ -1,0 +1,17 @@
+import type { ScheduleSpec } from "../records/index.ts";
+import { ownToolOf } from "./own-tool-servers.ts";
+
+/** The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. */
+export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
+
+export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.tool === SCHEDULE_CARD_TOOL;
+
+/** What a call of the tool answers, once it is sound, for the main process to make the card of. */
+export interface ScheduleProposal {
+  /** The task to change or to remove; a new one without it. */
+  readonly taskId?: string;
+  readonly removes?: true;
+  readonly title: string;
+  readonly prompt: string;
+  readonly schedule: ScheduleSpec;
+}
