@@ -18,7 +18,7 @@ import { startQueuedItem } from "./queue-start.ts";
 const log = getLogger("turn-orchestrator");
 
 /**
- * Starts waiting messages, the first one first. At most one pass of a conversation runs at a time; whoever asks
+ * Starts waiting messages in their order. At most one pass of a conversation runs at a time; whoever asks
  * meanwhile gets a pass of its own after it, so no request is lost.
  */
 export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatchMethods {
@@ -51,7 +51,7 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
 
     async _dispatchNextUnlocked(sessionId) {
       const state = core._state(sessionId);
-      const [item] = state.queue;
+      const item = nextItem(core, state.queue);
       if (!item || !isReady(sessionId) || retries.isResting(sessionId, item)) return;
       core._clearDispatchRetry(sessionId);
       const { turnId, ownerScope } = item.admittedTurnInput ?? {};
@@ -69,6 +69,13 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
     _clearDispatchRetry: (sessionId) => retries.clear(sessionId),
     _tryStartQueuedItem: (...start) => startQueuedItem(core, ...start),
   };
+}
+
+/** The first, but a scheduled run without a place holds nobody up. */
+function nextItem(core: TurnCore, queue: readonly QueueItem[]): QueueItem | undefined {
+  const hasPlace = ({ options: { scheduledTaskRunId: runId } }: QueueItem) =>
+    !runId || core.services.schedules.canStartRun(runId) !== false;
+  return queue.find(hasPlace) ?? queue[0];
 }
 
 /** After a claim the engine may have the turn, so it counts as lost. Before one, nothing has happened yet. */

@@ -282,6 +282,16 @@ it("tries a scheduled run without a free place again when a turn ends elsewhere"
   expect(sent).toEqual(["a"]);
 });
 
+it("lets a message pass a scheduled run that has no place", async () => {
+  const bench = fixture.launch();
+  bench.canStartRun = false;
+  bench.queue("run", { scheduledTaskRunId: "run" });
+  bench.queue("message");
+  void bench.core._dispatchNext(bench.sessionId);
+  await settle(100);
+  expect(bench.sent).toEqual(["message"]);
+});
+
 it("hides what waits from another account, and goes on when its owner is back", async () => {
   const { bench, core, sessionId, sent, items } = await running(["a", "b", "c"]);
   fixture.owner = "profile:account:other";
