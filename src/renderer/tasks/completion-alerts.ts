@@ -1,5 +1,6 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
-import { client, createLatest, store, t } from "../base/index.ts";
+import { cutWithMark, oneLine } from "../../shared/values/index.ts";
+import { client, createLatest, showToast, store, t } from "../base/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
 
@@ -10,6 +11,8 @@ export interface EndedTask {
   readonly durationMs: number;
   /** The answer. */
   readonly snippet: string;
+  /** Of the scheduled task that ran. The user waits for its time, not for this answer. */
+  readonly scheduledTitle?: string;
 }
 
 export interface CompletionAlerts {
@@ -48,15 +51,18 @@ export function createCompletionAlerts(): CompletionAlerts {
     },
 
     alertTaskDone(task) {
-      const { sessionId, ok, durationMs } = task;
-      if (document.hasFocus() && sessionId === store.get("activeSessionId")) return;
-      if (ok && durationMs < MIN_ALERT_MS) return;
+      const { sessionId, ok, durationMs, scheduledTitle, snippet } = task;
+      const isSeen = document.hasFocus() && sessionId === store.get("activeSessionId");
+      if (!scheduledTitle && (isSeen || (ok && durationMs < MIN_ALERT_MS))) return;
       // Several that end together are told as one, but a failure does not hide behind a success.
-      if (Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
+      if (!scheduledTitle && Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
-      const title = t(ok ? "notify.taskDone" : "notify.taskFailed");
+      // The system shows nothing while the window has the focus.
+      if (scheduledTitle && document.hasFocus() && !isSeen)
+        showToast(cutWithMark(`${scheduledTitle}: ${oneLine(snippet)}`, BODY_CHARS), ok ? "info" : "error");
+      const title = (ok && scheduledTitle) || t(ok ? "notify.taskDone" : "notify.taskFailed");
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(task) }).catch(warn);
     },
   };

@@ -1,5 +1,6 @@
+import { ownText, readTaskPrompt } from "../../shared/conversation/index.ts";
 import { client } from "../base/index.ts";
-import type { TurnOutcome } from "../live-turn/index.ts";
+import { runtimeStore, type TurnOutcome } from "../live-turn/index.ts";
 import type { EndedTask } from "./completion-alerts.ts";
 
 /**
@@ -8,13 +9,22 @@ import type { EndedTask } from "./completion-alerts.ts";
  */
 export function createTaskEnds(tell: (task: EndedTask) => void): (turn: TurnOutcome) => Promise<void> {
   /** How long the attempts before a turn took, by its id. */
-  const spentBefore = new Map<string, number>();
+  const spentBefore = new Map<string, Pick<EndedTask, "durationMs" | "scheduledTitle">>();
   return async ({ turnId, type, ...task }) => {
-    const durationMs = task.durationMs + (spentBefore.get(turnId) ?? 0);
+    const before = spentBefore.get(turnId);
+    const durationMs = task.durationMs + (before?.durationMs ?? 0);
+    const scheduledTitle = before?.scheduledTitle || scheduledTitleOf(task.sessionId, turnId);
     spentBefore.delete(turnId);
     if (type === "turn.interrupted") return;
     const answer = await client.getTurnSuccessor(task.sessionId, turnId);
-    if (answer.ok && answer.successorId) spentBefore.set(answer.successorId, durationMs);
-    else tell({ ...task, durationMs });
+    if (answer.ok && answer.successorId) spentBefore.set(answer.successorId, { durationMs, scheduledTitle });
+    else tell({ ...task, durationMs, ...(scheduledTitle && { scheduledTitle }) });
   };
+}
+
+/** "" for a turn that no schedule began. */
+function scheduledTitleOf(sessionId: string, turnId: string): string {
+  const messages = runtimeStore.peekRuntimeSession(sessionId)?.committedMessages ?? [];
+  const request = messages.find((message) => message.role === "user" && message.turnId === turnId);
+  return (request && readTaskPrompt(ownText(request))?.title) ?? "";
 }

@@ -181,6 +181,18 @@ test("only an end that the user would miss makes a sound and a notification", as
   ]);
 });
 
+test("a scheduled run is told however quick it was, by its title, and inside the window too", async () => {
+  const notice = await inPage(async ({ createCompletionAlerts, notices }) => {
+    document.hasFocus = () => true;
+    notices.length = 0;
+    const done = { sessionId: "asks", ok: true, durationMs: 900, snippet: "Take it out now." };
+    createCompletionAlerts().alertTaskDone({ ...done, scheduledTitle: "Cake out of the oven" });
+    return notices[0];
+  });
+  expect(notice).toMatchObject({ title: "Cake out of the oven" });
+  await bench.page.getByText("Cake out of the oven: Take it out now.").waitFor();
+});
+
 test("a task is over once nothing repeats its turn, and then counts from the first attempt", async () => {
   const told = await inPage(async ({ createTaskEnds, repeats }) => {
     const told: unknown[] = [];

@@ -9,6 +9,10 @@ import {
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { $, el, icon, t, typeInstead } from "../../base/index.ts";
 import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
+import { formatScheduledTime } from "./schedule-words.ts";
+
+/** A run may have waited behind another turn, or until Tovix was opened again. */
+const LATE_MS = 5 * 60_000;
 
 export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
   const scheduled = readTaskPrompt(ownText(message));
@@ -19,7 +23,7 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
   });
   if (isSteer)
     article.append(el("span", "runtime-user-steer-badge", { textContent: t("message.steerBadge") }));
-  if (scheduled) article.append(scheduleBadge(scheduled));
+  if (scheduled) article.append(scheduleBadge(scheduled, message.timestamp));
   const body = el("div", "runtime-user-body");
   if (text) {
     const words = el("div", "runtime-user-text", { dir: "auto" });
@@ -35,9 +39,17 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
 }
 
 /** A task without a title of its own is named after the start of its instruction, which is not said twice. */
-function scheduleBadge({ title, prompt }: ScheduledRequest): HTMLElement {
+function scheduleBadge({ title, prompt, dueAt = "" }: ScheduledRequest, startedAt = ""): HTMLElement {
   const badge = el("span", "runtime-user-schedule-badge");
   badge.append(icon(clock), t("message.scheduledTask"));
+  // "2026-12-25T15:00:00+01:00, Friday"
+  const due = Date.parse(dueAt.replace(/,.*/, ""));
+  if (Date.parse(startedAt) - due > LATE_MS)
+    badge.append(
+      el("span", "", {
+        textContent: t("message.scheduledLate", { time: formatScheduledTime(new Date(due).toISOString()) }),
+      }),
+    );
   if (!prompt.startsWith(title)) badge.append(el("bdi", "", { textContent: title, title }));
   return badge;
 }
