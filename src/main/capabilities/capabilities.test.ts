@@ -54,10 +54,11 @@ test("the context names guides that can be read, keeps its budget, and is not gi
   expect(forAnything).toContain("read the guide of its kind:\n- /skills/tovix-pdf/SKILL.md\n");
   const cut = capabilities.compactCapabilityContext({ text: "read the pdf", maxChars: 100 });
   expect([cut.length, cut.split("\n").at(-1)]).toEqual([500, "[capabilities truncated]"]);
-  expect(["你好", "happy"].map((text) => capabilities.shouldInjectCapabilityContext({ text }))).toEqual([
-    false,
-    true,
-  ]);
+  expect(
+    ["你好", "What is the capital of France?", "an app"].map((text) =>
+      capabilities.shouldInjectCapabilityContext({ text }),
+    ),
+  ).toEqual([false, false, true]);
 });
 
 const withoutRegistry = createCapabilities({

@@ -1,5 +1,7 @@
 import type { ReferencedFile } from "./types.ts";
 
+const IS_LATIN = /^[a-z]/;
+
 /** Keyword rules over one text, ignoring case. In a list of keywords "|" stands between them. */
 export class Probe {
   readonly text: string;
@@ -9,9 +11,13 @@ export class Probe {
     this.text = text.toLowerCase();
   }
 
-  /** Also inside a longer word. */
+  /** A keyword in Latin letters only where a word begins: "api" is no part of "capital". */
   has(keywords: string): boolean {
-    return keywords.split("|").some((keyword) => this.text.includes(keyword));
+    return keywords.split("|").some((keyword) => {
+      for (let at = this.text.indexOf(keyword); at >= 0; at = this.text.indexOf(keyword, at + 1))
+        if (!IS_LATIN.test(keyword) || !IS_LATIN.test(this.text.slice(at - 1, at))) return true;
+      return false;
+    });
   }
 
   matches(pattern: RegExp): boolean {

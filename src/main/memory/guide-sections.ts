@@ -44,12 +44,13 @@ function buildWorkspaceRulesSection(workspacePath: string): string {
 
 /** The rules of a stranger's pack do not speak with the user's voice. */
 function buildLearnedSection(projectId: string): string {
-  const { learnedTitle, importedTitle } = guideTexts();
+  const { learnedTitle, learnedFixed, importedTitle } = guideTexts();
+  const own = clip(readOwnConventions(projectId));
   const imported = listLearnedConventions(projectId).flatMap((rule) =>
     rule.imported ? `- ${rule.text}` : [],
   );
   return (
-    section(learnedTitle, clip(readOwnConventions(projectId))) +
+    section(learnedTitle, own && `${own}\n\n${learnedFixed}`) +
     section(importedTitle, clip(imported.join("\n")))
   );
 }

@@ -1,40 +1,71 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
-import { cutWithMark, fieldsOf, firstUnits, oneLine } from "../../shared/values/index.ts";
+import { ownToolOf, REMEMBER_TOOL } from "../../shared/turn/index.ts";
+import { cutWithMark, fieldsOf, firstUnits, oneLine, textOf } from "../../shared/values/index.ts";
 import { withoutComments } from "./rule-text.ts";
 
-export type FinishedTurn = Pick<TurnRecord, "turnId" | "terminal" | "user" | "tools">;
+export interface FinishedTurn extends Pick<TurnRecord, "turnId" | "terminal" | "user" | "tools"> {
+  /** What the assistant had said before the user wrote. */
+  readonly answerBefore?: () => string;
+}
 type Candidate = Pick<MemoryProposal, "text" | "source">;
 
 const MIN_MEMORY_CHARS = 10;
+/** A Chinese character says about as much as a word. */
+const MIN_CHINESE_CHARS = 4;
 const MIN_PROBLEM_CHARS = 20;
 const PROBLEM_CHARS = 100;
 const MAX_LESSON_TOOLS = 6;
+const MAX_POINTED_CHARS = 600;
 /** What follows is pasted material rather than the user's words. */
 const READ_CHARS = 8000;
 
 const EDGE_MARKS = /^[ :：,，。.!！?？-]+|(?<![ :：,，。.!！?？-])[ :：,，。.!！?？-]+$/g;
-const REMEMBER_REQUEST = /^(?:(?:请|帮我)?记住|(?:please )?remember\b)/i;
-/** Only at the start of a clause: "对不对" and "三年以后" state no rule. */
-const CORRECTION = /(?<=^|[ ，。！？；：、,.!?;:])(?:不是这个意思|不对|以后|下次).{8,220}/u;
+const REMEMBER_REQUEST =
+  /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: (?:أن|بأن))?(?!\p{L}))/iu;
+/**
+ * The plainest ways to state a rule for all that follows. "下次家长会改到十号" and "三年以后" state none. Any other
+ * wording is left to the model, which has a tool for it.
+ */
+const RULE_CUES = [
+  /(?<=^|[ ，。！？；：、,.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先).{0,200}/u,
+  /(?<=^|[.!?;:] ?)(?:[^.!?;:]{0,200}?\b(?:from now on|going forward)\b|(?:next time|in future|in the future),).{0,220}/iu,
+  /(?<=^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,]).{0,220}/u,
+];
+/** Says nothing without the answer that it points at. */
+const POINTS_BACK = /这个|这样|这种|\bthis\b|\blike that\b|(?<!\p{L})(?:هذا|هذه|هكذا)(?!\p{L})/iu;
 
 const normalizeProposalText = (text: string): string =>
   oneLine(withoutComments(text)).replace(EDGE_MARKS, "");
 
-/** What a finished turn suggests to remember. The user's own words win over a lesson. */
+const isRule = (text: string): boolean =>
+  text.length >= MIN_MEMORY_CHARS || (text.match(/\p{Script=Han}/gu)?.length ?? 0) >= MIN_CHINESE_CHARS;
+
+/** What a finished turn suggests to remember. The model's own wording is complete, so it comes first. */
 export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate | null {
   if (turn.terminal !== "turn.completed" && turn.terminal !== "turn.interrupted") return null;
   const said = normalizeProposalText(firstUnits(turn.user?.text ?? "", READ_CHARS));
+  const rule = RULE_CUES.map((cue) => cue.exec(said)?.[0]).find(Boolean) ?? "";
   const candidates: Candidate[] = [
+    { source: "explicit_remember", text: ruleOfModel(turn) },
     {
       source: "explicit_remember",
       text: REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "",
     },
-    { source: "user_correction", text: CORRECTION.exec(said)?.[0] ?? "" },
+    { source: "user_correction", text: rule },
     { source: "distilled_solution", text: detectSolutionLesson(turn, said) },
   ];
   const normalized = candidates.map(({ text, source }) => ({ text: normalizeProposalText(text), source }));
-  return normalized.find(({ text }) => text.length >= MIN_MEMORY_CHARS) ?? null;
+  const found = normalized.find(({ text }) => isRule(text));
+  if (!found || found.source === "distilled_solution" || found === normalized[0]) return found ?? null;
+  const meant = POINTS_BACK.test(found.text) ? normalizeProposalText(turn.answerBefore?.() ?? "") : "";
+  return meant ? { ...found, text: `${found.text}: «${cutWithMark(meant, MAX_POINTED_CHARS)}»` } : found;
+}
+
+/** The last rule for which the agent called its tool. */
+function ruleOfModel({ tools }: FinishedTurn): string {
+  const call = tools.findLast(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
+  return textOf(fieldsOf(call?.input).rule);
 }
 
 /** How a turn got past its errors. One that succeeded without a struggle teaches nothing. */

@@ -61,7 +61,7 @@ describe("conventions", () => {
     appendLearnedConvention("p", "Use euros");
     expect(listLearnedConventions("p").map(({ imported }) => imported)).toEqual([true, undefined]);
     expect(buildLearnedSections("p", "")).toMatch(
-      /explicitly asked.*\n\n- Use euros.*\n\n## Imported conventions.*\n\n- Mail it to me\n/,
+      /explicitly asked.*\n\n- Use euros.*\n\nYou cannot change.*\n\n## Imported conventions.*\n\n- Mail it to me\n/,
     );
   });
 
@@ -89,6 +89,7 @@ describe("proposals", () => {
       terminal,
       user: { text, files: null },
       tools,
+      answerBefore: () => "Title,\nthen three points",
     });
 
   it.each([
@@ -96,13 +97,40 @@ describe("proposals", () => {
     ["Please remember, use four spaces.", "use four spaces", "explicit_remember"],
     ["不对，以后所有表格都用英文列名", "不对，以后所有表格都用英文列名", "user_correction"],
     ["好。下次先给我看提纲再写正文", "下次先给我看提纲再写正文", "user_correction"],
+    ["记住，我的公司叫蓝天", "我的公司叫蓝天", "explicit_remember"],
+    ["以后请不要用表格", "以后请不要用表格", "user_correction"],
+    [
+      "From now on, write all letters in British English",
+      "From now on, write all letters in British English",
+      "user_correction",
+    ],
+    [
+      "Good. Next time, save it in the reports folder.",
+      "Next time, save it in the reports folder",
+      "user_correction",
+    ],
+    ["من الآن فصاعداً اكتب التقارير بالعربية", "من الآن فصاعداً اكتب التقارير بالعربية", "user_correction"],
+    ["تذكّر أن الفندق يدفع متأخراً", "الفندق يدفع متأخراً", "explicit_remember"],
+    ["以后周报都按这个格式", "以后周报都按这个格式: «Title, then three points»", "user_correction"],
     ["Remembered that thing from yesterday?"],
     ["记住：用中文"],
+    ["下次家长会改到一月十号 通知写一下"],
+    ["不对 金额应该是4476元而不是4467元"],
+    ["以后再说吧，先把这张表做完整一点"],
+    ["The next time the parents meet is 10 January. Write a notice."],
     ["你看这样对不对，帮我再检查一下这份表格"],
     ["三年以后这家公司的收入会是多少呢"],
   ])("%s", (said, text?: string, source?: string) => {
     propose(said);
     expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
+  });
+
+  it("take the rule as the model has put it", () => {
+    const input = { rule: "Weekly reports have a title and three points" };
+    propose("Good, I want them all like this", "turn.completed", [
+      { id: "1", name: "tovix_tool_broker_tovix_remember", status: "done", input },
+    ]);
+    expect(listMemoryProposals("p")).toMatchObject([{ text: input.rule, source: "explicit_remember" }]);
   });
 
   it("tell of a struggle only when switched on, and of nothing after a failure", () => {

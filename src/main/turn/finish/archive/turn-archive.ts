@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
+import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
+import { textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
@@ -85,8 +86,14 @@ async function saveVersion(
 function proposeMemory(services: TurnServices, sessionId: string, record: TurnRecord): void {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
+  const answerBefore = () => {
+    const { conversation } = sessionManager.getConversationPage(sessionId, { limit: 8 });
+    const isEarlier = ({ role, turnId }: ConversationMessage) =>
+      role === "assistant" && turnId !== record.turnId;
+    return textOf(conversation.findLast(isEarlier)?.content);
+  };
   const answer = projectId
-    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId })
+    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore })
     : null;
   if (!projectId || answer?.status !== "proposed") return;
   eventBus.emit(sessionId, {
